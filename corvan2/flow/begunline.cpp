@@ -1,5 +1,8 @@
 #include "corvan2/flow/begunline.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "corvan2/flow/newrows.h"
 #include "corvan2/flow/rows/listrows.h"
 #include "corvan2/flow/rows/ownrow.h"
@@ -48,6 +51,9 @@ void VNKBegunLine::Begin(const DKTLSelection& caret) {
   if (!row || row->rows < 2 || !vnkPageTakesRow(page, *row)) return;
   page_ = page;
   above_ = line->above;
+  const int column = row->Find(at.x);
+  between_.reset();
+  if (column > 0 && column + 1 < std::ssize(row->places)) between_ = at.x;
 }
 
 bool VNKBegunLine::IsRow(const DKTLSelection& caret) const {
@@ -63,5 +69,8 @@ int VNKBegunLine::MakeRow(const DKTLSelection& caret, VNKNewRow& made, istr& wor
   DKTLSelection range{caret.story, line->first - 1, line->end};
   const auto take = [&range](DKTLStory&) { return dkTLSelectionDelete(range); };
   if (const int error = vnkChangeStory(*caret.story, take)) return error;
-  return vnkPageAddRow(range.story->galleys.front().page, vnkGetCaretPlace(range), made);
+  if (const int error = vnkPageAddRow(range.story->galleys.front().page, vnkGetCaretPlace(range), made)) return error;
+  const auto column = std::ranges::upper_bound(made.columns, between_.value_or(-HUGE_VAL)) - made.columns.begin();
+  made.begin = static_cast<std::size_t>(std::clamp<std::ptrdiff_t>(column - 1, 0, std::ssize(made.columns) - 2));
+  return 0;
 }

@@ -349,6 +349,27 @@ bool isNoteBelow(const VNKGrid& grid, int next) {
          grid.cells[static_cast<std::size_t>(next) - 1].columnSpan < cell.columnSpan;
 }
 
+// In the names of the columns with which a table goes on at the head of the next page; no page where it ends on this
+// one.
+std::pair<DKPage*, Point> findHeadingBehind(DKPage* page, const VNKPage& read, const VNKGrid& grid) {
+  const auto isBelow = [&](const VNKLine& line) {
+    return !line.running && dkMatrixIsIdentity(read.turns[line.turn]) && line.top < grid.box.bottom;
+  };
+  const int next = dkDocFindPage(page->doc, page->ref) + 1;
+  if (next >= dkDocGetPageCount(page->doc) || std::ranges::any_of(read.lines, isBelow)) return {};
+  DKPage* behind = dkDocGetPage(page->doc, next);
+  const std::shared_ptr<const VNKPage> other = behind ? vnkPageRead(behind) : nullptr;
+  if (!other || other->grids.empty()) return {};
+  const VNKGrid& rest = *std::ranges::max_element(other->grids, {}, [](const VNKGrid& each) { return each.box.top; });
+  const auto namesOf = [](DKPage* on, const VNKGrid& table) {
+    return findTexts(on, {table.rows[0], table.box.left, table.rows[1], table.box.right});
+  };
+  const std::vector<istr> names = namesOf(page, grid);
+  if (names.size() < 2 || names != namesOf(behind, rest)) return {};
+  const Rect& first = rest.cells.front().box;
+  return {behind, {(first.left + first.right) / 2, (first.top + first.bottom) / 2}};
+}
+
 // Where a row ends that may have grown since it was made.
 double findBottom(const VNKNewRow& made, Point from) {
   const std::optional<Place> place = findPlace(made.page, from, false);
@@ -580,10 +601,12 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
         base = std::min<double>(base, (*text)->lines.back().y);
     }
   }
+  // What the net takes for harm, such as parted lines, is no reason to leave a row out.
+  const auto grow = [more](DKTLStory& text) { return vnkRowMakeHigher(text, more); };
   for (DKTLStory* story : texts) {
     const double ascent = row.GetTop() - story->lines.front().y;
     const std::optional<VNKCellNote> note = vnkGalleyGetNoteBelow(story->galleys.front());
-    if (const int error = vnkChangeStory(*story, [more](DKTLStory& text) { return vnkRowMakeHigher(text, more); })) {
+    if (const int error = vnkChangeStoryInRoom(*story, grow)) {
       vnkStoryForget(*story);  // its next edit would try again
       if (error != VNK_NOT_IN_SCOPE) return error;
       vnkErrorClear();
@@ -617,7 +640,9 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
       return error;
     return vnkPageMendStripes(made.page, {rectCentre(grid.box).x, (top + edge) / 2}, std::array{edge, bottom});
   }
-  return refuse();
+  const bool ends = number + 2 == std::ssize(grid.rows);
+  const auto [next, heading] = ends ? findHeadingBehind(page, *place->read, grid) : std::pair<DKPage*, Point>();
+  return next ? vnkPageAddRow(next, heading, made) : refuse();
 }
 
 int vnkEndTableRow(DKTLSelection caret, VNKNewRow& made) {

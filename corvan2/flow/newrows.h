@@ -34,9 +34,10 @@ struct VNKNewRow {
   std::vector<istr> below = {};          ///< the texts of the next row
   std::vector<int> numbers = {};         ///< of its columns in the table, where these aren't the same
   std::vector<VNKRowPlace> places = {};  ///< of the texts above its columns, where nothing but white parts these
+  std::size_t begin = 0;                 ///< the column where somebody goes on
 
   VNKCellArea GetCell(std::size_t column) const;
-  void SkipColumns(double left);        ///< that begin before this place
+  void SkipColumns(double left);                             ///< that begin before this place
   void KeepTo(const VNKPage& read, const VNKOwnRow& above);  ///< its columns are those of that row
   /// The row above has its first text there, such as the name of a sum.
   void BeginWithColumnOf(double text, const VNKGrid& grid, bool ruled);

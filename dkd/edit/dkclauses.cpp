@@ -365,6 +365,17 @@ std::uint32_t dkTLClauseBegin(const DKTLStory& story, std::uint32_t para) {
   return clause ? clause->text : dkTLLabelEnd(story, para);
 }
 
+DKTLSelection dkTLFindLabelTwice(const DKTLSelection& at) {
+  const DKTLStory& story = *at.story;
+  const std::uint32_t para = dkTLParaOf(story, at.last), text = dkTLClauseBegin(story, para);
+  const DKTLSelection none{at.story, at.last, at.last};
+  if (!at.empty() || at.last <= text || at.last + 1 != story.paras[para].end) return none;
+  std::uint32_t end = dkTLParaStart(story, para);
+  while (end < text && !(story.chars[end].flags & kWhite)) ++end;
+  const istr label = dkTLGetStr(story, dkTLParaStart(story, para), end);
+  return end < text && label == dkTLGetStr(story, text, at.last) ? DKTLSelection{at.story, text, at.last} : none;
+}
+
 std::vector<int> dkTLReadClause(const DKTLStory& story, std::uint32_t para) {
   const std::optional<Clause> clause = read(story, para);
   return clause ? istrReadClause(clause->GetLabel()) : std::vector<int>();

@@ -19,6 +19,9 @@ int dkTLEndClause(DKTLSelection& at);
 int dkTLFollowNumber(DKTLSelection& range, std::uint32_t item, istrview old, std::uint32_t& end);
 /// Where the text of a paragraph begins, behind the number of a clause or the label of an item.
 std::uint32_t dkTLClauseBegin(const DKTLStory& story, std::uint32_t para);
+/// The number or sign that somebody has typed behind the same one, which Return had made: "(3) (3)". Empty when nobody
+/// did.
+DKTLSelection dkTLFindLabelTwice(const DKTLSelection& at);
 /// Deletes what is marked. A sentence goes with one of the blanks around it; when whole clauses go, those behind them
 /// count on from the one before. Their numbers needn't be marked.
 int dkTLDeleteWithClauses(DKTLSelection& at);

@@ -184,6 +184,33 @@ static bool isWholeName(const DKTLSelection& at) {
          std::all_of(begin + at.begin(), begin + at.end(), looksAlike);
 }
 
+// The words around a letter that follow each other on its line.
+static Rect findWordsAround(const DKPageText& text, std::size_t letter) {
+  constexpr double kApart = 0.4;  // of the height of letters; wider white parts the figures of an axis
+  Rect words = text.boxes[letter];
+  const double apart = kApart * words.height();
+  const auto add = [&](std::size_t at) {
+    const Rect& box = text.boxes[at];
+    if (rectIsEmpty(box)) return true;
+    if (dkTextBoxesAreOnOtherLines(text.boxes[letter], box) || box.left > words.right + apart ||
+        box.right < words.left - apart)
+      return false;
+    words = rectUnion(words, box);
+    return true;
+  };
+  for (std::size_t at = letter; at-- > 0 && add(at);) {
+  }
+  for (std::size_t at = letter + 1; at < text.text.size() && add(at);) ++at;
+  return words;
+}
+
+// Whether two texts are one phrase to those who read them, as "Schedule" and "A" below it are: the last figure of an
+// axis and the title of that, which stands in its middle, are none.
+static bool standBelowEachOther(const DKPageText& text, std::size_t above, std::size_t below) {
+  if (!dkTextBoxIsUpright(text.boxes[above]) || !dkTextBoxIsUpright(text.boxes[below])) return true;
+  return rectOverlapX(findWordsAround(text, above), findWordsAround(text, below));
+}
+
 // Of "Schedule A", with "A" on the next line, only "A" changes when it becomes "Schedule B": what stands on either line
 // may be another text. Returns whether one of the two parts is the same in the new text, and leaves the other one.
 static bool keepOneLine(const DKPageText& text, Replacement& each) {
@@ -192,7 +219,8 @@ static bool keepOneLine(const DKPageText& text, Replacement& each) {
   for (std::size_t at = 1; at + 1 < old.size(); ++at) {
     const Rect *boxes = text.boxes.data() + each.range.first, *before = boxes + at - 1, *behind = boxes + at + 1;
     if (!isWhite(old[at]) || isWhite(old[at - 1]) || isWhite(old[at + 1]) ||
-        !dkTextBoxesAreOnOtherLines(*before, *behind))
+        !dkTextBoxesAreOnOtherLines(*before, *behind) ||
+        !standBelowEachOther(text, each.range.first + at - 1, each.range.first + at + 1))
       continue;
     const istrview first = old.substr(0, at), last = old.substr(at + 1);
     if (now.size() > at + 1 && now.starts_with(first) && isWhite(now[at])) {

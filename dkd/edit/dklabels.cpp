@@ -115,13 +115,16 @@ DKTLChar modelFor(DKTLStory& story, std::uint32_t para) {
   return model;
 }
 
-// Items that were copied bring their labels as text.
+// Items that were copied or typed elsewhere bring their labels as text: before a tab, or before a blank, where only the
+// label that the item ought to have is none of its words.
 bool hasTypedLabel(const DKTLStory& story, std::uint32_t para) {
   const std::uint32_t start = dkTLParaStart(story, para);
   if (story.paras[para].props.list == DKTLList::None || story.chars[start].flags & DKTL_LABEL) return false;
   std::uint32_t end = start;
-  while (!(story.chars[end].flags & (DKTL_TAB | DKTL_PARA_END))) ++end;
-  return story.chars[end].flags & DKTL_TAB && dkTLLabelGetKind(dkTLGetStr(story, start, end)) != DKTLList::None;
+  while (!(story.chars[end].flags & (DKTL_TAB | DKTL_BLANK | DKTL_PARA_END))) ++end;
+  const istr label = dkTLGetStr(story, start, end);
+  if (dkTLLabelGetKind(label) == DKTLList::None || story.chars[end].flags & DKTL_PARA_END) return false;
+  return story.chars[end].flags & DKTL_TAB || label == labelFor(story, para);
 }
 
 // Signs of an icon font, such as ticks, are no characters that anybody could type: a new item gets those of another

@@ -186,18 +186,44 @@ int putInPlace(DKTLSelection& range, const istr& text, const DKReplaceInfo& info
   return dkTLReflow(story, line().first);
 }
 
-// Letters of the old text that the new one has at its ends, too: where they look different from the others, as those of
-// a year that is half outlined, they stay, and what changes looks like what it replaces.
-struct SameEnds {
-  std::uint32_t before = 0, behind = 0;
-};
-SameEnds findSameEnds(const DKTLSelection& range, istrview text, const DKReplaceInfo& info) {
+// The old text, if its letters look different: then those that the new one has, too, stay, and what changes looks like
+// what it replaces.
+istr getMixedText(const DKTLSelection& range, istrview text, const DKReplaceInfo& info) {
   const DKTLStory& story = *range.story;
   const std::span<const DKTLChar> chars = std::span(story.chars).subspan(range.begin(), range.end() - range.begin());
   if (info.keepLetters || !dkTLFormatIsEmpty(info.format) || chars.empty() || text.empty()) return {};
   const auto isOfFirst = [&chars](const DKTLChar& c) { return c.style == chars.front().style; };
-  const istr old = dkTLGetStr(story, range.begin(), range.end());
-  if (old.size() != chars.size() || std::ranges::all_of(chars, isOfFirst)) return {};
+  istr old = dkTLGetStr(story, range.begin(), range.end());
+  if (old.size() != chars.size() || std::ranges::all_of(chars, isOfFirst)) old.clear();
+  return old;
+}
+
+struct NewWord {
+  std::uint32_t first, end;  ///< of the old one, in the old text
+  istr text;
+};
+// Of "54 percent, n = 148" only the figures become others. Empty where words come or go.
+std::vector<NewWord> findNewWords(istrview old, istrview text) {
+  std::vector<NewWord> found;
+  if (std::ranges::count(old, u' ') != std::ranges::count(text, u' ')) return found;
+  for (std::size_t at = 0, from = 0; at <= old.size();) {
+    const std::size_t end = std::min(old.find(u' ', at), old.size()), to = std::min(text.find(u' ', from), text.size());
+    const istrview word = text.substr(from, to - from);
+    if (old.substr(at, end - at) != word)
+      found.push_back({static_cast<std::uint32_t>(at), static_cast<std::uint32_t>(end), istr(word)});
+    at = end + 1;
+    from = to + 1;
+  }
+  return found;
+}
+
+// As the letters of a year that is half outlined.
+struct SameEnds {
+  std::uint32_t before = 0, behind = 0;
+};
+SameEnds findSameEnds(const DKTLSelection& range, istrview text, const DKReplaceInfo& info) {
+  const istr old = getMixedText(range, text, info);
+  if (old.empty()) return {};
   const std::size_t most = std::min(old.size(), text.size()) - 1;  // something is always replaced
   SameEnds same;
   while (same.before < most && old[same.before] == text[same.before]) ++same.before;
@@ -225,11 +251,7 @@ bool dkTLReplacementFits(const DKTLSelection& range, istrview wanted, const DKRe
   return longer <= kSpare || isFree(dkQuadTransform(quadFromRect(place), story.galleys[line.galley].turn));
 }
 
-int dkTLReplaceSelection(DKTLSelection& range, istrview wanted, const DKReplaceInfo& wish) {
-  if (const int error = dkTLSelectionCheck(range)) return error;
-  DKReplaceInfo info = wish;
-  istr text(wanted);
-  dkReplaceInfoFromSelection(range, info, text);
+static int replacePart(DKTLSelection& range, istr text, DKReplaceInfo info) {
   const auto [before, behind] = findSameEnds(range, text, info);
   range = {range.story, range.begin() + before, range.end() - behind};
   text = text.substr(before, text.size() - before - behind);
@@ -240,5 +262,25 @@ int dkTLReplaceSelection(DKTLSelection& range, istrview wanted, const DKReplaceI
                                                                                                   : putText;
   if (const int error = put(range, text, info)) return error;
   range = {range.story, range.begin() - before, range.end() + behind};
+  return 0;
+}
+
+int dkTLReplaceSelection(DKTLSelection& range, istrview wanted, const DKReplaceInfo& wish) {
+  if (const int error = dkTLSelectionCheck(range)) return error;
+  DKReplaceInfo info = wish;
+  istr text(wanted);
+  dkReplaceInfoFromSelection(range, info, text);
+  const std::vector<NewWord> words =
+      info.reflow == DKReflowMode::Para ? findNewWords(getMixedText(range, text, info), text) : std::vector<NewWord>();
+  if (words.size() < 2) {
+    if (const int error = replacePart(range, text, info)) return error;
+  }
+  // From the last one on, so that those before it keep their places.
+  for (std::size_t i = words.size() < 2 ? 0 : words.size(); i-- > 0;) {
+    const std::uint32_t first = range.begin(), length = range.end() - first;
+    DKTLSelection word{range.story, first + words[i].first, first + words[i].end};
+    if (const int error = replacePart(word, words[i].text, info)) return error;
+    range = {range.story, first, word.end() + length - words[i].end};
+  }
   return info.deletePara && text.empty() ? deleteEmptyPara(range) : 0;
 }

@@ -783,6 +783,8 @@ static DKTLChar findLooks(const DKTLSelection& at, istrview text) {
 int dkTLInsertText(DKTLSelection& at, istrview text) {
   if (const int error = dkTLSelectionCheck(at)) return error;
   if (const int error = openLigature(at)) return error;
+  if (text == u" " || text == u"\t")
+    if (DKTLSelection twice = dkTLFindLabelTwice(at); !twice.empty()) return at = twice, dkTLSelectionDelete(at);
   Edit edit(*at.story);
   std::vector<DKTLChar> made;
   // A replaced text gives its looks to the new one.

@@ -14,6 +14,7 @@
 #include "global/vnkprogress.h"
 #include "talvek3/writers/docxclauses.h"
 #include "talvek3/writers/docxmarks.h"
+#include "talvek3/writers/docxnotes.h"
 #include "talvek3/writers/docxnumbering.h"
 #include "talvek3/writers/docxstyles.h"
 #include "talvek3/writers/docxtables.h"
@@ -120,7 +121,7 @@ class DocxWriter {
     referAll("header", headers_, content_.bareHeader);
     referAll("footer", footers_, content_.bareFooter);
     const auto twip = [](double points) { return "\"" + number(twips(points)) + "\""; };
-    xml += std::string("<w:type w:val=\"") + (continues ? "continuous" : "nextPage") +
+    xml += noteNumbers_ + "<w:type w:val=\"" + (continues ? "continuous" : "nextPage") +
            "\"/><w:pgSz w:w=" + twip(section.width) + " w:h=" + twip(section.height);
     if (section.width > section.height) xml += " w:orient=\"landscape\"";
     return xml + "/><w:pgMar w:top=" + twip(section.top) + " w:right=" + twip(section.right) +
@@ -839,13 +840,7 @@ class DocxWriter {
     add("word/styles.xml", "styles+xml", kXMLStart + docxWriteStyles(styles_, content_.language));
     relate("styles", "styles.xml");
     add("word/settings.xml", "settings+xml",
-        std::string(kXMLStart) +
-            "<w:settings xmlns:w=\"http://schemas.openxmlformats.org/wordprocessingml/2006/main\">"
-            "<w:defaultTabStop w:val=\"1440\"/>" +
-            (hasSides() ? "<w:evenAndOddHeaders/>" : "") +
-            "<w:compat><w:doNotExpandShiftReturn/><w:compatSetting "
-            "w:name=\"compatibilityMode\" "
-            "w:uri=\"http://schemas.microsoft.com/office/word\" w:val=\"15\"/></w:compat></w:settings>");
+        docxWriteSettings((hasSides() ? "<w:evenAndOddHeaders/>" : "") + noteNumbers_));
     relate("settings", "settings.xml");
     if (numbering_.empty()) return;
     add("word/numbering.xml", "numbering+xml", kXMLStart + numbering_.Write());
@@ -854,6 +849,7 @@ class DocxWriter {
 
   DKDoc* doc_;
   const VNKContent& content_;
+  const std::string noteNumbers_ = docxWriteNoteNumbers(content_);
   const ExportSettings& settings_;
   VNKProgress& progress_;
   DocxStyles styles_;

@@ -236,3 +236,12 @@ std::string docxWriteStyles(const DocxStyles& styles, const std::string& languag
       "<w:rPr><w:vertAlign w:val=\"superscript\"/></w:rPr></w:style>";
   return xml + "</w:styles>";
 }
+
+std::string docxWriteSettings(const std::string& properties) {
+  return std::string(kXMLStart) +
+         "<w:settings xmlns:w=\"http://schemas.openxmlformats.org/wordprocessingml/2006/main\">"
+         "<w:defaultTabStop w:val=\"1440\"/>" +
+         properties +
+         "<w:compat><w:doNotExpandShiftReturn/><w:compatSetting w:name=\"compatibilityMode\" "
+         "w:uri=\"http://schemas.microsoft.com/office/word\" w:val=\"15\"/></w:compat></w:settings>";
+}

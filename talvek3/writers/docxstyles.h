@@ -53,3 +53,5 @@ std::string docxRunProperties(const CharStyle& letters, const CharStyle& style, 
                               double stretch = 1);
 /// The part that names styles: word/styles.xml.
 std::string docxWriteStyles(const DocxStyles& styles, const std::string& language);
+/// word/settings.xml, with these properties among its own.
+std::string docxWriteSettings(const std::string& properties);

@@ -249,6 +249,7 @@ class TableTyping {
     DKPage* page = empty_ ? page_ : caret_.story->galleys.front().page;
     if (key == u'\t' && !empty_ && line_.IsRow(caret_)) {
       if ((error = makeRow())) return true;
+      page = caret_.story->galleys.front().page;  // it may be the next one
     } else if (key == u'\t' && !empty_ && !made_.Holds(page, vnkGetCaretPlace(caret_)) && vnkIsInNewRow(caret_)) {
       return false;
     }
@@ -268,7 +269,7 @@ class TableTyping {
   void BeginLine() { line_.Begin(caret_); }
 
  private:
-  int enterMade(int error) { return error ? error : enter(made_.GetCell(0)); }
+  int enterMade(int error) { return error ? error : enter(made_.GetCell(made_.begin)); }
 
   int makeRow() {
     istr words;

@@ -8,6 +8,7 @@
 #include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/page/vnkpagetext.h"
+#include "dkd/font/dkfont.h"
 #include "dkd/layout/dktlshow.h"
 #include "tests/visual/editedpage.h"
 
@@ -208,6 +209,36 @@ TEST(Find, ANameOnTwoLinesIsReplacedAsAWhole) {
   EXPECT_EQ(vnkPageReplaceText(edited.page(), {{u"Anna Maria Lindqvist"}, u"Tom Wu"}, count), 0);
   EXPECT_EQ(count.replaced, 1);
   EXPECT_EQ(istrtoUTF8(vnkPageGetText(edited.page()).text), "Tom Wu Nurse");
+}
+
+TEST(Find, TheLastFigureOfAnAxisAndItsTitleAreNoPhrase) {
+  EditedPage edited(
+      PdfBuilder::Page("BT /F 10 Tf 10 80 Td [(2K) -600 (11K) -600 (20K) -600 (29K) -600 (38K) -600 (47K) -600 (56K) "
+                       "-600 (65K)] TJ /F 12 Tf 55 -20 Td (Context Length) Tj "
+                       "-55 -28 Td (Schedule) Tj /F 16 Tf 10 -16 Td (A) Tj ET",
+                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
+  DKReplaceCount count;
+  EXPECT_EQ(vnkPageReplaceText(edited.page(), {{u"65K Context"}, u"65K-Token Context"}, count), 0);
+  EXPECT_EQ(count.replaced, 0);
+  EXPECT_EQ(count.left, 1);
+  EXPECT_EQ(vnkPageReplaceText(edited.page(), {{u"Schedule A"}, u"Schedule B"}, count), 0);
+  EXPECT_EQ(count.replaced, 1);
+  EXPECT_TRUE(vnkPageGetText(edited.page()).text.ends_with(u"65K Context Length Schedule B"));
+}
+
+TEST(Find, WordsThatStayKeepTheirLooksAndTheirLetters) {
+  EditedPage edited(
+      PdfBuilder::Page("BT /F 10 Tf 10 80 Td (54 percent, ) Tj /I 10 Tf (n) Tj /F 10 Tf ( = 148, of the cost) Tj ET",
+                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"
+                       "/I<</Type/Font/Subtype/Type1/BaseFont/Helvetica-Oblique>>>>"));
+  DKReplaceCount count;
+  EXPECT_EQ(vnkPageReplaceText(edited.page(), {{u"54 percent, n = 148"}, u"100 percent, n = 1500"}, count), 0);
+  EXPECT_EQ(vnkPageReplaceText(edited.page(), {{u"Cost"}, u"Cost or Price"}, count), 0);
+  const DKPageText text = vnkPageGetText(edited.page());
+  ASSERT_EQ(istrtoUTF8(text.text), "100 percent, n = 1500, of the cost or Price");
+  const auto fontOf = [&text](istrview word) { return text.owners[text.text.find(word)]->font->baseFont()->view(); };
+  EXPECT_EQ(fontOf(u"n ="), "Helvetica-Oblique");
+  EXPECT_EQ(fontOf(u"1500"), "Helvetica");
 }
 
 TEST(Find, LockedTextIsLeftAndDoesNotStopTheRest) {

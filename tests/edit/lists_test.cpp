@@ -484,6 +484,22 @@ TEST(Lists, CopiedItemsBringNoSecondSign) {
   EXPECT_EQ(textOf(page), "1.\tBread\n2.\tMilk\n3.\tSome honeyad\n4.\tMil");
 }
 
+// Who doesn't expect that Return makes the number types it, letter by letter or at once.
+TEST(Lists, ANumberThatIsTypedTwiceStandsThereOnce) {
+  const istrview typed = u"\n2. 3. May, 2. June";
+  for (const bool atOnce : {false, true}) {
+    FlowingPage page(kPlain);
+    ASSERT_EQ(setList(page, u"Bread", u"Some", DKTLList::Numbers), 0);
+    if (atOnce) {
+      page.Type(u"Bread", typed);
+    } else {
+      DKTLSelection at = page.Behind(u"Bread");
+      for (const ichar letter : typed) ASSERT_EQ(dkTLInsertText(at, istrview(&letter, 1)), 0);
+    }
+    EXPECT_EQ(textOf(page), "1.\tBread\n2.\t3. May, 2. June\n3.\tMilk\n4.\tSome honey") << atOnce;
+  }
+}
+
 TEST(Lists, ANewLevelLooksLikeTheOneAboveIt) {
   const EditedPage edited(
       PdfBuilder::Page("BT /F 10 Tf 26 90 Td 0 0 1 rg (\\226) Tj 14 0 Td 0 g (Bread and butter) Tj -14 -12 Td "

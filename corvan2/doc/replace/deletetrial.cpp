@@ -161,8 +161,12 @@ bool isClosedUp(const PageRest& before, const PageRest& after) {
     return found;
   };
   const Entry* upper = findNow(*above, above->base + kVNKNear);
-  const Entry* lower = upper ? findNow(*below, upper->base) : nullptr;
-  return !lower || upper->base - lower->base < white;
+  if (!upper || !findNow(*below, upper->base)) return true;
+  // What came up may be that, or text from the next column or page, above a footnote that stayed.
+  return std::ranges::any_of(after.entries, [&](const Entry& each) {
+    const double way = upper->base - each.base;
+    return way > kVNKInRow * upper->size && way < white && each.left < column.right && each.right > column.left;
+  });
 }
 
 bool areLettersThere(const PageRest& before, const PageRest& after) {

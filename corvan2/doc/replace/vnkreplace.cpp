@@ -23,6 +23,7 @@
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "global/icharcase.h"
+#include "global/ichartype.h"
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
 
@@ -182,12 +183,27 @@ static int replaceParted(DKPage* page, const VNKReplaceWhat& what, DKReplaceCoun
   return error || more.replaced ? error : vnkErrorSet(VNK_PERMISSION, "The text on the next page cannot be changed");
 }
 
+// Words that the new text begins with as the wanted one does aren't meant to change: they keep the letters that the
+// page has, so that a label which stands in the middle of a sentence, too, gets no capital there.
+static istr keepFirstWords(const istr& text, istrview wanted, istrview found) {
+  const std::size_t most = std::min({text.size(), wanted.size(), found.size()});
+  const auto lower = [](ichar unit) { return vnkToLower(char32_t{unit}); };
+  const auto endsWord = [](istrview each, std::size_t at) {
+    return at >= each.size() || !vnkIsAlnum(char32_t{each[at]});
+  };
+  std::size_t same = 0;
+  for (std::size_t at = 0; at < most && lower(text[at]) == lower(wanted[at]) && lower(text[at]) == lower(found[at]);)
+    if (++at; endsWord(text, at) && endsWord(wanted, at)) same = at;
+  return istr(found.substr(0, same)) + text.substr(same);
+}
+
 static std::vector<DKReplacement> findAll(const DKPage* page, const DKPageText& pageText, const VNKReplaceWhat& what) {
   std::vector<DKReplacement> replacements;
   for (const DKTextRange& range : vnkPageFindText(page, pageText, what.search, what.areas)) {
     const istrview found = istrview(pageText.text).substr(range.first, range.length);
-    const istr text =
-        what.search.matchCase || found == what.search.text ? what.text : istrTakeCapitals(what.text, found);
+    const istr text = what.search.matchCase || found == what.search.text
+                          ? what.text
+                          : istrTakeCapitals(keepFirstWords(what.text, what.search.text, found), found);
     replacements.push_back({range, what.how.keepLetters ? istr(found) : text});
   }
   return replacements;

@@ -155,7 +155,7 @@ class Finder {
       if (std::ranges::any_of(parts, isRow)) return {};
       if (lowest_ < row_.bottom) end = own->box.bottom;  // the rest of the frame goes down with its lines
       rows.insert(rows.begin(), {own->box, row_, end});
-      named_ = areLists(*own, parts) || areNamed(parts) || standBesideTitles(*own, parts);
+      named_ = areLists(*own, parts) || areNamed(findLevel(*own, parts)) || standBesideTitles(*own, parts);
       std::vector<Thing> inner;
       for (const Thing* thing : own->things) inner.push_back(*thing);
       if (inner.size() == things_.size()) break;
@@ -302,6 +302,23 @@ class Finder {
     return isList(own) && std::ranges::count_if(parts, isList) > 1;
   }
 
+  // The edited one and those that could be in rows with it: most lines of sums beside an address stand at other
+  // heights.
+  static std::vector<Part> findLevel(const Part& own, std::vector<Part> parts) {
+    const auto isLevel = [&own](const Thing* line) {
+      return std::ranges::any_of(own.things, [line](const Thing* each) {
+        return each->size > 0 && vnkIsInRow(each->base, line->base, line->size);
+      });
+    };
+    std::erase_if(parts, [&](const Part& part) {
+      std::ptrdiff_t lines = 0, level = 0;
+      for (const Thing* thing : part.things)
+        if (thing->size > 0) ++lines, level += isLevel(thing);
+      return !part.own && lines - level > 1 && 2 * level < lines;
+    });
+    return parts;
+  }
+
   // As the dates in the head of a bill do beside the name of the firm: no cell of their table has such letters.
   static bool isBelowTitle(const Part& part, const Part& own) {
     constexpr double kLarger = 1.4;
@@ -335,6 +352,7 @@ class Finder {
   // Close lines below a name in other letters, which end at other heights. Columns of figures are a table.
   static bool areNamed(const std::vector<Part>& parts) {
     constexpr double kFarthest = 1.7;  // ems between lines
+    if (parts.size() < 2) return true;
     std::size_t least = SIZE_MAX, most = 0;
     for (const Part& part : parts) {
       std::vector<const Thing*> lines;

@@ -138,10 +138,12 @@ static bool isProse(const DKTLStory& story) {
 }
 
 static void begin(DKTLStory& story) {
-  const bool besideStays = story.flow && story.flow->besideStays;
+  // Whoever types on doesn't wait for what was tried in vain.
+  const bool besideStays = story.flow && story.flow->besideStays, besideTried = story.flow && story.flow->besideTried;
   story.flow = std::make_shared<VNKColumnFlow>();
   VNKColumnFlow& flow = *story.flow;
   flow.besideStays = besideStays;
+  flow.besideTried = besideTried;
   flow.prose = isProse(story);
   if (const DKMatrix& turn = story.galleys.front().turn; !isUpright(turn) && calcInverseMatrix(flow.upright, turn))
     flow.turn = turn;

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 #include <utility>
 
+#include "corvan2/flow/state/pagerooms.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/letterpaper.h"
 #include "corvan2/page/basics/rules.h"
@@ -60,9 +62,29 @@ void addTexts(const DKText* text, const Rect& seen, const DKMatrix& upright, std
 
 }  // namespace
 
+// Its corners may be round.
+static bool isBox(const DKPathObject* path) {
+  constexpr std::uint32_t kMost = 12;  // operators
+  const std::span ops(path->path.ops, path->path.opCount);
+  return dkPathIsRectangle(path->path) ||
+         (ops.size() <= kMost && std::ranges::count(ops, DKPath::Move) == 1 && vnkVisualIsRuled(path));
+}
+
 static bool hides(const DKVisual* visual) {
   const auto* path = visual->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(visual) : nullptr;
-  return path && path->fill && dkPathIsRectangle(path->path) && path->gstate->fillAlpha > 0.9;
+  return path && path->fill && path->gstate->fillAlpha > 0.9 && isBox(path);
+}
+
+// One that runs around a box of a diagram, say, and has no edge where its ends are far apart.
+static bool isOpenLine(const DKVisual* visual) {
+  constexpr double kApart = 1;  // points
+  const auto* path = visual->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(visual) : nullptr;
+  if (!path || path->fill || path->path.opCount < 2) return false;
+  const DKPath& line = path->path;
+  const Point from = line.points[0], to = line.points[line.opCount - 1];
+  return line.ops[0] == DKPath::Move &&
+         std::all_of(line.ops + 1, line.ops + line.opCount, [](auto op) { return op == DKPath::Line; }) &&
+         std::hypot(to.x - from.x, to.y - from.y) > kApart;
 }
 
 // Some programs lay such a shape under each text.
@@ -168,6 +190,7 @@ VNKNeighbours vnkGalleyFindNeighbours(const DKTLStory& story, const DKTLGalley& 
     const bool behind = rectHasPoint(box, begin);
     if (behind && hides(each.visual))  // what lies beneath the ground of the text is no neighbour
       std::erase_if(found.drawn, [&box](const Rect& other) { return rectOverlap(other, box); });
+    if (behind && isOpenLine(each.visual)) continue;  // its parts are rules
     if (behind)
       addEdges(box, found.drawn);
     else

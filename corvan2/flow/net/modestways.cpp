@@ -78,6 +78,7 @@ int VNKModestWays::run() {
   if (isMap_) return fitFrame();
   if (harm_.holes > 0 || harm_.lying > 1)
     if (const int error = leaveBeside()) return error;
+  if (const int error = fitInBox()) return error;
   if (const int error = fitWord()) return error;
   const VNKHarm first = harm_;
   if (harm_.Beside())

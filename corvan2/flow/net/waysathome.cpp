@@ -361,16 +361,37 @@ int VNKWaysAtHome::widen() {
                 [](DKTLStory& story) { return vnkStoryWiden(story, {}); });
 }
 
+// Up to the margin that the page has at its other side: nothing else need stand there, as behind the legend of a chart.
+double VNKWaysAtHome::findWhiteBehind() const {
+  const DKTLGalley& galley = story_.galleys.front();
+  const Rect& paper = galley.page->cropBox;
+  double left = galley.box.left, right = HUGE_VAL;
+  for (const Rect& text : others().texts) left = std::min(left, text.left);
+  for (const std::vector<Rect>* boxes : {&others().texts, &others().drawn})
+    for (const Rect& box : *boxes)
+      for (const DKTLLine& line : story_.lines)
+        if (box.left > line.x && vnkStandsBeside(line, box))
+          right = std::min(right, box.left - kVNKApart * static_cast<double>(line.size));
+  double needed = 0;
+  for (std::uint32_t para = 0; para < story_.paras.size(); ++para)
+    needed = std::max(needed, vnkParaFindWidth(story_, para) + kVNKSamePlace - galley.box.width());
+  return std::min(needed, std::min(right, paper.right - std::max(left - paper.left, 0.0)) - galley.box.right);
+}
+
 // The longer one gets the white and smaller letters together, and all end where they did.
 int VNKWaysAtHome::fitName(double least) {
-  if (harm_.torn == 0 || story_.galleys.size() > 1 || vnkGalleyIsGiven(story_, story_.galleys.front()) ||
+  if (harm_.torn + harm_.hidden == 0 || story_.galleys.size() > 1 || vnkGalleyIsGiven(story_, story_.galleys.front()) ||
       (!namesWhatIsBeside(story_, others(), true) && !namesWhatIsBeside(story_, others(), false)))
     return 0;
   const VNKHarm before = harm_;
   // A line that is hidden meanwhile comes back to where it was seen last, so they go to the side first.
-  const auto widen = [wider = findWider()](DKTLStory& story) { return vnkStoryWiden(story, wider); };
-  if (const int error = vnkStoryBring(story_, widen)) return error;
+  DKTLPush wider = findWider();
   DKTLGalley& galley = story_.galleys.front();
+  if (dkMatrixIsIdentity(galley.turn) && story_.paras.front().props.align == DKTLAlign::Left &&
+      namesWhatIsBeside(story_, others(), false))
+    wider.right = std::max(wider.right, findWhiteBehind());
+  const auto widen = [&wider](DKTLStory& story) { return vnkStoryWiden(story, wider); };
+  if (const int error = vnkStoryBring(story_, widen)) return error;
   const double foot = vnkStoryFindFoot(story_, story_.flow->first.back());
   if (!story_.flow->lowest) story_.flow->lowest = galley.lowest;
   galley.lowest = std::max(galley.lowest, foot);

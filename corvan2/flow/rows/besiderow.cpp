@@ -8,6 +8,7 @@
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
+#include "dkd/document/dkpage.h"
 
 namespace {
 
@@ -109,7 +110,12 @@ bool VNKBesideRow::Stays(const Rect& box) const {
 // of a table don't.
 static bool standsApart(const VNKPage& page, const Rect& table, const VNKOwnRow& row) {
   constexpr int kLeast = 2;
+  constexpr double kMargin = 1.5;  // ems from its texts to the sides of a table
   const Rect& list = row.list;
+  // Where the list is all of its table, an address beside that is none of its cells either.
+  const double margin = kMargin * row.size;
+  const bool alone = list.left - table.left < margin && table.right - list.right < margin;
+  const Rect& around = alone ? page.page->cropBox : table;
   std::vector<double> bases;
   const auto isIn = [](const Rect& box, const VNKLine& line) {
     return rectHasPoint(box, {(line.left + line.right) / 2, line.base + line.size / 4});
@@ -118,7 +124,7 @@ static bool standsApart(const VNKPage& page, const Rect& table, const VNKOwnRow&
     if (isIn(list, line)) bases.push_back(line.base);
   int level = 0, others = 0;
   for (const VNKLine& line : page.lines) {
-    if (line.running || isIn(list, line) || !isIn({row.base + row.size, table.left, list.bottom, table.right}, line))
+    if (line.running || isIn(list, line) || !isIn({row.base + row.size, around.left, list.bottom, around.right}, line))
       continue;
     const auto isBeside = [&line](double base) { return vnkIsNear(base, line.base); };
     ++(std::ranges::any_of(bases, isBeside) ? level : others);

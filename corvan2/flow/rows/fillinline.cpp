@@ -12,13 +12,34 @@
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkfield.h"
 #include "dkd/form/dkfieldlook.h"
+#include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "global/ichartype.h"
 
 namespace {
 
 constexpr double kApart = 0.3;  // ems between a text and the line
+
+// Of the only paragraph of a text, or of a line of several, without the blanks that some programs have behind it.
+double widthOf(const DKTLStory& story, std::size_t number) {
+  if (story.paras.size() == 1) return vnkStoryGetNeeds(story).most;
+  double width = 0, reached = 0;
+  for (std::uint32_t i = story.lines[number].first; i < story.lines[number].end; ++i) {
+    const DKTLChar& c = story.chars[i];
+    if (c.flags & DKTL_PARA_END) break;
+    width += dkTLCharWidth(story, c);
+    if (!(c.flags & (DKTL_GAP | DKTL_BLANK))) reached = width;
+  }
+  return reached;
+}
+
+istr textOf(const DKTLStory& story, std::size_t para) {
+  istr text = dkTLGetStr(story, dkTLParaStart(story, static_cast<std::uint32_t>(para)), story.paras[para].end);
+  while (!text.empty() && vnkIsSpace(char32_t{text.back()})) text.pop_back();
+  return text;
+}
 
 bool isRule(const VNKDrawn& drawn) {
   return drawn.box.height() < kVNKRuleThin && drawn.visual->kind == DKVisualKind::Path;
@@ -33,9 +54,10 @@ std::optional<VNKFillInLine> VNKFillInLine::Find(const DKTLStory& story, std::si
   const DKTLAlign align = story.paras[number].props.align;
   if (align == DKTLAlign::Centre) return {};
   VNKFillInLine found;
-  const double width = story.lines.size() == 1 ? vnkStoryGetNeeds(story).most : line.width;
+  const double width = widthOf(story, number);
   found.line_ = number;
   found.lines_ = story.lines.size();
+  found.label_ = textOf(story, number);
   found.size_ = line.size;
   found.text_ = {line.y + found.size_, line.x, line.y, line.x + width};
   found.before_ = align == DKTLAlign::Right;
@@ -103,10 +125,18 @@ void VNKFillInLine::limit(const std::vector<VNKDrawn>& drawn, const std::vector<
   std::ranges::for_each(texts, endBefore);
 }
 
+bool VNKFillInLine::isWrittenOn(const DKTLStory& story) const {
+  const istr text = textOf(story, line_);
+  if (field_ || text.size() <= label_.size() || !text.starts_with(label_)) return false;
+  const std::size_t first = text.find_first_not_of(u" \u00A0", label_.size());
+  return label_.ends_with(u':') || (first > label_.size() && !vnkIsLower(char32_t{text[first]})) ||
+         text.find(u'@', first) != istr::npos;
+}
+
 int VNKFillInLine::MakeRoom(DKTLStory& story) {
   if (lines_ != story.paras.size() || (lines_ > 1 && lines_ != story.lines.size())) return 0;
-  const double width = lines_ == 1 ? vnkStoryGetNeeds(story).most : story.lines[line_].width,
-               needed = std::max(width - fits_, 0.0), wanted = needed > most_ ? 0 : needed, by = wanted - moved_;
+  const double width = widthOf(story, line_), needed = isWrittenOn(story) ? 0 : std::max(width - fits_, 0.0),
+               wanted = needed > most_ ? 0 : needed, by = wanted - moved_;
   if (by == 0) return 0;
   DKPage* page = story.galleys.front().page;
   if (rule_) {

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "dkd/layout/dktlstory.h"
+#include "global/ichar.h"
 #include "global/quad.h"
 
 struct DKDict;
@@ -20,6 +21,7 @@ class VNKFillInLine {
   static std::optional<VNKFillInLine> Find(const DKTLStory& story, std::size_t line, const std::vector<VNKDrawn>& drawn,
                                            const std::vector<Rect>& texts);
   /// Within an edit of the text, behind it. Half of the field stays, so a longer text has to find its room elsewhere.
+  /// So does a line all of whose label is still there, with a name or a number behind it: that was written on the line.
   int MakeRoom(DKTLStory& story);
 
  private:
@@ -28,9 +30,11 @@ class VNKFillInLine {
   void limit(const std::vector<VNKDrawn>& drawn, const std::vector<Rect>& texts);
   double whiteTo(const Rect& box) const { return before_ ? text_.left - box.right : box.left - text_.right; }
   bool isBeside(const Rect& box) const;
+  bool isWrittenOn(const DKTLStory& story) const;
   double middle() const { return text_.bottom + size_ / 4; }
 
   std::size_t line_ = 0, lines_ = 0;  ///< of the text, and how many it has
+  istr label_;                        ///< that line at first
   Rect text_;                         ///< of that line at first, from its baseline on
   double size_ = 0;
   DKDict* field_ = nullptr;       ///< nullptr where only the line is seen

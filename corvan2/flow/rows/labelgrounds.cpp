@@ -10,6 +10,7 @@
 #include "corvan2/flow/rows/fillinline.h"
 #include "corvan2/flow/rows/sharedtable.h"
 #include "corvan2/flow/rows/sidemoves.h"
+#include "corvan2/flow/state/drawnboxes.h"
 #include "corvan2/flow/state/knownstories.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/page/basics/alike.h"
@@ -98,7 +99,8 @@ class LabelReader {
   bool Run() {
     if (findFillIn()) return true;
     if (!isEntry(story_)) return false;
-    if (isUprightLine(story_) && findOwn()) return !isTied() && findRow() && (findRun() || findAround());
+    if (isUprightLine(story_) && findOwn())
+      return !vnkBoxIsTied(label_.own.box, drawn_) && findRow() && (findRun() || findAround());
     return findSpaced() && findAround();
   }
   // Nothing else of a form makes room to the side.
@@ -142,16 +144,6 @@ class LabelReader {
     label_.white = (ground->box.width() - width) / 2;
     fill(label_.own);
     return label_.own.texts.empty();
-  }
-
-  // Lines that end at its sides tie it to others: such a box of a drawing keeps its width.
-  bool isTied() const {
-    const Rect& own = label_.own.box;
-    return std::ranges::any_of(drawn_, [&own](const VNKDrawn& each) {
-      const Rect& line = each.box;
-      return line.bottom > own.bottom && line.top < own.top && line.height() < own.height() / 2 &&
-             (vnkIsNear(line.right, own.left) || vnkIsNear(line.left, own.right));
-    });
   }
 
   // All grounds that are the same, one over the other, and the texts on them but the edited one.

@@ -144,7 +144,8 @@ class OwnList {
     const bool amounts = std::all_of(b, all.end(), [](const VNKPiece& piece) { return piece.number; });
     if (amounts) return false;
     if (lists && lists_.Find({a->left, base_}) != lists_.Find({b->left, base_})) return true;
-    if (b->number || !a->number) return false;
+    constexpr double kBlank = 1;  // em; as in "Apples 1.2 kg", where typewriters have wide ones
+    if (b->number || !a->number || b->left - a->right < kBlank * a->size) return false;
     const auto before = b - all.begin(), behind = all.end() - b;
     if (before < 2 || behind < 2) return false;
     return (before == 2 && behind == 2) || vnkRulesPart(rules_, base_, a->right, b->left);

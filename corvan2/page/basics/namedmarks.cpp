@@ -8,8 +8,9 @@
 // Arrows begin beside their words, and end higher or lower. What is higher than wide is the edge of something.
 static bool isBeside(const VNKLabelPlace& label, const Rect& box) {
   constexpr double kHigh = 2.5, kMiddle = 0.3;  // ems
+  constexpr double kSquare = 0.9;               // width to height: those of a legend are drawn in whole units
   const double middle = label.base + kMiddle * label.size;
-  return box.width() >= box.height() && box.height() < kHigh * label.size &&
+  return box.width() >= kSquare * box.height() && box.height() < kHigh * label.size &&
          (vnkIsInRow(box.top, middle, label.size) || vnkIsInRow(box.bottom, middle, label.size) ||
           vnkIsInRow((box.top + box.bottom) / 2, middle, label.size));
 }

@@ -128,6 +128,10 @@ bool vnkLineIsNamedNumber(const VNKPage& page, const VNKLine& line) {
          std::ranges::all_of(number, [&](ichar c) { return isDigit(c) || isSign(c); });
 }
 
+bool vnkLineIsPhoneNumber(const VNKPage& page, const VNKLine& line) {
+  return isPhoneNumber(vnkLineText(page, line));
+}
+
 bool vnkLineTellsWhatFollows(const VNKPage& page, const VNKLine& line) {
   constexpr double kLongest = 20;  // ems
   if (line.right - line.left > kLongest * line.size) return false;

@@ -20,6 +20,8 @@ istr vnkLineGetFirstWord(const VNKPage& page, const VNKLine& line);
 bool vnkLineTellsWhatFollows(const VNKPage& page, const VNKLine& line);
 /// "Phone: 0800 496 0220": below an address it has a line of its own, however long the one above is.
 bool vnkLineIsNamedNumber(const VNKPage& page, const VNKLine& line);
+/// "07700 900 418", and nothing else.
+bool vnkLineIsPhoneNumber(const VNKPage& page, const VNKLine& line);
 
 /// Whether both begin below each other with something in quotation marks, as lists of titles do. Lines of running text
 /// hardly ever do.

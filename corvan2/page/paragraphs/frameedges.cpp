@@ -10,10 +10,12 @@
 
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
+#include "corvan2/page/paragraphs/entrylines.h"
 #include "corvan2/page/paragraphs/headtitles.h"
 #include "corvan2/page/paragraphs/linebegins.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
+#include "dkd/layout/dkwordparts.h"
 #include "global/ichartype.h"
 #include "global/vnkmiddle.h"
 
@@ -527,7 +529,8 @@ bool VNKFrameEdges::areEntries() const {
   };
   if (galley_.lines.size() < kFewest || std::ranges::all_of(galley_.lines, isLarge)) return false;
   for (std::size_t i = 0; i < galley_.lines.size(); ++i) {
-    const bool goesOn = i > 0 && line(i).lower && line(i - 1).base - line(i).base < kApart * line(i).size;
+    const bool goesOn = i > 0 && line(i).lower && line(i - 1).base - line(i).base < kApart * line(i).size &&
+                        !dkTLIsAddress(vnkLineGetFirstWord(facts_.page, line(i)));
     if (line(i).hyphen || goesOn) return false;
   }
   return true;

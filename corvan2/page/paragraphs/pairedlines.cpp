@@ -73,11 +73,13 @@ bool VNKPairedLines::nameMarks(const VNKGalley& galley) {
   std::vector<Rect> drawn;
   drawn.reserve(drawn_->size());
   for (const Rect& each : *drawn_) drawn.push_back(dkRectTransform(each, upright));
-  return !vnkFindNamedMarks(labels, drawn, true).empty() || !vnkFindNamedMarks(labels, drawn, false).empty();
+  if (!vnkFindNamedMarks(labels, drawn, true).empty()) return true;
+  return beginAtMarks_ = !vnkFindNamedMarks(labels, drawn, false).empty();
 }
 
 std::vector<bool> VNKPairedLines::Find(const VNKGalley& galley) {
   std::vector<bool> paired(galley.lines.size());
+  beginAtMarks_ = false;
   if (galley.lines.size() < 2) return paired;
   if (hasNamesBeside(page_, galley) || nameMarks(galley)) return std::vector<bool>(galley.lines.size(), true);
   const auto findBeside = [&](const VNKLine& line, bool right) {

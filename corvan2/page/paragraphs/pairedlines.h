@@ -15,10 +15,13 @@ class VNKPairedLines {
   explicit VNKPairedLines(const VNKPage& page) : page_(page) {}
   /// For each line of a frame, whether it is such a name or value. The frames before it know their paragraphs.
   std::vector<bool> Find(const VNKGalley& galley);
+  /// Whether the lines of the last one name marks at their left, as those of a legend do.
+  bool BeginAtMarks() const { return beginAtMarks_; }
 
  private:
   bool nameMarks(const VNKGalley& galley);
 
   const VNKPage& page_;
   std::optional<std::vector<Rect>> drawn_;  ///< in page space; found for the first labels
+  bool beginAtMarks_ = false;
 };

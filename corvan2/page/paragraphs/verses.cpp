@@ -74,20 +74,26 @@ class VerseFinder {
     if (ends.size() < kFewestLines) return verses;
     std::ranges::nth_element(ends, ends.begin() + 1, std::greater<>());  // one line may be too long for the others
     const double much = kMuch * (ends[1] - galley_.box.left);
-    std::size_t broken = 0, full = 0;
+    std::size_t broken = 0, full = 0, small = 0;
     for (const Stanza& stanza : stanzas) {
       const std::size_t lines = stanza.end - stanza.first;
       std::size_t own = 0, others = 0;
       for (std::size_t i = stanza.first + 1; i < stanza.end; ++i) {
         const VNKLine& above = line(i - 1);
-        if (!above.sentenceEnd) ++(hasRoom(i, ends[1]) && ends[1] - above.right > much ? own : others);
+        const bool ended = hasRoom(i, ends[1]) && ends[1] - above.right > much;
+        if (!above.sentenceEnd) ++(ended ? own : others);
+        small += ended && line(i).lower;
       }
       if (own == 0 || hasGap(stanza, ends[1])) continue;  // a paragraph among them
       broken += own;
       full += others;
       std::fill_n(verses.begin() + static_cast<std::ptrdiff_t>(stanza.first), lines, true);
     }
-    return broken >= std::max(kFewest, full) ? verses : std::vector<bool>(count());
+    if (broken < std::max(kFewest, full)) return std::vector<bool>(count());
+    // Titles, names and dates, as in a CV: what begins with a small letter goes on from the full line above.
+    for (std::size_t i = 1; i < count() && small == 0; ++i)
+      if (line(i).lower && !hasRoom(i, ends[1])) verses[i] = false;
+    return verses;
   }
   // Whether the line above has room for the first word of a line.
   bool hasRoom(std::size_t next, double right) const {

@@ -252,7 +252,8 @@ class ParaFinder {
   // Whether the text above says that it ends, or had room for more.
   bool endsAbove(const Pair& pair) const {
     const auto& [first, at, head, above, next, size, aligned, full, hangs] = pair;
-    if (isCentred(above, next) && beginsWithAddress(next)) return true;  // as long as a line, it would fit nowhere
+    if ((isCentred(above, next) || vnkLineIsPhoneNumber(page_, above)) && beginsWithAddress(next))
+      return true;  // as long as a line, it would fit nowhere
     if (vnkLineTellsWhatFollows(page_, above) && (vnkLineTellsWhatFollows(page_, next) || beginsWithAddress(next)))
       return true;
     if (at - 1 == first && vnkLinesAreQuoted(page_, above, next)) return true;
@@ -700,7 +701,7 @@ class ParaFinder {
     return justified ? DKTLAlign::Justify : DKTLAlign::Left;
   }
   DKTLAlign alignSingle(const VNKLine& only) const {
-    if (answers_.Has(only) || facts_.rows.IsCounted(only)) return DKTLAlign::Left;
+    if (answers_.Has(only) || facts_.rows.IsCounted(only) || pairs_.BeginAtMarks()) return DKTLAlign::Left;
     if ((!only.label || isMarkedNote(only) || isHour(only)) && standsInMiddle(only)) return DKTLAlign::Centre;
     if (galley_->running && vnkLineIsAtEnd(facts_, only)) return DKTLAlign::Right;
     const DKTLAlign align = only.label || only.leader || only.endsAtEdge ? DKTLAlign::Left : alignAmongOthers(only);

@@ -523,7 +523,7 @@ bool VNKGridTexts::areEntries() const {
 }
 
 bool VNKGridTexts::AreListsBeside() const {
-  return areAddresses() || areEntries();
+  return areAddresses() || areEntries() || findOtherRows() < columns_;
 }
 
 bool VNKGridTexts::StandsAlone() const {
@@ -545,6 +545,33 @@ bool VNKGridTexts::StandsAloneWithLines() const {
          !runsOn(values > 0 && HasHeading()) && !isList();
 }
 
+// Whether two texts of a row begin, end or have their middle at one height.
+bool VNKGridTexts::areLevel(std::size_t column, std::size_t other, std::size_t row) const {
+  const Text &a = at(column, row), &b = at(other, row);
+  return vnkIsNear(a.top, b.top) || vnkIsNear(a.base, b.base) || vnkIsNear(a.top + a.base, b.top + b.base);
+}
+
+// The first column whose rows aren't those of the columns before it: sums beside an address stand at other heights than
+// its lines, though each sum is level with its name.
+std::size_t VNKGridTexts::findOtherRows() const {
+  const auto hasText = [this](std::size_t column, std::size_t row) {
+    return !at(column, row).IsEmpty() && !at(column, row).whole;
+  };
+  for (std::size_t second = 1; second < columns_; ++second) {
+    std::size_t beside = 0, apart = 0;
+    for (std::size_t row = 0; row < rows_; ++row) {
+      bool any = false, level = false;
+      for (std::size_t i = 0; i < second; ++i)
+        for (std::size_t k = second; k < columns_; ++k)
+          if (hasText(i, row) && hasText(k, row)) any = true, level |= areLevel(i, k, row);
+      beside += any;
+      apart += any && !level;
+    }
+    if (apart > 1 && 2 * apart > beside) return second;
+  }
+  return columns_;
+}
+
 // Whether most texts of a column begin, end or have their middle as high as one beside them.
 bool VNKGridTexts::standsInRows(std::size_t column) const {
   std::size_t all = 0, alike = 0;
@@ -556,8 +583,7 @@ bool VNKGridTexts::standsInRows(std::size_t column) const {
       const Text& other = at(i, row);
       if (i == column || other.IsEmpty() || other.whole) continue;
       beside = true;
-      same |= vnkIsNear(text.top, other.top) || vnkIsNear(text.base, other.base) ||
-              vnkIsNear(text.top + text.base, other.top + other.base);
+      same |= areLevel(column, i, row);
     }
     all += beside;
     alike += same;
@@ -569,6 +595,8 @@ std::pair<std::size_t, std::size_t> VNKGridTexts::FindInRows() const {
   std::size_t first = 0, end = columns_;
   while (first + 2 < end && !standsInRows(first)) ++first;
   while (first + 2 < end && !standsInRows(end - 1)) --end;
+  if (const std::size_t second = findOtherRows(); second > first && second + 1 < end && hasPrices(columnOf(end - 1)))
+    first = second;
   return {first, end};
 }
 

@@ -94,6 +94,8 @@ class VNKGridTexts {
   static bool countsEntries(const Column& column);
   bool isList() const;
   bool partAtOtherHeights() const;
+  bool areLevel(std::size_t column, std::size_t other, std::size_t row) const;
+  std::size_t findOtherRows() const;
 
   std::size_t rows_, columns_;
   std::vector<Text> texts_;  ///< column by column

@@ -97,6 +97,8 @@ TEST(FillInLine, BeginsBehindALongerLabelWithoutAField) {
   EXPECT_EQ(lineOf(page), 60);
   typed.Delete(12);
   EXPECT_EQ(lineOf(page), 26);
+  typed.Type(u" Bristol");
+  EXPECT_EQ(lineOf(page), 26) << "it is written on the line";
 
   const EditedPage row(
       PdfBuilder::Page("0.5 w BT /F 5 Tf 10 62 Td (Town) Tj ET 26 60 m 180 60 l S 8 60 m 26 60 l S ", kCourier));

@@ -1,5 +1,7 @@
 // Footnotes go where the line with their sign goes.
+#include "corvan2/doc/replace/deletetext.h"
 #include "corvan2/page/basics/rules.h"
+#include "corvan2/page/markedtext.h"
 #include "tests/corvan2/flowingpages.h"
 
 namespace {
@@ -40,6 +42,19 @@ TEST(Footnotes, FollowTheirTextToTheNextPageAndComeBack) {
   Typed(edited, u"So it ends.").Delete(text.size());
   EXPECT_LE(first.Difference(DrawnPage(edited.doc(), 2, 0)), 3);
   EXPECT_LE(second.Difference(DrawnPage(edited.doc(), 2, 1)), 3);
+}
+
+// The last paragraph above them is marked and taken out: the note below its place has not come nearer.
+TEST(Footnotes, TextFromTheNextPageComesBackAboveThem) {
+  const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 12) + withSign(105, 12, 6, "1") +
+                                    column(105, 54, 18, 3) + noteAt(105, "1", "Told by a friend.") + "ET",
+                                "BT /F 5 Tf " + column(10, 90, 21, 12) + column(105, 90, 33, 6) + "ET"));
+  const std::string place = placeOf(edited.page(0), u"118"), note = placeOf(edited.page(0), u"Told by");
+  const DKPageText text = vnkPageGetMarkedText(edited.page(0));
+  const std::size_t first = text.text.find(u"118"), end = text.text.find(u"120 ends itu.") + 13;
+  ASSERT_EQ(vnkPageDeleteText(edited.page(0), text, {first, end - first}), 0);
+  EXPECT_EQ(placeOf(edited.page(0), u"121"), place);
+  EXPECT_EQ(placeOf(edited.page(0), u"Told by"), note);
 }
 
 // Only the number is raised: "there (1)", and "(1) Told by a friend."

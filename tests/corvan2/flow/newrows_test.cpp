@@ -311,7 +311,7 @@ TEST(NewRows, CanBeFilledBelowASumWithoutAName) {
 
 // Another row would take this one to the next page, where nobody looks for it.
 TEST(NewRows, NeedRoomBelowTheirPageLastOne) {
-  const EditedPage edited(pages(ruledTable(9), ruledTable(9)));
+  const EditedPage edited(pages(ruledTable(9), "BT /F 5 Tf " + column(10, 94, 20, 14) + "ET"));
   const std::set<long> before = levelLinesOf(edited.page());
   const std::string place = placeOf(edited.page(), u"Row9");
   VNKNewRow made;
@@ -321,6 +321,21 @@ TEST(NewRows, NeedRoomBelowTheirPageLastOne) {
   DKTLSelection caret = placeBehind(edited.page(), u"Row9");
   ASSERT_EQ(vnkChangeStory(*caret.story, [&](DKTLStory&) { return dkTLInsertText(caret, u"s"); }), 0);
   EXPECT_EQ(levelLinesOf(edited.page()), before) << "the next edit doesn't try again";
+}
+
+// The first row of both pages has the names of the columns.
+TEST(NewRows, GoOnBelowTheNamesOnTheNextPage) {
+  const EditedPage edited(pages(ruledTable(9), "q 1 0 0 1 0 40 cm " + ruledTable(3) + "Q"));
+  const std::set<long> before = levelLinesOf(edited.page());
+  DKPage* next = edited.page(1);
+  const std::string names = placeOf(next, u"Row1"), first = placeOf(next, u"Row2");
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {120, 18}, made), 0);
+  EXPECT_EQ(levelLinesOf(edited.page()), before);
+  EXPECT_EQ(made.page, next);
+  EXPECT_EQ(placeOf(next, u"Row1"), names);
+  EXPECT_NEAR(made.base, std::stoi(first.substr(3)), 2);
+  EXPECT_NEAR(std::stoi(placeOf(next, u"Row2").substr(3)), std::stoi(first.substr(3)) - 8, 1);
 }
 
 TEST(NewRows, TheFootOfAPageStaysWhenARowGoes) {

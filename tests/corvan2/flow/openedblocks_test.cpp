@@ -1,5 +1,6 @@
 // A text grows, and what stands beside it is another text: that stays whole, though the lines of both may look like
 // rows.
+#include "corvan2/flow/state/flowtext.h"
 #include "tests/corvan2/flowingpages.h"
 
 static std::string textAt(int x, int y, const char* text) {
@@ -61,4 +62,42 @@ TEST(OpenedBlocks, TwoTextsAboveTheEditedLineAreNoBlockWithIt) {
   Typed(edited, u"have").Type(u" now");
   EXPECT_EQ(heightOf(edited, u"Two"), heightOf(edited, u"One"));
   EXPECT_EQ(heightOf(edited, u"now"), height);
+}
+
+// All begin at one height, but the sums have rows of their own. Boxes reach three points below the baseline.
+TEST(OpenedBlocks, SumsBesideAnAddressAreNoRowsWithIt) {
+  const auto content = "BT /F 11 Tf " + textAt(60, 700, "Address") + textAt(220, 700, "Sent by") + "/F 10 Tf " +
+                       textAt(380, 700, "Subtotal") + textAt(500, 700, "45.25") + textAt(60, 682, "Naomi Whitaker") +
+                       textAt(220, 682, "Royal Post") + textAt(380, 687, "Shipping") + textAt(500, 687, "13.95") +
+                       textAt(60, 668, "Cedar Close") + textAt(220, 668, "Expected Friday") +
+                       textAt(380, 663, "Total") + textAt(500, 663, "59.20") + textAt(60, 654, "Exeter") +
+                       textAt(60, 610, "Thank you for your order.") + "ET";
+  const EditedPage address(letterPage(content));
+  Typed(address, u"Cedar Close").Type(u"\nGarden flat");
+  EXPECT_EQ(heightOf(address, u"Garden"), 651);
+  EXPECT_EQ(heightOf(address, u"Exeter"), 637);
+  EXPECT_EQ(heightOf(address, u"Total"), 660);
+  EXPECT_EQ(heightOf(address, u"Thank"), 593);
+  const EditedPage sums(letterPage(content));
+  Typed(sums, u"45.25").Type(u"\nDiscount\t15.20");
+  EXPECT_EQ(heightOf(sums, u"Discount"), heightOf(sums, u"15.20"));
+  EXPECT_EQ(heightOf(sums, u"Shipping"), heightOf(sums, u"13.95"));
+  EXPECT_LT(heightOf(sums, u"Shipping"), heightOf(sums, u"Discount"));
+  EXPECT_EQ(heightOf(sums, u"Naomi"), 679) << "no hole below its title";
+}
+
+// Also when something else has changed the page, and what moves is found out anew.
+TEST(OpenedBlocks, WhatWasTriedInVainIsNotTriedForEachKey) {
+  const EditedPage edited(
+      letterPage("BT /F 10 Tf " + textAt(60, 700, "Breakfast") + textAt(60, 680, "Thank you for your stay.") + "ET"));
+  DKTLSelection at = placeBehind(edited.page(), u"Breakfast");
+  const auto type = [&at](istrview text) {
+    return vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLInsertText(at, text); });
+  };
+  ASSERT_EQ(type(u"\nfor"), 0);
+  ASSERT_FALSE(at.story->flow->sheets.empty());
+  vnkFlowKeepRows(*at.story);
+  ++edited.page()->changeCount;
+  ASSERT_EQ(type(u" two"), 0);
+  EXPECT_TRUE(at.story->flow->besideTried);
 }

@@ -210,6 +210,49 @@ TEST(OwnRow, TabMakesARowBelowALabelThatEndsWithDots) {
   EXPECT_EQ(placeOf(edited.page(), u"Arson"), "60 681");
 }
 
+// A task that is typed below another one gets no number, but is no number itself.
+TEST(OwnRow, WordsOfABegunLineStayInTheirColumn) {
+  const struct {
+    istrview behind;
+    std::size_t column;
+  } kCases[] = {{u"12", 0}, {u"Sell", 1}, {u"May", 0}};
+  for (const auto& [behind, column] : kCases) {
+    Texts texts;
+    std::string lines = "0.5 w 50 715 m 450 715 l S ";
+    for (int y = 700; y > 630; y -= 20) {
+      texts.insert(texts.end(), {{60, y, y == 680 ? "12" : "7"}, {110, y, y == 680 ? "Sell" : "Buy"}});
+      texts.emplace_back(310, y, y == 680 ? "May" : "June");
+      lines += "50 " + std::to_string(y - 5) + " m 450 " + std::to_string(y - 5) + " l S ";
+    }
+    for (const char* x : {"50", "100", "300", "450"}) lines += std::string(x) + " 635 m " + x + " 715 l S ";
+    const EditedPage edited(pageOf(texts, lines));
+    DKTLSelection caret = placeBehind(edited.page(), behind);
+    VNKBegunLine line;
+    const auto type = [&caret](istrview text) {
+      return vnkChangeStory(*caret.story, [&](DKTLStory&) { return dkTLInsertText(caret, text); });
+    };
+    ASSERT_EQ(type(u"\n"), 0);
+    line.Begin(caret);
+    ASSERT_EQ(type(u"Rent"), 0);
+    ASSERT_TRUE(line.IsRow(caret));
+    VNKNewRow made;
+    istr words;
+    ASSERT_EQ(line.MakeRow(caret, made, words), 0);
+    EXPECT_EQ(made.begin, column) << istrtoUTF8(behind);
+  }
+}
+
+// Blanks of a typewriter are wide, but no white between two lists.
+TEST(OwnRow, BeginsWithANameThatEndsWithAnAmount) {
+  Texts texts;
+  for (int y = 700; y > 650; y -= 12)
+    texts.insert(texts.end(), {{60, y, "Apples"}, {94, y, "1.2"}, {112, y, "kg"}, {240, y, "3.48"}});
+  const EditedPage edited(pageOf(texts));
+  const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(edited.page()), {242, 702});
+  ASSERT_TRUE(row);
+  EXPECT_NEAR(row->places.front().left, 60, 1);
+}
+
 // Their texts stand above and below the middle of the row.
 TEST(OwnRow, CountsRowsBehindThoseWhoseLastCellHasTwoLines) {
   Texts texts;

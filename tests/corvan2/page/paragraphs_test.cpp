@@ -254,6 +254,40 @@ TEST(Paragraphs, AreEachLineOfASong) {
   EXPECT_EQ(countParas(read(edited)), 6U);
 }
 
+// Its narrow column has lines of any kind below each other; titles, dates and sentences stand in the wide one.
+TEST(Paragraphs, OfACvAreItsEntriesAndWholeSentences) {
+  const auto column = [](int left, const std::vector<const char*>& lines) {
+    std::string content = "1 0 0 1 " + std::to_string(left) + " 780 Tm ";
+    for (const char* line : lines) content += std::string("(") + line + ") Tj T* ";
+    return content;
+  };
+  const std::vector<const char*> facts = {
+      "Daniel Okafor",    "CONTACT", "5 Harbour Street", "Plymouth PL1 3QT", "07700 900 418",
+      "dan@mail.example", "",        "LANGUAGES",        "English, native",  "French, fluent",
+      "Igbo, basic",      "",        "SKILLS",           "Cooking for 200",  "Ordering, stock",
+      "Food hygiene",     "",        "INTERESTS",        "Sailing, chess",
+  };
+  const std::vector<const char*> life = {"PROFILE",
+                                         "Head chef with fifteen years of experience in hotels and on ships. I cook",
+                                         "with what the region offers, and waste as little as possible.",
+                                         "",
+                                         "EXPERIENCE",
+                                         "Head chef, Grand Hotel, Plymouth",
+                                         "2018 to today",
+                                         "Leads a kitchen of twelve. Changed the menu to local fish and vegetables,",
+                                         "which brought a third more guests in winter.",
+                                         "Sous-chef, MS Aurora",
+                                         "2013 to 2018",
+                                         "Responsible for sauces and fish, and for the orders in eleven harbours.",
+                                         "Commis chef, The Anchor, Falmouth",
+                                         "2010 to 2013"};
+  PdfBuilder pdf = PdfBuilder::Page(
+      "0.9 g 42 560 165 239 re f 0 g BT /F 9 Tf 12 TL " + column(54, facts) + column(218, life) + "ET", fonts());
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 595 842]>>");
+  const EditedPage edited(pdf);
+  EXPECT_EQ(countParas(read(edited)), 16U + 11U);
+}
+
 // The lines above them end early, as those of a song do, but stand farther apart.
 TEST(Paragraphs, OfALetterMayHaveACapitalInEachLine) {
   const EditedPage edited = pageOf(

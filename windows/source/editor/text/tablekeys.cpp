@@ -24,6 +24,7 @@ bool TableKeys::GoOn(bool back) {
   if (caret && !back && line_.IsRow(*caret)) {
     if (!makeRowOfLine()) return true;
     caret = editor_.GetSelection();
+    page = dkDocGetPage(GetActiveDKDoc(), editor_.GetPage());  // it may be the next one
   } else if (caret && !back && !made_.Holds(page, vnkGetCaretPlace(*caret)) && vnkIsInNewRow(*caret)) {
     return false;
   }
@@ -45,7 +46,7 @@ bool TableKeys::makeRowOfLine() {
   istr words;
   const auto make = [&, at = *editor_.GetSelection()] { return line_.MakeRow(at, made_, words); };
   if (!edit(make)) return false;
-  enter(made_.GetCell(0));
+  enter(made_.GetCell(made_.begin));
   // What stands beside a new line makes room for it once that has words.
   for (const QChar letter : QString::fromStdU16String(words)) editor_.Type(letter);
   return editor_.GetSelection() != nullptr;
@@ -63,7 +64,7 @@ bool TableKeys::edit(const std::function<int()>& change) {
 
 void TableKeys::addBelow(DKPage* page, Point at) {
   const auto add = [&] { return vnkPageAddRow(page, at, made_); };
-  if (edit(add)) enter(made_.GetCell(0));
+  if (edit(add)) enter(made_.GetCell(made_.begin));
 }
 
 bool TableKeys::EndEmptyCell() {
@@ -79,7 +80,7 @@ bool TableKeys::EndRow() {
   const DKTLSelection* caret = editor_.GetSelection();
   if (!caret || !vnkEndsTableRow(*caret)) return false;
   const auto add = [this, at = *caret] { return vnkEndTableRow(at, made_); };
-  if (edit(add)) enter(made_.GetCell(0));
+  if (edit(add)) enter(made_.GetCell(made_.begin));
   return true;
 }
 
