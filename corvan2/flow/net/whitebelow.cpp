@@ -126,6 +126,7 @@ class WhiteTaker {
     if (!findParagraphs()) return false;
     findObjects(dkPageGetContent(page_)->root);
     findAnnots();
+    leaveCards();
     if (items_.size() + paths_.size() > kMost || isTurnedLabel()) return false;
     leaveMargins();
     leavePaper();
@@ -277,6 +278,32 @@ class WhiteTaker {
         ends_.push_back(y);
       }
       if (box.height() < kVNKRuleThin) rules_.push_back(box);
+    }
+  }
+
+  // A coloured card beside the text, with lines of its own: what stands on it stays, and its foot goes down with the
+  // page.
+  void leaveCards() {
+    constexpr double kLeast = 6, kApart = 0.5;  // ems
+    constexpr int kFewest = 2;                  // texts
+    const Rect& frame = story_.galleys.front().box;
+    for (const DKPathObject* path : paths_) {
+      Rect card;
+      if (!path->fill || path->stroke || !vnkGetDrawnBox(page_, path, card)) continue;
+      card = dkRectTransform(card, upright_);
+      const auto isOn = [&card](const Item& item) {
+        return item.left > card.left && item.right < card.right && item.top < card.top && item.bottom > card.bottom;
+      };
+      const auto touches = [&](const Rect& edge) {  // as cells of a table do
+        return edge.right > card.left - kApart * size_ && edge.left < card.right + kApart * size_ &&
+               edge.top < card.top - 1 && edge.bottom > card.bottom + 1;
+      };
+      if (std::min(card.width(), card.height()) < kLeast * size_ || card.top < base_ + size_ || card.bottom > cut_ ||
+          (card.left < frame.right && card.right > frame.left) || std::ranges::count_if(items_, isOn) < kFewest ||
+          std::ranges::any_of(edges_, touches))
+        continue;
+      std::erase_if(items_, isOn);
+      cards_.insert(path);
     }
   }
 
@@ -473,7 +500,7 @@ class WhiteTaker {
     const DKPath& old = path->path;
     Point* points = nullptr;
     for (const Part& part : partsOf(old, upright_)) {
-      const bool isOne = isWhole(part);
+      const bool isOne = isWhole(part) && !cards_.contains(path);
       const double whole = isOne ? wayOfWhole(placeOf(part.box)) : 0;
       for (std::uint32_t i = part.first; i < part.end; ++i) {
         const double way = isOne ? whole : wayOf(dkPointTransform(old.points[i], upright_).y);
@@ -502,6 +529,7 @@ class WhiteTaker {
   std::map<std::pair<const DKTLStory*, std::uint32_t>, std::size_t> numbers_;  ///< of their items
   std::vector<Item> items_;
   std::vector<DKPathObject*> paths_;
+  std::unordered_set<const DKPathObject*> cards_;  ///< beside the text
   std::vector<Rect> edges_, rules_;
   std::vector<double> ends_;
   std::vector<std::pair<double, double>> given_;  ///< at which heights, and how much

@@ -589,3 +589,32 @@ TEST(BesideText, PhotosGoWithTheWordsBehindThem) {
   EXPECT_EQ(now[1], before[1]);
   EXPECT_EQ(words.Down(), (std::vector<long>{std::lround(before[2] - now[2]), std::lround(before[3] - now[3])}));
 }
+
+// With round corners, on a page that reads as one drawing.
+TEST(BesideText, ACardKeepsItsTextsWhenAListBesideItGetsARow) {
+  std::string content =
+      ".93 g 396 477 m 548 477 l 552 477 556 481 556 485 c 556 742 l 556 746 552 750 548 750 c 396 750 l 392 750 388 "
+      "746 388 742 c 388 485 l 388 481 392 477 396 477 c f .8 g ";
+  for (int i = 0; i < 3; ++i) content += "40 " + std::to_string(648 - 22 * i) + " 333 .7 re f ";
+  content += "0 g BT /F 10 Tf ";
+  const auto add = [&content](int x, int y, const char* text) {
+    content += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
+  };
+  const char* const rows[][2] = {
+      {"Double room", "240.00"}, {"Breakfast", "56.00"}, {"City tax", "8.00"}, {"Sum", "304.00"}};
+  for (int i = 0; i < 4; ++i) add(40, 656 - 22 * i, rows[i][0]), add(340, 656 - 22 * i, rows[i][1]);
+  const char* const card[] = {"Address",       "Uferweg 2", "6900 Bregenz", "Reception",
+                              "Open to 10 pm", "Parking",   "12 a night"};
+  for (int i = 0; i < 7; ++i) add(399, 730 - 20 * i, card[i]);
+  add(40, 560, "We look forward to your visit.");
+  const EditedPage edited(letterPage(content + "ET"));
+  const auto findTop = [&edited] {
+    for (const VNKDrawn& each : vnkPageFindDrawn(edited.page()))
+      if (each.box.height() > 100) return each.box.top;
+    return 0.0;
+  };
+  const std::string parking = placeOf(edited.page(), u"Parking");
+  Typed(edited, u"Breakfast").Type(u"\nLunch");
+  EXPECT_EQ(placeOf(edited.page(), u"Parking"), parking);
+  EXPECT_NEAR(findTop(), 750, 0.5);
+}
