@@ -141,3 +141,14 @@ TEST(RuledEnds, AListBetweenLinesIsNoTable) {
   EXPECT_EQ(rows("\\225"), "");
   EXPECT_NE(rows("Box"), "") << "the lines alone make none";
 }
+
+// Between the lines of a short bill are two rows, too few for a table by themselves.
+TEST(AlignedTables, AShortBillHasItsFirstAndLastRowBeyondItsLines) {
+  std::string content = text(240, 262, "Address") + text(240, 249, "Shore Road 2") + text(240, 230, "Parking") +
+                        text(240, 217, "Behind the house") + text(240, 204, "Open all day");
+  for (int row = 0; row < 4; ++row) {
+    content += text(40, 250 - 18 * row, kNames[row]) + figure(200, 250 - 18 * row, std::to_string(14 + row) + ".00");
+    if (row < 3) content += line(40, 244 - 18 * row, 200);
+  }
+  EXPECT_EQ(rowsOf(content), "Apples|14.00\nPears|15.00\nPlums|16.00\nNuts|17.00\n\n");
+}
