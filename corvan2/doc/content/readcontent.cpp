@@ -31,6 +31,7 @@
 #include "corvan2/doc/content/contentpictures.h"
 #include "corvan2/doc/content/contentrules.h"
 #include "corvan2/doc/content/designedpages.h"
+#include "corvan2/doc/content/drawnmaps.h"
 #include "corvan2/doc/content/filledlines.h"
 #include "corvan2/doc/content/flowcharts.h"
 #include "corvan2/doc/content/formlines.h"
@@ -398,6 +399,7 @@ class ContentReader {
     if (options_.pictures && options_.drawings && !options_.textInPictures) {
       items_.charts = vnkPageFindBarCharts(page, items_.shown);
       std::ranges::move(vnkPageFindFlowCharts(page, items_.shown), std::back_inserter(items_.charts));
+      std::ranges::move(vnkPageFindMaps(page, items_.shown), std::back_inserter(items_.charts));
     }
     if (options_.table) {
       std::erase_if(items_.tables, [this](const VNKTableArea& each) { return each.annot != options_.table; });
