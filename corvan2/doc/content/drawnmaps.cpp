@@ -1,6 +1,7 @@
 #include "corvan2/doc/content/drawnmaps.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstddef>
 
 #include "corvan2/page/basics/rules.h"
@@ -12,24 +13,26 @@
 
 namespace {
 
-// Whether a path bends on its way. Frames and circles turn at the edges of their own box only, and so do lines that
-// cross an empty part of a table out.
+// Whether a path bends on its way, and isn't level or upright there. Frames and circles turn at the edges of their own
+// box only, and so do lines that cross an empty part of a table out.
 bool isWinding(const DKPath& path) {
   constexpr double kInside = 0.1, kLow = 8;  // of its width; points high
+  const Rect box = dkPathGetBounds(path);
+  const double far = kInside * box.width();
+  const auto isInside = [&](Point at) {
+    return at.x > box.left + far && at.x < box.right - far && at.y > box.bottom + 1 && at.y < box.top - 1;
+  };
   const Point* next = path.points;
-  std::vector<Point> ends;
-  for (std::uint32_t i = 0; i < path.opCount; ++i) {
+  Point last;
+  for (std::uint32_t i = 0; i < path.opCount && box.height() > kLow; ++i) {
     if (path.ops[i] == DKPath::Close) continue;
     if (path.ops[i] == DKPath::Curve) next += 2;
-    ends.push_back(*next++);
+    const Point at = *next++;
+    const bool slants = std::fabs(at.x - last.x) > 1 && std::fabs(at.y - last.y) > 1;
+    if (path.ops[i] != DKPath::Move && slants && (isInside(at) || isInside(last))) return true;
+    last = at;
   }
-  if (ends.empty()) return false;
-  const auto [left, right] = std::ranges::minmax_element(ends, {}, &Point::x);
-  const auto [bottom, top] = std::ranges::minmax_element(ends, {}, &Point::y);
-  const double far = kInside * (right->x - left->x);
-  return top->y - bottom->y > kLow && std::ranges::any_of(ends, [&](Point end) {
-           return end.x > left->x + far && end.x < right->x - far && end.y > bottom->y + 1 && end.y < top->y - 1;
-         });
+  return false;
 }
 
 }  // namespace

@@ -221,6 +221,7 @@ class ContentReader {
     vnkContentJoinTables(content_, options_.table != nullptr);
     vnkContentBoxTexts(items_.grounds, content_);
     vnkContentPlaceSideColumns(items_.sides, content_);
+    vnkContentDropGrounds(content_);
     vnkItemsTakeBackdrops(items_);
     vnkContentFindDesigned(content_);
     if (options_.shortLines) vnkContentJoinShortLines(content_);
@@ -309,7 +310,18 @@ class ContentReader {
       vnkItemsJoinPages(items_);
     }
     if (pictures && !options_.table) vnkItemsFindBackdrops(items_);
+    dropLetterGrounds();
     return 0;
+  }
+
+  // Letters show these themselves.
+  void dropLetterGrounds() {
+    for (const Rect& each : runs_.grounds().boxes()) {
+      const Rect ground = dkRectTransform(each, items_.shown);
+      std::erase_if(items_.backdrops, [&](const VNKBackdropPart& part) {
+        return part.page == items_.index && rectInsideTol(part.box, ground, 1);
+      });
+    }
   }
 
   // Whoever marked a table wants nothing of what stands around it.
