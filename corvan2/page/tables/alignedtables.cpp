@@ -680,7 +680,11 @@ class AlignedFinder {
     leaveNextHead(box);
     VNKGrid grid;
     if (!vnkBoxFindCells(page_, turn_, widen(box), walls_, kWide, grid)) return;
-    if (const VNKGridTexts texts(page_, grid); !texts.IsTable() || (one && texts.AreListsBeside())) return;
+    const VNKGridTexts texts(page_, grid);
+    // A short one may be a table only with the rows beyond its lines.
+    if (texts.IsTable() ? one && texts.AreListsBeside()
+                        : one || (!takeRowBeyond(box, false, grid) && !takeRowBeyond(box, true, grid)))
+      return;
     for (const bool above : {true, false})
       while (takeRowBeyond(box, above, grid)) {
       }

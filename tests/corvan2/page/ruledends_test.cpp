@@ -141,3 +141,15 @@ TEST(RuledEnds, AListBetweenLinesIsNoTable) {
   EXPECT_EQ(rows("\\225"), "");
   EXPECT_NE(rows("Box"), "") << "the lines alone make none";
 }
+
+// Between the lines of a short bill are two rows, too few for a table by themselves.
+TEST(AlignedTables, AShortBillHasItsFirstAndLastRowBeyondItsLines) {
+  std::string content;
+  const int besides[] = {264, 242, 228, 206, 184};
+  for (int i = 0; i < 5; ++i) content += text(260, besides[i], kNames[i]);
+  for (int row = 0; row < 4; ++row) {
+    content += text(40, 250 - 23 * row, kNames[row]) + figure(230, 250 - 23 * row, std::to_string(14 + row) + ".00");
+    if (row < 3) content += line(40, 240 - 23 * row, 230);
+  }
+  EXPECT_EQ(rowsOf(content), "Apples|14.00\nPears|15.00\nPlums|16.00\nNuts|17.00\n\n");
+}
