@@ -9,6 +9,7 @@
 #include "corvan2/doc/replace/labelnumber.h"
 #include "corvan2/doc/replace/markedplaces.h"
 #include "corvan2/doc/replace/partletters.h"
+#include "corvan2/doc/replace/rownumbers.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/readpage.h"
@@ -70,6 +71,7 @@ struct VNKCountedLabels::Label {
   bool apart = false;                ///< by more than a blank from what it numbers
   bool parted = false;               ///< it is a line by itself
   bool again = false;                ///< the other reading of "i)"
+  VNKRowNumber row = VNKRowNumber::NoTable;
 
   bool IsLike(const Label& other) const { return number.IsLike(other.number) && vnkIsSameSize(size, other.size); }
   /// "4 Equipment" may as well be an amount, and "D. Abel" somebody's name.
@@ -79,8 +81,14 @@ struct VNKCountedLabels::Label {
   }
   /// Lists of one kind stand at one edge, at either side of their numbers.
   bool IsAtEdgeOf(const Label& other) const {
-    return vnkIsNear(box.left, other.box.left) || vnkIsNear(box.right, other.box.right);
+    return vnkIsNear(box.left, other.box.left) || vnkIsNear(box.right, other.box.right) || IsBelowMiddleOf(other);
   }
+  /// As in columns of tables.
+  bool IsBelowMiddleOf(const Label& other) const {
+    return row != VNKRowNumber::NoTable && vnkIsNear(rectCentre(box).x, rectCentre(other.box).x);
+  }
+  /// It says which pin or room its row is about, and nobody knows that it counts the rows.
+  bool Names() const { return row == VNKRowNumber::Names || (row == VNKRowNumber::Unnamed && number.IsBare()); }
   bool IsBeside(const Label& other) const { return page == other.page && column == other.column; }
 };
 
@@ -198,6 +206,7 @@ bool VNKCountedLabels::Finder::ReadPage(const VNKMarkedPlaces* marked) {
     label.parted = body == texts[i].text.size();
     label.apart = label.parted || texts[i].boxes[body].left - label.box.right > kApart * line.size;
     if (number.kind != VNKLabelNumber::Digits && !label.apart && !line.label) continue;
+    if (label.parted) label.row = vnkFindRowNumber(*read, texts, line);
     for (const VNKLabelNumber& each : numbers) {
       label.number = each;
       label.again = &each != &numbers.front();
@@ -253,7 +262,7 @@ bool VNKCountedLabels::Finder::countsUpSurely(const Label& gone) const {
 
 std::vector<std::size_t> VNKCountedLabels::Finder::FindChain(std::size_t first) {
   constexpr int kFarthest = 2;  // pages from one to the next
-  if (!countsUp(first)) return {};
+  if (labels[first].Names() || !countsUp(first)) return {};
   std::vector<std::size_t> chain = {first};
   std::vector<std::size_t> others;  // of lists that don't go on from there
   for (std::size_t i = first + 1;; ++i) {
@@ -268,6 +277,7 @@ std::vector<std::size_t> VNKCountedLabels::Finder::FindChain(std::size_t first) 
     if (same && !label.IsAtEdgeOf(last)) continue;
     if (!same && last.IsUnsure() && !(label.page > last.page && label.IsAtEdgeOf(last))) continue;
     if (label.number.parts == expected) {
+      if (label.row == VNKRowNumber::Names) return {};
       if (!label.unit.empty() && label.unit == last.unit) return {};
       const auto isOther = [&](std::size_t each) {
         return labels[each].IsBeside(label) && labels[each].IsAtEdgeOf(label);

@@ -1,0 +1,22 @@
+// What the numbers in a column of a table are: they say which pin, room or code a row is about, and keep that whatever
+// becomes of the rows above. Only where the column's name says no more than "No." do they count rows.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "global/quad.h"
+
+struct DKPageText;
+struct VNKLine;
+struct VNKPage;
+
+enum class VNKRowNumber : std::uint8_t {
+  NoTable,
+  CountsRows,
+  Unnamed,  ///< the table has no names of columns, or has them on the page before
+  Names     ///< something that isn't the row
+};
+
+/// Of one that a line begins with. `texts`: those of all lines.
+VNKRowNumber vnkFindRowNumber(const VNKPage& page, const std::vector<DKPageText>& texts, const VNKLine& line);
