@@ -11,12 +11,16 @@ struct DKPageText;
 struct VNKLine;
 struct VNKPage;
 
-enum class VNKRowNumber : std::uint8_t {
-  NoTable,
-  CountsRows,
-  Unnamed,  ///< the table has no names of columns, or has them on the page before
-  Names     ///< something that isn't the row
+struct VNKRowNumber {
+  enum Kind : std::uint8_t {
+    NoTable,
+    CountsRows,
+    Unnamed,  ///< the table has no names of columns, or has them on the page before
+    Names     ///< something that isn't the row
+  } kind = NoTable;
+  std::vector<std::uint32_t> row;  ///< the lines in all other cells of its row
+  int cells = 0;                   ///< so many of them have text
 };
 
-/// Of one that a line begins with. `texts`: those of all lines.
+/// Of a line that is nothing but a number. `texts`: those of all lines.
 VNKRowNumber vnkFindRowNumber(const VNKPage& page, const std::vector<DKPageText>& texts, const VNKLine& line);
