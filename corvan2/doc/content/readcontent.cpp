@@ -34,6 +34,7 @@
 #include "corvan2/doc/content/drawnmaps.h"
 #include "corvan2/doc/content/filledlines.h"
 #include "corvan2/doc/content/flowcharts.h"
+#include "corvan2/doc/content/formboxes.h"
 #include "corvan2/doc/content/formlines.h"
 #include "corvan2/doc/content/iconpictures.h"
 #include "corvan2/doc/content/listingrows.h"
@@ -224,6 +225,7 @@ class ContentReader {
     vnkContentDropGrounds(content_);
     vnkItemsTakeBackdrops(items_);
     vnkContentFindDesigned(content_);
+    formBoxes_.Mark(content_);
     if (options_.shortLines) vnkContentJoinShortLines(content_);
     if (options_.darkLetters) vnkContentDarkenLetters(content_);
   }
@@ -265,6 +267,7 @@ class ContentReader {
       if (asPicture && VNKPagePictures(items_).AddScan()) ++scansAsPictures_;
     }
     content_.pages.push_back(lookOf(items_, paras.wraps()));
+    if (options_.grounds && !options_.layout) formBoxes_.Look(items_, analysed);
     return 0;
   }
 
@@ -556,6 +559,7 @@ class ContentReader {
   std::vector<bool> selected_;
   const std::vector<DKBeadPlace> beads_ = dkDocGetBeads(doc_);
   VNKHeadingFinder headings_;
+  VNKFormBoxes formBoxes_;
   VNKPageItems items_{content_, options_};
   VNKLinks links_{doc_, selected_};
   VNKRunReader runs_{options_, links_, content_};
