@@ -51,7 +51,9 @@ bool ExportFrameFinder::readPara(const DItem& item, Para& para) const {
   for (const LinePlace& place : info->lines) {
     Point start = turned(place.start, -para.item.turn);
     if (info->vertical) start.y -= kHalfAscent * para.size;
-    para.lines.push_back({info->fromRight ? -start.x : start.x, start.y, place.width, &place});
+    const bool blanks = !info->fromRight && !place.words.empty();  // at its end, where nobody sees them
+    const double width = blanks ? std::min(place.width, place.words.back().right) : place.width;
+    para.lines.push_back({info->fromRight ? -start.x : start.x, start.y, width, &place});
   }
   if (para.lines.empty()) para.lines = {{item.box.left, item.box.bottom, item.box.width()}};
   ParaInfo& own = para.info();
