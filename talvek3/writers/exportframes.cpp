@@ -51,8 +51,9 @@ bool ExportFrameFinder::readPara(const DItem& item, Para& para) const {
   for (const LinePlace& place : info->lines) {
     Point start = turned(place.start, -para.item.turn);
     if (info->vertical) start.y -= kHalfAscent * para.size;
-    const bool blanks = !info->fromRight && !place.words.empty();  // at its end, where nobody sees them
-    const double width = blanks ? std::min(place.width, place.words.back().right) : place.width;
+    // Nobody sees blanks at its end, but dots that lead to a place.
+    const bool ends = !isAtLeft(*info) && !info->fromRight && !place.words.empty();
+    const double width = ends ? std::min(place.width, place.words.back().right) : place.width;
     para.lines.push_back({info->fromRight ? -start.x : start.x, start.y, width, &place});
   }
   if (para.lines.empty()) para.lines = {{item.box.left, item.box.bottom, item.box.width()}};
