@@ -10,13 +10,16 @@
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/columns/vnkblock.h"
 #include "corvan2/page/readpage.h"
+#include "corvan2/page/sheet/lookaround.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dklists.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dkpathshape.h"
+#include "dkd/visual/dktextreplace.h"
 #include "dkd/visual/dktreeedit.h"
 #include "global/ichartype.h"
 
@@ -53,6 +56,13 @@ bool isOneShape(const DKVisual* visual) {
   const DKPath& path = static_cast<const DKPathObject*>(visual)->path;
   const Rect all = dkPathGetBounds(path);
   return std::ranges::any_of(dkPathComputeBBoxes(path), [&all](const Rect& part) { return isAround(part, all); });
+}
+
+// Some fonts have boxes to tick for codes that no letter has.
+bool isUnnamedSign(const DKVisual* visual) {
+  const istr text = dkTextGetString(static_cast<const DKText*>(visual));
+  const auto isLetter = [](ichar c) { return c > u' ' && (c < 0x7F || c >= 0xA0); };
+  return text.find_first_not_of(u' ') != istr::npos && std::ranges::none_of(text, isLetter);
 }
 
 bool hasWords(istrview text) {
@@ -190,8 +200,15 @@ void VNKClosingPlan::readDrawn() {
     const bool form = each->kind == DKVisualKind::Group && dkVisIsForm(each);
     Rect box;
     if ((each->kind == DKVisualKind::Group && !form) || each->kind == DKVisualKind::Mark ||
-        each->kind == DKVisualKind::Text || dkVisGetFormGroup(each) || !vnkGetSeenBox(page_, each, box))
+        (each->kind == DKVisualKind::Text && !isUnnamedSign(each)) || dkVisGetFormGroup(each) ||
+        !vnkGetSeenBox(page_, each, box))
       continue;
+    if (each->kind == DKVisualKind::Text) {  // with white above and below it
+      constexpr double kWhite = 0.25;
+      const double white = kWhite * box.height();
+      box.top -= white;
+      box.bottom += white;
+    }
     if (std::ranges::find(backdrops, each) != backdrops.end() ||
         (box.height() > kSheet * sheet.height() && box.width() > kSheet * sheet.width()))
       ends_[each] = 0;
@@ -230,6 +247,20 @@ bool VNKClosingPlan::isFree(const Rect& place) const {
   });
 }
 
+// Columns of text, such as those of two pages on one sheet. What stands in rows is in none.
+void VNKClosingPlan::findColumns() {
+  VNKPage page = *read_;
+  vnkPageFindBlocks(page, vnkPageLookAround(page, kPagesAround));
+  columns_.assign(page.lines.size(), -1);
+  for (const VNKBlock& block : page.blocks)
+    if (block.kind != VNKBlockKind::Table)
+      for (const std::uint32_t line : block.lines) columns_[line] = block.column;
+}
+
+int VNKClosingPlan::columnOf(const VNKLine& line) const {
+  return columns_[static_cast<std::size_t>(&line - read_->lines.data())];
+}
+
 // Whether a text stands in another column, at whatever height: its lines are not level with those of this one. What
 // runs over both ends columns.
 bool VNKClosingPlan::isApart(const Thing& thing, const Rect& place) const {
@@ -239,7 +270,10 @@ bool VNKClosingPlan::isApart(const Thing& thing, const Rect& place) const {
     const double at = rectCentre(each.box).y, far = lines * thing.line->size;
     return at < place.top + far && at > place.bottom - far;
   };
-  if (!thing.line || overlapsX(thing.box, place) || !isWithin(kFar, thing)) return false;
+  if (!thing.line || overlapsX(thing.box, place)) return false;
+  const int own = columnOf(*marked_.front()), other = columnOf(*thing.line);
+  if (own >= 0 && other >= 0 && own != other) return true;
+  if (!isWithin(kFar, thing)) return false;
   const auto isBoxed = [&](const Thing& other) {
     return !other.line && rectHasPoint(other.box, rectCentre(thing.box)) && !isAround(other.box, place);
   };
@@ -655,6 +689,7 @@ void VNKClosingPlan::keepFoot(const Thing& card) {
 
 bool VNKClosingPlan::Find() {
   if (read_->cards || vnkPageKeepsPlaces(page_) || vnkPageIsMap(page_) || !readLines()) return false;
+  findColumns();
   readDrawn();
   takeLabels();
   takeValues();
