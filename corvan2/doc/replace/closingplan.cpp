@@ -257,8 +257,12 @@ void VNKClosingPlan::findColumns() {
       for (const std::uint32_t line : block.lines) columns_[line] = block.column;
 }
 
-int VNKClosingPlan::columnOf(const VNKLine& line) const {
-  return columns_[static_cast<std::size_t>(&line - read_->lines.data())];
+// Each in one of its own.
+bool VNKClosingPlan::areInColumns(const VNKLine& a, const VNKLine& b) const {
+  const auto columnOf = [this](const VNKLine& line) {
+    return columns_[static_cast<std::size_t>(&line - read_->lines.data())];
+  };
+  return columnOf(a) >= 0 && columnOf(b) >= 0 && columnOf(a) != columnOf(b);
 }
 
 // Whether a text stands in another column, at whatever height: its lines are not level with those of this one. What
@@ -271,8 +275,7 @@ bool VNKClosingPlan::isApart(const Thing& thing, const Rect& place) const {
     return at < place.top + far && at > place.bottom - far;
   };
   if (!thing.line || overlapsX(thing.box, place)) return false;
-  const int own = columnOf(*marked_.front()), other = columnOf(*thing.line);
-  if (own >= 0 && other >= 0 && own != other) return true;
+  if (areInColumns(*marked_.front(), *thing.line)) return true;
   if (!isWithin(kFar, thing)) return false;
   const auto isBoxed = [&](const Thing& other) {
     return !other.line && rectHasPoint(other.box, rectCentre(thing.box)) && !isAround(other.box, place);
@@ -494,6 +497,7 @@ void VNKClosingPlan::takeRule(const Rect& column) {
               ? (upper ? upper : lower)
               : nullptr;
   if (!own || isAround(own->box, place_)) return;
+  sign_ |= count(own) > 1;
   const Rect rule = own->box;
   place_.top = std::max(place_.top, rule.top);
   place_.bottom = std::min(place_.bottom, rule.bottom);
@@ -512,11 +516,15 @@ bool VNKClosingPlan::findHeight(const Rect& column) {
   const VNKLine& first = *marked_.front();
   const Thing *above = findNext(column, true, false), *below = findNext(column, false, false);
   const Thing* line = findNext(column, false, true);
-  if (!below) return true;
   const auto isLike = [&first](const Thing* other) {
     return other && other->line && vnkIsSameSize(first.size, other->line->size) && first.font == other->line->font &&
            vnkIsNear(first.left, other->line->left) && first.label == other->line->label;
   };
+  if (!below) {  // the box around it ends higher
+    const Thing* last = findNext(column, true, true);
+    if (isLike(last)) height_ = last->line->base - marked_.back()->base;
+    return true;
+  }
   const bool between = line != below && line && below->box.bottom > line->box.top - kEdge;  // something is drawn there
   const double before = above ? above->box.bottom - place_.top : 0, after = place_.bottom - below->box.top;
   if (!between && isLike(line) && !isLike(above))
@@ -557,13 +565,23 @@ double VNKClosingPlan::findSection(const Rect& room, const Rect& column) const {
   const auto isBelow = [&](const Thing& each) {
     return !each.around && each.box.top < column.bottom + kEdge && isAround(room, each.box);
   };
+  // A phone number below names is none.
+  const auto isValue = [&](const Thing& thing) {
+    int values = 0, others = 0;
+    for (const Thing& each : things_)
+      if (each.line && &each != &thing &&
+          (vnkIsNear(each.box.left, thing.box.left) || vnkIsNear(each.box.right, thing.box.right)))
+        ++(vnkIsValue(vnkLineText(*read_, *each.line)) ? values : others);
+    return vnkIsValue(vnkLineText(*read_, *thing.line)) && values >= others;
+  };
   const auto areOneRow = [&](const Thing& own, const Thing& other) {
+    if (own.line && other.line && areInColumns(*own.line, *other.line)) return false;
     if (own.line && other.line && own.line->place.grid >= 0 && own.line->place.grid == other.line->place.grid &&
         vnkGridHasRows(*read_, read_->grids[static_cast<std::size_t>(own.line->place.grid)]))
       return overlapsY(own.box, other.box);
     if (own.line && other.line)
-      return overlapsY(own.box, other.box) && vnkIsValue(vnkLineText(*read_, *other.line)) &&
-             !vnkIsValue(vnkLineText(*read_, *own.line)) && !lists_.AreApart({own.box.left, own.box.bottom}, other.box);
+      return overlapsY(own.box, other.box) && isValue(other) && !vnkIsValue(vnkLineText(*read_, *own.line)) &&
+             !lists_.AreApart({own.box.left, own.box.bottom}, other.box);
     return !own.line && !other.line && !own.IsRule() && isLevel(own.box, other.box) &&
            own.box.height() > 2 * marked_.front()->size;
   };

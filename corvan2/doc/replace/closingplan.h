@@ -27,7 +27,7 @@ class VNKClosingPlan {
   const std::vector<DKVisual*>& gone() const { return gone_; }
   /// Whether there are pictures, grounds or boxes among that.
   bool HasDrawn() const { return drawn_; }
-  /// Whether they have a bullet of their own, or a box with nothing beside it.
+  /// Whether they have a bullet of their own, a rule as other entries have it, or a box with nothing beside it.
   bool HasSign() const { return sign_; }
   /// Whether a letter is one of their numbers, which needn't be marked themselves.
   bool HasLabel(const Rect& letter) const;
@@ -64,7 +64,7 @@ class VNKClosingPlan {
   bool isFree(const Rect& room) const;
   bool isApart(const Thing& thing, const Rect& place) const;
   void findColumns();
-  int columnOf(const VNKLine& line) const;
+  bool areInColumns(const VNKLine& a, const VNKLine& b) const;
   bool isCard(const Thing& box, const Thing& line) const;
   bool isSignOf(const Thing& sign, const Thing& text) const;
   double findBegin(const Thing& thing, const Rect& place) const;
