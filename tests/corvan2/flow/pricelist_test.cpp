@@ -125,3 +125,21 @@ TEST(PriceLists, ARowMoreComesAboveTheNextTitle) {
   const std::optional<VNKListPlace> place = vnkFindNewRow(caret);
   EXPECT_FALSE(place && place->entry);
 }
+
+// Browsers hide the end of the dots under the ground of the price: left behind, that would hide the price above it.
+TEST(PriceLists, WhatHidesDotsGoesWithItsPrice) {
+  std::string content;
+  int y = kTop;
+  for (const char* price : {"12.50", "13.50", "14.50", "15.50"}) {
+    content += "BT 0 g /F 9 Tf " + at(55, y, "Wash and dry " + std::string(116, '.')) + "ET 1 g 400 " +
+               std::to_string(y - 6) + " 30 20 re f BT 0 g " + at(407, y, price) + "ET ";
+    y -= 20;
+  }
+  const EditedPage edited(letterPage("1 g 40 400 420 330 re f " + content));
+  Typed(edited, u"13.50").Type(u"\nCut\t9.50");
+  std::vector<double> grounds;
+  for (const VNKDrawn& each : vnkPageFindDrawn(edited.page()))
+    if (each.box.width() < 50) grounds.push_back(std::round(each.box.bottom) + 6 - kTop);
+  EXPECT_EQ(grounds, (std::vector<double>{0, -20, -60, -80}));
+  EXPECT_EQ(placeOf(edited.page(), u"14.50").substr(0, 3), "407");
+}
