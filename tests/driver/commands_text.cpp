@@ -263,7 +263,9 @@ class TableTyping {
     if (empty_ && key == u'\n') return true;  // no text begins with it
     if (empty_) return error = begin(key), true;
     if (key != u'\n' || !vnkEndsTableRow(caret_)) return false;
-    return error = enterMade(vnkEndTableRow(caret_, made_)), true;
+    error = enterMade(vnkEndTableRow(caret_, made_));
+    if (!error && made_.saysMore) BeginLine();
+    return true;
   }
   bool IsInEmptyCell() const { return empty_.has_value(); }
   void BeginLine() { line_.Begin(caret_); }
