@@ -556,9 +556,8 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
   const std::optional<Place> place = findPlace(page, at, false);
   const auto refuse = [] { return vnkErrorSet(VNK_NOT_IN_SCOPE, "This table takes no more rows"); };
   if (vnkPageKeepsPlaces(page)) return refuse();
-  if (const std::optional<VNKOwnRow> noted = vnkFindRowWithNote(page, at);
-      noted && (!place || hasNoteBelow(*place->grid, *noted)))
-    return addBelow(page, *noted, made);
+  const std::optional<VNKOwnRow> noted = vnkFindRowWithNote(page, at);
+  if (noted && (!place || hasNoteBelow(*place->grid, *noted))) return addBelow(page, *noted, made);
   if (!place) {
     const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(page), at);
     return row && row->rows > 1 ? addBelow(page, *row, made) : refuse();
@@ -568,7 +567,7 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
   const std::optional<int> begin = findFirstColumn(grid, number);
   if (!begin) return refuse();
   const Row row(page, grid, number);
-  std::optional<VNKOwnRow> own = vnkPageFindOwnRow(*place->read, at);
+  std::optional<VNKOwnRow> own = noted ? noted : vnkPageFindOwnRow(*place->read, at);
   const bool isValue =
       own && own->places.size() == 2 && own->places.back().number;  // of a label, such as the first sum
   const bool named = !isValue && hasItemsBelow(page, *place, row);

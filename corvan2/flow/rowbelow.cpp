@@ -50,8 +50,8 @@ Note findNote(DKPage* page, const VNKOwnRow& row) {
   const VNKRowPlace& name = row.places.front();
   std::vector<VNKRowPlace> lines;  // from top to bottom
   forEachLine(page, [&](DKTLStory&, const DKTLLine& line) {
-    if (vnkIsNear(line.x, name.left) && line.y < name.base - 1 && line.y > name.base - row.pitch + 1 &&
-        static_cast<double>(line.size) < kSmaller * row.size)
+    if (line.width > 0 && vnkIsNear(line.x, name.left) && line.y < name.base - 1 &&
+        line.y > name.base - row.pitch + 1 && static_cast<double>(line.size) < kSmaller * row.size)
       lines.push_back({line.x, line.x + line.width, line.y});
   });
   std::ranges::sort(lines, std::ranges::greater(), &VNKRowPlace::base);
