@@ -149,7 +149,7 @@ bool vnkLacksNote(DKPage* page, const VNKOwnRow& row) {
 int vnkBeginNoteBelow(DKPage* page, const VNKOwnRow& row, DKTLSelection& caret) {
   const auto note = findLackingNote(page, row);
   const DKTLSelection first = vnkFindEndOfFirst(page, row);
-  if (!note || !first.story) return vnkErrorSet(VNK_NOT_IN_SCOPE, "Nothing is said of the rows of this list");
+  if (!note || !first.story) return vnkErrorSet(VNK_NOT_IN_SCOPE, "This list takes no more rows");
   return beginLine({first, true, note->first, {}, VNKListEntry{note->second, row.places.back().right}}, caret);
 }
 
