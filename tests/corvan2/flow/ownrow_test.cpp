@@ -479,6 +479,34 @@ TEST(OwnRow, AnAddressBesideSumsKeepsItsLines) {
   EXPECT_EQ(vnkPageFindDrawn(edited.page()).size(), drawn) << "there is one rule above the total";
 }
 
+// Browsers give the two other distances between lines: the first ones stand nearly level.
+TEST(OwnRow, SumsNearlyLevelWithAnAddressAreNoRowsOfIt) {
+  const EditedPage edited(pageOf({{60, 700, "Shipping Address"},
+                                  {400, 700, "Order Summary"},
+                                  {60, 682, "Rebecca Hill"},
+                                  {400, 682, "Subtotal:"},
+                                  {500, 682, "128.45"},
+                                  {60, 669, "2217 Maple Road"},
+                                  {400, 668, "Handling:"},
+                                  {500, 668, "6.99"},
+                                  {60, 656, "Apt 4"},
+                                  {400, 654, "Free Shipping:"},
+                                  {500, 654, "-6.99"},
+                                  {60, 643, "Duluth, MN 55811"},
+                                  {400, 640, "Estimated tax:"},
+                                  {500, 640, "10.60"},
+                                  {60, 630, "United States"},
+                                  {400, 626, "Total:"},
+                                  {500, 626, "139.05"}}));
+  VNKNewRow made;
+  ASSERT_EQ(vnkEndTableRow(placeBehind(edited.page(), u"-6.99"), made), 0);
+  typeInto(edited, made, 0, u"Gift Card:");
+  EXPECT_EQ(placeOf(edited.page(), u"Gift Card"), "400 637");
+  EXPECT_EQ(placeOf(edited.page(), u"Estimated"), "400 623");
+  EXPECT_EQ(placeOf(edited.page(), u"Apt 4"), "60 653");
+  EXPECT_EQ(placeOf(edited.page(), u"Duluth"), "60 640");
+}
+
 // Tab leads through all columns of the list, also where a cell stays empty, in the new row or in the one above it.
 TEST(OwnRow, HasTheColumnsThatFullerRowsShow) {
   const EditedPage edited(pageOf({{60, 700, "Task"},
