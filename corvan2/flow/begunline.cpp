@@ -34,8 +34,10 @@ std::optional<Line> findLine(const DKTLSelection& caret) {
   return Line{first, end, dkTLGetStr(story, above, first - 1)};
 }
 
-DKTLSelection endOfAbove(const DKTLSelection& caret, const Line& line) {
-  return {caret.story, line.first - 1, line.first - 1};
+// The first line of a text is the one that stands in its row.
+Point findPlaceInRow(DKTLStory* story, std::uint32_t para) {
+  const std::uint32_t first = dkTLParaStart(*story, para);
+  return vnkGetCaretPlace({story, first, first});
 }
 
 }  // namespace
@@ -46,12 +48,16 @@ void VNKBegunLine::Begin(const DKTLSelection& caret) {
   const std::optional<Line> line = findLine(caret);
   if (!line || line->above.empty()) return;
   DKPage* page = caret.story->galleys.front().page;
-  const Point at = vnkGetCaretPlace(endOfAbove(caret, *line));
+  const std::uint32_t para = dkTLParaOf(*caret.story, line->first - 1);
+  const Point at = findPlaceInRow(caret.story, para);
   const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(page), at);
   if (!row || row->rows < 2 || !vnkPageTakesRow(page, *row)) return;
+  const int column = row->Find(at.x);
+  // Where texts have several lines, people may want another one, and go on to the next cell then.
+  const bool several = vnkGetCaretPlace({caret.story, line->first - 1, line->first - 1}).y < at.y - 1;
+  if (several && column + 1 < std::ssize(row->places)) return;
   page_ = page;
   above_ = line->above;
-  const int column = row->Find(at.x);
   between_.reset();
   if (column > 0 && column + 1 < std::ssize(row->places)) between_ = at.x;
 }

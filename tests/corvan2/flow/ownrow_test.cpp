@@ -242,6 +242,40 @@ TEST(OwnRow, WordsOfABegunLineStayInTheirColumn) {
   }
 }
 
+// The same below a text of several lines, if it ends its row; else Tab goes on to the next cell.
+TEST(OwnRow, TabMakesARowBelowALastCellOfSeveralLines) {
+  std::string lines = "0.5 w ";
+  for (const char* y : {"715", "695", "663", "643", "623"}) lines += std::string("50 ") + y + " m 450 " + y + " l S ";
+  for (const char* x : {"50", "200", "450"}) lines += std::string(x) + " 623 m " + x + " 715 l S ";
+  const EditedPage edited(pageOf({{60, 700, "Problem"},
+                                  {210, 700, "What you can do"},
+                                  {60, 680, "No message"},
+                                  {210, 680, "Look into your spam folder. Some firms hold"},
+                                  {210, 668, "messages back for up to 10 minutes."},
+                                  {60, 648, "The address is unknown"},
+                                  {210, 648, "Try your other addresses."},
+                                  {60, 628, "The code is wrong"},
+                                  {210, 628, "Use the newest one."}},
+                                 lines));
+  DKTLSelection caret = placeBehind(edited.page(), u"10 minutes.");
+  ASSERT_FALSE(vnkEndsTableRow(caret));
+  VNKBegunLine line;
+  const auto type = [&caret](istrview text) {
+    return vnkChangeStory(*caret.story, [&](DKTLStory&) { return dkTLInsertText(caret, text); });
+  };
+  ASSERT_EQ(type(u"\n"), 0);
+  line.Begin(caret);
+  ASSERT_EQ(type(u"A new phone"), 0);
+  ASSERT_TRUE(line.IsRow(caret));
+  VNKNewRow made;
+  istr words;
+  ASSERT_EQ(line.MakeRow(caret, made, words), 0);
+  EXPECT_EQ(made.begin, 0U);
+  ASSERT_EQ(made.columns.size(), 3U);
+  EXPECT_EQ(placeOf(edited.page(), u"messages back"), "210 665");
+  EXPECT_EQ(placeOf(edited.page(), u"The address"), "60 625");
+}
+
 // Blanks of a typewriter are wide, but no white between two lists.
 TEST(OwnRow, BeginsWithANameThatEndsWithAnAmount) {
   Texts texts;
