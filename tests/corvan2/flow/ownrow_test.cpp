@@ -541,6 +541,27 @@ TEST(OwnRow, SumsNearlyLevelWithAnAddressAreNoRowsOfIt) {
   EXPECT_EQ(placeOf(edited.page(), u"Duluth"), "60 640");
 }
 
+// It reaches into the column of the amounts, as those above it would let it.
+TEST(OwnRow, ALongNameIsFollowedByItsAmount) {
+  const EditedPage edited(pageOf({{300, 700, "Net"},
+                                  {500, 700, "519.00"},
+                                  {300, 680, "Tax"},
+                                  {500, 680, "103.80"},
+                                  {300, 660, "Sum"},
+                                  {500, 660, "622.80"}}));
+  VNKNewRow made;
+  ASSERT_EQ(vnkEndTableRow(placeBehind(edited.page(), u"103.80"), made), 0);
+  typeInto(edited, made, 0, u"Deposit of 2 May, by bank transfer");
+  const DKTLSelection caret = placeBehind(edited.page(), u"transfer");
+  const std::optional<VNKTableWay> next = vnkFindTableWay(edited.page(), vnkGetCaretPlace(caret), false, made);
+  ASSERT_TRUE(next && next->to);
+  DKTLSelection end;
+  const std::optional<VNKEmptyCell> cell = vnkEnterCell(*next->to, end);
+  ASSERT_TRUE(cell);
+  EXPECT_EQ(cell->align, DKTLAlign::Right);
+  EXPECT_NEAR(cell->room.right, 527.5, 1);
+}
+
 // Tab leads through all columns of the list, also where a cell stays empty, in the new row or in the one above it.
 TEST(OwnRow, HasTheColumnsThatFullerRowsShow) {
   const EditedPage edited(pageOf({{60, 700, "Task"},
