@@ -10,13 +10,16 @@
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/columns/vnkblock.h"
 #include "corvan2/page/readpage.h"
+#include "corvan2/page/sheet/lookaround.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dklists.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dkpathshape.h"
+#include "dkd/visual/dktextreplace.h"
 #include "dkd/visual/dktreeedit.h"
 #include "global/ichartype.h"
 
@@ -53,6 +56,13 @@ bool isOneShape(const DKVisual* visual) {
   const DKPath& path = static_cast<const DKPathObject*>(visual)->path;
   const Rect all = dkPathGetBounds(path);
   return std::ranges::any_of(dkPathComputeBBoxes(path), [&all](const Rect& part) { return isAround(part, all); });
+}
+
+// Some fonts have boxes to tick for codes that no letter has.
+bool isUnnamedSign(const DKVisual* visual) {
+  const istr text = dkTextGetString(static_cast<const DKText*>(visual));
+  const auto isLetter = [](ichar c) { return c > u' ' && (c < 0x7F || c >= 0xA0); };
+  return text.find_first_not_of(u' ') != istr::npos && std::ranges::none_of(text, isLetter);
 }
 
 bool hasWords(istrview text) {
@@ -139,28 +149,39 @@ void VNKClosingPlan::takeLabels() {
 }
 
 // The price of an entry goes with it, and so do its ticks and dots: whatever says no more than a value at its height,
-// where other entries have one at the same edge. Items of a list beside it have bullets, or stand in another box.
+// where other entries have one at the same edge. Items of a list beside it have bullets, or stand in another box, or
+// say more at the heights of other entries.
 void VNKClosingPlan::takeValues() {
   Rect lines = bodyOf(*marked_.front());
   for (const VNKLine* line : marked_) lines = rectUnion(lines, bodyOf(*line));
   constexpr int kOthers = 2;
   constexpr std::size_t kLong = 8;
+  const auto isValue = [this](const Thing& thing) {
+    const istr text = vnkLineText(*read_, *thing.line);
+    return !hasWords(text) || vnkIsValue(text) || (vnkHasDigit(text) && text.size() < kLong);  // "2 of 3"
+  };
+  const auto isBesideEntry = [&](const Thing& thing) {
+    return std::ranges::any_of(things_, [&](const Thing& entry) {
+      return entry.line && &entry != &thing && overlapsX(entry.box, lines) &&
+             vnkIsInRow(entry.line->base, thing.line->base, thing.line->size);
+    });
+  };
   std::vector<std::size_t> values;
   for (std::size_t i = 0; i < things_.size(); ++i) {
     const Thing& each = things_[i];
     const double y = rectCentre(each.box).y;
     if (!each.line || y > lines.top || y < lines.bottom || each.box.left < lines.right) continue;
-    const auto isLike = [&each](const Thing& other) {
-      return other.line && &other != &each && vnkIsSameSize(other.line->size, each.line->size) &&
-             (vnkIsNear(other.box.right, each.box.right) || vnkIsNear(other.box.left, each.box.left));
-    };
+    std::ptrdiff_t alike = 0, others = 0;
+    for (const Thing& other : things_)
+      if (other.line && &other != &each && vnkIsSameSize(other.line->size, each.line->size) &&
+          (vnkIsNear(other.box.right, each.box.right) || vnkIsNear(other.box.left, each.box.left)) &&
+          isBesideEntry(other))
+        ++(isValue(other) ? alike : others);
     if (std::ranges::any_of(things_, [&](const Thing& other) {
           return isSignOf(other, each) || (isCard(other, each) && !isAround(other.box, lines));
         }))
       return;
-    const istr text = vnkLineText(*read_, *each.line);
-    const bool value = vnkIsValue(text) || (vnkHasDigit(text) && text.size() < kLong);  // "2 of 3"
-    if ((hasWords(text) && !value) || std::ranges::count_if(things_, isLike) < kOthers) return;
+    if (!isValue(each) || alike < kOthers || others >= alike) return;
     values.push_back(i);
   }
   for (std::size_t i = values.size(); i-- > 0;) {
@@ -179,8 +200,15 @@ void VNKClosingPlan::readDrawn() {
     const bool form = each->kind == DKVisualKind::Group && dkVisIsForm(each);
     Rect box;
     if ((each->kind == DKVisualKind::Group && !form) || each->kind == DKVisualKind::Mark ||
-        each->kind == DKVisualKind::Text || dkVisGetFormGroup(each) || !vnkGetSeenBox(page_, each, box))
+        (each->kind == DKVisualKind::Text && !isUnnamedSign(each)) || dkVisGetFormGroup(each) ||
+        !vnkGetSeenBox(page_, each, box))
       continue;
+    if (each->kind == DKVisualKind::Text) {  // with white above and below it
+      constexpr double kWhite = 0.25;
+      const double white = kWhite * box.height();
+      box.top -= white;
+      box.bottom += white;
+    }
     if (std::ranges::find(backdrops, each) != backdrops.end() ||
         (box.height() > kSheet * sheet.height() && box.width() > kSheet * sheet.width()))
       ends_[each] = 0;
@@ -219,6 +247,24 @@ bool VNKClosingPlan::isFree(const Rect& place) const {
   });
 }
 
+// Columns of text, such as those of two pages on one sheet. What stands in rows is in none.
+void VNKClosingPlan::findColumns() {
+  VNKPage page = *read_;
+  vnkPageFindBlocks(page, vnkPageLookAround(page, kPagesAround));
+  columns_.assign(page.lines.size(), -1);
+  for (const VNKBlock& block : page.blocks)
+    if (block.kind != VNKBlockKind::Table)
+      for (const std::uint32_t line : block.lines) columns_[line] = block.column;
+}
+
+// Each in one of its own.
+bool VNKClosingPlan::areInColumns(const VNKLine& a, const VNKLine& b) const {
+  const auto columnOf = [this](const VNKLine& line) {
+    return columns_[static_cast<std::size_t>(&line - read_->lines.data())];
+  };
+  return columnOf(a) >= 0 && columnOf(b) >= 0 && columnOf(a) != columnOf(b);
+}
+
 // Whether a text stands in another column, at whatever height: its lines are not level with those of this one. What
 // runs over both ends columns.
 bool VNKClosingPlan::isApart(const Thing& thing, const Rect& place) const {
@@ -228,7 +274,9 @@ bool VNKClosingPlan::isApart(const Thing& thing, const Rect& place) const {
     const double at = rectCentre(each.box).y, far = lines * thing.line->size;
     return at < place.top + far && at > place.bottom - far;
   };
-  if (!thing.line || overlapsX(thing.box, place) || !isWithin(kFar, thing)) return false;
+  if (!thing.line || overlapsX(thing.box, place)) return false;
+  if (areInColumns(*marked_.front(), *thing.line)) return true;
+  if (!isWithin(kFar, thing)) return false;
   const auto isBoxed = [&](const Thing& other) {
     return !other.line && rectHasPoint(other.box, rectCentre(thing.box)) && !isAround(other.box, place);
   };
@@ -449,6 +497,7 @@ void VNKClosingPlan::takeRule(const Rect& column) {
               ? (upper ? upper : lower)
               : nullptr;
   if (!own || isAround(own->box, place_)) return;
+  sign_ |= count(own) > 1;
   const Rect rule = own->box;
   place_.top = std::max(place_.top, rule.top);
   place_.bottom = std::min(place_.bottom, rule.bottom);
@@ -467,11 +516,15 @@ bool VNKClosingPlan::findHeight(const Rect& column) {
   const VNKLine& first = *marked_.front();
   const Thing *above = findNext(column, true, false), *below = findNext(column, false, false);
   const Thing* line = findNext(column, false, true);
-  if (!below) return true;
   const auto isLike = [&first](const Thing* other) {
     return other && other->line && vnkIsSameSize(first.size, other->line->size) && first.font == other->line->font &&
            vnkIsNear(first.left, other->line->left) && first.label == other->line->label;
   };
+  if (!below) {  // the box around it ends higher
+    const Thing* last = findNext(column, true, true);
+    if (isLike(last)) height_ = last->line->base - marked_.back()->base;
+    return true;
+  }
   const bool between = line != below && line && below->box.bottom > line->box.top - kEdge;  // something is drawn there
   const double before = above ? above->box.bottom - place_.top : 0, after = place_.bottom - below->box.top;
   if (!between && isLike(line) && !isLike(above))
@@ -512,13 +565,23 @@ double VNKClosingPlan::findSection(const Rect& room, const Rect& column) const {
   const auto isBelow = [&](const Thing& each) {
     return !each.around && each.box.top < column.bottom + kEdge && isAround(room, each.box);
   };
+  // A phone number below names is none.
+  const auto isValue = [&](const Thing& thing) {
+    int values = 0, others = 0;
+    for (const Thing& each : things_)
+      if (each.line && &each != &thing &&
+          (vnkIsNear(each.box.left, thing.box.left) || vnkIsNear(each.box.right, thing.box.right)))
+        ++(vnkIsValue(vnkLineText(*read_, *each.line)) ? values : others);
+    return vnkIsValue(vnkLineText(*read_, *thing.line)) && values >= others;
+  };
   const auto areOneRow = [&](const Thing& own, const Thing& other) {
+    if (own.line && other.line && areInColumns(*own.line, *other.line)) return false;
     if (own.line && other.line && own.line->place.grid >= 0 && own.line->place.grid == other.line->place.grid &&
         vnkGridHasRows(*read_, read_->grids[static_cast<std::size_t>(own.line->place.grid)]))
       return overlapsY(own.box, other.box);
     if (own.line && other.line)
-      return overlapsY(own.box, other.box) && vnkIsValue(vnkLineText(*read_, *other.line)) &&
-             !vnkIsValue(vnkLineText(*read_, *own.line)) && !lists_.AreApart({own.box.left, own.box.bottom}, other.box);
+      return overlapsY(own.box, other.box) && isValue(other) && !vnkIsValue(vnkLineText(*read_, *own.line)) &&
+             !lists_.AreApart({own.box.left, own.box.bottom}, other.box);
     return !own.line && !other.line && !own.IsRule() && isLevel(own.box, other.box) &&
            own.box.height() > 2 * marked_.front()->size;
   };
@@ -644,6 +707,7 @@ void VNKClosingPlan::keepFoot(const Thing& card) {
 
 bool VNKClosingPlan::Find() {
   if (read_->cards || vnkPageKeepsPlaces(page_) || vnkPageIsMap(page_) || !readLines()) return false;
+  findColumns();
   readDrawn();
   takeLabels();
   takeValues();
