@@ -520,6 +520,7 @@ class ContentReader {
     }
     order.ByAreas(options_.fromRight ? columnsFromRight() : findBlockBoxes(page));
     if (!options_.fromRight) order.Interleave();
+    if (const std::vector<Rect> lists = vnkItemsFindLists(items_, page); !lists.empty()) order.ByAreas(lists);
     return 0;
   }
 
