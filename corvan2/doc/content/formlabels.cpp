@@ -74,11 +74,16 @@ class LineFinder {
       while (end < all.size() && lowestOf(all[end - 1]) - all[end].label->base < kFarthest) ++end;
       std::size_t last = end;
       while (!isIn(all[last - 1], column)) --last;
+      const auto isInTotals = [&](const VNKFormLine& line) { return isIn(line, middleOf(all[last])); };
+      const bool total = last < end && all[last].again && middleOf(all[last]) > column &&
+                         std::ranges::count_if(all, isInTotals) == 1;  // else these are a form of their own
+      if (total) ++last;
       while (first > done && goesOnWith(all.subspan(first, last - first), all[first - 1])) --first;
       std::vector<VNKFormLine> lines(all.begin() + static_cast<std::ptrdiff_t>(first),
                                      all.begin() + static_cast<std::ptrdiff_t>(last));
       const auto isSaid = [](const VNKFormLine& line) { return line.again != nullptr; };
       const auto said = std::ranges::count_if(lines, isSaid);
+      if (total) lines.back().total = lines.back().again;
       for (VNKFormLine& line : lines)
         if (!isIn(line, column)) line.again = nullptr;
       if (std::ranges::count_if(lines, isSaid) < kLeast || 2 * said < std::ssize(lines) || !areCounted(lines)) continue;

@@ -8,7 +8,8 @@ struct VNKWord;
 
 struct VNKFormLine {
   const VNKWord* label;
-  const VNKWord* again;  ///< before its box; null for a line whose box stands elsewhere, and for titles
+  const VNKWord* again;            ///< before its box; null for a line whose box stands elsewhere, and for titles
+  const VNKWord* total = nullptr;  ///< likewise, of a last line whose box stands farther right than all others
 };
 /// Lines that follow each other down the page, and whose boxes stand below each other.
 struct VNKForm {
