@@ -3,6 +3,8 @@
 
 #include <vector>
 
+#include "global/ichar.h"
+
 struct VNKPage;
 struct VNKWord;
 
@@ -17,6 +19,9 @@ struct VNKForm {
   std::vector<const VNKWord*> words;  ///< of its part of the page, from top to bottom
   double right;                       ///< where other lines stand beside it
 };
+
+/// "1", "2." or "10a", without the point; empty for other words.
+istrview vnkGetLineNumber(istrview word);
 
 /// Where lines stand in two columns, those at the left come first.
 std::vector<VNKForm> vnkPageFindNumberedLines(const VNKPage& page);
