@@ -78,6 +78,7 @@ VNKRunReader::VNKRunReader(const VNKReadOptions& options, VNKLinks& links, VNKCo
 
 void VNKRunReader::Begin(DKPage* page, int index, const std::vector<DKTLStory*>& stories) {
   if (!options_.layout) boxes_.Begin(page, index, stories);  // the picture of the page has them
+  if (options_.grounds && !options_.layout) grounds_.Begin(page, stories);
   unreadable_ = vnkPageFindUnreadableFonts(page, options_.layout);
   std::unordered_map<const DKTLStory*, Known> known;
   for (DKTLStory* story : stories) known[story] = know(*story);
@@ -130,6 +131,7 @@ void VNKRunReader::Add(DKTLStory& story, std::uint32_t first, std::uint32_t end,
     int style =
         white && !para.runs.empty() && !isLined(para.runs.back().style) ? para.runs.back().style : GetStyle(story, at);
     if (!white && !capitals.empty() && capitals[at - first]) style = withSmallCapitals(style);
+    style = withGround(style, grounds_.At(story, at));
     if (para.runs.empty() || para.runs.back().style != style || para.runs.back().link != link ||
         !para.runs.back().field.empty())
       para.runs.push_back({{}, style, link});
@@ -233,6 +235,14 @@ int VNKRunReader::styleAt(DKTLStory& story, std::uint32_t at) {
 int VNKRunReader::withSmallCapitals(int style) {
   CharStyle look = content_.styles[static_cast<std::size_t>(style)];
   look.smallCapitals = true;
+  return vnkContentAddStyle(content_, look);
+}
+
+int VNKRunReader::withGround(int style, const std::optional<DKRGB>& ground) {
+  const CharStyle& known = content_.styles[static_cast<std::size_t>(style)];
+  if (known.ground == ground) return style;
+  CharStyle look = known;
+  look.ground = ground;
   return vnkContentAddStyle(content_, look);
 }
 
