@@ -39,11 +39,12 @@ istr lettersOf(istrview text) {
   return letters;
 }
 
-// The first word where nothing or a figure is behind it.
-istr unitOf(istrview text) {
+// The first word where nothing or a figure is behind it; but "1. Exercise 1" has none.
+istr unitOf(istrview text, istrview number) {
   const std::size_t end = std::min(text.find(u' '), text.size());
-  const bool alone = end + 1 >= text.size() || vnkIsDigit(char32_t{text[end + 1]});
-  return alone ? istr(text.substr(0, end)) : istr();
+  const istrview behind = text.substr(std::min(end + 1, text.size()));
+  const bool alone = behind.empty() || vnkIsDigit(char32_t{behind[0]});
+  return alone && behind != number ? istr(text.substr(0, end)) : istr();
 }
 
 // "2 × cake"
@@ -202,7 +203,7 @@ bool VNKCountedLabels::Finder::ReadPage(const VNKMarkedPlaces* marked) {
     if (std::ranges::none_of(said.said, [](ichar c) { return vnkIsAlpha(char32_t{c}); }) || isAmount(said.said))
       continue;
     label.said = lettersOf(said.said);
-    label.unit = unitOf(said.said);
+    label.unit = unitOf(said.said, label.text);
     label.goes = said.goes;
     label.alone = said.below;
     label.parted = body == texts[i].text.size();

@@ -44,6 +44,14 @@ TEST(CountedLabels, ItemsCountOnAndOtherFiguresStay) {
 }
 
 // The second of four goes, and the last one is called so then.
+TEST(CountedLabels, ItemsThatSayTheirNumberCountOn) {
+  std::string content = "BT /F 10 Tf ";
+  for (int i = 1; i <= 3; ++i)
+    content += at(50, 700 - 20 * i, std::to_string(i) + ".") + at(80, 700 - 20 * i, "Exercise " + std::to_string(i));
+  const std::string now = takeOut(EditedPage(letterPage(content + "ET ")), u"1.", u"Exercise 1");
+  EXPECT_NE(now.find("1. Exercise 2 2. Exercise 3"), std::string::npos) << now;
+}
+
 TEST(CountedLabels, LettersAndRomanNumbersCountOnAndNamesAndAmountsStay) {
   const struct {
     std::array<std::string, 4> labels;
