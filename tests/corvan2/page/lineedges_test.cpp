@@ -479,3 +479,14 @@ TEST(LineEdges, LinesThatTheirAuthorEndedStayLines) {
     EXPECT_NE(::read(signedOn.page()).find(read), std::string::npos) << ::read(signedOn.page());
   }
 }
+
+// Its short lines look like verses, which may get wider than they are.
+TEST(LineEdges, AListOnASideBarEndsThere) {
+  const EditedPage edited(PdfBuilder::Page(
+      "0.9 g 10 10 70 85 re f 0 g BT /F 5 Tf 10.5 TL 15 85 Td (one kg of tart apples) Tj T* (some flour) Tj T* (a bit of "
+      "butter) Tj T* (two eggs) Tj T* (a small pinch of salt) Tj T* (some milk) Tj 1 0 0 1 120 85 Tm (Heat it) Tj ET",
+      evenFont()));
+  const VNKPage page = vnkPageAnalyse(edited.page());
+  EXPECT_EQ(page.galleys.at(0).lines.size(), 6);
+  EXPECT_NEAR(page.galleys[0].box.right, 75, 1);
+}
