@@ -557,11 +557,14 @@ class ParaFinder {
            areOnOneMiddle(first, second, (titles ? kByEye : kVNKAligned) * first.size);
   }
 
-  // Both end at the edge and begin far from where other text does.
+  // Both end at the edge and begin far from where other text does, or so far from each other that no indent explains
+  // it.
   bool areTwoSetRight(const VNKPara& para) const {
-    constexpr double kFar = 2;  // ems
+    constexpr double kFar = 2, kIndent = 4;  // ems
     if (para.end - para.first != 2 || line(para.first).label) return false;
     const VNKLine &first = line(para.first), &second = line(para.first + 1);
+    if (vnkIsExactly(first.right, second.right) && std::abs(first.left - second.left) > kIndent * first.size)
+      return true;
     return vnkIsSamePlace(first.right, edge_) && vnkIsSamePlace(second.right, edge_) &&
            !vnkIsAligned(first.left, second.left, first.size) &&
            std::min(first.left, second.left) > findBegin(kVNKSamePlace) + kFar * first.size;

@@ -483,10 +483,21 @@ TEST(LineEdges, LinesThatTheirAuthorEndedStayLines) {
 // Its short lines look like verses, which may get wider than they are.
 TEST(LineEdges, AListOnASideBarEndsThere) {
   const EditedPage edited(PdfBuilder::Page(
-      "0.9 g 10 10 70 85 re f 0 g BT /F 5 Tf 10.5 TL 15 85 Td (one kg of tart apples) Tj T* (some flour) Tj T* (a bit of "
+      "0.9 g 10 10 70 85 re f 0 g BT /F 5 Tf 10.5 TL 15 85 Td (one kg of tart apples) Tj T* (some flour) Tj T* (a bit "
+      "of "
       "butter) Tj T* (two eggs) Tj T* (a small pinch of salt) Tj T* (some milk) Tj 1 0 0 1 120 85 Tm (Heat it) Tj ET",
       evenFont()));
   const VNKPage page = vnkPageAnalyse(edited.page());
   EXPECT_EQ(page.galleys.at(0).lines.size(), 6);
   EXPECT_NEAR(page.galleys[0].box.right, 75, 1);
+}
+
+TEST(LineEdges, TwoLinesThatBeginFarFromEachOtherAndEndTogetherAreSetRight) {
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 5 Tf 10 85 Td (Baker wanted) Tj 126 -65 Td (Golden Crust) Tj -31 -6 Td (jobs@goldencrust.example) Tj "
+      "ET",
+      evenFont()));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  EXPECT_EQ(stories.back()->paras[0].props.align, DKTLAlign::Right);
 }
