@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "corvan2/flow/newrows.h"
+#include "corvan2/flow/rowbelow.h"
 #include "corvan2/flow/rows/listrows.h"
 #include "corvan2/flow/rows/ownrow.h"
 #include "corvan2/flow/stories.h"
@@ -47,7 +48,8 @@ void VNKBegunLine::Begin(const DKTLSelection& caret) {
   if (!line || line->above.empty()) return;
   DKPage* page = caret.story->galleys.front().page;
   const Point at = vnkGetCaretPlace(endOfAbove(caret, *line));
-  const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(page), at);
+  std::optional<VNKOwnRow> row = vnkFindRowWithNote(page, at);
+  if (!row) row = vnkPageFindOwnRow(*vnkPageRead(page), at);
   if (!row || row->rows < 2 || !vnkPageTakesRow(page, *row)) return;
   page_ = page;
   above_ = line->above;

@@ -527,23 +527,37 @@ bool vnkPageTakesRow(DKPage* page, const VNKOwnRow& row) {
   return findFirstColumn(*place->grid, place->GetCell().row + place->GetCell().rowSpan - 1).has_value();
 }
 
-// In a list that is no table.
-static int addBelow(DKPage* page, const VNKOwnRow& row, VNKNewRow& made) {
+// In a list that is no table. `saysMore`: a note of that row.
+static int addBelow(DKPage* page, const VNKOwnRow& row, VNKNewRow& made, bool saysMore = false) {
   constexpr double kDeep = 0.25;  // ems below the baseline
   DKTLSelection caret;
-  if (const int error = vnkBeginRowBelow(page, row, caret)) return error;
+  if (const int error = saysMore ? vnkBeginNoteBelow(page, row, caret) : vnkBeginRowBelow(page, row, caret))
+    return error;
   const DKTLLine& line = caret.story->lines[dkTLLineOf(*caret.story, caret.caret())];
   const double top = line.y + row.size, bottom = line.y - kDeep * row.size;
   made = {caret.story->galleys[line.galley].page, top, bottom, {}, row.list, line.y};
   made.table.bottom = std::min(made.table.bottom, bottom);
-  made.KeepTo(*vnkPageRead(page), row);
+  made.saysMore = saysMore;
+  if (!saysMore) return made.KeepTo(*vnkPageRead(page), row), 0;
+  made.columns = {row.list.left - kOnLine, row.list.right + kOnLine};
+  made.places = {row.places.front()};
+  made.places.front().base = line.y;  // its letters are no name's
   return 0;
+}
+
+// Whether what is said of the first text of a row is read as a row of its own.
+static bool hasNoteBelow(const VNKGrid& grid, const VNKOwnRow& row) {
+  const Point name{row.places.front().left + 1, row.base + 1};
+  const int own = vnkGridFindCell(grid, name), note = vnkGridFindCell(grid, {name.x, name.y - 1.2 * row.size});
+  return !grid.ruled && own != note;
 }
 
 int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
   const std::optional<Place> place = findPlace(page, at, false);
   const auto refuse = [] { return vnkErrorSet(VNK_NOT_IN_SCOPE, "This table takes no more rows"); };
   if (vnkPageKeepsPlaces(page)) return refuse();
+  const std::optional<VNKOwnRow> noted = vnkFindRowWithNote(page, at);
+  if (noted && (!place || hasNoteBelow(*place->grid, *noted))) return addBelow(page, *noted, made);
   if (!place) {
     const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(page), at);
     return row && row->rows > 1 ? addBelow(page, *row, made) : refuse();
@@ -553,7 +567,7 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
   const std::optional<int> begin = findFirstColumn(grid, number);
   if (!begin) return refuse();
   const Row row(page, grid, number);
-  std::optional<VNKOwnRow> own = vnkPageFindOwnRow(*place->read, at);
+  std::optional<VNKOwnRow> own = noted ? noted : vnkPageFindOwnRow(*place->read, at);
   const bool isValue =
       own && own->places.size() == 2 && own->places.back().number;  // of a label, such as the first sum
   const bool named = !isValue && hasItemsBelow(page, *place, row);
@@ -648,5 +662,9 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
 int vnkEndTableRow(DKTLSelection caret, VNKNewRow& made) {
   const auto leaveLine = [&caret](DKTLStory&) { return dkTLDeleteChar(caret, true); };
   if (const int error = isInEmptyLine(caret) ? vnkChangeStory(*caret.story, leaveLine) : 0) return error;
-  return vnkPageAddRow(caret.story->galleys.front().page, vnkGetCaretPlace(caret), made);
+  DKPage* page = caret.story->galleys.front().page;
+  const Point at = vnkGetCaretPlace(caret);
+  if (const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(page), at); row && vnkLacksNote(page, *row))
+    return addBelow(page, *row, made, true);
+  return vnkPageAddRow(page, at, made);
 }

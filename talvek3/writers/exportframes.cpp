@@ -51,7 +51,10 @@ bool ExportFrameFinder::readPara(const DItem& item, Para& para) const {
   for (const LinePlace& place : info->lines) {
     Point start = turned(place.start, -para.item.turn);
     if (info->vertical) start.y -= kHalfAscent * para.size;
-    para.lines.push_back({info->fromRight ? -start.x : start.x, start.y, place.width, &place});
+    // Nobody sees blanks at its end, but dots that lead to a place.
+    const bool ends = !isAtLeft(*info) && !info->fromRight && !place.words.empty();
+    const double width = ends ? std::min(place.width, place.words.back().right) : place.width;
+    para.lines.push_back({info->fromRight ? -start.x : start.x, start.y, width, &place});
   }
   if (para.lines.empty()) para.lines = {{item.box.left, item.box.bottom, item.box.width()}};
   ParaInfo& own = para.info();
@@ -164,11 +167,12 @@ void ExportFrameFinder::findExtent(Para& para) const {
     width = std::max(width, indent + line.width);
     indents.push_back(indent + (line.place && !line.place->words.empty() ? line.place->words[0].left : 0));
   }
-  const ExportLineBreaks breaks(para.info(), widths_, indents);
+  ExportLineBreaks breaks(para.info(), widths_, indents);
+  para.fit = breaks.FitWords();
   const bool flows = para.lines.size() > 1 && !para.props().keepLines;
   if (flows && align == DKTLAlign::Justify) {
     para.extent = {own.left, own.left + width + kRounded};
-    para.fit = breaks.FitLetters(width);
+    para.fit *= breaks.FitLetters(width);
     return;
   }
   const ExportLineBreaks::Room room = breaks.GetRoom();

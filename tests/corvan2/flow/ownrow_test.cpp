@@ -534,3 +534,19 @@ TEST(OwnRow, AnAddressNearlyAtItsHeightIsNoPartOfIt) {
   EXPECT_EQ(columnsOf(address), 2U);
   EXPECT_EQ(columnsOf("BT /F 9 Tf 13 TL 330 712.5 Td (Lamp) Tj T* (Bell) Tj T* (Tube) Tj ET"), 3U) << "rows of three";
 }
+
+// Below the sums of a receipt stands a table of taxes in smaller print.
+TEST(OwnRow, HasNoColumnsOfSmallerPrint) {
+  std::string content = "BT /F 9 Tf ";
+  const auto add = [&content](int x, int y, const char* text) {
+    content += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
+  };
+  for (const int y : {700, 686, 672}) add(60, y, "Soup"), add(320, y, "13.50");
+  content += "/F 7 Tf ";
+  for (const int y : {652, 641}) add(60, y, "20 %"), add(200, y, "50.65"), add(325, y, "60.78");
+  const EditedPage edited(letterPage(content + "ET"));
+  const std::shared_ptr<const VNKPage> read = vnkPageRead(edited.page());
+  const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*read, {61, 687});
+  ASSERT_TRUE(row);
+  EXPECT_EQ(vnkRowFindColumns(*read, *row).size(), 2U);
+}
