@@ -480,6 +480,16 @@ TEST(LineEdges, LinesThatTheirAuthorEndedStayLines) {
   }
 }
 
+// The second one shows how far they may go.
+TEST(LineEdges, TheLinesOfABannerStandForThemselves) {
+  const EditedPage edited(PdfBuilder::Page(
+      "0.9 g 10 20 180 30 re f 0 g BT /F 5 Tf 6 TL 41.75 40 Td (Church Lane, Thornbury, with parking places there) Tj "
+      "4.75 -6 Td (Stalls can be booked with Susan Fenn at school) Tj 1 0 0 1 10 80 Tm (Summer at the school of our "
+      "town and of all others) Tj ET",
+      evenFont()));
+  EXPECT_NE(read(edited.page()).find("places there|Stalls"), std::string::npos) << read(edited.page());
+}
+
 // Its short lines look like verses, which may get wider than they are.
 TEST(LineEdges, AListOnASideBarEndsThere) {
   const EditedPage edited(PdfBuilder::Page(
