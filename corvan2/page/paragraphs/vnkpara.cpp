@@ -233,8 +233,9 @@ class ParaFinder {
     // A bold title may go on with other text in its last line, but hardly where all is centred, and no price does in a
     // bold sum below it.
     const auto isPrice = [this](const VNKLine& each) { return vnkIsValue(vnkLineText(page_, each)); };
+    const bool alone = count() == 2 && above.bold && !next.lower;  // then only the title shows where lines end
     return above.bold != next.bold && !above.hyphen &&
-           (!full || isCentred(above, next) || (isPrice(above) && isPrice(next)));
+           (!full || alone || isCentred(above, next) || (isPrice(above) && isPrice(next)));
   }
 
   // Lines that end at the right edge have their room at the left.
