@@ -386,9 +386,10 @@ VNKRoom VNKRooms::findWhiteBelow() const {
   std::ranges::sort(below, std::ranges::greater(), [](const VNKFlowItem* item) { return item->box.top; });
   auto next = below.begin();
   for (; next != below.end() && (*next)->text && end - (*next)->box.top < state_.leading / 2; ++next)
-    end = std::min(end, (*next)->box.bottom);                            // its other lines
-  if (next == below.end() || (*next)->box.top < own_.bottom) return {};  // its card ends before that
-  const double free = end - (*next)->box.top - kApart * state_.leading;
+    end = std::min(end, (*next)->box.bottom);  // its other lines
+  if (next == below.end()) return {};
+  const double inCard = end - own_.bottom - state_.leading;  // that may end before the next text
+  const double free = std::min(end - (*next)->box.top - kApart * state_.leading, inCard);
   return beside && free > state_.leading ? VNKRoom{{HUGE_VAL, left, end, right}, free, 0} : VNKRoom();
 }
 
