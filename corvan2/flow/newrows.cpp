@@ -18,6 +18,7 @@
 #include "corvan2/flow/state/knownstories.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/stories.h"
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/basics/walls.h"
@@ -370,6 +371,16 @@ std::pair<DKPage*, Point> findHeadingBehind(DKPage* page, const VNKPage& read, c
   return {behind, {(first.left + first.right) / 2, (first.top + first.bottom) / 2}};
 }
 
+// The line of text at a place; it ends before the next column.
+const VNKLine* findLineAt(const VNKPage& read, Point at) {
+  const auto isHere = [&](const VNKLine& line) {
+    return dkMatrixIsIdentity(read.turns[line.turn]) && at.x > line.left - 1 && at.x < line.right + 1 &&
+           at.y > line.bottom && at.y < line.top;
+  };
+  const auto found = std::ranges::find_if(read.lines, isHere);
+  return found == read.lines.end() ? nullptr : &*found;
+}
+
 // Where a row ends that may have grown since it was made.
 double findBottom(const VNKNewRow& made, Point from) {
   const std::optional<Place> place = findPlace(made.page, from, false);
@@ -384,6 +395,18 @@ VNKCellArea VNKNewRow::GetCell(std::size_t column) const {
   if (column < places.size()) cell.place = places[column];
   if (note) (*cell.note)[3] = numbers.empty() ? static_cast<std::int64_t>(column) : numbers[column];
   return cell;
+}
+
+std::ptrdiff_t VNKNewRow::FindColumn(double left, double right) const {
+  const auto isOf = [=](const VNKRowPlace& place) {
+    return place.align == DKTLAlign::Left    ? vnkIsNear(place.left, left)
+           : place.align == DKTLAlign::Right ? vnkIsNear(place.right, right)
+                                             : vnkIsNear(place.left + place.right, left + right);
+  };
+  const auto place = std::ranges::find_if(places, isOf);
+  if (place != places.end()) return place - places.begin();
+  const auto next = std::ranges::upper_bound(columns, (left + right) / 2);
+  return std::max<std::ptrdiff_t>(next - columns.begin() - 1, 0);
 }
 
 void VNKNewRow::SkipColumns(double left) {
@@ -460,10 +483,17 @@ std::optional<VNKEmptyCell> vnkEnterCell(const VNKCellArea& cell, DKTLSelection&
 
 std::optional<VNKTableWay> vnkFindTableWay(DKPage* page, Point from, bool back, const VNKNewRow& made) {
   if (made.Holds(page, from)) {
-    const auto own = std::max<std::ptrdiff_t>(std::ranges::upper_bound(made.columns, from.x) - made.columns.begin(), 1);
-    const auto next = own + (back ? -2 : 0);
-    if (next >= 0 && next + 1 < std::ssize(made.columns))
-      return VNKTableWay{made.GetCell(static_cast<std::size_t>(next))};
+    const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
+    const VNKLine* line = findLineAt(*read, from);
+    const auto next = made.FindColumn(line ? line->left : from.x, line ? line->right : from.x) + (back ? -1 : 1);
+    if (next >= 0 && next + 1 < std::ssize(made.columns)) {
+      VNKCellArea cell = made.GetCell(static_cast<std::size_t>(next));
+      if (!back && line && line->right < cell.box.right) {  // it may reach farther than those above it
+        cell.box.left = std::max(cell.box.left, line->right);
+        if (cell.place) cell.place->from = std::max(cell.place->from, line->right);
+      }
+      return VNKTableWay{cell};
+    }
     if (!back && (made.note || !partsColumns(page, made.columns, from.y))) return VNKTableWay{};
   }
   std::optional<Place> place = findPlace(page, from, true);

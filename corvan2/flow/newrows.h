@@ -38,6 +38,8 @@ struct VNKNewRow {
   bool saysMore = false;                 ///< of the row above, as others do: a row only once Tab makes it one
 
   VNKCellArea GetCell(std::size_t column) const;
+  /// That of a text, by its place: it may be longer than those above it.
+  std::ptrdiff_t FindColumn(double left, double right) const;
   void SkipColumns(double left);                             ///< that begin before this place
   void KeepTo(const VNKPage& read, const VNKOwnRow& above);  ///< its columns are those of that row
   /// The row above has its first text there, such as the name of a sum.
