@@ -55,6 +55,7 @@ constexpr double kMostSpace = 0.5;    // of the leading, between paragraphs wher
 constexpr int kTabBlanks = 4;         // as wide is a tab
 constexpr double kSameLeading = 0.5;  // points
 constexpr double kSameIndent = 1;
+constexpr std::uint32_t kLongestNumber = 4;  // of a row: "12", "4a", "1 a", "b."
 
 bool isLetter(const DKTLChar& c) {
   return !(c.flags & (kBlank | kEnd | DKTL_TAB | DKTL_LABEL)) && c.code != kNoCode;
@@ -123,7 +124,14 @@ class Edit {
                  indent = parts && !whole ? indentWithin(para) : story_.paras[para].props.first;
     dkTLParaTouch(story_, para);
     const std::uint32_t line = dkTLLineOf(story_, {at, atLineEnd});
-    if (std::ranges::any_of(made, dkTLIsTab)) setStops(para, line);
+    if (std::ranges::any_of(made, dkTLIsTab)) {
+      if (isNumberOfRow(para, at)) {
+        DKTLParaProps props = story_.paras[para].props;
+        props.first = story_.paras[para - 1].props.first;
+        dkTLParaSetProps(story_, para, props);
+      }
+      setStops(para, line);
+    }
     dkTLLineTouch(story_, story_.lines[line]);
     story_.lines[line].end += count;
     for (std::size_t i = line + 1; i < story_.lines.size(); ++i) {
@@ -331,8 +339,7 @@ class Edit {
 
   // A row of a form, which stands by itself behind its number. More lines of it begin below its text.
   bool isCountedRow(std::uint32_t para) const {
-    constexpr std::uint32_t kLongest = 4;  // "12", "4a", "1 a", "b."
-    constexpr double kSameText = 0.3;      // ems
+    constexpr double kSameText = 0.3;  // ems
     const DKTLParaProps& own = story_.paras[para].props;
     if (para > 0 || own.list != DKTLList::None || own.first > own.start - kSameIndent) return false;
     const std::uint32_t end = story_.paras[para].end - 1;
@@ -340,13 +347,25 @@ class Edit {
     const double gap = story_.lines.front().gap, same = kSameText * dkTLParaGetSize(story_, para);
     double x = own.first;
     std::uint32_t letters = 0;
-    for (std::uint32_t i = 0; i < end && letters <= kLongest; ++i) {
+    for (std::uint32_t i = 0; i < end && letters <= kLongestNumber; ++i) {
       if (letters > 0 && !isWhite(i) && isWhite(i - 1) && std::fabs(x - own.start) < same)
         return letters == 1 || vnkIsDigit(char32_t{story_.chars.front().unit});
       letters += !isWhite(i);
-      x += dkTLCharWidth(story_, story_.chars[i]) + (isWhite(i) ? gap : 0);
+      if (story_.chars[i].flags & DKTL_TAB && x < own.start)
+        x = own.start;
+      else
+        x += dkTLCharWidth(story_, story_.chars[i]) + (isWhite(i) ? gap : 0);
     }
     return false;
+  }
+
+  // Whether a line that stands below the text of a counted row has nothing but the next number before a place.
+  bool isNumberOfRow(std::uint32_t para, std::uint32_t at) const {
+    const std::uint32_t first = dkTLParaStart(story_, para);
+    return para == 1 && at > first && at <= first + kLongestNumber && isCountedRow(0) &&
+           story_.paras[para].props.first > story_.paras[0].props.first + kSameIndent &&
+           vnkIsDigit(char32_t{story_.chars[first].unit}) &&
+           std::all_of(story_.chars.begin() + first, story_.chars.begin() + at, isLetter);
   }
 
   // Of the second part of a paragraph: many books have no indent below a title, but for all that follow.

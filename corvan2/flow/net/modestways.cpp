@@ -93,7 +93,7 @@ int VNKModestWays::run() {
 int VNKModestWays::fitIn(const VNKHarm& first) {
   constexpr std::size_t kNextTry = 10;  // characters later
   const auto fit = [&]() -> int {
-    if (const int error = fitAtHome(first)) return error;
+    if (const int error = fitAtHome(first, [this] { return partRows(); })) return error;
     if (harm_.hidden > 0)
       if (const int error = goOnInWhite()) return error;
     return harm_.hidden > 0 ? shrinkToSpecks() : 0;
@@ -215,7 +215,8 @@ int VNKModestWays::goOnThere() {
   return white_ ? showThere() : 0;
 }
 
-int VNKModestWays::showThere() {
+// `newLine`: it is worse to see nothing of that than dots that have left their label.
+int VNKModestWays::showThere(bool newLine) {
   if (const int error = vnkStoryShowInPlace(story_)) return error;
   VNKHarm now = look();
   if (now.unseen > harm_.unseen) {
@@ -223,7 +224,7 @@ int VNKModestWays::showThere() {
     if (const int error = vnkStoryShowInPlace(story_)) return error;
     now = look();
   }
-  if (now.hidden < harm_.hidden && now.Sum() < harm_.Sum()) return harm_ = now, 0;
+  if (now.hidden < harm_.hidden && now.Sum() < harm_.Sum() + (newLine ? 1 : 0)) return harm_ = now, 0;
   return leaveWhite();
 }
 
@@ -247,8 +248,9 @@ int VNKModestWays::partRows() {
   vnkStoryNoteShown(story_);
   others_.reset();
   white_ = place->box;
+  const bool newLine = vnkStoryBeginsLine(story_);
   if (const int error = vnkStoryGoOnAt(story_, place->box)) return error;
-  if (const int error = showThere()) return error;
+  if (const int error = showThere(newLine)) return error;
   if (vnkStoryIsNearWhite(story_, others())) return 0;
   if (const int error = leaveWhite()) return error;
   return takeRowsBack(VNKWhiteFor::Rest);

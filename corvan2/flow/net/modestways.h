@@ -36,7 +36,7 @@ class VNKModestWays : private VNKWaysAtHome {
   int fitIn(const VNKHarm& first);
   int goOnInWhite();
   int goOnThere();
-  int showThere();
+  int showThere(bool newLine = false);
   int leaveWhite();
   int partRows();
   int keepToItsLines();

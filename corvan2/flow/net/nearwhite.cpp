@@ -18,6 +18,7 @@
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/visual/dkvispaint.h"
+#include "global/ichartype.h"
 #include "global/vnkerror.h"
 
 namespace {
@@ -158,15 +159,21 @@ double widthOf(const DKTLStory& story, const DKTLLine& line) {
   return width;
 }
 
+bool endsByReturn(const DKTLChar& c) {
+  return c.flags & DKTL_TYPED && c.flags & (DKTL_PARA_END | DKTL_LINE_BREAK);
+}
+
 // What has no room, and where it would stand.
 struct Rest {
   double width = 0;                          ///< on one line
   double size = 0, height = 0, leading = 0;  ///< of a line, without and with the white between two
   Rect text;                                 ///< what is seen before it
   double base = 0, end = 0;                  ///< where the last line of that ends
-  double indent = 0;                         ///< of its own first line
+  double indent = 0, ascent = 0;             ///< of its own first line
   double inset = 0;                          ///< from the edges of its frame
   double before = 0;                         ///< part of the white on its lines that stands before them
+  bool begins = false;                       ///< people have begun a new line with it, and look for it below
+  bool typed = false;                        ///< more than the dots that Return has left in it
 };
 Rest measure(const DKTLStory& story) {
   constexpr double kBlank = 0.3;  // ems between two paragraphs that would be one line
@@ -178,11 +185,17 @@ Rest measure(const DKTLStory& story) {
   bool any = false;
   for (const DKTLLine& line : dkTLGalleyGetLines(story, last)) {
     if (line.flags & DKTL_LINE_OVERSET) {
-      if (rest.width == 0) rest.indent = std::max(line.x - story.galleys.back().box.left, 0.0);
+      if (rest.width == 0) {
+        rest.indent = std::max(line.x - story.galleys.back().box.left, 0.0);
+        rest.ascent = dkTLLineGetBox(line).top - line.y;
+        rest.begins = line.first > 0 && endsByReturn(story.chars[line.first - 1]);
+      }
       rest.size = std::max(rest.size, static_cast<double>(line.size));
       rest.height = std::max(rest.height, dkTLLineGetBox(line).height() + kSpare);
       rest.leading = std::max(rest.leading, dkTLParaFindLeading(story, dkTLParaOf(story, line.first)));
       rest.width += widthOf(story, line) + (endsPara(line) ? kBlank * rest.size : 0);
+      rest.typed |= std::any_of(story.chars.begin() + line.first, story.chars.begin() + line.end,
+                                [](const DKTLChar& c) { return vnkIsAlnum(char32_t{c.unit}); });
     } else {
       const Rect box = dkTLLineGetBox(line);
       rest.text = std::exchange(any, true) ? rectUnion(rest.text, box) : box;
@@ -198,8 +211,10 @@ Rest measure(const DKTLStory& story) {
   return rest;
 }
 
-WhiteMap drawMap(const DKTLStory& story, const VNKNeighbours& others, double pad) {
+WhiteMap drawMap(const DKTLStory& story, const VNKNeighbours& others, const Rest& rest) {
+  constexpr double kPad = 0.2;                     // ems
   constexpr double kStep = 2.5, kMostSteps = 400;  // points; along a side
+  const double pad = kPad * rest.size;
   const DKTLGalley& galley = story.galleys.back();
   DKMatrix upright;
   const bool known = calcInverseMatrix(upright, galley.turn);
@@ -211,6 +226,7 @@ WhiteMap drawMap(const DKTLStory& story, const VNKNeighbours& others, double pad
   };
   for (const Rect& text : others.texts) take(text, pad);
   for (const Rect& drawn : others.drawn) take(drawn, 0);
+  if (rest.begins && rest.end > 0) take({rest.base + rest.size / 2, rest.end, rest.text.bottom, galley.box.right}, pad);
   std::vector<Rect> own;
   for (const DKTLLine& line : story.lines) {
     if (line.flags & DKTL_LINE_OVERSET || story.galleys[line.galley].page != galley.page) continue;
@@ -234,7 +250,9 @@ std::optional<Rect> findPlace(const WhiteMap& map, const Rest& rest) {
   for (const double more : {0.0, kMore / 4 * rest.size, kMore * rest.size}) {
     if (more > 0) least += kFar * rest.size;
     for (int lines = 1; lines <= kMostLines; ++lines) {
-      const double width = (rest.width + more) / lines + (lines > 1 ? 3 : 1) * rest.size;
+      // Lines that had no room for their indent would do without it elsewhere, too.
+      const double width =
+          (rest.width + more) / lines + (lines > 1 ? 3 : 1) * rest.size + (rest.begins ? rest.inset : 0);
       if (lines > 1 && width < kLeast * rest.size) break;
       const std::optional<Rect> place = map.FindNear(width, (lines - 1) * rest.leading + rest.height, rest.text);
       if (!place) continue;
@@ -315,6 +333,11 @@ static int goOnBehind(DKTLStory& story, const Rect& place, const Rest& rest) {
   return lines.empty() ? 0 : dkTLGalleyMoveDown(story, number, lines.front().y - rest.base);
 }
 
+bool vnkStoryBeginsLine(const DKTLStory& story) {
+  const Rest rest = measure(story);
+  return rest.begins && rest.typed;
+}
+
 int vnkStoryGoOnBehind(DKTLStory& story, const VNKNeighbours& others) {
   const Rest rest = measure(story);
   if (rest.width == 0 || vnkStoryIsInWhite(story)) return 0;
@@ -326,11 +349,10 @@ int vnkStoryGoOnBehind(DKTLStory& story, const VNKNeighbours& others) {
 }
 
 int vnkStoryGoOnInWhite(DKTLStory& story, const VNKNeighbours& others, std::optional<Rect>& place) {
-  constexpr double kPad = 0.2;                  // ems
   constexpr double kWidths[] = {1, 1.5, 2.25};  // times: dots up to a number, and indents, may take more in new lines
   Rest rest = measure(story);
   if (rest.width == 0 || vnkStoryIsInWhite(story)) return 0;
-  const WhiteMap map = drawMap(story, others, kPad * rest.size);
+  const WhiteMap map = drawMap(story, others, rest);
   const auto hasRoom = [&rest](const Rect& box) {
     const double lines = std::floor((box.height() - rest.height) / rest.leading + 1.01);
     return lines * box.width() > rest.width + (lines - 1) * 2 * rest.size;
@@ -361,10 +383,14 @@ std::optional<VNKPlaceBelow> vnkStoryFindPlaceBelow(const DKTLStory& story, cons
   constexpr int kMostLines = 3;
   constexpr double kDown = 0.2, kPad = 0.3, kFar = 2.5;  // ems: of letters below their line; around the text; aside
   constexpr double kRow = 1.2, kTall = 2.5;              // ems of the sides of cells, which get longer; of pictures
+  constexpr double kMostLeading = 1.25;                  // ems
   const Rest rest = measure(story);
   DKMatrix upright;
-  if (rest.width == 0 || !calcInverseMatrix(upright, story.galleys.back().turn)) return {};
-  const double size = rest.size, top = base - kDown * size, pad = kPad * size;
+  if (rest.width == 0 || (rest.begins && !rest.typed) || !calcInverseMatrix(upright, story.galleys.back().turn))
+    return {};
+  // A new line stands as far below the one above it as other lines do.
+  const double size = rest.size, pad = kPad * size, lower = std::min(rest.leading, kMostLeading * size) - rest.ascent,
+               top = base - (rest.begins ? std::max(lower, kDown * size) : kDown * size);
   const Rect paper = dkRectTransform(story.galleys.back().page->cropBox, upright);
 
   std::vector<std::pair<double, double>> walls{{paper.left, paper.left + kMargin},
@@ -386,12 +412,16 @@ std::optional<VNKPlaceBelow> vnkStoryFindPlaceBelow(const DKTLStory& story, cons
     for (int lines = 1; lines <= kMostLines; ++lines) {
       const double width = rest.width / lines + (lines > 1 ? 3 : 1) * size + rest.inset;
       if (width > room) continue;
-      const double x = std::clamp(rest.text.left, begin, begin + room - width);
+      // A new line has the indent of its own frame.
+      const double like = rest.begins ? story.galleys.back().box.left : rest.text.left,
+                   x = std::clamp(like, begin, begin + room - width);
       const double aside = std::max({x - rest.text.right, rest.text.left - x - width, 0.0}),
                    way = aside + (lines - 1) * rest.leading;
       if (aside > kFar * size || way >= least) continue;
       least = way;
-      best = {top, x, top - (lines - 1) * rest.leading - rest.height, x + width};
+      // A new line has the room of the one above it, where dots may lead to a number.
+      const double right = rest.begins && lines == 1 ? std::min(begin + room, story.galleys.back().box.right) : 0;
+      best = {top, x, top - (lines - 1) * rest.leading - rest.height, std::max(x + width, right)};
     }
   }
   if (!best) return {};

@@ -21,6 +21,8 @@ struct VNKPlaceBelow {
 std::optional<VNKPlaceBelow> vnkStoryFindPlaceBelow(const DKTLStory& story, const VNKNeighbours& others, double base);
 /// Lets its last frame hand its rest on to that place, if all of it has room there.
 int vnkStoryGoOnAt(DKTLStory& story, const Rect& place);
+/// Whether what has no room is a line that people have begun with Return: they look for it below.
+bool vnkStoryBeginsLine(const DKTLStory& story);
 /// Likewise right behind the last word that is seen, on the same line and within its own frame: a new line there costs
 /// the page nothing.
 int vnkStoryGoOnBehind(DKTLStory& story, const VNKNeighbours& others);

@@ -187,25 +187,38 @@ int VNKWaysAtHome::fitFrame() {
   return story_.galleys.back().overset ? fit_.TakeBack() : 0;
 }
 
-int VNKWaysAtHome::fitAtHome(const VNKHarm& first) {
+int VNKWaysAtHome::fitAtHome(const VNKHarm& first, const std::function<int()>& below) {
   if (const int error = endAbove()) return error;
   const double least = getLeastSize();
   const bool tooLong = story_.flow && story_.chars.size() > story_.flow->tooLongFrom;  // it was tried before
+  bool isBelow = false;
+  const auto goOnBelow = [&] {
+    if (harm_.hidden == 0 || !vnkStoryBeginsLine(story_)) return 0;
+    const int error = below();
+    isBelow = vnkStoryIsInWhite(story_);
+    return error;
+  };
   struct {
     std::function<int()> take;
     bool resizes;
     int left = kNotTried;  ///< harm, by itself
-  } ways[] = {{[&] { return widen(); }, false},       {[&] { return fitName(least); }, true},
-              {[&] { return reachLower(); }, false},  {[&] { return shrinkLabel(least); }, true},
-              {[&] { return goUp(); }, false},        {[&] { return closeUp(); }, true},
-              {[&] { return shrink(kAlike); }, true}, {[&] { return growRow(1); }, false},
-              {[&] { return goOnBehind(); }, false},  {[&] { return shrink(least); }, true},
+  } ways[] = {{[&] { return widen(); }, false},
+              {[&] { return fitName(least); }, true},
+              {[&] { return reachLower(); }, false},
+              {[&] { return shrinkLabel(least); }, true},
+              {[&] { return goUp(); }, false},
+              {[&] { return closeUp(); }, true},
+              {[&] { return shrink(kAlike); }, true},
+              {[&] { return growRow(1); }, false},
+              {goOnBelow, false},
+              {[&] { return goOnBehind(); }, false},
+              {[&] { return shrink(least); }, true},
               {[&] { return growRow(least); }, true}};
   // What leaves no harm at all by itself is best. Else all the white is taken together, before letters get smaller yet.
   for (const bool alone : {true, false}) {
     const int before = harm_.Sum();
     for (auto& way : ways) {
-      if (!harm_.Any()) return 0;
+      if (!harm_.Any() || isBelow) return 0;
       if (!alone && harm_.Sum() == before && way.left >= before) continue;  // all is as it was when that didn't help
       if (way.resizes && tooLong) continue;
       clean_ = alone || way.resizes;

@@ -31,8 +31,8 @@ class VNKWaysAtHome {
   int endBefore();
   /// Smaller letters where the frame itself has no room: on maps nobody looks around.
   int fitFrame();
-  /// All other ways. `first`: the harm before any of them.
-  int fitAtHome(const VNKHarm& first);
+  /// All other ways. `first`: the harm before any of them; `below`: the way of a new line that goes on below its row.
+  int fitAtHome(const VNKHarm& first, const std::function<int()>& below);
   /// No white of the page holds it either: letters that one can make out are better than none.
   int shrinkToSpecks();
   int growNarrowRow();

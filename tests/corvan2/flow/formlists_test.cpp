@@ -112,3 +112,43 @@ TEST(FormLists, NotesOfATableKeepTheirLetters) {
   EXPECT_TRUE(has(frames, "a\tWeights are given as means. b\tNumber of those weighed on Monday"))
       << testing::PrintToString(frames);
 }
+
+// Its row gets higher, though there is white behind the short text above it.
+TEST(FormLists, ANewLineStandsBelowARowWithDots) {
+  std::string content = "0.4 w 140 40 m 140 90 l S 152 40 m 152 90 l S BT /F 5 Tf ", fields;
+  int y = 84;
+  for (const char* row : {"11 Rents", "12 Farm income", "13 Pensions", "14 Benefits", "15 Other", "16 Sum"}) {
+    const std::string height = std::to_string(y), number(row, 2);
+    content += "1 0 0 1 20 " + height + " Tm (" + number + ") Tj 1 0 0 1 32 " + height + " Tm (" + (row + 3) +
+               ") Tj 1 0 0 1 76 " + height + " Tm (. . . . . . . . . . .) Tj 1 0 0 1 143 " + height + " Tm (" + number +
+               ") Tj ";
+    fields += "<</Subtype/Widget/FT/Tx/T(f" + number + ")/Rect[154 " + std::to_string(y - 1) + " 190 " +
+              std::to_string(y + 5) + "]>>";
+    y -= 7;
+  }
+  PdfBuilder form = PdfBuilder::Page(content + "ET", kFonts);
+  form.Replace(
+      3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + std::string(kFonts) + ">>/Annots[" + fields + "]>>");
+  const EditedPage edited(form);
+  Typed(edited, u"income").Type(u"\nLet to others");
+  const auto boxOf = [&edited](istrview word) {
+    const DKPageText text = vnkPageGetText(edited.page());
+    return text.boxes[text.text.find(word)];
+  };
+  const Rect above = boxOf(u"Farm"), line = boxOf(u"Let"), below = boxOf(u"Pensions");
+  EXPECT_NEAR(line.left, above.left, 1);
+  EXPECT_GT(above.bottom, line.bottom + 4);
+  EXPECT_GT(line.bottom, below.bottom + 4);
+  EXPECT_EQ(vnkPageCountHarm(edited.page()).Sum(), 0);
+}
+
+// Tab behind its number leads to where the text above it begins.
+TEST(FormLists, ANewRowCanHaveANumber) {
+  const EditedPage edited(
+      letterPage("BT /F 9 Tf 40 700 Td (12   Farm income or loss, and what else you have from a) Tj "
+                 "17.5 -11 Td (farm of others) Tj ET"));
+  Typed(edited, u"of others").Type(u"\n12a\tFishing");
+  const DKPageText text = vnkPageGetText(edited.page());
+  EXPECT_NEAR(text.boxes[text.text.find(u"12a")].left, 40, 1);
+  EXPECT_NEAR(text.boxes[text.text.find(u"Fishing")].left, text.boxes[text.text.find(u"Farm")].left, 1);
+}
