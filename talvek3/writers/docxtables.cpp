@@ -161,7 +161,7 @@ class TableWriter {
     if (table_.middle) xml += "<w:vAlign w:val=\"center\"/>";
     xml += "</w:tcPr>";
     write_(xml, cell, width, std::exchange(begins_, false));
-    if (!cell || cell->items.empty() || !std::holds_alternative<ParaInfo>(cell->items.back().what))
+    if (!cell || cell->items.empty())
       xml += "<w:p><w:pPr><w:spacing w:after=\"0\"/></w:pPr></w:p>";
     xml += "</w:tc>";
   }
