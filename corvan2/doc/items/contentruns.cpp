@@ -284,12 +284,14 @@ bool VNKRunReader::isNamelessIcon(const DKTLStory& story, std::uint32_t at) cons
          straySignAt(story, at).empty();
 }
 
-// Pages that keep their looks show it as it was drawn. What the file says of a sign holds, whatever it looks like.
+// Pages that keep their looks show those of unreadable fonts as they were drawn. What the file says of a sign holds,
+// whatever it looks like.
 const istr& VNKRunReader::straySignAt(const DKTLStory& story, std::uint32_t at) const {
   static const istr kNone;
   const DKTLChar& c = story.chars[at];
-  if (options_.layout || c.flags & (kWhite | kUnread | DKTL_TAB | DKTL_LINE_BREAK | DKTL_SAID)) return kNone;
-  return strays_.Read(story.styles[c.style].font, c.code, c.length);
+  DKFont* font = story.styles[c.style].font;
+  if (c.flags & (kWhite | kUnread | DKTL_TAB | DKTL_LINE_BREAK | DKTL_SAID)) return kNone;
+  return options_.layout && unreadable_.contains(font) ? kNone : strays_.Read(font, c.code, c.length);
 }
 
 // Small print is text like any other. What nobody sees there, or a font of drawings has, is the mark of some program.

@@ -9,6 +9,8 @@
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
+#include "dkd/font/dkfont.h"
+#include "global/ichartype.h"
 #include "global/vnkmiddle.h"
 
 namespace {
@@ -82,7 +84,7 @@ VNKListsBeside::VNKListsBeside(const VNKPage& page, std::uint16_t turn) {
   const double size = vnkGetMiddle(sizes);
   const VNKObstacles& drawn = vnkPageGetObstacles(page, turn);
   if (!findByTitles(page, words, drawn, size) && !findByMiddles(page, words, drawn, size) &&
-      !findByRows(page, words, drawn, size))
+      !findByRows(page, words, drawn, size) && !findByHeads(page, words, drawn, size))
     begins_.clear();
 }
 
@@ -105,8 +107,8 @@ void VNKListsBeside::noteTitles(const Lists& lists) {
 
 // Each has several titles, and these begin below each other.
 bool VNKListsBeside::findByTitles(const VNKPage& page, const Words& words, const VNKObstacles& drawn, double size) {
-  constexpr double kLarger = 1.2;
-  std::map<long, Words> titles;  // by where they begin
+  constexpr double kLarger = 1.22;  // notes and names often have 10 and 12 points
+  std::map<long, Words> titles;     // by where they begin
   for (const VNKWord* title : findTitles(page, words, size, kLarger))
     titles[std::lround(title->left / kVNKNear)].push_back(title);
   std::erase_if(titles, [](const auto& each) { return each.second.size() < 2; });
@@ -121,7 +123,7 @@ bool VNKListsBeside::findByTitles(const VNKPage& page, const Words& words, const
 
 // The same where titles stand in the middle of their lists: these reach as far to either side of them.
 bool VNKListsBeside::findByMiddles(const VNKPage& page, const Words& words, const VNKObstacles& drawn, double size) {
-  constexpr double kLarger = 1.2;
+  constexpr double kLarger = 1.22;  // notes and names often have 10 and 12 points
   begins_.clear();
   std::map<double, Words> lists;  // by the middle of their titles
   for (const VNKWord* title : findTitles(page, words, size, kLarger)) {
@@ -194,8 +196,62 @@ bool VNKListsBeside::findByRows(const VNKPage& page, const Words& words, const V
   return false;
 }
 
+// Opening hours beside an address: each has a bold title, and the first one has values behind its words, which no head
+// names. A table would name that column, and has values in the last one.
+bool VNKListsBeside::findByHeads(const VNKPage& page, const Words& words, const VNKObstacles& drawn, double size) {
+  constexpr std::size_t kRows = 3;
+  constexpr double kApart = 1.5;  // ems
+  levels_.clear();                // of other titles
+  const auto isHead = [&](const VNKWord* word) {
+    const bool bold = dkFontStyleIsBold(dkFontGetStyleCode(word->text->font));
+    return bold && vnkHasLetter(vnkWordText(page, *word)) && std::ranges::none_of(words, [word](const VNKWord* other) {
+             return other != word && vnkIsNear(other->base, word->base) && other->left < word->left &&
+                    other->right > word->left - kApart * word->size;
+           });
+  };
+  Words heads;
+  std::ranges::copy_if(words, std::back_inserter(heads), isHead);
+  for (const VNKWord* left : heads) {
+    Words row;  // all that begins at its height
+    std::ranges::copy_if(heads, std::back_inserter(row),
+                         [left](const VNKWord* other) { return vnkIsNear(other->base, left->base); });
+    const auto isPlain = [&](const VNKWord* word) {
+      return vnkIsNear(word->base, left->base) && !dkFontStyleIsBold(dkFontGetStyleCode(word->text->font));
+    };
+    if (row.size() != 2 || std::ranges::any_of(words, isPlain)) continue;
+    const VNKWord* right = row[0] == left ? row[1] : row[0];
+    if (right->left < left->left) continue;
+    begins_ = {left->left, right->left};
+    top_ = left->base + left->size;
+    last_ = left->base;
+    bottom_ = findEnd(words, drawn, left->base, size);
+    std::size_t valued = 0, worded = 0;
+    for (const double base : findRows(words, left, right->left - 1, bottom_)) {
+      Words line;
+      std::ranges::copy_if(words, std::back_inserter(line), [&](const VNKWord* word) {
+        return vnkIsNear(word->base, base) && word->left > left->left - 1;
+      });
+      std::ranges::sort(line, {}, &VNKWord::left);
+      istr value, beside;
+      double end = HUGE_VAL;
+      for (const VNKWord* word : line) {
+        if (word->left > right->left - 1)
+          beside.append(vnkWordText(page, *word)).append(u" ");
+        else if (word->left > end + kApart * word->size || !value.empty())
+          value.append(vnkWordText(page, *word)).append(u" ");
+        end = word->right;
+      }
+      valued += vnkHasDigit(value);
+      worded += vnkHasLetter(beside) && !vnkIsValue(beside);
+    }
+    if (valued >= kRows && worded >= 2) return true;
+  }
+  return false;
+}
+
 // They end where something runs over the white between them: text, or the lines of a table below the last title, with
-// its head. Browsers write letter by letter, so the white may lie between two letters, or between two words.
+// its head; a box has its text in it. Browsers write letter by letter, so the white may lie between two letters, or
+// between two words.
 double VNKListsBeside::findEnd(const Words& words, const VNKObstacles& drawn, double title, double size) const {
   constexpr double kHead = 2;     // ems from the line below a head to its top
   constexpr double kBlank = 0.7;  // ems between words
@@ -214,9 +270,12 @@ double VNKListsBeside::findEnd(const Words& words, const VNKObstacles& drawn, do
       if (word->base < top_ && word->base > end && word->left < edge &&
           (word->right > edge || (word->right > edge - kBlank * word->size && goesOn(word))))
         end = word->base + word->size / 2;  // letters and dashes may begin above the baseline
-    for (const Rect& rule : drawn.rules)
-      if (rule.top < title - size && rule.left < edge - kBefore && rule.right > begins_[i] + kBefore)
-        end = std::max(end, std::min(rule.top + kHead * size, title - 1));
+    for (const Rect& rule : drawn.rules) {
+      if (rule.top >= title - size || rule.left >= edge - kBefore || rule.right <= begins_[i] + kBefore) continue;
+      const bool box =
+          std::ranges::any_of(drawn.frames, [&rule](const Rect& frame) { return vnkIsNear(frame.top, rule.top); });
+      end = std::max(end, std::min(rule.top + (box ? 0 : kHead * size), title - 1));
+    }
   }
   return end;
 }
