@@ -29,8 +29,8 @@ bool isRound(const Grounds& grounds, int page, const VNKTableCell& cell) {
          });
 }
 
-// `grounded`: in a cell that keeps its ground.
-void countLetters(const VNKContent& content, const DItem& item, bool grounded, const Grounds& grounds,
+// `grounded`: in a cell that keeps its ground. `inTable`: whose badges stay where they are.
+void countLetters(const VNKContent& content, const DItem& item, bool grounded, bool inTable, const Grounds& grounds,
                   Letters& letters) {
   if (const auto* table = std::get_if<VNKTable>(&item.what))
     for (const auto& row : table->rows)
@@ -38,7 +38,7 @@ void countLetters(const VNKContent& content, const DItem& item, bool grounded, c
         const std::size_t before = letters.all;
         const bool round = isRound(grounds, item.page, cell);
         for (const DItem& each : cell.items)
-          countLetters(content, each, grounded || (cell.ground && !round), grounds, letters);
+          countLetters(content, each, grounded || (cell.ground && !round), inTable || !table->placed, grounds, letters);
         if (round) letters.boxed += letters.all - before;
       }
   const auto* para = std::get_if<ParaInfo>(&item.what);
@@ -47,7 +47,7 @@ void countLetters(const VNKContent& content, const DItem& item, bool grounded, c
     letters.all += run.text.size();
     const CharStyle& look = content.styles[static_cast<std::size_t>(run.style)];
     if (!grounded && vnkIsLight(look.colour)) letters.light += run.text.size();
-    if (look.ground) letters.boxed += run.text.size();  // badges and buttons
+    if (look.ground && !inTable) letters.boxed += run.text.size();  // badges and buttons
   }
 }
 
@@ -67,7 +67,7 @@ Letters countLetters(const VNKContent& content, const VNKPageLook& page, const G
   VNKTextColumn column;
   for (const DItem& item : std::ranges::equal_range(content.items, page.page, {}, &DItem::page)) {
     const std::size_t before = letters.all;
-    countLetters(content, item, false, grounds, letters);
+    countLetters(content, item, false, false, grounds, letters);
     if (hasGround(item) && item.box.left < kSame && item.box.right > page.width - kSame)
       letters.bled += letters.all - before;
     const auto box = std::ranges::find_if(
@@ -82,6 +82,19 @@ Letters countLetters(const VNKContent& content, const VNKPageLook& page, const G
   return letters;
 }
 
+// Letters of a head or foot whose ground runs on to the edge of the paper: cells keep a part of it only.
+std::size_t countOnBand(const VNKContent& content, const VNKPageLook& page, const DItem& item) {
+  const auto isBand = [&](const DItem& backdrop) {
+    return rectHasPoint(backdrop.box, rectCentre(item.box)) && vnkIsAtPageEdge(content, backdrop);
+  };
+  if (!hasGround(item) ||
+      std::ranges::none_of(std::ranges::equal_range(content.backdrops, page.page, {}, &DItem::page), isBand))
+    return 0;
+  Letters letters;
+  countLetters(content, item, false, false, {}, letters);
+  return letters.all;
+}
+
 }  // namespace
 
 void vnkContentFindDesigned(VNKContent& content, const std::map<int, int>& lost,
@@ -92,10 +105,12 @@ void vnkContentFindDesigned(VNKContent& content, const std::map<int, int>& lost,
   constexpr int kSigns = 5;
   Letters heads;
   for (const std::vector<DItem>* items : {&content.header, &content.footer, &content.firstHeader, &content.firstFooter})
-    for (const DItem& item : *items) countLetters(content, item, false, {}, heads);
+    for (const DItem& item : *items) countLetters(content, item, false, false, {}, heads);
   for (VNKPageLook& page : content.pages) {
     Letters letters = countLetters(content, page, grounds);
     letters.light += heads.light;
+    for (const std::vector<DItem>* items : {&content.header, &content.footer})
+      for (const DItem& item : *items) letters.bled += countOnBand(content, page, item);
     const auto signs = lost.find(page.page);
     const auto areMore = [&letters](std::size_t count, double part) {
       return static_cast<double>(count) > part * static_cast<double>(letters.all);

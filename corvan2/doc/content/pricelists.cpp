@@ -41,6 +41,11 @@ bool isPrice(istrview text) {
          vnkIsDigit(char32_t{number[number.size() - 2]}) && vnkIsDigit(char32_t{number.back()});
 }
 
+// They lead to a price, and may end right before it.
+bool isDots(const Word* word) {
+  return std::ranges::all_of(word->text, [](ichar c) { return c == u'.'; });
+}
+
 struct Entry {
   const Word* price;
   double left, right;  ///< of its name
@@ -125,9 +130,6 @@ class ListFinder {
     auto each = before.begin();
     if (each != before.end() && dkTLIsCurrency((*each)->text) && entry.begin - (*each)->right < kApart * price.size)
       entry.begin = (*each++)->left;
-    const auto isDots = [](const Word* word) {
-      return std::ranges::all_of(word->text, [](ichar c) { return c == u'.'; });
-    };
     // Behind the dots "from €110" is a price, too.
     auto own = each;
     double begin = entry.begin;
@@ -183,7 +185,7 @@ class ListFinder {
     for (const Word& each : words_) {
       const Word* word = &each;
       const Point middle{(word->left + word->right) / 2, word->base + kMiddle * word->size};
-      if (!rectHasPoint(grid.box, middle)) continue;
+      if (!rectHasPoint(grid.box, middle) || isDots(word)) continue;
       const auto isOwn = [word](const Entry& each) {
         return isLevel(*word, *each.price) && word->left > each.begin - 1;
       };
