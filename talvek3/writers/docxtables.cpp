@@ -164,7 +164,7 @@ class TableWriter {
     xml += "</w:tcPr>";
     if (cell) addWhite(xml, *cell);
     write_(xml, cell, width, std::exchange(begins_, false));
-    if (!cell || cell->items.empty() || !std::holds_alternative<ParaInfo>(cell->items.back().what))
+    if (!cell || cell->items.empty())
       xml += "<w:p><w:pPr><w:spacing w:after=\"0\"/></w:pPr></w:p>";
     xml += "</w:tc>";
   }

@@ -112,6 +112,15 @@ class ChartFinder {
   const DKMatrix& shown_;
 };
 
+// Cells that are coloured for what they say, such as the duties of a week, have the lines of their table around them.
+bool isTable(const VNKPage& page, const Rect& chart) {
+  constexpr std::size_t kRows = 5, kColumns = 4;  // edges of these
+  return std::ranges::any_of(page.tables, [&chart](const VNKTableArea& table) {
+    return table.why == VNKTableArea::Ruled && table.grid.rows.size() >= kRows &&
+           table.grid.columns.size() >= kColumns && rectHasPoint(table.box, rectCentre(chart));
+  });
+}
+
 }  // namespace
 
 std::vector<Rect> vnkPageFindBarCharts(const VNKPage& page, const DKMatrix& shown) {
@@ -120,7 +129,7 @@ std::vector<Rect> vnkPageFindBarCharts(const VNKPage& page, const DKMatrix& show
   for (const VNKColumn& column : page.columns) {
     for (const bool upright : {false, true}) {
       const Rect chart = finder.Find(column, upright);
-      if (chart.width() <= 0) continue;
+      if (chart.width() <= 0 || isTable(page, chart)) continue;
       charts.push_back(chart);
       break;
     }

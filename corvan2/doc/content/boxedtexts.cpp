@@ -12,6 +12,8 @@
 
 namespace {
 
+constexpr double kOver = 3;  // points that a text may reach out of its ground
+
 // That runs along the head of a box.
 std::optional<ParaRule> findLine(const VNKGrounds& grounds, const Rect& box) {
   constexpr double kMost = 0.9;  // of its width
@@ -28,16 +30,22 @@ void vnkItemsFindTextGrounds(VNKPageItems& items, const VNKGrounds& grounds) {
   constexpr double kLeastWidth = 40, kLeastHeight = 14;  // points
   constexpr double kMost = 0.5;                          // of the page; larger ones are its ground
   const double page = dkPageGetShownWidth(items.page) * dkPageGetShownHeight(items.page);
-  for (const auto& [box, colour] : grounds.GetAreas()) {
+  for (const auto& [box, colour, round] : grounds.GetAreas()) {
     if (box.width() < kLeastWidth || box.height() < kLeastHeight || rectArea(box) > kMost * page) continue;
-    if (grounds.At(box) != colour) continue;  // something else lies on it
-    if (std::ranges::any_of(items.tables, [&](const VNKTableArea& table) { return rectOverlap(table.box, box); }))
+    if (grounds.At(box, true) != colour) continue;  // something else lies on it
+    // Texts that only stand beside each other may share a ground, such as a note with a sign before it.
+    if (std::ranges::any_of(items.tables, [&](const VNKTableArea& table) {
+          const bool within =
+              table.why == VNKTableArea::Placed && !table.grid.ruled && rectInsideTol(table.box, box, kOver);
+          return rectOverlap(table.box, box) && !within;
+        }))
       continue;
     const auto column =
         std::ranges::find_if(items.columns, [&](const Rect& each) { return rectHasPoint(each, rectCentre(box)); });
     const double left = column == items.columns.end() ? items.text.left : std::max(column->left, items.text.left);
     VNKTextGround ground{items.index, box, colour};
     ground.left = left;
+    ground.round = round;
     ground.frame = grounds.AlongLine({box.left, box.top}, {box.right, box.top});
     if (ground.frame && !grounds.AlongLine({box.left, box.bottom}, {box.right, box.bottom})) {
       ground.frame.reset();
@@ -51,14 +59,25 @@ namespace {
 
 using Places = std::pair<std::size_t, std::size_t>;  // the first, and the one behind the last
 
-// The paragraphs on a ground, which follow each other; none where something else lies there, too.
+bool hasGrounds(const VNKTable& table) {
+  return std::ranges::any_of(table.rows, [](const auto& row) {
+    return std::ranges::any_of(row, [](const VNKTableCell& cell) { return cell.ground.has_value(); });
+  });
+}
+
+// Texts beside each other have no grounds of their own within a box.
+bool canBeBoxed(const DItem& item) {
+  const auto* table = std::get_if<VNKTable>(&item.what);
+  return table ? table->placed && !table->ruled && !hasGrounds(*table) : std::holds_alternative<ParaInfo>(item.what);
+}
+
+// The texts on a ground, which follow each other; none where something else lies there, too.
 Places findTextsOn(const VNKTextGround& ground, const std::vector<DItem>& items) {
-  constexpr double kOver = 3;  // points
   std::size_t first = items.size(), end = 0, count = 0;
   const auto page = std::ranges::equal_range(items, ground.page, {}, &DItem::page);
   for (const DItem& item : page) {
     if (!rectOverlap(item.box, ground.box)) continue;
-    if (!std::holds_alternative<ParaInfo>(item.what) || !rectInsideTol(item.box, ground.box, kOver)) return {};
+    if (!canBeBoxed(item) || !rectInsideTol(item.box, ground.box, kOver)) return {};
     const auto at = static_cast<std::size_t>(&item - items.data());
     first = std::min(first, at);
     end = at + 1;
@@ -67,23 +86,54 @@ Places findTextsOn(const VNKTextGround& ground, const std::vector<DItem>& items)
   return count > 0 && end - first == count ? Places(first, end) : Places();
 }
 
+// Cells reach farther than their words.
+Rect findWords(const DItem& item) {
+  const auto* table = std::get_if<VNKTable>(&item.what);
+  if (!table) return item.box;
+  Rect words;
+  for (const auto& row : table->rows)
+    for (const VNKTableCell& cell : row)
+      for (const DItem& each : cell.items) words = rectAddRect(words, findWords(each));
+  return words;
+}
+
+// The lines around a box were taken for those of the texts in it.
+void dropFrame(DItem& item) {
+  if (auto* para = std::get_if<ParaInfo>(&item.what)) {
+    para->ruleAbove.reset();
+    para->ruleBelow.reset();
+  } else if (auto* table = std::get_if<VNKTable>(&item.what)) {
+    for (VNKTableCell& cell : table->rows.front()) cell.ruleAbove.reset();
+    for (VNKTableCell& cell : table->rows.back()) cell.ruleBelow.reset();
+  }
+}
+
+// White was measured between texts.
+double takeSpaceAfter(DItem& item) {
+  auto* para = std::get_if<ParaInfo>(&item.what);
+  return std::exchange(para ? para->props.spaceAfter : std::get<VNKTable>(item.what).spaceAfter, 0);
+}
+
 DItem makeBox(const VNKTextGround& ground, std::vector<DItem> texts) {
   Rect text;
   double start = HUGE_VAL;  // indents count from the leftmost text
   for (const DItem& item : texts) {
-    text = rectAddRect(text, item.box);
-    const DKTLParaProps& props = std::get<ParaInfo>(item.what).props;
-    if (props.align == DKTLAlign::Left || props.align == DKTLAlign::Justify)
-      start = std::min({start, props.start, props.first});
+    text = rectAddRect(text, findWords(item));
+    const auto* para = std::get_if<ParaInfo>(&item.what);
+    if (para && (para->props.align == DKTLAlign::Left || para->props.align == DKTLAlign::Justify))
+      start = std::min({start, para->props.start, para->props.first});
   }
   // Short lines in the middle or at an edge don't show how much stays white beside them.
   const double before = std::max(text.left - ground.box.left, 0.0),
                behind = std::max(ground.box.right - text.right, 0.0);
   const double inside = std::min(before, behind), more = before - inside;
   for (DItem& item : texts) {
+    dropFrame(item);
+    if (auto* beside = std::get_if<VNKTable>(&item.what)) {
+      beside->heights.clear();  // the box has its own
+      continue;
+    }
     auto& para = std::get<ParaInfo>(item.what);
-    para.ruleAbove.reset();  // these were the lines around it
-    para.ruleBelow.reset();
     para.newPage = false;
     para.props.end = 0;
     if (para.props.align == DKTLAlign::Centre || para.props.align == DKTLAlign::Right) {
@@ -103,10 +153,7 @@ DItem makeBox(const VNKTextGround& ground, std::vector<DItem> texts) {
   table.middle = true;
   table.inside = inside;
   table.start = std::max(ground.box.left - ground.left, 0.0);
-  // White was measured between texts.
-  table.spaceAfter =
-      std::max(std::get<ParaInfo>(texts.back().what).props.spaceAfter - (text.bottom - ground.box.bottom), 0.0);
-  std::get<ParaInfo>(texts.back().what).props.spaceAfter = 0;
+  table.spaceAfter = std::max(takeSpaceAfter(texts.back()) - (text.bottom - ground.box.bottom), 0.0);
   table.rows.resize(1);
   table.rows[0].push_back(
       {.items = std::move(texts), .ground = ground.colour, .box = ground.box, .ruleAbove = ground.above});

@@ -232,6 +232,28 @@ void dropEdges(VNKContent& content, const Boxes& drawn) {
 
 constexpr double kAround = 3;  // points, of lines around cells
 
+// Dots, icons and the like. Bullets of lists and boxes to tick are letters by now.
+int countSigns(VNKContent& content, const Group& group) {
+  constexpr double kLargest = 60, kBefore = 30;  // points; the latter from a bullet to its text
+  int count = 0;
+  for (const VNKBackdropPart& part : group) {
+    if (part.white || std::max(part.box.width(), part.box.height()) > kLargest) continue;
+    bool written = false;
+    vnkForEachItem(content.items, [&](const DItem& item) {
+      const auto* para = std::get_if<ParaInfo>(&item.what);
+      if (!para || written || item.page != part.page || !rectOverlapY(item.box, part.box)) return;
+      const bool label = para->props.list != DKTLList::None || !para->label.empty();
+      const bool tick = std::ranges::any_of(para->runs, [](const TextRun& run) {
+        return run.text.find_first_of(u"\u2610\u2611\u2612\u25A0") != istr::npos;
+      });
+      written = (label && item.box.left > part.box.left && item.box.left < part.box.right + kBefore) ||
+                (tick && rectOverlapX(item.box, part.box));
+    });
+    count += !written;
+  }
+  return count;
+}
+
 // Tables that lie wholly on a box, and whose cells have no grounds of their own.
 void markTables(VNKPageItems& items, Boxes& drawn) {
   vnkForEachItem(items.content.items, [&](DItem& item) {
@@ -253,8 +275,9 @@ bool vnkIsAtPageEdge(const VNKContent& content, const DItem& item) {
   return page != content.pages.end() && isAtEdge(*page, item.box);
 }
 
-void vnkItemsTakeBackdrops(VNKPageItems& items) {
-  if (items.backdrops.empty()) return;
+std::map<int, int> vnkItemsTakeBackdrops(VNKPageItems& items) {
+  std::map<int, int> lost;
+  if (items.backdrops.empty()) return lost;
   Boxes shown = findShown(items.content), texts = findTexts(items.content, false),
         light = findTexts(items.content, true);
   Boxes drawn;
@@ -274,7 +297,10 @@ void vnkItemsTakeBackdrops(VNKPageItems& items) {
         item.box = rectAddRect(item.box, part.box);
         picture.parts.push_back(part.number);
       }
-      if (!isBackdrop(look, item.box, group)) continue;
+      if (!isBackdrop(look, item.box, group)) {
+        lost[page] += countSigns(items.content, group);
+        continue;
+      }
       std::ranges::transform(group, std::back_inserter(drawn[page]), &VNKBackdropPart::box);
       picture.pale = std::ranges::any_of(light[page], [&item](const Rect& box) { return rectOverlap(box, item.box); });
       picture.boxes = findBoxes(group, picture.pale);
@@ -284,4 +310,5 @@ void vnkItemsTakeBackdrops(VNKPageItems& items) {
   }
   dropEdges(items.content, drawn);
   markTables(items, drawn);
+  return lost;
 }

@@ -2,6 +2,8 @@
 // colour of a margin.
 #pragma once
 
+#include <map>
+
 #include <vector>
 
 #include "corvan2/doc/items/plainboxes.h"
@@ -22,6 +24,7 @@ std::vector<DKVisual*> vnkPageListDrawn(DKPage* page);
 /// Looks for them on the page, whose items are complete.
 void vnkItemsFindBackdrops(VNKPageItems& items);
 /// Makes pictures of those that no item shows, in VNKContent::backdrops. The letters have their own colours still.
-void vnkItemsTakeBackdrops(VNKPageItems& items);
+/// Returns how many small signs are left on each page, such as the dots of a time line: text that flows has none.
+std::map<int, int> vnkItemsTakeBackdrops(VNKPageItems& items);
 /// Whether one of them adorns its page. Others lie behind a text, and go with it.
 bool vnkIsAtPageEdge(const VNKContent& content, const DItem& item);

@@ -6,6 +6,7 @@
 #include "corvan2/doc/content/contentbackdrops.h"
 #include "corvan2/doc/items/contentlooks.h"
 #include "corvan2/doc/items/ditem.h"
+#include "corvan2/doc/items/pageitems.h"
 
 namespace {
 
@@ -13,23 +14,40 @@ namespace {
 struct Letters {
   std::size_t all = 0;
   std::size_t light = 0;  ///< that lose the dark ground behind them
-  std::size_t boxed = 0;  ///< on drawings that lie behind them, and which other fonts leave
-  std::size_t bled = 0;   ///< on colours from one edge of the paper to the other, where no text that flows reaches
-  double up = 0;          ///< of the page: how much higher items stood than the end of those before them
+  std::size_t boxed =
+      0;                 ///< on drawings that lie behind them, and which other fonts leave; in boxes with round corners
+  std::size_t bled = 0;  ///< on colours from one edge of the paper to the other, where no text that flows reaches
+  double up = 0;         ///< of the page: how much higher items stood than the end of those before them
 };
 
-// `grounded`: in a cell that keeps its ground.
-void countLetters(const VNKContent& content, const DItem& item, bool grounded, Letters& letters) {
+using Grounds = std::span<const VNKTextGround>;
+
+// Word has no round corners.
+bool isRound(const Grounds& grounds, int page, const VNKTableCell& cell) {
+  return cell.ground && std::ranges::any_of(grounds, [&](const VNKTextGround& ground) {
+           return ground.round && ground.page == page && rectInsideTol(cell.box, ground.box, 1);
+         });
+}
+
+// `grounded`: in a cell that keeps its ground. `inTable`: whose badges stay where they are.
+void countLetters(const VNKContent& content, const DItem& item, bool grounded, bool inTable, const Grounds& grounds,
+                  Letters& letters) {
   if (const auto* table = std::get_if<VNKTable>(&item.what))
     for (const auto& row : table->rows)
-      for (const VNKTableCell& cell : row)
-        for (const DItem& each : cell.items) countLetters(content, each, grounded || cell.ground, letters);
+      for (const VNKTableCell& cell : row) {
+        const std::size_t before = letters.all;
+        const bool round = isRound(grounds, item.page, cell);
+        for (const DItem& each : cell.items)
+          countLetters(content, each, grounded || (cell.ground && !round), inTable || !table->placed, grounds, letters);
+        if (round) letters.boxed += letters.all - before;
+      }
   const auto* para = std::get_if<ParaInfo>(&item.what);
   for (std::size_t i = 0; para && i < para->runs.size(); ++i) {
     const TextRun& run = para->runs[i];
     letters.all += run.text.size();
-    if (!grounded && vnkIsLight(content.styles[static_cast<std::size_t>(run.style)].colour))
-      letters.light += run.text.size();
+    const CharStyle& look = content.styles[static_cast<std::size_t>(run.style)];
+    if (!grounded && vnkIsLight(look.colour)) letters.light += run.text.size();
+    if (look.ground && !inTable) letters.boxed += run.text.size();  // badges and buttons
   }
 }
 
@@ -41,7 +59,7 @@ bool hasGround(const DItem& item) {
 }
 
 // Columns of running text go on at the top of the page, and turned texts become upright.
-Letters countLetters(const VNKContent& content, const VNKPageLook& page) {
+Letters countLetters(const VNKContent& content, const VNKPageLook& page, const Grounds& grounds) {
   constexpr double kSame = 3;  // points
   Letters letters;
   const auto boxes = std::ranges::equal_range(content.backdrops, page.page, {}, &DItem::page);
@@ -49,7 +67,7 @@ Letters countLetters(const VNKContent& content, const VNKPageLook& page) {
   VNKTextColumn column;
   for (const DItem& item : std::ranges::equal_range(content.items, page.page, {}, &DItem::page)) {
     const std::size_t before = letters.all;
-    countLetters(content, item, false, letters);
+    countLetters(content, item, false, false, grounds, letters);
     if (hasGround(item) && item.box.left < kSame && item.box.right > page.width - kSame)
       letters.bled += letters.all - before;
     const auto box = std::ranges::find_if(
@@ -64,23 +82,41 @@ Letters countLetters(const VNKContent& content, const VNKPageLook& page) {
   return letters;
 }
 
+// Letters of a head or foot whose ground runs on to the edge of the paper: cells keep a part of it only.
+std::size_t countOnBand(const VNKContent& content, const VNKPageLook& page, const DItem& item) {
+  const auto isBand = [&](const DItem& backdrop) {
+    return rectHasPoint(backdrop.box, rectCentre(item.box)) && vnkIsAtPageEdge(content, backdrop);
+  };
+  if (!hasGround(item) ||
+      std::ranges::none_of(std::ranges::equal_range(content.backdrops, page.page, {}, &DItem::page), isBand))
+    return 0;
+  Letters letters;
+  countLetters(content, item, false, false, {}, letters);
+  return letters.all;
+}
+
 }  // namespace
 
-void vnkContentFindDesigned(VNKContent& content) {
+void vnkContentFindDesigned(VNKContent& content, const std::map<int, int>& lost,
+                            std::span<const VNKTextGround> grounds) {
   constexpr std::size_t kMost = 2500;  // letters: more are there to be read
   constexpr double kLight = 0.01, kBoxed = 0.08, kBled = 0.15;
   constexpr double kUp = 0.15;  // of the page
+  constexpr int kSigns = 5;
   Letters heads;
   for (const std::vector<DItem>* items : {&content.header, &content.footer, &content.firstHeader, &content.firstFooter})
-    for (const DItem& item : *items) countLetters(content, item, false, heads);
+    for (const DItem& item : *items) countLetters(content, item, false, false, {}, heads);
   for (VNKPageLook& page : content.pages) {
-    Letters letters = countLetters(content, page);
+    Letters letters = countLetters(content, page, grounds);
     letters.light += heads.light;
+    for (const std::vector<DItem>* items : {&content.header, &content.footer})
+      for (const DItem& item : *items) letters.bled += countOnBand(content, page, item);
+    const auto signs = lost.find(page.page);
     const auto areMore = [&letters](std::size_t count, double part) {
       return static_cast<double>(count) > part * static_cast<double>(letters.all);
     };
     page.designed = letters.all > 0 && letters.all < kMost &&
                     (areMore(letters.light, kLight) || areMore(letters.boxed, kBoxed) || areMore(letters.bled, kBled) ||
-                     letters.up > kUp);
+                     letters.up > kUp || (signs != lost.end() && signs->second >= kSigns));
   }
 }

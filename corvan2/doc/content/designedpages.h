@@ -1,7 +1,13 @@
 // Pages whose design says as much as their words: posters, flyers, cards side by side. Text that flows loses it.
 #pragma once
 
+#include <map>
+#include <span>
+
 struct VNKContent;
+struct VNKTextGround;
 
 /// Sets VNKPageLook::designed. All items have their places by now, and letters their own colours still.
-void vnkContentFindDesigned(VNKContent& content);
+/// `lost`: how many signs no item shows, by page. `grounds`: those of texts.
+void vnkContentFindDesigned(VNKContent& content, const std::map<int, int>& lost = {},
+                            std::span<const VNKTextGround> grounds = {});

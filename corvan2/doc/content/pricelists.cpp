@@ -25,17 +25,25 @@ bool isLevel(const Word& one, const Word& other) {
   return std::fabs(one.base - other.base) < kLevel * std::min(one.size, other.size);
 }
 
-// "7.50", "1,250.00" or "£32.00".
+// "7.50", "1,250.00", "£32.00" or "€48".
 bool isPrice(istrview text) {
-  constexpr std::size_t kCents = 3;  // with their point
+  constexpr std::size_t kCents = 3, kMostWhole = 5;  // the first with their point
   const auto digit = std::ranges::find_if(text, [](ichar c) { return vnkIsDigit(char32_t{c}); });
   const istrview before = text.substr(0, static_cast<std::size_t>(digit - text.begin()));
   const istrview number = text.substr(before.size());
+  const auto isDigit = [](ichar c) { return vnkIsDigit(char32_t{c}); };
+  if (dkTLIsCurrency(before) && number.size() <= kMostWhole && !number.empty() && std::ranges::all_of(number, isDigit))
+    return true;
   if (number.size() <= kCents || (!before.empty() && !dkTLIsCurrency(before) && before != u"-")) return false;
   const ichar point = number[number.size() - kCents];
   return (point == u'.' || point == u',') &&
          std::ranges::all_of(number, [](ichar c) { return vnkIsDigit(char32_t{c}) || c == u'.' || c == u','; }) &&
          vnkIsDigit(char32_t{number[number.size() - 2]}) && vnkIsDigit(char32_t{number.back()});
+}
+
+// They lead to a price, and may end right before it.
+bool isDots(const Word* word) {
+  return std::ranges::all_of(word->text, [](ichar c) { return c == u'.'; });
 }
 
 struct Entry {
@@ -122,9 +130,15 @@ class ListFinder {
     auto each = before.begin();
     if (each != before.end() && dkTLIsCurrency((*each)->text) && entry.begin - (*each)->right < kApart * price.size)
       entry.begin = (*each++)->left;
-    const auto isDots = [](const Word* word) {
-      return std::ranges::all_of(word->text, [](ichar c) { return c == u'.'; });
-    };
+    // Behind the dots "from €110" is a price, too.
+    auto own = each;
+    double begin = entry.begin;
+    for (; own != before.end() && !isDots(*own) && begin - (*own)->right < kApart * price.size; ++own)
+      begin = (*own)->left;
+    if (own != before.end() && isDots(*own)) {
+      each = own;
+      entry.begin = begin;
+    }
     const bool dots = each != before.end() && isDots(*each);
     each = std::find_if_not(each, before.end(), isDots);
     if (each == before.end() || (!dots && entry.begin - (*each)->right < kApart * price.size)) return false;
@@ -171,7 +185,7 @@ class ListFinder {
     for (const Word& each : words_) {
       const Word* word = &each;
       const Point middle{(word->left + word->right) / 2, word->base + kMiddle * word->size};
-      if (!rectHasPoint(grid.box, middle)) continue;
+      if (!rectHasPoint(grid.box, middle) || isDots(word)) continue;
       const auto isOwn = [word](const Entry& each) {
         return isLevel(*word, *each.price) && word->left > each.begin - 1;
       };

@@ -224,8 +224,7 @@ class ContentReader {
     vnkContentBoxTexts(items_.grounds, content_);
     vnkContentPlaceSideColumns(items_.sides, content_);
     vnkContentDropGrounds(content_);
-    vnkItemsTakeBackdrops(items_);
-    vnkContentFindDesigned(content_);
+    vnkContentFindDesigned(content_, vnkItemsTakeBackdrops(items_), items_.grounds);
     formBoxes_.Mark(content_);
     if (options_.shortLines) vnkContentJoinShortLines(content_);
     if (options_.darkLetters) vnkContentDarkenLetters(content_);

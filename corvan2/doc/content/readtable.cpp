@@ -317,6 +317,42 @@ void alignColumn(VNKTable& table, int column, const std::vector<std::vector<int>
   alignTexts(others);
 }
 
+// What stands in the middle of two columns, as the heads of a menu do above dishes and their prices, is one cell there.
+void centreHeads(VNKTable& table, std::vector<std::vector<int>>& columns) {
+  constexpr double kLeast = 12;  // points before and behind it
+  Rect none{0, HUGE_VAL, 0, -HUGE_VAL};
+  std::vector<Rect> words(table.columns.size(), none);
+  for (std::size_t row = 0; row < table.rows.size(); ++row)
+    for (std::size_t i = 0; i < table.rows[row].size(); ++i) {
+      if (table.rows[row][i].columnSpan > 1) continue;
+      Rect& all = words[static_cast<std::size_t>(columns[row][i])];
+      for (const DItem& item : table.rows[row][i].items)
+        all = {0, std::min(all.left, item.box.left), 0, std::max(all.right, item.box.right)};
+    }
+  for (std::size_t row = 0; row < table.rows.size(); ++row) {
+    std::vector<VNKTableCell>& cells = table.rows[row];
+    for (std::size_t i = 0; i < cells.size(); ++i) {
+      VNKTableCell& cell = cells[i];
+      auto* para = cell.items.size() == 1 ? std::get_if<ParaInfo>(&cell.items[0].what) : nullptr;
+      const bool across = cell.columnSpan == 2;
+      const bool alone = cell.columnSpan == 1 && i + 1 < cells.size() && cells[i + 1].columnSpan == 1 &&
+                         cells[i + 1].items.empty() && cell.rowSpan == cells[i + 1].rowSpan;
+      const auto first = static_cast<std::size_t>(columns[row][i]);
+      if (!para || !(across || alone) || first + 1 >= words.size()) continue;
+      const Rect& text = cell.items[0].box;
+      const double before = text.left - words[first].left, behind = words[first + 1].right - text.right;
+      if (before < kLeast || std::fabs(before - behind) > kVNKSameWall) continue;
+      para->props.align = DKTLAlign::Centre;
+      para->props.start = para->props.first = para->props.end = 0;
+      if (across) continue;
+      cell.columnSpan = 2;
+      cell.box = rectUnion(cell.box, cells[i + 1].box);
+      cells.erase(cells.begin() + static_cast<std::ptrdiff_t>(i) + 1);
+      columns[row].erase(columns[row].begin() + static_cast<std::ptrdiff_t>(i) + 1);
+    }
+  }
+}
+
 // Edges of coloured cells make a table, too: which of them are lines that people see?
 void findLines(const VNKGrid& grid, const DKMatrix& shown, const VNKGrounds& grounds, VNKTable& table) {
   int edges[2] = {}, lines[2] = {};  // across, upright
@@ -501,6 +537,7 @@ void arrangeCells(const VNKTableArea& area, const DKMatrix& upright, VNKTable& t
         if (!sortTurned(cell.items)) joinBeside(cell);
   std::vector<std::vector<int>> columns(table.rows.size());
   for (const VNKGridCell& cell : grid.cells) columns[static_cast<std::size_t>(cell.row)].push_back(cell.column);
+  if (!table.placed && !table.ruled) centreHeads(table, columns);
   for (int column = 0; column < static_cast<int>(table.columns.size()); ++column)
     alignColumn(table, column, columns, area.why == VNKTableArea::Ruled);
   for (int column = 0; !table.ruled && !table.placed && column + 1 < static_cast<int>(table.columns.size()); ++column)

@@ -9,6 +9,7 @@
 #include "corvan2/page/basics/rules.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dkpathshape.h"
 
 namespace {
@@ -37,6 +38,20 @@ bool isRoundBox(const DKPath& path) {
   }
   constexpr double kOfCorners = 0.86;  // of the square of their radius: what lies outside of all four
   return kOfCorners * radius * radius < kMostLost * rectArea(boxes[0]);
+}
+
+// Cards and notes have corners of several curves, which take little of the box.
+bool isCard(const DKPath& path) {
+  constexpr double kMostLost = 0.1;  // of the box
+  const std::vector<Rect> boxes = dkPathComputeBBoxes(path);
+  if (boxes.size() != 1 || boxes[0].width() <= 0 || boxes[0].height() <= 0) return false;
+  const std::vector<Point> points = dkPathFlatten(path, true).points;
+  double twice = 0;
+  for (std::size_t i = 0; i < points.size(); ++i) {
+    const Point &at = points[i], &next = points[(i + 1) % points.size()];
+    twice += at.x * next.y - next.x * at.y;
+  }
+  return std::fabs(twice) / 2 > (1 - kMostLost) * rectArea(boxes[0]);
 }
 
 }  // namespace
@@ -79,7 +94,8 @@ void VNKGrounds::addPath(const DKPathObject& path, const Rect& seen, const DKMat
   const bool bar =
       path.stroke && state.lineWidth > kThin && (state.stroke.isPattern() || !vnkIsWhite(state.stroke.rgb()));
   if (shaped || bar) shapes_.push_back(seen);
-  if (path.fill && state.fillAlpha > 0 && (!pathSegmentStats(path.path).curved() || isRoundBox(path.path))) {
+  const bool round = path.fill && pathSegmentStats(path.path).curved(), card = round && !isRoundBox(path.path);
+  if (path.fill && state.fillAlpha > 0 && (!card || isCard(path.path))) {
     const std::optional<DKRGB> colour =
         state.fill.isPattern() ? std::optional<DKRGB>() : vnkGetOnPaper(state.fill.rgb(), state.fillAlpha);
     for (const Rect& each : dkPathComputeBBoxes(path.path)) {
@@ -87,7 +103,7 @@ void VNKGrounds::addPath(const DKPathObject& path, const Rect& seen, const DKMat
       if (std::min(box.width(), box.height()) < kThin)
         lines_.push_back({box, colour});
       else if (state.fillAlpha > kClear)
-        areas_.push_back({box, colour});
+        areas_.push_back({box, colour, round, card});
     }
   }
   if (!path.stroke || state.strokeAlpha <= 0 || state.stroke.isPattern()) return;
@@ -101,12 +117,12 @@ void VNKGrounds::addPath(const DKPathObject& path, const Rect& seen, const DKMat
   });
 }
 
-std::optional<DKRGB> VNKGrounds::At(const Rect& box) const {
+std::optional<DKRGB> VNKGrounds::At(const Rect& box, bool cards) const {
   Rect common;
   double covered = 0;  // by several that are alike, as cells beside each other are
   std::optional<DKRGB> colour;
   for (const Area& area : std::views::reverse(areas_)) {
-    if (!rectIntersect(common, area.box, box)) continue;
+    if ((area.card && !cards) || !rectIntersect(common, area.box, box)) continue;
     if (std::exchange(colour, area.colour) != area.colour) covered = 0;
     covered += rectArea(common);
     if (covered >= kMost * rectArea(box)) return colour && !vnkIsWhite(*colour) ? colour : std::nullopt;
@@ -118,7 +134,7 @@ bool VNKGrounds::IsPaper(const Rect& box) const {
   const auto touches = [&box](const Rect& other) { return rectOverlap(other, box); };
   if (many_ || std::ranges::any_of(shapes_, touches)) return false;
   for (const Area& area : std::views::reverse(areas_)) {
-    if (!touches(area.box)) continue;
+    if (area.card || !touches(area.box)) continue;
     if (!area.colour || !vnkIsWhite(*area.colour)) return false;
     if (rectInsideTol(box, area.box, 1)) return true;
   }
@@ -165,6 +181,6 @@ std::vector<VNKGroundLine> VNKGrounds::GetAcross(double least) const {
 std::vector<VNKGroundLine> VNKGrounds::GetAreas() const {
   std::vector<VNKGroundLine> found;
   for (const Area& area : areas_)
-    if (area.colour && !vnkIsWhite(*area.colour)) found.push_back({area.box, *area.colour});
+    if (area.colour && !vnkIsWhite(*area.colour)) found.push_back({area.box, *area.colour, area.round});
   return found;
 }

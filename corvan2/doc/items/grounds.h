@@ -19,6 +19,7 @@ DKRGB vnkGetOnPaper(const DKRGB& colour, double strength);
 struct VNKGroundLine {
   Rect box;  ///< may be without height
   DKRGB colour;
+  bool round = false;  ///< an area with round corners
 };
 
 class VNKGrounds {
@@ -27,7 +28,8 @@ class VNKGrounds {
   explicit VNKGrounds(const DKPage* page);
 
   /// The plain colour behind most of a box; none on white paper, nor over pictures.
-  std::optional<DKRGB> At(const Rect& box) const;
+  /// `cards`: also that of cards with soft corners, on which whole tables may stand.
+  std::optional<DKRGB> At(const Rect& box, bool cards = false) const;
   /// Whether white letters there would be seen by nobody. Where that isn't sure they would.
   bool IsPaper(const Rect& box) const;
   /// The colour of a line that runs along most of the way between two points, which lie beside or above each other.
@@ -41,6 +43,7 @@ class VNKGrounds {
   struct Area {
     Rect box;
     std::optional<DKRGB> colour;  ///< none for pictures
+    bool round = false, card = false;
   };
   void addPath(const DKPathObject& path, const Rect& seen, const DKMatrix& shown);
 

@@ -31,6 +31,7 @@ struct VNKTextGround {
   std::optional<DKRGB> frame = {};     ///< the colour of the line around it
   double left = 0;                     ///< of the column in which it stands
   std::optional<ParaRule> above = {};  ///< a line along its head, where there is none around it
+  bool round = false;                  ///< its corners are
 };
 
 /// Something of which only the whole document tells whether items show it.

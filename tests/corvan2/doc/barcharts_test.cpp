@@ -42,3 +42,21 @@ TEST(BarCharts, TellFigures) {
                                      [](const DItem& item) { return std::holds_alternative<PictureInfo>(item.what); }));
   }
 }
+
+TEST(BarCharts, AreNoCellsThatAreColouredForWhatTheySay) {
+  std::string page, words = "0 g BT /F 8 Tf ";
+  for (int row = 0; row < 8; ++row) {
+    const std::string at = std::to_string(165 - 18 * row);
+    page += "0.6 0.8 1 rg 80 " + at + " " + std::to_string(30 * (1 + row % 5)) + " 18 re f ";
+    words += "1 0 0 1 24 " + std::to_string(170 - 18 * row) + " Tm (Fox, Liam) Tj ";
+    for (int column = 0; column < 6; ++column) {
+      page += std::to_string(80 + 30 * column) + " " + at + " 30 18 re S ";
+      words += "1 0 0 1 " + std::to_string(90 + 30 * column) + " " + std::to_string(170 - 18 * row) + " Tm (" +
+               std::to_string(1 + column) + ") Tj ";
+    }
+    page += "20 " + at + " 60 18 re S ";
+  }
+  const VNKContent content = readPages({page + words + "ET"});
+  ASSERT_EQ(content.items.size(), 1U);
+  EXPECT_TRUE(std::holds_alternative<VNKTable>(content.items[0].what));
+}

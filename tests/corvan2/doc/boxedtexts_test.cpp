@@ -42,9 +42,14 @@ TEST(BoxedTexts, KeepTheirGroundBesideOthers) {
   EXPECT_GE(table.columns[1], 90);
 }
 
-TEST(BoxedTexts, AreNoneWhereTheGroundLiesUnderOthersToo) {
+TEST(BoxedTexts, StayBesideEachOtherOnOneGround) {
   VNKContent content = twoTexts();
   vnkContentBoxTexts({{.box = {190, 10, 90, 290}, .colour = {0, 0, 1}}}, content);
-  for (const VNKTableCell& cell : std::get<VNKTable>(content.items[0].what).rows[0])
-    EXPECT_TRUE(std::holds_alternative<ParaInfo>(cell.items[0].what));
+  ASSERT_EQ(content.items.size(), 1U);
+  const auto& box = std::get<VNKTable>(content.items[0].what);
+  EXPECT_TRUE(box.rows[0][0].ground);
+  EXPECT_NEAR(box.inside, 10, 0.1) << "from the edge to the first words";
+  const auto* texts = std::get_if<VNKTable>(&box.rows[0][0].items.at(0).what);
+  ASSERT_TRUE(texts);
+  for (const VNKTableCell& cell : texts->rows[0]) EXPECT_TRUE(std::holds_alternative<ParaInfo>(cell.items[0].what));
 }

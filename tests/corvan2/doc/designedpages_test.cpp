@@ -82,3 +82,15 @@ TEST(DesignedPages, HaveTextsOnColoursThatReachOverThePaper) {
   EXPECT_TRUE(isDesigned(0, 300));
   EXPECT_FALSE(isDesigned(30, 270));
 }
+
+TEST(DesignedPages, HaveSignsThatNoTextHas) {
+  std::string dots = "0.8 0.4 0.1 rg ", words = "0 g BT /F 8 Tf ";
+  for (int i = 0; i < 6; ++i) {
+    const std::string at = std::to_string(170 - 25 * i);
+    dots += "150 " + at + " 6 6 re f ";
+    words += "1 0 0 1 30 " + at + " Tm (Worked in a hotel) Tj ";
+  }
+  const VNKReadOptions options{.sides = true, .grounds = true};
+  EXPECT_TRUE(readPages({dots + words + "ET"}, options).pages[0].designed);
+  EXPECT_FALSE(readPages({words + "ET"}, options).pages[0].designed);
+}
