@@ -157,6 +157,12 @@ DItem joinLine(std::vector<DItem>& line, const VNKPageLook& look) {
       tabs.push_back({area.width(), DKTLTabKind::End});
     else if (align != DKTLAlign::Left)
       tabs.push_back({rectCentre(item.box).x - area.left, DKTLTabKind::Centre});
+    // Lines to write on are tabs that lead to their end.
+    if (align == DKTLAlign::Left && each.props.tabs)
+      for (DKTLTab tab : *each.props.tabs) {
+        tab.at += item.box.left - each.props.first - area.left;
+        tabs.push_back(tab);
+      }
     if (align != DKTLAlign::Left || !para.runs.empty())
       para.runs.push_back({align == DKTLAlign::Left ? u" " : u"\t", runs.front().style});
     para.runs.insert(para.runs.end(), runs.begin(), runs.end());

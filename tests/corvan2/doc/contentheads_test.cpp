@@ -129,6 +129,20 @@ TEST(ContentHeads, WhatOnlyOneFootSaysIsText) {
   EXPECT_EQ(textOf(content.footer[0]), u"\uFFFC");
 }
 
+// The last line to sign on is a tab that leads to its end, beside the number of the page.
+TEST(ContentHeads, FeetKeepTheirLinesToSignOn) {
+  const auto page = [](const std::string& text, const std::string& number) {
+    return "BT /F 10 Tf 20 170 Td (" + text + " are what this page is about) Tj 0 -15 Td (and all that they say) Tj " +
+           "/F 8 Tf 0 -145 Td (Initials: ______ ______) Tj 200 0 Td (Page " + number + " of 3) Tj ET";
+  };
+  const VNKContent content = readPages({page("Apples", "1"), page("Pears", "2"), page("Plums", "3")});
+  ASSERT_EQ(content.footer.size(), 1U);
+  const auto& tabs = std::get<ParaInfo>(content.footer[0].what).props.tabs;
+  ASSERT_TRUE(tabs && tabs->size() == 2) << istrtoUTF8(textOf(content.footer[0]));
+  EXPECT_TRUE((*tabs)[0].leader);
+  EXPECT_LT((*tabs)[0].at, (*tabs)[1].at);
+}
+
 TEST(ContentHeads, ALetterOfOnePageHasItsFoot) {
   const std::string letter = "BT /F 10 Tf 20 180 Td (Dear Anna,) Tj 0 -15 Td (thank you for your letter.) Tj ET ";
   const VNKContent content = readPages({letter + "BT /F 6 Tf 60 10 Td (14 Harbour Road, Bristol) Tj ET"});
