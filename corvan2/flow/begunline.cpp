@@ -7,6 +7,7 @@
 #include "corvan2/flow/rows/listrows.h"
 #include "corvan2/flow/rows/ownrow.h"
 #include "corvan2/flow/stories.h"
+#include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/readpage.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/edit/dktledit.h"
@@ -53,7 +54,10 @@ void VNKBegunLine::Begin(const DKTLSelection& caret) {
   above_ = line->above;
   const int column = row->Find(at.x);
   between_.reset();
-  if (column > 0 && column + 1 < std::ssize(row->places)) between_ = at.x;
+  // Who begins a row beside its name wants all of it; numbers may be left out.
+  const bool counted = std::all_of(row->places.begin(), row->places.begin() + std::max(column, 0),
+                                   [](const VNKRowPlace& place) { return place.number; });
+  if (column > 0 && column + 1 < std::ssize(row->places) && counted) between_ = at.x;
 }
 
 bool VNKBegunLine::IsRow(const DKTLSelection& caret) const {
@@ -65,6 +69,7 @@ bool VNKBegunLine::IsRow(const DKTLSelection& caret) const {
 int VNKBegunLine::MakeRow(const DKTLSelection& caret, VNKNewRow& made, istr& words) {
   const std::optional<Line> line = findLine(caret);
   words = dkTLGetStr(*caret.story, line->first, line->end);
+  if (vnkIsNumber(words)) between_.reset();
   page_ = nullptr;
   DKTLSelection range{caret.story, line->first - 1, line->end};
   const auto take = [&range](DKTLStory&) { return dkTLSelectionDelete(range); };
