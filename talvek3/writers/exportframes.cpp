@@ -164,11 +164,12 @@ void ExportFrameFinder::findExtent(Para& para) const {
     width = std::max(width, indent + line.width);
     indents.push_back(indent + (line.place && !line.place->words.empty() ? line.place->words[0].left : 0));
   }
-  const ExportLineBreaks breaks(para.info(), widths_, indents);
+  ExportLineBreaks breaks(para.info(), widths_, indents);
+  para.fit = breaks.FitWords();
   const bool flows = para.lines.size() > 1 && !para.props().keepLines;
   if (flows && align == DKTLAlign::Justify) {
     para.extent = {own.left, own.left + width + kRounded};
-    para.fit = breaks.FitLetters(width);
+    para.fit *= breaks.FitLetters(width);
     return;
   }
   const ExportLineBreaks::Room room = breaks.GetRoom();

@@ -39,6 +39,7 @@ ExportLineBreaks::ExportLineBreaks(const ParaInfo& para, const ExportLetterWidth
       if (word.first > end && !pieces_.empty()) pieces_.back().blank = widths.GetBlank(parts[0].look);
       const std::size_t first = pieces_.size();
       addWord(parts, word.right - word.left, breaks, word.first, widths);
+      own_ += word.right - word.left;
       pieces_[first].begins = &word == line.words.data();
       end = word.end;
     }
@@ -69,6 +70,17 @@ void ExportLineBreaks::addWord(const std::vector<ExportWordPart>& parts, double 
     }
     at += part.letters.size();
   }
+}
+
+double ExportLineBreaks::FitWords() {
+  constexpr double kSame = 0.03, kLeast = 0.6, kMost = 1.25;
+  double width = 0;
+  for (const Piece& piece : pieces_) width += piece.width;
+  const double fit = width > 0 ? std::clamp(own_ / width, kLeast, kMost) : 1;
+  if (std::fabs(fit - 1) < kSame) return 1;
+  for (Piece& piece : pieces_) piece.width *= fit, piece.blank *= fit, piece.hyphen *= fit;
+  stretch_ *= fit;
+  return fit;
 }
 
 ExportLineBreaks::Room ExportLineBreaks::GetRoom() const {

@@ -11,6 +11,10 @@ class ExportLineBreaks {
   /// `indents`: of its lines, from the left edge of the widest one.
   ExportLineBreaks(const ParaInfo& para, const ExportLetterWidths& widths, std::vector<double> indents);
 
+  /// By how much letters have to be narrower or wider so that words are as wide as they were, which others of the same
+  /// look aren't: forms press single lines into their boxes. The lines are counted with such letters from then on.
+  double FitWords();
+
   /// How wide the lines have to be so that each holds the words that it held, and no more; nothing fits that when
   /// `most` isn't the larger one.
   struct Room {
@@ -41,5 +45,6 @@ class ExportLineBreaks {
 
   std::vector<double> indents_;
   std::vector<Piece> pieces_;
+  double own_ = 0;      ///< the width of all words on the page
   double stretch_ = 1;  ///< of the first letters: files tell it in percent
 };

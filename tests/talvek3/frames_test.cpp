@@ -83,6 +83,17 @@ TEST(ExportFrames, LettersAreAsWideAsTheyWere) {
   EXPECT_NEAR(letters.at(0).blank, 0.6, 0.001);
 }
 
+// As forms have it, where a long label has to end before its box.
+TEST(ExportFrames, SqueezedLinesStaySoAmongOthersOfTheirLook) {
+  const VNKContent content = contentOf({paraOf(u"pressed label", {lineAt(50, 700, u"pressed label", 4.5, 4)}),
+                                        paraOf(u"other labels", {lineAt(50, 650, u"other labels", 6, 6)}),
+                                        paraOf(u"another one", {lineAt(50, 600, u"another one", 6, 6)})});
+  const double stretch = ExportLetterWidths(content, {}).looks().at(0).stretch;
+  const std::vector<ExportFrame> frames = framesOf(content);
+  for (const auto& [number, letter] : {std::pair(0, 4.5), {1, 6.0}, {2, 6.0}})
+    EXPECT_NEAR(6 * stretch * frames.at(0).fits.at(static_cast<std::size_t>(number)), letter, 0.05) << number;
+}
+
 TEST(ExportFrames, LinesHoldTheirWords) {
   // Neither does "long" fit behind "is", nor does "words" need a line of its own.
   const VNKContent content = contentOf({paraOf(

@@ -33,6 +33,7 @@
 #include "corvan2/doc/content/designedpages.h"
 #include "corvan2/doc/content/filledlines.h"
 #include "corvan2/doc/content/flowcharts.h"
+#include "corvan2/doc/content/formboxes.h"
 #include "corvan2/doc/content/formlines.h"
 #include "corvan2/doc/content/iconpictures.h"
 #include "corvan2/doc/content/listingrows.h"
@@ -222,6 +223,7 @@ class ContentReader {
     vnkContentPlaceSideColumns(items_.sides, content_);
     vnkItemsTakeBackdrops(items_);
     vnkContentFindDesigned(content_);
+    formBoxes_.Mark(content_);
     if (options_.shortLines) vnkContentJoinShortLines(content_);
     if (options_.darkLetters) vnkContentDarkenLetters(content_);
   }
@@ -263,6 +265,7 @@ class ContentReader {
       if (asPicture && VNKPagePictures(items_).AddScan()) ++scansAsPictures_;
     }
     content_.pages.push_back(lookOf(items_, paras.wraps()));
+    if (options_.grounds && !options_.layout) formBoxes_.Look(items_, analysed);
     return 0;
   }
 
@@ -542,6 +545,7 @@ class ContentReader {
   std::vector<bool> selected_;
   const std::vector<DKBeadPlace> beads_ = dkDocGetBeads(doc_);
   VNKHeadingFinder headings_;
+  VNKFormBoxes formBoxes_;
   VNKPageItems items_{content_, options_};
   VNKLinks links_{doc_, selected_};
   VNKRunReader runs_{options_, links_, content_};

@@ -139,28 +139,39 @@ void VNKClosingPlan::takeLabels() {
 }
 
 // The price of an entry goes with it, and so do its ticks and dots: whatever says no more than a value at its height,
-// where other entries have one at the same edge. Items of a list beside it have bullets, or stand in another box.
+// where other entries have one at the same edge. Items of a list beside it have bullets, or stand in another box, or
+// say more at the heights of other entries.
 void VNKClosingPlan::takeValues() {
   Rect lines = bodyOf(*marked_.front());
   for (const VNKLine* line : marked_) lines = rectUnion(lines, bodyOf(*line));
   constexpr int kOthers = 2;
   constexpr std::size_t kLong = 8;
+  const auto isValue = [this](const Thing& thing) {
+    const istr text = vnkLineText(*read_, *thing.line);
+    return !hasWords(text) || vnkIsValue(text) || (vnkHasDigit(text) && text.size() < kLong);  // "2 of 3"
+  };
+  const auto isBesideEntry = [&](const Thing& thing) {
+    return std::ranges::any_of(things_, [&](const Thing& entry) {
+      return entry.line && &entry != &thing && overlapsX(entry.box, lines) &&
+             vnkIsInRow(entry.line->base, thing.line->base, thing.line->size);
+    });
+  };
   std::vector<std::size_t> values;
   for (std::size_t i = 0; i < things_.size(); ++i) {
     const Thing& each = things_[i];
     const double y = rectCentre(each.box).y;
     if (!each.line || y > lines.top || y < lines.bottom || each.box.left < lines.right) continue;
-    const auto isLike = [&each](const Thing& other) {
-      return other.line && &other != &each && vnkIsSameSize(other.line->size, each.line->size) &&
-             (vnkIsNear(other.box.right, each.box.right) || vnkIsNear(other.box.left, each.box.left));
-    };
+    std::ptrdiff_t alike = 0, others = 0;
+    for (const Thing& other : things_)
+      if (other.line && &other != &each && vnkIsSameSize(other.line->size, each.line->size) &&
+          (vnkIsNear(other.box.right, each.box.right) || vnkIsNear(other.box.left, each.box.left)) &&
+          isBesideEntry(other))
+        ++(isValue(other) ? alike : others);
     if (std::ranges::any_of(things_, [&](const Thing& other) {
           return isSignOf(other, each) || (isCard(other, each) && !isAround(other.box, lines));
         }))
       return;
-    const istr text = vnkLineText(*read_, *each.line);
-    const bool value = vnkIsValue(text) || (vnkHasDigit(text) && text.size() < kLong);  // "2 of 3"
-    if ((hasWords(text) && !value) || std::ranges::count_if(things_, isLike) < kOthers) return;
+    if (!isValue(each) || alike < kOthers || others >= alike) return;
     values.push_back(i);
   }
   for (std::size_t i = values.size(); i-- > 0;) {

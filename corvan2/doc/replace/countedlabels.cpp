@@ -9,6 +9,7 @@
 #include "corvan2/doc/replace/labelnumber.h"
 #include "corvan2/doc/replace/markedplaces.h"
 #include "corvan2/doc/replace/partletters.h"
+#include "corvan2/doc/replace/rownumbers.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/readpage.h"
@@ -55,6 +56,12 @@ bool saySame(const istr& a, const istr& b) {
   return a.empty() == b.empty() && (a.starts_with(b) || b.starts_with(a));
 }
 
+bool isMarked(const DKPageText& line, const VNKMarkedPlaces& marked, std::size_t from = 0) {
+  for (std::size_t i = from; i < line.text.size(); ++i)
+    if (line.owners[i] && line.text[i] != u' ' && !marked.Have(line.boxes[i])) return false;
+  return true;
+}
+
 }  // namespace
 
 struct VNKCountedLabels::Label {
@@ -70,6 +77,8 @@ struct VNKCountedLabels::Label {
   bool apart = false;                ///< by more than a blank from what it numbers
   bool parted = false;               ///< it is a line by itself
   bool again = false;                ///< the other reading of "i)"
+  VNKRowNumber::Kind row = VNKRowNumber::NoTable;
+  bool ofRow = false;  ///< it numbers a row of several texts, with which it goes
 
   bool IsLike(const Label& other) const { return number.IsLike(other.number) && vnkIsSameSize(size, other.size); }
   /// "4 Equipment" may as well be an amount, and "D. Abel" somebody's name.
@@ -79,8 +88,14 @@ struct VNKCountedLabels::Label {
   }
   /// Lists of one kind stand at one edge, at either side of their numbers.
   bool IsAtEdgeOf(const Label& other) const {
-    return vnkIsNear(box.left, other.box.left) || vnkIsNear(box.right, other.box.right);
+    return vnkIsNear(box.left, other.box.left) || vnkIsNear(box.right, other.box.right) || IsBelowMiddleOf(other);
   }
+  /// As in columns of tables.
+  bool IsBelowMiddleOf(const Label& other) const {
+    return row != VNKRowNumber::NoTable && vnkIsNear(rectCentre(box).x, rectCentre(other.box).x);
+  }
+  /// It says which pin or room its row is about, and nobody knows that it counts the rows.
+  bool Names() const { return row == VNKRowNumber::Names || (row == VNKRowNumber::Unnamed && number.IsBare()); }
   bool IsBeside(const Label& other) const { return page == other.page && column == other.column; }
 };
 
@@ -143,14 +158,9 @@ VNKCountedLabels::Finder::Body VNKCountedLabels::Finder::findBody(const VNKPage&
       const std::span own(galley.lines.data() + para.first, para.end - para.first);
       if (const auto at = std::ranges::find(own, begin); at != own.end()) lines.assign(at, own.end());
     }
-  const auto isMarked = [&](std::uint32_t of, std::size_t first, std::size_t end) {
-    for (std::size_t i = first; i < end; ++i)
-      if (texts[of].owners[i] && texts[of].text[i] != u' ' && !marked->Have(texts[of].boxes[i])) return false;
-    return true;
-  };
   const bool all = std::ranges::all_of(
-      lines, [&](std::uint32_t each) { return isMarked(each, each == begin ? from : 0, texts[each].text.size()); });
-  return {said, all && (!isBelow || isMarked(line, 0, texts[line].text.size())), isBelow};
+      lines, [&](std::uint32_t each) { return isMarked(texts[each], *marked, each == begin ? from : 0); });
+  return {said, all && (!isBelow || isMarked(texts[line], *marked)), isBelow};
 }
 
 bool VNKCountedLabels::Finder::ReadPage(const VNKMarkedPlaces* marked) {
@@ -198,6 +208,14 @@ bool VNKCountedLabels::Finder::ReadPage(const VNKMarkedPlaces* marked) {
     label.parted = body == texts[i].text.size();
     label.apart = label.parted || texts[i].boxes[body].left - label.box.right > kApart * line.size;
     if (number.kind != VNKLabelNumber::Digits && !label.apart && !line.label) continue;
+    if (label.parted) {
+      const VNKRowNumber row = vnkFindRowNumber(*read, texts, line);
+      label.row = row.kind;
+      label.ofRow = row.cells > 1;
+      // Who empties one cell keeps the row.
+      label.goes =
+          label.goes && std::ranges::all_of(row.row, [&](std::uint32_t of) { return isMarked(texts[of], *marked); });
+    }
     for (const VNKLabelNumber& each : numbers) {
       label.number = each;
       label.again = &each != &numbers.front();
@@ -253,7 +271,7 @@ bool VNKCountedLabels::Finder::countsUpSurely(const Label& gone) const {
 
 std::vector<std::size_t> VNKCountedLabels::Finder::FindChain(std::size_t first) {
   constexpr int kFarthest = 2;  // pages from one to the next
-  if (!countsUp(first)) return {};
+  if (labels[first].Names() || !countsUp(first)) return {};
   std::vector<std::size_t> chain = {first};
   std::vector<std::size_t> others;  // of lists that don't go on from there
   for (std::size_t i = first + 1;; ++i) {
@@ -268,6 +286,7 @@ std::vector<std::size_t> VNKCountedLabels::Finder::FindChain(std::size_t first) 
     if (same && !label.IsAtEdgeOf(last)) continue;
     if (!same && last.IsUnsure() && !(label.page > last.page && label.IsAtEdgeOf(last))) continue;
     if (label.number.parts == expected) {
+      if (label.row == VNKRowNumber::Names) return {};
       if (!label.unit.empty() && label.unit == last.unit) return {};
       const auto isOther = [&](std::size_t each) {
         return labels[each].IsBeside(label) && labels[each].IsAtEdgeOf(label);
@@ -300,7 +319,8 @@ VNKCountedLabels::VNKCountedLabels(DKPage* page, const DKPageText& text, const D
     const std::vector<std::size_t> chain = finder.FindChain(first);
     anew.resize(labels.size());
     seen.resize(labels.size());
-    if (!chain.empty() && (labels[first].number.IsBare() || labels[first].parted)) lonely.push_back(first);
+    const bool known = !chain.empty() || (labels[first].Names() && labels[first].ofRow);
+    if (known && (labels[first].number.IsBare() || labels[first].parted)) lonely.push_back(first);
     int gone = 0;
     for (std::size_t i = 0; i < chain.size(); ++i) {
       const std::size_t at = chain[i];

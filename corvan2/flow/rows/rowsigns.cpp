@@ -32,12 +32,30 @@ struct GoneSigns {
 constexpr double kMiddle = 0.3;  // of the size over the baseline
 
 // A letter, number or tick. "No." and "$" say what is to be written behind them, and stay for that.
-bool isSign(const DKText* text) {
+bool isSign(istr sign) {
   constexpr char16_t kSymbols = 0x2190;  // arrows, boxes, ticks; and what fonts have for themselves
-  istr sign = dkTextGetString(text);
   std::erase_if(sign, [](ichar c) { return vnkIsSpace(char32_t{c}); });
   return sign.empty() || dkTLIsLabel(sign) ||
          (sign.size() == 1 && (vnkIsAlpha(char32_t{sign[0]}) || sign[0] >= kSymbols));
+}
+
+// Some programs draw each letter by itself: a sign is one only where it stands apart from all others. `from`: what ends
+// before that is no neighbour.
+bool areSigns(std::vector<const DKText*> texts, double size, double from) {
+  constexpr double kTouches = 0.4;  // ems
+  std::ranges::sort(texts, {}, [](const DKText* text) { return text->bbox.left; });
+  istr word;
+  double end = -HUGE_VAL;
+  const auto isOther = [&] { return end >= from && !isSign(word); };
+  for (const DKText* text : texts) {
+    if (text->bbox.left > end + kTouches * size) {
+      if (isOther()) return false;
+      word.clear();
+    }
+    word += dkTextGetString(text);
+    end = text->bbox.right;
+  }
+  return !isOther();
 }
 
 }  // namespace
@@ -53,7 +71,7 @@ VNKRowSigns::VNKRowSigns(const DKTLStory& story)
 // All that stands close before the text, as long as it is small. None where its row goes on with fields or other text.
 std::vector<DKVisual*> VNKRowSigns::find(const DKTLStory& story) const {
   constexpr double kOff = 0.4, kApart = 4, kWidest = 2, kHighest = 1.6;  // ems
-  const double middle = begin_.y + kMiddle * size_;
+  const double middle = begin_.y + kMiddle * size_, from = begin_.x - kApart * size_;
   const auto isOnRow = [&](const Rect& box) {
     return std::abs((box.top + box.bottom) / 2 - middle) < kOff * size_ && box.height() < kHighest * size_;
   };
@@ -63,16 +81,20 @@ std::vector<DKVisual*> VNKRowSigns::find(const DKTLStory& story) const {
     if (dkAnnotGetRect(dkPageGetAnnot(page, i), field) && field.bottom < middle && field.top > middle) return {};
   }
   std::vector<DKVisual*> found;
+  std::vector<const DKText*> texts;
   const DKGroup* root = dkPageGetContent(page)->root;
   for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
     const bool text = each->kind == DKVisualKind::Text;
     if (each->kind == DKVisualKind::Group || each->kind == DKVisualKind::Mark || !isOnRow(each->bbox)) continue;
     if (text && dkTextGetCodeCount(static_cast<DKText*>(each)) == 0) continue;
     if (each->bbox.left > begin_.x && text) return {};
-    if (each->bbox.right > begin_.x + 1 || each->bbox.right < begin_.x - kApart * size_) continue;
-    if (each->bbox.width() > kWidest * size_ || (text && !isSign(static_cast<DKText*>(each)))) return {};
+    if (each->bbox.right > begin_.x + 1) continue;
+    if (text) texts.push_back(static_cast<DKText*>(each));
+    if (each->bbox.right < from) continue;
+    if (each->bbox.width() > kWidest * size_) return {};
     found.push_back(each);
   }
+  if (!areSigns(std::move(texts), size_, from)) return {};
   return found;
 }
 

@@ -30,8 +30,11 @@ class TableReader {
       if (dkMatrixIsIdentity(reading_->turns[grid.turn]) && findCell(grid, story_.lines.front()) >= 0) grid_ = &grid;
     if (!grid_ || grid_->columns.size() < 3 || !findCells() || !findEdges() || !obeys()) return false;
     findFree();
+    const Rect& box = table_.box;
+    const Rect around{box.top + kVNKOnSharedEdge, box.left - kVNKOnSharedEdge, box.bottom - kVNKOnSharedEdge,
+                      box.right + kVNKOnSharedEdge};  // lines on its edges have no width of their own
     for (const VNKDrawn& each : vnkPageFindDrawn(page_))
-      if (rectInsideTol(each.box, table_.box, kVNKOnSharedEdge)) table_.drawn.insert(each.visual);
+      if (rectInsideTol(each.box, around, 0)) table_.drawn.insert(each.visual);
     return true;
   }
 

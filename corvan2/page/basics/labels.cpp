@@ -33,6 +33,13 @@ constexpr istrview kChapters[] = {
     u"додаток",   u"частина",  u"поглавље",  u"додатак",    u"الفصل",     u"فصل",       u"פרק",       u"נספח",
 };
 constexpr istrview kNumberedChapters[] = {u"fejezet", u"melléklet", u"függelék", u"rész"};  // "3. fejezet"
+constexpr istrview kRowNumbers[] = {
+    // without the signs and blanks in them
+    u"no",     u"nos", u"num",    u"slno",  u"srno",     u"sno",  u"serialno", u"item",   u"itemno", u"nr",   u"lfdnr",
+    u"lfnr",   u"pos", u"posnr",  u"posno", u"position", u"poz",  u"lp",       u"pč",     u"č",      u"čís",  u"nro",
+    u"número", u"núm", u"numéro", u"rb",    u"rbr",      u"ssz",  u"sıra",     u"sırano", u"nrcrt",  u"nrd",  u"номер",
+    u"ном",    u"пп",  u"поз",    u"αα",    u"序号",     u"序號", u"번호",     u"순번",   u"連番",   u"ردیف", u"م",
+};
 
 template <std::size_t N>
 bool has(const istrview (&words)[N], istrview word) {
@@ -164,4 +171,17 @@ bool vnkIsNoteMark(istrview text) {
   constexpr std::size_t kLongest = 3;
   return !text.empty() && text.size() <= kLongest &&
          (vnkAreDigits(text) || text.find_first_not_of(u"*†‡§¶∗⋆") == istrview::npos);
+}
+
+bool vnkNamesRowNumbers(istrview head) {
+  istr letters;
+  bool sign = false;  // nothing but that names them, too
+  for (const ichar c : head) {
+    if (vnkIsAlpha(char32_t{c}) && c != u'º' && c != u'ª') letters += vnkToLower(c);
+    sign |= c == u'#' || c == u'№';
+    if (vnkIsDigit(char32_t{c})) return false;
+  }
+  return letters.empty()   ? sign
+         : letters == u"n" ? head.find_first_of(u"°º") != istrview::npos
+                           : has(kRowNumbers, letters);
 }

@@ -24,3 +24,7 @@ bool vnkIsLabelAlone(istrview text);
 /// "1", "12", "*", "†": what marks a footnote, and the place in the text that has it. Higher numbers count lines, or
 /// are years.
 bool vnkIsNoteMark(istrview text);
+
+/// "No.", "Pos.", "#": the name of a column whose numbers only count the rows of their table. Others say what stands
+/// there: "Pin #", "Room".
+bool vnkNamesRowNumbers(istrview head);

@@ -177,6 +177,16 @@ TEST(CloseUp, AListBesideKeepsItsBulletsAndFigures) {
   EXPECT_EQ(page.GetHeights(), wanted);
 }
 
+TEST(CloseUp, ANumberBesideAListStaysWhereTheLinesAboveItSayMore) {
+  std::string content = "BT /F 10 Tf " + at(50, 655, "Skill3") + at(330, 655, "555 0102") + at(450, 655, "555 0107");
+  for (int row = 0; row < 3; ++row) {
+    content += at(50, 700 - 15 * row, "Skill" + std::to_string(row));
+    for (const int x : {330, 450}) content += at(x, 700 - 15 * row, "Teacher in Hull");
+  }
+  const Closed page(content + "ET", u"Skill3", u"Skill3");
+  for (const istrview stays : {u"555 0102", u"555 0107"}) EXPECT_TRUE(page.Has(stays)) << istrtoUTF8(stays);
+}
+
 TEST(CloseUp, PricesAtTheFeetOfCardsStayThere) {
   std::string content = "1 w 50 560 150 160 re S 230 560 150 160 re S BT /F 10 Tf ";
   for (const int x : {60, 240})

@@ -141,6 +141,50 @@ TEST(CountedLabels, VersionsStayInTheirTable) {
   EXPECT_NE(now.find("1.4 Draft D"), std::string::npos) << now;
 }
 
+// Its number goes with all that stands in its row, and with no less.
+TEST(CountedLabels, ARowKeepsItsNumberWhenOneOfItsCellsIsEmptied) {
+  for (const std::string head : {"No.", "Pin"}) {
+    std::string table = "BT /F 10 Tf ", lines;
+    for (int i = 0; i <= 5; ++i) {
+      const int y = 715 - 20 * i;
+      const std::string letter(1, static_cast<char>('A' + i));
+      table += at(55, y - 14, i ? std::to_string(i) : head) + at(110, y - 14, i ? "Name " + letter : "Who") +
+               at(210, y - 14, i ? "Place " + letter : "Where");
+      lines += "50 " + std::to_string(y) + " m 300 " + std::to_string(y) + " l S ";
+    }
+    for (const char* x : {"50", "100", "200", "300"}) lines += std::string(x) + " 595 m " + x + " 715 l S ";
+    const PdfBuilder page = letterPage(table + "ET " + lines + "50 595 m 300 595 l S ");
+    std::string now = takeOut(EditedPage(page), u"1 Name B Place B 2", u"Name C");
+    EXPECT_NE(now.find("2 Place C 3 Name D"), std::string::npos) << now;
+    now = takeOut(EditedPage(page), u"1 Name B Place B 2", u"Name C Place C");
+    EXPECT_NE(now.find(head == "Pin" ? "Place B 3 Name D" : "Place B 2 Name D"), std::string::npos) << now;
+  }
+}
+
+// The second of eleven rows goes; numbers stand in the middle of their column.
+TEST(CountedLabels, OnlyNumbersThatCountTheRowsOfATableCountOn) {
+  const struct {
+    std::string head;
+    bool countsOn;
+  } kCases[] = {{"No.", true}, {"#", true}, {"Pin #", false}, {"Room", false}, {"", false}};
+  for (const auto& [head, countsOn] : kCases) {
+    constexpr int kRows = 11;
+    std::string table = "BT /F 10 Tf ", lines;
+    for (int i = head.empty() ? 1 : 0; i <= kRows; ++i) {
+      const int y = 715 - 20 * i;
+      table += at(i > 9 ? 70 : 73, y - 14, i ? std::to_string(i) : head) +
+               at(110, y - 14, i ? "Ground of " + std::string(1, static_cast<char>('A' + i)) : "Name");
+      lines += "50 " + std::to_string(y) + " m 300 " + std::to_string(y) + " l S ";
+    }
+    for (const char* x : {"50", "100", "300"}) lines += std::string(x) + " 475 m " + x + " 715 l S ";
+    const std::string now = takeOut(EditedPage(letterPage(table + "ET " + lines + "50 475 m 300 475 l S ")),
+                                    u"Ground of B", u"Ground of C");
+    EXPECT_EQ(now.find("Ground of C"), std::string::npos) << now;
+    for (const auto& [row, letter] : {std::pair(4, 'E'), {9, 'J'}, {10, 'K'}, {11, 'L'}})
+      EXPECT_NE(now.find(std::to_string(row - countsOn) + " Ground of " + letter), std::string::npos) << head << now;
+  }
+}
+
 // Programs leave blanks at the ends of paragraphs, which nobody marks.
 TEST(CountedLabels, ABulletGoesWithItsItemThoughABlankEndsThat) {
   std::string content = "BT /F 10 Tf ";

@@ -44,3 +44,13 @@ TEST(RowSigns, NamesOfValuesStay) {
   EXPECT_NE(placeOf(edited.page(), u"No."), "");
   EXPECT_NE(placeOf(edited.page(), u"$"), "");
 }
+
+// Browsers draw each letter by itself.
+TEST(RowSigns, TheLastLettersOfAnotherTextAreNone) {
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 5 Tf 1 0 0 1 30 80 Tm (o) Tj 3 0 Td (p) Tj 3 0 Td (e) Tj 3 0 Td (n) Tj 15 0 Td (Tram) Tj -21 -20 Td "
+      "(At home) Tj ET",
+      kFonts));
+  Typed(edited, u"Tram").Delete(4);
+  EXPECT_NE(textOf(edited).find("open"), std::string::npos) << textOf(edited);
+}

@@ -12,10 +12,11 @@ struct Column {
   bool right = false;
 };
 
-// With 2 points of white in each cell, from 10 to 112; the columns begin at `edges`.
+// With 2 points of white in each cell; the columns begin at `edges`.
 PdfBuilder tableOf(const std::vector<Column>& columns, const std::vector<double>& edges) {
   std::string content = ".5 w ";
-  for (const int y : {92, 83, 74, 65}) content += "10 " + std::to_string(y) + " m 112 " + std::to_string(y) + " l S ";
+  for (const char* y : {" 92 ", " 83 ", " 74 ", " 65 "})
+    content += std::to_string(edges.front()) + y + "m " + std::to_string(edges.back()) + y + "l S ";
   for (const double x : edges) content += std::to_string(x) + " 92 m " + std::to_string(x) + " 65 l S ";
   content += "BT /F 5 Tf ";
   for (std::size_t i = 0; i < columns.size(); ++i) {
@@ -66,6 +67,16 @@ TEST(SharedColumns, TextsThatHaveNoRoomAnyMoreAreBroken) {
   Typed(page, u"new").Type(u" and twice as long as before");
   EXPECT_GT(boxOf(page, u"Nuts").top, boxOf(page, u"caps").top + 3) << "on two lines now";
   EXPECT_LT(boxOf(page, u"12").right, boxOf(page, u"new").left);
+}
+
+TEST(SharedColumns, AllLinesEndTogetherWhereATableIsAsWideAsItsTexts) {
+  EditedPage page(tableOf(kParts, {10, 29, 42, 61}));
+  Typed(page, u"Bolts").Type(u" big");
+  EXPECT_NEAR(boxOf(page, u"12.50").right, 59 + 4 * kLetter, 0.1);
+  std::vector<double> ends;
+  for (const Rect& rule : vnkPageFindRules(page.page())) ends.push_back(rule.right);
+  EXPECT_EQ(std::ranges::count_if(ends, [](double end) { return std::fabs(end - 73) < 0.5; }), 5)
+      << "with the last wall";
 }
 
 TEST(SharedColumns, LinesStandBesideTheirTextsWhenSeveralRowsGrow) {
