@@ -4,10 +4,12 @@
 #include <cmath>
 
 #include "corvan2/flow/newrows.h"
+#include "corvan2/flow/rowbelow.h"
 #include "corvan2/flow/rows/listrows.h"
 #include "corvan2/flow/rows/ownrow.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/page/basics/textbands.h"
+#include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/readpage.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/edit/dktledit.h"
@@ -35,8 +37,16 @@ std::optional<Line> findLine(const DKTLSelection& caret) {
   return Line{first, end, dkTLGetStr(story, above, first - 1)};
 }
 
-DKTLSelection endOfAbove(const DKTLSelection& caret, const Line& line) {
-  return {caret.story, line.first - 1, line.first - 1};
+// The first line of a paragraph is the one that stands in its row; but where no table says so, its last line may have
+// texts beside it, too: then each is a row.
+Point findPlaceInRow(DKTLStory* story, std::uint32_t end) {
+  const std::uint32_t first = dkTLParaStart(*story, dkTLParaOf(*story, end));
+  const Point begins = vnkGetCaretPlace({story, first, first}), ends = vnkGetCaretPlace({story, end, end});
+  if (ends.y > begins.y - 1) return begins;
+  const std::shared_ptr<const VNKPage> read = vnkPageRead(story->galleys.front().page);
+  if (vnkPageFindCell(*read, 0, begins).grid >= 0) return begins;
+  const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*read, ends);
+  return row && row->rows > 2 ? ends : begins;
 }
 
 }  // namespace
@@ -47,12 +57,18 @@ void VNKBegunLine::Begin(const DKTLSelection& caret) {
   const std::optional<Line> line = findLine(caret);
   if (!line || line->above.empty()) return;
   DKPage* page = caret.story->galleys.front().page;
-  const Point at = vnkGetCaretPlace(endOfAbove(caret, *line));
-  const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(page), at);
+  const Point at = findPlaceInRow(caret.story, line->first - 1);
+  const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
+  std::optional<VNKOwnRow> row = vnkFindRowWithNote(page, at);
+  if (!row) row = vnkPageFindOwnRow(*read, at);
   if (!row || row->rows < 2 || !vnkPageTakesRow(page, *row)) return;
+  const int column = row->Find(at.x);
+  // Where texts of a table have several lines, people may want another one, and go on to the next cell then. Elsewhere
+  // these tell of no row.
+  const bool several = vnkGetCaretPlace({caret.story, line->first - 1, line->first - 1}).y < at.y - 1;
+  if (several && (column + 1 < std::ssize(row->places) || vnkPageFindCell(*read, 0, at).grid < 0)) return;
   page_ = page;
   above_ = line->above;
-  const int column = row->Find(at.x);
   between_.reset();
   // Who begins a row beside its name wants all of it; numbers may be left out.
   const bool counted = std::all_of(row->places.begin(), row->places.begin() + std::max(column, 0),
@@ -74,7 +90,8 @@ int VNKBegunLine::MakeRow(const DKTLSelection& caret, VNKNewRow& made, istr& wor
   DKTLSelection range{caret.story, line->first - 1, line->end};
   const auto take = [&range](DKTLStory&) { return dkTLSelectionDelete(range); };
   if (const int error = vnkChangeStory(*caret.story, take)) return error;
-  if (const int error = vnkPageAddRow(range.story->galleys.front().page, vnkGetCaretPlace(range), made)) return error;
+  const Point at = findPlaceInRow(range.story, range.last);
+  if (const int error = vnkPageAddRow(range.story->galleys.front().page, at, made)) return error;
   const auto column = std::ranges::upper_bound(made.columns, between_.value_or(-HUGE_VAL)) - made.columns.begin();
   made.begin = static_cast<std::size_t>(std::clamp<std::ptrdiff_t>(column - 1, 0, std::ssize(made.columns) - 2));
   return 0;

@@ -18,6 +18,7 @@
 #include "corvan2/flow/state/knownstories.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/stories.h"
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/basics/walls.h"
@@ -370,6 +371,16 @@ std::pair<DKPage*, Point> findHeadingBehind(DKPage* page, const VNKPage& read, c
   return {behind, {(first.left + first.right) / 2, (first.top + first.bottom) / 2}};
 }
 
+// The line of text at a place; it ends before the next column.
+const VNKLine* findLineAt(const VNKPage& read, Point at) {
+  const auto isHere = [&](const VNKLine& line) {
+    return dkMatrixIsIdentity(read.turns[line.turn]) && at.x > line.left - 1 && at.x < line.right + 1 &&
+           at.y > line.bottom && at.y < line.top;
+  };
+  const auto found = std::ranges::find_if(read.lines, isHere);
+  return found == read.lines.end() ? nullptr : &*found;
+}
+
 // Where a row ends that may have grown since it was made.
 double findBottom(const VNKNewRow& made, Point from) {
   const std::optional<Place> place = findPlace(made.page, from, false);
@@ -384,6 +395,18 @@ VNKCellArea VNKNewRow::GetCell(std::size_t column) const {
   if (column < places.size()) cell.place = places[column];
   if (note) (*cell.note)[3] = numbers.empty() ? static_cast<std::int64_t>(column) : numbers[column];
   return cell;
+}
+
+std::ptrdiff_t VNKNewRow::FindColumn(double left, double right) const {
+  const auto isOf = [=](const VNKRowPlace& place) {
+    return place.align == DKTLAlign::Left    ? vnkIsNear(place.left, left)
+           : place.align == DKTLAlign::Right ? vnkIsNear(place.right, right)
+                                             : vnkIsNear(place.left + place.right, left + right);
+  };
+  const auto place = std::ranges::find_if(places, isOf);
+  if (place != places.end()) return place - places.begin();
+  const auto next = std::ranges::upper_bound(columns, (left + right) / 2);
+  return std::max<std::ptrdiff_t>(next - columns.begin() - 1, 0);
 }
 
 void VNKNewRow::SkipColumns(double left) {
@@ -460,10 +483,17 @@ std::optional<VNKEmptyCell> vnkEnterCell(const VNKCellArea& cell, DKTLSelection&
 
 std::optional<VNKTableWay> vnkFindTableWay(DKPage* page, Point from, bool back, const VNKNewRow& made) {
   if (made.Holds(page, from)) {
-    const auto own = std::max<std::ptrdiff_t>(std::ranges::upper_bound(made.columns, from.x) - made.columns.begin(), 1);
-    const auto next = own + (back ? -2 : 0);
-    if (next >= 0 && next + 1 < std::ssize(made.columns))
-      return VNKTableWay{made.GetCell(static_cast<std::size_t>(next))};
+    const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
+    const VNKLine* line = findLineAt(*read, from);
+    const auto next = made.FindColumn(line ? line->left : from.x, line ? line->right : from.x) + (back ? -1 : 1);
+    if (next >= 0 && next + 1 < std::ssize(made.columns)) {
+      VNKCellArea cell = made.GetCell(static_cast<std::size_t>(next));
+      if (!back && line && line->right < cell.box.right) {  // it may reach farther than those above it
+        cell.box.left = std::max(cell.box.left, line->right);
+        if (cell.place) cell.place->from = std::max(cell.place->from, line->right);
+      }
+      return VNKTableWay{cell};
+    }
     if (!back && (made.note || !partsColumns(page, made.columns, from.y))) return VNKTableWay{};
   }
   std::optional<Place> place = findPlace(page, from, true);
@@ -527,23 +557,37 @@ bool vnkPageTakesRow(DKPage* page, const VNKOwnRow& row) {
   return findFirstColumn(*place->grid, place->GetCell().row + place->GetCell().rowSpan - 1).has_value();
 }
 
-// In a list that is no table.
-static int addBelow(DKPage* page, const VNKOwnRow& row, VNKNewRow& made) {
+// In a list that is no table. `saysMore`: a note of that row.
+static int addBelow(DKPage* page, const VNKOwnRow& row, VNKNewRow& made, bool saysMore = false) {
   constexpr double kDeep = 0.25;  // ems below the baseline
   DKTLSelection caret;
-  if (const int error = vnkBeginRowBelow(page, row, caret)) return error;
+  if (const int error = saysMore ? vnkBeginNoteBelow(page, row, caret) : vnkBeginRowBelow(page, row, caret))
+    return error;
   const DKTLLine& line = caret.story->lines[dkTLLineOf(*caret.story, caret.caret())];
   const double top = line.y + row.size, bottom = line.y - kDeep * row.size;
   made = {caret.story->galleys[line.galley].page, top, bottom, {}, row.list, line.y};
   made.table.bottom = std::min(made.table.bottom, bottom);
-  made.KeepTo(*vnkPageRead(page), row);
+  made.saysMore = saysMore;
+  if (!saysMore) return made.KeepTo(*vnkPageRead(page), row), 0;
+  made.columns = {row.list.left - kOnLine, row.list.right + kOnLine};
+  made.places = {row.places.front()};
+  made.places.front().base = line.y;  // its letters are no name's
   return 0;
+}
+
+// Whether what is said of the first text of a row is read as a row of its own.
+static bool hasNoteBelow(const VNKGrid& grid, const VNKOwnRow& row) {
+  const Point name{row.places.front().left + 1, row.base + 1};
+  const int own = vnkGridFindCell(grid, name), note = vnkGridFindCell(grid, {name.x, name.y - 1.2 * row.size});
+  return !grid.ruled && own != note;
 }
 
 int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
   const std::optional<Place> place = findPlace(page, at, false);
   const auto refuse = [] { return vnkErrorSet(VNK_NOT_IN_SCOPE, "This table takes no more rows"); };
   if (vnkPageKeepsPlaces(page)) return refuse();
+  const std::optional<VNKOwnRow> noted = vnkFindRowWithNote(page, at);
+  if (noted && (!place || hasNoteBelow(*place->grid, *noted))) return addBelow(page, *noted, made);
   if (!place) {
     const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(page), at);
     return row && row->rows > 1 ? addBelow(page, *row, made) : refuse();
@@ -553,7 +597,7 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
   const std::optional<int> begin = findFirstColumn(grid, number);
   if (!begin) return refuse();
   const Row row(page, grid, number);
-  std::optional<VNKOwnRow> own = vnkPageFindOwnRow(*place->read, at);
+  std::optional<VNKOwnRow> own = noted ? noted : vnkPageFindOwnRow(*place->read, at);
   const bool isValue =
       own && own->places.size() == 2 && own->places.back().number;  // of a label, such as the first sum
   const bool named = !isValue && hasItemsBelow(page, *place, row);
@@ -648,5 +692,9 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
 int vnkEndTableRow(DKTLSelection caret, VNKNewRow& made) {
   const auto leaveLine = [&caret](DKTLStory&) { return dkTLDeleteChar(caret, true); };
   if (const int error = isInEmptyLine(caret) ? vnkChangeStory(*caret.story, leaveLine) : 0) return error;
-  return vnkPageAddRow(caret.story->galleys.front().page, vnkGetCaretPlace(caret), made);
+  DKPage* page = caret.story->galleys.front().page;
+  const Point at = vnkGetCaretPlace(caret);
+  if (const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(page), at); row && vnkLacksNote(page, *row))
+    return addBelow(page, *row, made, true);
+  return vnkPageAddRow(page, at, made);
 }

@@ -35,8 +35,11 @@ struct VNKNewRow {
   std::vector<int> numbers = {};         ///< of its columns in the table, where these aren't the same
   std::vector<VNKRowPlace> places = {};  ///< of the texts above its columns, where nothing but white parts these
   std::size_t begin = 0;                 ///< the column where somebody goes on
+  bool saysMore = false;                 ///< of the row above, as others do: a row only once Tab makes it one
 
   VNKCellArea GetCell(std::size_t column) const;
+  /// That of a text, by its place: it may be longer than those above it.
+  std::ptrdiff_t FindColumn(double left, double right) const;
   void SkipColumns(double left);                             ///< that begin before this place
   void KeepTo(const VNKPage& read, const VNKOwnRow& above);  ///< its columns are those of that row
   /// The row above has its first text there, such as the name of a sum.

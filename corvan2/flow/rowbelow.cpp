@@ -9,6 +9,7 @@
 #include "corvan2/flow/rows/ownrow.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/page/basics/alike.h"
+#include "corvan2/page/readpage.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/layout/dktlplace.h"
 #include "global/vnkerror.h"
@@ -42,24 +43,52 @@ DKTLSelection findEndOf(DKPage* page, const VNKRowPlace& place) {
 // What is said of the first text of a row, in smaller letters right below it.
 struct Note {
   DKTLSelection end;
-  double base = 0;  // of its last line
+  double base = 0, first = 0;  // of its last line and the first one
 };
 Note findNote(DKPage* page, const VNKOwnRow& row) {
   constexpr double kNear = 1.6, kSmaller = 0.95;  // ems; of the name
   const VNKRowPlace& name = row.places.front();
   std::vector<VNKRowPlace> lines;  // from top to bottom
   forEachLine(page, [&](DKTLStory&, const DKTLLine& line) {
-    if (vnkIsNear(line.x, name.left) && line.y < name.base - 1 && line.y > name.base - row.pitch + 1 &&
-        static_cast<double>(line.size) < kSmaller * row.size)
+    if (line.width > 0 && vnkIsNear(line.x, name.left) && line.y < name.base - 1 &&
+        line.y > name.base - row.pitch + 1 && static_cast<double>(line.size) < kSmaller * row.size)
       lines.push_back({line.x, line.x + line.width, line.y});
   });
   std::ranges::sort(lines, std::ranges::greater(), &VNKRowPlace::base);
   Note note{{}, name.base};
   for (const VNKRowPlace& line : lines) {
     if (note.base - line.base > kNear * row.size) break;
-    note = {findEndOf(page, line), line.base};
+    note = {findEndOf(page, line), line.base, note.end.story ? note.first : line.base};
   }
   return note;
+}
+
+bool isPriced(const VNKOwnRow& row) {
+  return row.rows > 1 && !row.ruled && row.places.size() == 2 && row.places.back().number;
+}
+
+// Where the next row has one, this row lacks it: how far below its name that begins, and its letters.
+std::optional<std::pair<double, DKTLStyle>> findLackingNote(DKPage* page, const VNKOwnRow& row) {
+  if (!isPriced(row) || findNote(page, row).end.story) return {};
+  for (const double way : {row.pitch, -row.pitch}) {
+    const std::optional<VNKOwnRow> next =
+        vnkPageFindOwnRow(*vnkPageRead(page), {row.places.front().left + 1, row.base + way + 1});
+    if (!next || !isPriced(*next) || !vnkIsNear(next->base, row.base + way)) continue;
+    const Note note = findNote(page, *next);
+    if (!note.end.story) continue;
+    const DKTLStory& story = *note.end.story;
+    const std::uint32_t first = dkTLParaStart(story, dkTLParaOf(story, note.end.last));
+    return std::pair(next->base - note.first, story.styles[story.chars[first].style]);
+  }
+  return {};
+}
+
+int beginLine(const VNKListPlace& place, DKTLSelection& caret) {
+  caret = place.at;
+  return vnkChangeStory(*caret.story, [&](DKTLStory& text) {
+    vnkFlowKeepRows(text);
+    return place.BeginLine(caret);
+  });
 }
 
 }  // namespace
@@ -74,6 +103,32 @@ std::optional<VNKListPlace> vnkFindLineBelow(DKPage* page, const VNKRowPlace& pl
   return end.story ? std::optional(VNKListPlace{end, true, 0, base}) : std::nullopt;
 }
 
+std::optional<VNKOwnRow> vnkFindRowWithNote(DKPage* page, Point at) {
+  constexpr double kFar = 6;  // ems from the last line of a note to its name
+  const auto findRow = [&](Point name) -> std::optional<VNKOwnRow> {
+    std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(page), name);
+    return row && isPriced(*row) && findNote(page, *row).end.story ? row : std::nullopt;
+  };
+  if (std::optional<VNKOwnRow> row = findRow(at)) return row;
+  std::optional<Rect> own;
+  std::vector<std::pair<Point, double>> names;  // with their sizes
+  forEachLine(page, [&](DKTLStory&, const DKTLLine& line) {
+    if (const Rect box = dkTLLineGetBox(line); rectHasPoint(box, at)) own = box;
+    names.push_back({{line.x, line.y}, line.size});
+  });
+  if (!own) return {};
+  const auto isName = [&](const std::pair<Point, double>& line) {
+    const double up = line.first.y - at.y;
+    return vnkIsNear(line.first.x, own->left) && up > 0 && up < kFar * line.second;
+  };
+  std::erase_if(names, [&](const auto& line) { return !isName(line); });
+  std::ranges::sort(names, {}, [](const auto& line) { return line.first.y; });
+  for (const auto& [name, size] : names)
+    if (std::optional<VNKOwnRow> row = findRow({name.x + 1, name.y + 1}); row && vnkIsSamePlace(row->base, name.y))
+      return findNote(page, *row).base < at.y ? row : std::nullopt;
+  return {};
+}
+
 int vnkBeginRowBelow(DKPage* page, const VNKOwnRow& row, DKTLSelection& caret) {
   const DKTLSelection first = vnkFindEndOfFirst(page, row);
   if (!first.story) return vnkErrorSet(VNK_NOT_IN_SCOPE, "This list takes no more rows");
@@ -84,11 +139,18 @@ int vnkBeginRowBelow(DKPage* page, const VNKOwnRow& row, DKTLSelection& caret) {
     place.lower = row.pitch - (row.base - note.base);
     place.entry = VNKListEntry{first.story->styles[first.story->chars[name].style], row.places.front().right};
   }
-  caret = place.at;
-  return vnkChangeStory(*caret.story, [&](DKTLStory& text) {
-    vnkFlowKeepRows(text);
-    return place.BeginLine(caret);
-  });
+  return beginLine(place, caret);
+}
+
+bool vnkLacksNote(DKPage* page, const VNKOwnRow& row) {
+  return findLackingNote(page, row).has_value();
+}
+
+int vnkBeginNoteBelow(DKPage* page, const VNKOwnRow& row, DKTLSelection& caret) {
+  const auto note = findLackingNote(page, row);
+  const DKTLSelection first = vnkFindEndOfFirst(page, row);
+  if (!note || !first.story) return vnkErrorSet(VNK_NOT_IN_SCOPE, "This list takes no more rows");
+  return beginLine({first, true, note->first, {}, VNKListEntry{note->second, row.places.back().right}}, caret);
 }
 
 std::optional<DKTLFormat> vnkGetFormatAt(DKPage* page, const VNKRowPlace& place) {

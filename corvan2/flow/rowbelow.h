@@ -4,18 +4,23 @@
 #include <optional>
 
 #include "corvan2/flow/rows/listrows.h"
+#include "corvan2/flow/rows/ownrow.h"
 #include "dkd/edit/dksel.h"
 #include "dkd/edit/dkselformat.h"
 
 struct DKPage;
-struct VNKOwnRow;
-struct VNKRowPlace;
 
 /// Where that line is to begin: behind the first text of a row. No story where others follow in it, or where the row
 /// has more than one line.
 DKTLSelection vnkFindEndOfFirst(DKPage* page, const VNKOwnRow& row);
+/// The row with a price whose name has a note in smaller letters below it, by a place in either of them. No reading of
+/// a table tells which notes belong to which names.
+std::optional<VNKOwnRow> vnkFindRowWithNote(DKPage* page, Point at);
 /// Begins it. Returns 0 or an error code.
 int vnkBeginRowBelow(DKPage* page, const VNKOwnRow& row, DKTLSelection& caret);
+/// Whether a row lacks the note that the next one above or below has. Begins that, in the same letters.
+bool vnkLacksNote(DKPage* page, const VNKOwnRow& row);
+int vnkBeginNoteBelow(DKPage* page, const VNKOwnRow& row, DKTLSelection& caret);
 /// The empty line at a place where a row was begun like that.
 DKTLSelection vnkFindBegunRow(DKPage* page, const Rect& cell, double base);
 /// Where a column goes on that made no room when its row was begun: with a line more of the text at that place, at the

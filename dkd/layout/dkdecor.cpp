@@ -29,6 +29,7 @@ constexpr double kSameWeight = 0.002;
 constexpr double kMostWeight = 0.15, kLowest = -0.3, kUnderEnd = 0.02, kStrikeBegin = 0.15, kHighest = 0.5;
 constexpr double kLowestOfLine = -0.6, kAsWide = 0.3;  // where it is as wide as all of a line; points
 constexpr double kSameHeight = 0.02;
+constexpr double kMeets = 1;      // points between lines that touch, and of their weight
 constexpr double kBeyond = 0.35;  // how far it may begin or end beside a letter
 
 const DKTLLineStyle& styleOf(const DKTLStyle& style, bool strike) {
@@ -248,6 +249,23 @@ class Finder {
     });
   }
 
+  // The side of a cell below its number: an upright one meets it, or it goes on where there are no letters.
+  bool isEdge(const DKPathObject* path, const Bar& bar, const DKTLLine& line) const {
+    const DKTLGalley& galley = story_.galleys[line.galley];
+    const double beyond = kBeyond * static_cast<double>(line.size);
+    DKMatrix upright;
+    if (!calcInverseMatrix(upright, galley.turn)) return false;
+    return std::ranges::any_of(dkPageGetPaths(galley.page), [&](const DKPathObject* other) {
+      if (other == path || other->hidden || other->lineUid) return false;
+      const Rect box = dkRectTransform(dkPathGetBounds(other->path), upright);
+      const auto meets = [&box](double x) { return x > box.left - kMeets && x < box.right + kMeets; };
+      if (bar.y < box.bottom - kMeets || bar.y > box.top + kMeets || (!meets(bar.left) && !meets(bar.right)))
+        return false;
+      if (box.height() > line.size) return box.width() < kMeets;
+      return box.height() < kMeets && (box.left < line.x - beyond || box.right > line.x + line.width + beyond);
+    });
+  }
+
   bool takeLetters(DKPathObject* path, const Bar& bar, const DKTLLine& line, bool strike) {
     const double beyond = kBeyond * static_cast<double>(line.size);
     DKTLRule rule;
@@ -267,6 +285,7 @@ class Finder {
       x += width;
     }
     if (rule.count == 0 || std::fabs(begin - bar.left) > beyond || std::fabs(end - bar.right) > beyond) return false;
+    if (!path->lineUid && isEdge(path, bar, line)) return false;
     // What runs through a line can run under letters that are raised.
     const DKTLStyle& raised = story_.styles[story_.chars[first].style];
     if (!story_.homes[story_.chars[first].home]->lines && raised.shape.f > 0) {

@@ -205,9 +205,16 @@ static std::uint32_t findOnBadge(const DKTLStory& story, const DKTLLine& line, c
   return any && std::fabs(leftOf(at) - box.left - behind) < kSame ? at : line.end;
 }
 
+// Browsers paint the ground of a price over the end of the dots that lead to it. Left behind, it hides other words.
+static bool isOverDots(const DKTLStory& story, const DKTLLine& line, const Rect& ground) {
+  return ground.bottom < line.y && ground.top > line.y + static_cast<double>(line.ascent) / 2 &&
+         dkTLLineHasDotsOnly(story, line, ground.left - static_cast<double>(line.size), ground.left);
+}
+
 void dkTLFindMarks(DKTLStory& story, DKPage* page) {
   constexpr double kReach = 2;     // points beyond the letters
   constexpr double kAround = 0.4;  // times their size: a colour behind words reaches above and below them
+  constexpr double kAsRow = 1;     // likewise: what hides dots may be as high as the row
   const DKGroup* root = dkPageGetContent(page)->root;
   const std::vector<DKVisual*> redacted = dkPageGetRedactBoxes(page);
   const std::unordered_set<const DKText*> own = dkTLGetTexts(story);
@@ -251,8 +258,10 @@ void dkTLFindMarks(DKTLStory& story, DKPage* page) {
           break;
         }
       if ((before || behind) && !sign) continue;
+      const double size = line.size;
+      const bool hidesDots = each->kind == DKVisualKind::Path && isOverDots(story, line, box);
       const double top = line.y + line.ascent, bottom = line.y + line.descent, middle = (box.top + box.bottom) / 2,
-                   around = std::max(kReach, kAround * static_cast<double>(line.size));
+                   around = std::max(kReach, (hidesDots ? kAsRow : kAround) * size);
       if (sign ? middle > top || middle < bottom
                : box.top > top + around || box.bottom < bottom - around || box.width() < box.height())
         continue;
@@ -264,7 +273,7 @@ void dkTLFindMarks(DKTLStory& story, DKPage* page) {
       if (each->kind == DKVisualKind::Path && (dkTLLineIsTypedBetween(story, line, box.left, box.right) ||
                                                dkTLLineHasDotsOnly(story, line, box.left, box.right)))
         continue;
-      if (box.height() > static_cast<double>(line.size) / 2 &&
+      if (box.height() > static_cast<double>(line.size) / 2 && !hidesDots &&
           (isPartOfGround(root, each) || isOfShadedPara(root, each, box, line)))
         break;
       double x = line.x;

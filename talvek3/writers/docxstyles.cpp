@@ -197,6 +197,9 @@ std::string docxRunProperties(const CharStyle& letters, const CharStyle& style, 
     add("szCs", " w:val=\"" + halves(letters) + "\"");
   }
   if (letters.underline != style.underline) add("u", letters.underline ? " w:val=\"single\"" : " w:val=\"none\"");
+  if (letters.ground != style.ground)
+    add("shd", " w:val=\"clear\" w:color=\"auto\" w:fill=\"" +
+                   (letters.ground ? docxGetColour(*letters.ground) : std::string("auto")) + "\"");
   if (letters.script) add("vertAlign", letters.script > 0 ? " w:val=\"superscript\"" : " w:val=\"subscript\"");
   if (fromRight) add("rtl", "");
   if (letters.unseen && !style.unseen)  // some programs take 100 percent for none

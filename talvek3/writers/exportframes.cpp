@@ -51,7 +51,10 @@ bool ExportFrameFinder::readPara(const DItem& item, Para& para) const {
   for (const LinePlace& place : info->lines) {
     Point start = turned(place.start, -para.item.turn);
     if (info->vertical) start.y -= kHalfAscent * para.size;
-    para.lines.push_back({info->fromRight ? -start.x : start.x, start.y, place.width, &place});
+    // Nobody sees blanks at its end, but dots that lead to a place.
+    const bool ends = !isAtLeft(*info) && !info->fromRight && !place.words.empty();
+    const double width = ends ? std::min(place.width, place.words.back().right) : place.width;
+    para.lines.push_back({info->fromRight ? -start.x : start.x, start.y, width, &place});
   }
   if (para.lines.empty()) para.lines = {{item.box.left, item.box.bottom, item.box.width()}};
   ParaInfo& own = para.info();

@@ -263,7 +263,9 @@ class TableTyping {
     if (empty_ && key == u'\n') return true;  // no text begins with it
     if (empty_) return error = begin(key), true;
     if (key != u'\n' || !vnkEndsTableRow(caret_)) return false;
-    return error = enterMade(vnkEndTableRow(caret_, made_)), true;
+    error = enterMade(vnkEndTableRow(caret_, made_));
+    if (!error && made_.saysMore) BeginLine();
+    return true;
   }
   bool IsInEmptyCell() const { return empty_.has_value(); }
   void BeginLine() { line_.Begin(caret_); }
@@ -361,19 +363,20 @@ int type(DKDoc* doc, const Options& options, const Words& words) {
   TableTyping table(caret);
   for (const ichar key : readKeys(utf8toistr(words[3]))) {
     const bool inTable = key == u'\n' || key == u'\t';  // keys that look at all texts of the page
-    if (inTable && !table.IsInEmptyCell()) renew(caret, life, page, at);
+    if ((inTable || life.expired()) && !table.IsInEmptyCell()) renew(caret, life, page, at);
     if (!caret.story) return vnkErrorSet(VNK_DOES_NOT_EXIST, "The text that was typed isn't there any more");
     int error = 0;
+    bool begins = false;
     if (!table.Take(key, error)) {
-      const bool begins = key == u'\n' && !vnkFindNewRow(caret);
+      begins = key == u'\n' && !vnkFindNewRow(caret);
       error = typeInRow(caret, key);
-      if (begins) table.BeginLine();
     }
     if (error) return error;
     if (table.IsInEmptyCell()) continue;  // it has no text yet
     page = caret.story->galleys[caret.story->lines[dkTLLineOf(*caret.story, caret.caret())].galley].page;
     at = vnkGetCaretPlace(caret);
     life = caret.story->life;
+    if (begins) table.BeginLine();  // it may read all texts anew
   }
   return dkDocSave(doc, words[1]);
 }

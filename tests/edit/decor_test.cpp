@@ -180,3 +180,15 @@ TEST(LetterLines, TheBarOfAFractionIsNone) {
   dkTLFindRules(story);
   EXPECT_TRUE(story.rules.empty());
 }
+
+TEST(LetterLines, TheSideOfACellIsNone) {
+  const std::string line = kLine;
+  const auto isUnderlined = [](const std::string& drawn) {
+    FlowingPage page(kText, {}, "", drawn);
+    const DKTLFormat format = dkTLSelectGetFormat(select(page, u"lazy dog"));
+    return format.underline && format.underline->on;
+  };
+  EXPECT_TRUE(isUnderlined(line + " 59.5 74 30 0.6 re f")) << "another line of letters begins there";
+  EXPECT_FALSE(isUnderlined(line + " 59.5 74 200 0.6 re f")) << "it goes on beside the text";
+  EXPECT_FALSE(isUnderlined(line + " 59.5 60 0.6 40 re f")) << "an upright one meets it";
+}

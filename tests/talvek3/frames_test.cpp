@@ -94,6 +94,15 @@ TEST(ExportFrames, SqueezedLinesStaySoAmongOthersOfTheirLook) {
     EXPECT_NEAR(6 * stretch * frames.at(0).fits.at(static_cast<std::size_t>(number)), letter, 0.05) << number;
 }
 
+TEST(ExportFrames, TextsAtTheRightEndWhereTheirLettersDid) {
+  DItem number = paraOf(u"3.", {lineAt(50, 700, u"3.", 6, 6)});
+  auto& para = std::get<ParaInfo>(number.what);
+  para.props.align = DKTLAlign::Right;
+  para.lines[0].width += 12;  // blanks that no word has
+  const ExportFrame frame = framesOf(contentOf({number})).at(0);
+  EXPECT_NEAR(frame.box.right - paraOf(frame, 0).props.end, 62, 0.1);
+}
+
 TEST(ExportFrames, LinesHoldTheirWords) {
   // Neither does "long" fit behind "is", nor does "words" need a line of its own.
   const VNKContent content = contentOf({paraOf(

@@ -32,18 +32,17 @@ double findLost(const VNKPageItems& items, const Rect& side) {
 }  // namespace
 
 void VNKFormBoxes::Look(const VNKPageItems& items, const VNKPage& page) {
-  constexpr double kTick = 14;                // points; lower boxes are ticked
-  constexpr double kMost = 0.25, kFew = 150;  // of all sides; points, as the head of a form has
+  constexpr double kTick = 14;  // points; lower boxes are ticked
+  constexpr double kFew = 60;   // points: less is nothing but a line between two words
   if (page.turns.empty() || !vnkPageIsForm(items.page)) return;
   pages_.push_back(items.index);
   const DKMatrix shown = dkMatrixConcat(page.turns[page.mainTurn], items.shown);
-  double all = 0, lost = 0;
+  double lost = 0;
   for (const VNKWall& wall : vnkPageFindWalls(page, page.mainTurn).upright) {
-    if (wall.to - wall.from < kTick) continue;
-    all += wall.to - wall.from;
-    lost += findLost(items, dkRectTransform({wall.to, wall.at, wall.from, wall.at}, shown));
+    if (wall.to - wall.from > kTick)
+      lost += findLost(items, dkRectTransform({wall.to, wall.at, wall.from, wall.at}, shown));
   }
-  lost_ |= lost > kFew && lost > kMost * all;
+  lost_ |= lost > kFew;
 }
 
 void VNKFormBoxes::Mark(VNKContent& content) const {

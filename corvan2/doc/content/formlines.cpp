@@ -97,6 +97,16 @@ std::vector<VNKPiece> findPieces(const VNKPage& page, const std::vector<const VN
   return pieces;
 }
 
+// Whether a word stands right behind an upright line that is as high: its box may be lower than the row.
+bool beginsBox(const std::vector<const VNKWord*>& words, const std::vector<VNKWall>& uprights, double at, double top,
+               double bottom) {
+  constexpr double kInside = 10;  // points
+  return std::ranges::any_of(words, [&](const VNKWord* word) {
+    return word->left > at && word->left < at + kInside && word->base < top && word->base > bottom &&
+           coveredBy(uprights, at, word->base + word->size / 2, word->base) == 1;
+  });
+}
+
 // The rows from `first` up to `last`, but none where a cell goes on beyond them.
 VNKGrid takeRows(const VNKGrid& table, int first, int last) {
   VNKGrid cut = table;
@@ -245,7 +255,9 @@ VNKGrid gridOf(const VNKPage& page, const VNKWalls& walls, const VNKForm& form, 
     const double above = grid.rows[static_cast<std::size_t>(row)], below = grid.rows[static_cast<std::size_t>(row) + 1];
     const auto crosses = [&](int column) {
       const double edge = grid.columns[static_cast<std::size_t>(column)];
-      if (within.contains(edge) && coveredBy(inner, edge, above, below) < kStands) return true;
+      if (within.contains(edge) && coveredBy(inner, edge, above, below) < kStands &&
+          !beginsBox(words, inner, edge, above, below))
+        return true;
       if (titles.contains(above) && coveredBy(outer, edge, above, below) < kStands) return true;
       const bool isHead = above > top + kVNKSameWall && edge > boxes.edges.front() + kVNKSameWall &&
                           edge < boxes.edges.back() - kVNKSameWall;

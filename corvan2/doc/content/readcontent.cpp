@@ -31,6 +31,7 @@
 #include "corvan2/doc/content/contentpictures.h"
 #include "corvan2/doc/content/contentrules.h"
 #include "corvan2/doc/content/designedpages.h"
+#include "corvan2/doc/content/drawnmaps.h"
 #include "corvan2/doc/content/filledlines.h"
 #include "corvan2/doc/content/flowcharts.h"
 #include "corvan2/doc/content/formboxes.h"
@@ -221,6 +222,7 @@ class ContentReader {
     vnkContentJoinTables(content_, options_.table != nullptr);
     vnkContentBoxTexts(items_.grounds, content_);
     vnkContentPlaceSideColumns(items_.sides, content_);
+    vnkContentDropGrounds(content_);
     vnkItemsTakeBackdrops(items_);
     vnkContentFindDesigned(content_);
     formBoxes_.Mark(content_);
@@ -311,7 +313,18 @@ class ContentReader {
       vnkItemsJoinPages(items_);
     }
     if (pictures && !options_.table) vnkItemsFindBackdrops(items_);
+    dropLetterGrounds();
     return 0;
+  }
+
+  // Letters show these themselves.
+  void dropLetterGrounds() {
+    for (const Rect& each : runs_.grounds().boxes()) {
+      const Rect ground = dkRectTransform(each, items_.shown);
+      std::erase_if(items_.backdrops, [&](const VNKBackdropPart& part) {
+        return part.page == items_.index && rectInsideTol(part.box, ground, 1);
+      });
+    }
   }
 
   // Whoever marked a table wants nothing of what stands around it.
@@ -401,6 +414,7 @@ class ContentReader {
     if (options_.pictures && options_.drawings && !options_.textInPictures) {
       items_.charts = vnkPageFindBarCharts(page, items_.shown);
       std::ranges::move(vnkPageFindFlowCharts(page, items_.shown), std::back_inserter(items_.charts));
+      std::ranges::move(vnkPageFindMaps(page, items_.shown), std::back_inserter(items_.charts));
     }
     if (options_.table) {
       std::erase_if(items_.tables, [this](const VNKTableArea& each) { return each.annot != options_.table; });

@@ -222,6 +222,10 @@ void joinBeside(VNKTableCell& cell) {
         std::stable_partition(first + 1, items.end(), [&](const DItem& item) { return areBeside(line, item.box); });
     std::ranges::stable_sort(first, end, {}, [](const DItem& item) { return item.box.left; });
     if (end - first > 1) {
+      std::for_each(first, end, [](DItem& item) {  // their own stops go
+        std::get<ParaInfo>(item.what).props.tabs.reset();
+        keepNearLabel(item);
+      });
       ParaInfo& para = *lineOf(*first);
       para.props.align = DKTLAlign::Left;
       para.props.start = para.props.first = std::max(first->box.left - cell.box.left - kInside, 0.0);

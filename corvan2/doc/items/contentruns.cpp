@@ -78,6 +78,7 @@ VNKRunReader::VNKRunReader(const VNKReadOptions& options, VNKLinks& links, VNKCo
 
 void VNKRunReader::Begin(DKPage* page, int index, const std::vector<DKTLStory*>& stories) {
   if (!options_.layout) boxes_.Begin(page, index, stories);  // the picture of the page has them
+  if (options_.grounds && !options_.layout) grounds_.Begin(page, stories);
   unreadable_ = vnkPageFindUnreadableFonts(page, options_.layout);
   std::unordered_map<const DKTLStory*, Known> known;
   for (DKTLStory* story : stories) known[story] = know(*story);
@@ -130,6 +131,7 @@ void VNKRunReader::Add(DKTLStory& story, std::uint32_t first, std::uint32_t end,
     int style =
         white && !para.runs.empty() && !isLined(para.runs.back().style) ? para.runs.back().style : GetStyle(story, at);
     if (!white && !capitals.empty() && capitals[at - first]) style = withSmallCapitals(style);
+    style = withGround(style, grounds_.At(story, at));
     if (para.runs.empty() || para.runs.back().style != style || para.runs.back().link != link ||
         !para.runs.back().field.empty())
       para.runs.push_back({{}, style, link});
@@ -236,6 +238,14 @@ int VNKRunReader::withSmallCapitals(int style) {
   return vnkContentAddStyle(content_, look);
 }
 
+int VNKRunReader::withGround(int style, const std::optional<DKRGB>& ground) {
+  const CharStyle& known = content_.styles[static_cast<std::size_t>(style)];
+  if (known.ground == ground) return style;
+  CharStyle look = known;
+  look.ground = ground;
+  return vnkContentAddStyle(content_, look);
+}
+
 bool VNKRunReader::isLined(int style) const {
   const CharStyle& look = content_.styles[static_cast<std::size_t>(style)];
   return look.underline || look.strike;
@@ -274,12 +284,14 @@ bool VNKRunReader::isNamelessIcon(const DKTLStory& story, std::uint32_t at) cons
          straySignAt(story, at).empty();
 }
 
-// Pages that keep their looks show it as it was drawn. What the file says of a sign holds, whatever it looks like.
+// Pages that keep their looks show those of unreadable fonts as they were drawn. What the file says of a sign holds,
+// whatever it looks like.
 const istr& VNKRunReader::straySignAt(const DKTLStory& story, std::uint32_t at) const {
   static const istr kNone;
   const DKTLChar& c = story.chars[at];
-  if (options_.layout || c.flags & (kWhite | kUnread | DKTL_TAB | DKTL_LINE_BREAK | DKTL_SAID)) return kNone;
-  return strays_.Read(story.styles[c.style].font, c.code, c.length);
+  DKFont* font = story.styles[c.style].font;
+  if (c.flags & (kWhite | kUnread | DKTL_TAB | DKTL_LINE_BREAK | DKTL_SAID)) return kNone;
+  return options_.layout && unreadable_.contains(font) ? kNone : strays_.Read(font, c.code, c.length);
 }
 
 // Small print is text like any other. What nobody sees there, or a font of drawings has, is the mark of some program.

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "corvan2/doc/items/docfonts.h"
+#include "corvan2/doc/items/lettergrounds.h"
 #include "corvan2/doc/items/straysigns.h"
 #include "corvan2/doc/items/tickboxes.h"
 #include "dkd/layout/dktlstory.h"
@@ -31,6 +32,7 @@ class VNKRunReader {
   void Begin(DKPage* page, int index, const std::vector<DKTLStory*>& stories);
   /// Those of the page that stand among its words, and are written with them.
   VNKTickBoxes& boxes() { return boxes_; }
+  const VNKLetterGrounds& grounds() const { return grounds_; }
   /// Fonts of the page whose letters nobody can read as text.
   const std::set<const DKFont*>& unreadable() const { return unreadable_; }
 
@@ -61,6 +63,7 @@ class VNKRunReader {
   static int linkAt(const Known& known, std::uint32_t at);
   int styleAt(DKTLStory& story, std::uint32_t at);
   int withSmallCapitals(int style);
+  int withGround(int style, const std::optional<DKRGB>& ground);
   bool isLined(int style) const;
   bool showsNothing(const DKFont* font);
   bool isUnreadable(const DKTLStory& story, std::uint32_t at) const;
@@ -78,6 +81,7 @@ class VNKRunReader {
   std::unordered_map<const DKTLStory*, Known> known_;
   std::set<const DKFont*> unreadable_;
   VNKTickBoxes boxes_;
+  VNKLetterGrounds grounds_;
   mutable VNKStraySigns strays_;
   mutable std::unordered_map<const DKFont*, const VNKFontRule*> rules_;
   std::unordered_map<const DKFont*, bool> empty_;  ///< fonts, as showsNothing found them

@@ -28,10 +28,11 @@ struct CharStyle {
   DKRGB colour = {};
   bool bold = false, italic = false, underline = false, strike = false;
   bool fixed = false, serif = false;
-  bool unseen = false;         ///< over the picture of a scan, or without room in its field; only in layouts
-  int script = 0;              ///< 1 raised, -1 lowered; the size is that of the letters around
-  double apart = 0;            ///< points between letters that are meant to be seen; not in layouts
-  bool smallCapitals = false;  ///< its small letters look so; not in layouts
+  bool unseen = false;               ///< over the picture of a scan, or without room in its field; only in layouts
+  int script = 0;                    ///< 1 raised, -1 lowered; the size is that of the letters around
+  double apart = 0;                  ///< points between letters that are meant to be seen; not in layouts
+  bool smallCapitals = false;        ///< its small letters look so; not in layouts
+  std::optional<DKRGB> ground = {};  ///< right behind the letters, as badges have it; with VNKReadOptions::grounds
   bool operator==(const CharStyle&) const = default;
 };
 

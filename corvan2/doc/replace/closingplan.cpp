@@ -10,13 +10,16 @@
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/columns/vnkblock.h"
 #include "corvan2/page/readpage.h"
+#include "corvan2/page/sheet/lookaround.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dklists.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dkpathshape.h"
+#include "dkd/visual/dktextreplace.h"
 #include "dkd/visual/dktreeedit.h"
 #include "global/ichartype.h"
 
@@ -53,6 +56,13 @@ bool isOneShape(const DKVisual* visual) {
   const DKPath& path = static_cast<const DKPathObject*>(visual)->path;
   const Rect all = dkPathGetBounds(path);
   return std::ranges::any_of(dkPathComputeBBoxes(path), [&all](const Rect& part) { return isAround(part, all); });
+}
+
+// Some fonts have boxes to tick for codes that no letter has.
+bool isUnnamedSign(const DKVisual* visual) {
+  const istr text = dkTextGetString(static_cast<const DKText*>(visual));
+  const auto isLetter = [](ichar c) { return c > u' ' && (c < 0x7F || c >= 0xA0); };
+  return text.find_first_not_of(u' ') != istr::npos && std::ranges::none_of(text, isLetter);
 }
 
 bool hasWords(istrview text) {
@@ -190,8 +200,15 @@ void VNKClosingPlan::readDrawn() {
     const bool form = each->kind == DKVisualKind::Group && dkVisIsForm(each);
     Rect box;
     if ((each->kind == DKVisualKind::Group && !form) || each->kind == DKVisualKind::Mark ||
-        each->kind == DKVisualKind::Text || dkVisGetFormGroup(each) || !vnkGetSeenBox(page_, each, box))
+        (each->kind == DKVisualKind::Text && !isUnnamedSign(each)) || dkVisGetFormGroup(each) ||
+        !vnkGetSeenBox(page_, each, box))
       continue;
+    if (each->kind == DKVisualKind::Text) {  // with white above and below it
+      constexpr double kWhite = 0.25;
+      const double white = kWhite * box.height();
+      box.top -= white;
+      box.bottom += white;
+    }
     if (std::ranges::find(backdrops, each) != backdrops.end() ||
         (box.height() > kSheet * sheet.height() && box.width() > kSheet * sheet.width()))
       ends_[each] = 0;
@@ -230,6 +247,24 @@ bool VNKClosingPlan::isFree(const Rect& place) const {
   });
 }
 
+// Columns of text, such as those of two pages on one sheet. What stands in rows is in none.
+void VNKClosingPlan::findColumns() {
+  VNKPage page = *read_;
+  vnkPageFindBlocks(page, vnkPageLookAround(page, kPagesAround));
+  columns_.assign(page.lines.size(), -1);
+  for (const VNKBlock& block : page.blocks)
+    if (block.kind != VNKBlockKind::Table)
+      for (const std::uint32_t line : block.lines) columns_[line] = block.column;
+}
+
+// Each in one of its own.
+bool VNKClosingPlan::areInColumns(const VNKLine& a, const VNKLine& b) const {
+  const auto columnOf = [this](const VNKLine& line) {
+    return columns_[static_cast<std::size_t>(&line - read_->lines.data())];
+  };
+  return columnOf(a) >= 0 && columnOf(b) >= 0 && columnOf(a) != columnOf(b);
+}
+
 // Whether a text stands in another column, at whatever height: its lines are not level with those of this one. What
 // runs over both ends columns.
 bool VNKClosingPlan::isApart(const Thing& thing, const Rect& place) const {
@@ -239,7 +274,9 @@ bool VNKClosingPlan::isApart(const Thing& thing, const Rect& place) const {
     const double at = rectCentre(each.box).y, far = lines * thing.line->size;
     return at < place.top + far && at > place.bottom - far;
   };
-  if (!thing.line || overlapsX(thing.box, place) || !isWithin(kFar, thing)) return false;
+  if (!thing.line || overlapsX(thing.box, place)) return false;
+  if (areInColumns(*marked_.front(), *thing.line)) return true;
+  if (!isWithin(kFar, thing)) return false;
   const auto isBoxed = [&](const Thing& other) {
     return !other.line && rectHasPoint(other.box, rectCentre(thing.box)) && !isAround(other.box, place);
   };
@@ -460,6 +497,7 @@ void VNKClosingPlan::takeRule(const Rect& column) {
               ? (upper ? upper : lower)
               : nullptr;
   if (!own || isAround(own->box, place_)) return;
+  sign_ |= count(own) > 1;
   const Rect rule = own->box;
   place_.top = std::max(place_.top, rule.top);
   place_.bottom = std::min(place_.bottom, rule.bottom);
@@ -478,11 +516,15 @@ bool VNKClosingPlan::findHeight(const Rect& column) {
   const VNKLine& first = *marked_.front();
   const Thing *above = findNext(column, true, false), *below = findNext(column, false, false);
   const Thing* line = findNext(column, false, true);
-  if (!below) return true;
   const auto isLike = [&first](const Thing* other) {
     return other && other->line && vnkIsSameSize(first.size, other->line->size) && first.font == other->line->font &&
            vnkIsNear(first.left, other->line->left) && first.label == other->line->label;
   };
+  if (!below) {  // the box around it ends higher
+    const Thing* last = findNext(column, true, true);
+    if (isLike(last)) height_ = last->line->base - marked_.back()->base;
+    return true;
+  }
   const bool between = line != below && line && below->box.bottom > line->box.top - kEdge;  // something is drawn there
   const double before = above ? above->box.bottom - place_.top : 0, after = place_.bottom - below->box.top;
   if (!between && isLike(line) && !isLike(above))
@@ -523,13 +565,23 @@ double VNKClosingPlan::findSection(const Rect& room, const Rect& column) const {
   const auto isBelow = [&](const Thing& each) {
     return !each.around && each.box.top < column.bottom + kEdge && isAround(room, each.box);
   };
+  // A phone number below names is none.
+  const auto isValue = [&](const Thing& thing) {
+    int values = 0, others = 0;
+    for (const Thing& each : things_)
+      if (each.line && &each != &thing &&
+          (vnkIsNear(each.box.left, thing.box.left) || vnkIsNear(each.box.right, thing.box.right)))
+        ++(vnkIsValue(vnkLineText(*read_, *each.line)) ? values : others);
+    return vnkIsValue(vnkLineText(*read_, *thing.line)) && values >= others;
+  };
   const auto areOneRow = [&](const Thing& own, const Thing& other) {
+    if (own.line && other.line && areInColumns(*own.line, *other.line)) return false;
     if (own.line && other.line && own.line->place.grid >= 0 && own.line->place.grid == other.line->place.grid &&
         vnkGridHasRows(*read_, read_->grids[static_cast<std::size_t>(own.line->place.grid)]))
       return overlapsY(own.box, other.box);
     if (own.line && other.line)
-      return overlapsY(own.box, other.box) && vnkIsValue(vnkLineText(*read_, *other.line)) &&
-             !vnkIsValue(vnkLineText(*read_, *own.line)) && !lists_.AreApart({own.box.left, own.box.bottom}, other.box);
+      return overlapsY(own.box, other.box) && isValue(other) && !vnkIsValue(vnkLineText(*read_, *own.line)) &&
+             !lists_.AreApart({own.box.left, own.box.bottom}, other.box);
     return !own.line && !other.line && !own.IsRule() && isLevel(own.box, other.box) &&
            own.box.height() > 2 * marked_.front()->size;
   };
@@ -655,6 +707,7 @@ void VNKClosingPlan::keepFoot(const Thing& card) {
 
 bool VNKClosingPlan::Find() {
   if (read_->cards || vnkPageKeepsPlaces(page_) || vnkPageIsMap(page_) || !readLines()) return false;
+  findColumns();
   readDrawn();
   takeLabels();
   takeValues();

@@ -27,7 +27,7 @@ class VNKClosingPlan {
   const std::vector<DKVisual*>& gone() const { return gone_; }
   /// Whether there are pictures, grounds or boxes among that.
   bool HasDrawn() const { return drawn_; }
-  /// Whether they have a bullet of their own, or a box with nothing beside it.
+  /// Whether they have a bullet of their own, a rule as other entries have it, or a box with nothing beside it.
   bool HasSign() const { return sign_; }
   /// Whether a letter is one of their numbers, which needn't be marked themselves.
   bool HasLabel(const Rect& letter) const;
@@ -63,6 +63,8 @@ class VNKClosingPlan {
   bool isNumbered(const Thing& thing) const;
   bool isFree(const Rect& room) const;
   bool isApart(const Thing& thing, const Rect& place) const;
+  void findColumns();
+  bool areInColumns(const VNKLine& a, const VNKLine& b) const;
   bool isCard(const Thing& box, const Thing& line) const;
   bool isSignOf(const Thing& sign, const Thing& text) const;
   double findBegin(const Thing& thing, const Rect& place) const;
@@ -84,6 +86,7 @@ class VNKClosingPlan {
   const std::shared_ptr<const VNKPage> read_;
   const VNKListsBeside lists_;
   const VNKMarkedPlaces places_;
+  std::vector<int> columns_;            ///< of the lines of text that flows; -1 for all others
   std::vector<const VNKLine*> marked_;  ///< from top to bottom
   std::vector<Thing> things_;           ///< all that stays
   std::vector<DKVisual*> gone_;

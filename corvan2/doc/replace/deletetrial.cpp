@@ -116,8 +116,16 @@ bool areLinesApart(const PageRest& before, const PageRest& after) {
   constexpr double kNearer = 0.75;
   return std::ranges::all_of(before.entries, [&](const Entry& each) {
     const Entry* below = before.FindBelow(each);
-    const double way = below && !each.marked && !below->marked ? each.base - below->base : HUGE_VAL;
+    double way = below && !each.marked && !below->marked ? each.base - below->base : HUGE_VAL;
     if (way > kMostLines * each.size) return true;
+    // A row between them goes, in which their column is empty.
+    double above = HUGE_VAL, behind = HUGE_VAL;
+    for (const Entry& gone : before.entries)
+      if (gone.marked && gone.base < each.base && gone.base > below->base) {
+        above = std::min(above, each.base - gone.base);
+        behind = std::min(behind, gone.base - below->base);
+      }
+    if (above < HUGE_VAL) way = std::max(above, behind);
     bool known = false;
     for (const Entry& now : after.entries) {
       if (now.text != each.text) continue;

@@ -237,7 +237,8 @@ class Finder {
       std::vector<const Thing*> lines;
       for (const Thing* thing : few.things)
         if (thing->size > 0) lines.push_back(thing);
-      if (lines.size() < 2 || !std::ranges::all_of(lines, [&](const Thing* line) { return hasPartner(line, many); }))
+      if (lines.size() < 2 || !std::ranges::all_of(lines, [&](const Thing* line) { return hasPartner(line, many); }) ||
+          !areLevel(lines, many))
         return false;
       return std::ranges::any_of(many.things, [&](const Thing* line) {
         return line->size > 0 && line->base < lines.front()->base && line->base > lines.back()->base &&
@@ -250,6 +251,19 @@ class Finder {
     };
     if ((values_ && isInRows(own, other)) || (areValues(other) && isInRows(other, own))) return true;
     return isSparse(own, other) || isSparse(other, own) || haveSameEntries(own, other);
+  }
+
+  // Whether all lines are as far from those beside them: nearly level ones may be so by chance, and then some are more.
+  static bool areLevel(const std::vector<const Thing*>& lines, const Part& beside) {
+    constexpr double kMost = 0.2;  // ems
+    double least = HUGE_VAL, most = -HUGE_VAL;
+    for (const Thing* line : lines) {
+      double way = HUGE_VAL;
+      for (const Thing* each : beside.things)
+        if (each->size > 0 && std::fabs(each->base - line->base) < std::fabs(way)) way = each->base - line->base;
+      least = std::min(least, way), most = std::max(most, way);
+    }
+    return most - least < kMost * lines.front()->size;
   }
 
   // Prices and the like stand behind what they are for.

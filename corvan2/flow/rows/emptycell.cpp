@@ -159,16 +159,17 @@ std::optional<DKTLAlign> findAlign(const std::vector<Neighbour>& all, const Rect
   std::vector<Rect> texts;
   for (const Neighbour& each : all)
     if (isWithin(each.middle.x, cell.left, cell.right)) texts.push_back(each.letters);
-  const auto count = [&texts](auto edgeOf) {
+  const auto count = [&texts](auto edgeOf, auto isSame) {
     std::ptrdiff_t most = 0;
     for (const Rect& text : texts)
-      most = std::max(most, std::ranges::count_if(
-                                texts, [&](const Rect& other) { return vnkIsNear(edgeOf(other), edgeOf(text)); }));
+      most = std::max(
+          most, std::ranges::count_if(texts, [&](const Rect& other) { return isSame(edgeOf(other), edgeOf(text)); }));
     return most;
   };
-  const auto left = count([](const Rect& text) { return text.left; }),
-             right = count([](const Rect& text) { return text.right; }),
-             middle = count([](const Rect& text) { return rectCentre(text).x; });
+  const auto leftOf = [](const Rect& text) { return text.left; };
+  const auto rightOf = [](const Rect& text) { return text.right; };
+  const auto left = count(leftOf, vnkIsNear), right = count(rightOf, vnkIsNear),
+             middle = count([](const Rect& text) { return rectCentre(text).x; }, vnkIsNear);
   if (!more.empty() && std::max({left, right, middle}) < 2) {
     std::vector<Neighbour> both = all;
     both.insert(both.end(), more.begin(), more.end());
@@ -180,7 +181,10 @@ std::optional<DKTLAlign> findAlign(const std::vector<Neighbour>& all, const Rect
   };
   if (left == right && left == middle && left > 1 && std::ranges::count_if(texts, isInMiddle) >= left)
     return DKTLAlign::Centre;
-  if (left > std::max(right, middle) || (words && left == right)) return DKTLAlign::Left;
+  // Two names of sums may be nearly as long as each other.
+  const bool ends = left == right && count(rightOf, vnkIsExactly) > count(leftOf, vnkIsExactly);
+  if (left > std::max(right, middle) || (words && left == right && !ends)) return DKTLAlign::Left;
+  if (ends && right >= middle) return DKTLAlign::Right;
   if (right > std::max(left, middle)) return DKTLAlign::Right;
   return middle > std::max(left, right) ? std::optional(DKTLAlign::Centre) : std::nullopt;
 }
@@ -197,7 +201,11 @@ void findSides(const Neighbour& column, bool last, VNKEmptyCell& found) {
     found.room.right = column.box.right;
   }
   const Rect& letters = column.letters;
-  if (found.align == DKTLAlign::Right && letters.right < cell.right) found.room.right = letters.right;
+  if (found.align == DKTLAlign::Right && letters.right < cell.right) {
+    found.room.right = letters.right;
+    // The frame of the text above may be as narrow as a column, though the names of sums have all of their cell.
+    found.room.left = std::min(found.room.left, cell.left + std::max(kMargin, cell.right - letters.right));
+  }
   if (found.align == DKTLAlign::Left && letters.left > cell.left) found.room.left = letters.left;
   if (found.align == DKTLAlign::Centre) {
     const double middle = rectCentre(letters).x, half = std::min(middle - cell.left, cell.right - middle) - kMargin;

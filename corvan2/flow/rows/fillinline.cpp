@@ -12,6 +12,7 @@
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkfield.h"
 #include "dkd/form/dkfieldlook.h"
+#include "dkd/layout/dktlmarks.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/object/dknames.h"
@@ -33,6 +34,15 @@ double widthOf(const DKTLStory& story, std::size_t number) {
     if (!(c.flags & (DKTL_GAP | DKTL_BLANK))) reached = width;
   }
   return reached;
+}
+
+// What an arrow behind the label takes: it goes where the label ends.
+double widthOfSign(const DKTLStory& story, const DKTLLine& line, double width) {
+  double most = 0;
+  for (const DKTLMark& mark : story.marks)
+    if (mark.path->kind == DKVisualKind::Text && mark.at >= line.first && mark.at < line.end)
+      most = std::max(most, dkTLMarkGetInk(mark.path).right - line.x - width);
+  return most;
 }
 
 istr textOf(const DKTLStory& story, std::size_t para) {
@@ -59,8 +69,9 @@ std::optional<VNKFillInLine> VNKFillInLine::Find(const DKTLStory& story, std::si
   found.lines_ = story.lines.size();
   found.label_ = textOf(story, number);
   found.size_ = line.size;
-  found.text_ = {line.y + found.size_, line.x, line.y, line.x + width};
   found.before_ = align == DKTLAlign::Right;
+  const double sign = found.before_ ? 0 : widthOfSign(story, line, width);
+  found.text_ = {line.y + found.size_, line.x, line.y, line.x + width + sign};
   Rect field;
   const bool hasField = found.findField(story, field);
   if (!hasField && vnkPageIsForm(galley.page)) return {};  // its other lines are sides of cells

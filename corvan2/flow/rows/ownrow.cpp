@@ -349,6 +349,7 @@ std::optional<VNKOwnRow> vnkPageFindOwnRow(const VNKPage& page, Point at) {
   constexpr double kMargin = 24;       // points that words keep from the edge of the paper
   constexpr std::size_t kAround = 30;  // lines
   constexpr int kOthers = 3;           // lines of another kind that do
+  constexpr double kSmaller = 0.92;    // times the size of the row
   const std::optional<std::uint16_t> turn = findUpright(page, at);
   if (!turn) return {};
   std::vector<Line> lines = findLines(page, *turn);
@@ -409,8 +410,9 @@ std::optional<VNKOwnRow> vnkPageFindOwnRow(const VNKPage& page, Point at) {
           columns[place].Add(*piece);
           row.list = rectUnion(row.list, {last + row.size, piece->left, last, piece->right});
         }
-      // The heads of columns may have other letters: rows below are better models.
-      const bool fuller = missing == 0 && pieces.size() > row.places.size() && below.front() == &pieces.front();
+      // The heads of columns may have other letters: rows below are better models. Smaller ones are of another table.
+      const bool fuller = missing == 0 && pieces.size() > row.places.size() && below.front() == &pieces.front() &&
+                          pieces.front().size > kSmaller * row.size;
       if (fuller &&
           (pieces.size() > row.most || (pieces.size() == row.most && step > 0 && row.fuller.y > row.base + 2)))
         row.most = pieces.size(), row.fuller = {pieces.front().left + 1, pieces.front().base + 1};

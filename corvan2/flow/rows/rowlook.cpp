@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdint>
 #include <map>
+#include <set>
 #include <vector>
 
 #include "corvan2/flow/rows/rowslike.h"
@@ -53,6 +54,11 @@ class RuledEdge {
     constexpr double kMost = 0.5;
     const auto longest = std::ranges::max_element(lengths_, {}, [](const auto& look) { return look.second; });
     return longest != lengths_.end() && longest->second > kMost * width ? longest->first : 0;
+  }
+  double GetLength() const {
+    double length = 0;
+    for (const auto& [look, each] : lengths_) length = std::max(length, each);
+    return length;
   }
 
  private:
@@ -289,8 +295,26 @@ void vnkGroundMoveEdges(DKPage* page, DKPathObject* ground, double top, double b
   dkPathReshape(page, ground, points);
 }
 
+// Where the cells of a row begin.
+static std::set<double> findBegins(const VNKGrid& grid, int row) {
+  std::set<double> begins;
+  for (const VNKGridCell& cell : grid.cells)
+    if (cell.row <= row && cell.row + cell.rowSpan > row) begins.insert(cell.box.left);
+  return begins;
+}
+
+// Rows with other cells, such as the items above their sums, have other lines, too.
+static void leaveOtherCells(const VNKGrid& grid, int row, VNKRowsLike& alike) {
+  const std::set<double> own = findBegins(grid, row);
+  int first = row, end = row + 1;
+  while (first > alike.first && findBegins(grid, first - 1) == own) --first;
+  while (end < alike.end && findBegins(grid, end) == own) ++end;
+  if (end - first > 1) alike.first = first, alike.end = end;
+}
+
 VNKRowLine vnkTableFindLine(DKPage* page, const VNKGrid& grid, int row) {
-  const VNKRowsLike alike = vnkGridFindRowsLike(*vnkPageRead(page), grid, row);
+  VNKRowsLike alike = vnkGridFindRowsLike(*vnkPageRead(page), grid, row);
+  if (grid.ruled) leaveOtherCells(grid, row, alike);
   std::vector<RuledEdge> edges(grid.rows.begin() + alike.first, grid.rows.begin() + alike.end + 1);
   row -= alike.first;
   const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page);
@@ -298,8 +322,12 @@ VNKRowLine vnkTableFindLine(DKPage* page, const VNKGrid& grid, int row) {
     if (drawn[i].visual->kind == DKVisualKind::Path && rectOverlapX(drawn[i].box, grid.box) &&
         !vnkFramesGround(drawn, i))
       for (RuledEdge& edge : edges) edge.Add(*static_cast<const DKPathObject*>(drawn[i].visual), drawn[i].box);
+  // Sums may have lines in their last column only.
+  double width = 0;
+  for (std::size_t i = 1; i + 1 < edges.size(); ++i) width = std::max(width, edges[i].GetLength());
+  if (!grid.ruled || width == 0 || width > grid.box.width()) width = grid.box.width();
   std::vector<int> looks;
-  for (const RuledEdge& edge : edges) looks.push_back(edge.GetLook(grid.box.width()));
+  for (const RuledEdge& edge : edges) looks.push_back(edge.GetLook(width));
   const auto count = [&looks](int look) { return std::count(looks.begin() + 1, looks.end() - 1, look); };
   const int above = looks[static_cast<std::size_t>(row)], below = looks[static_cast<std::size_t>(row) + 1];
   const auto most = std::max(count(above), count(below));

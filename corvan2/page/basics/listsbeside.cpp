@@ -105,8 +105,8 @@ void VNKListsBeside::noteTitles(const Lists& lists) {
 
 // Each has several titles, and these begin below each other.
 bool VNKListsBeside::findByTitles(const VNKPage& page, const Words& words, const VNKObstacles& drawn, double size) {
-  constexpr double kLarger = 1.2;
-  std::map<long, Words> titles;  // by where they begin
+  constexpr double kLarger = 1.22;  // notes and names often have 10 and 12 points
+  std::map<long, Words> titles;     // by where they begin
   for (const VNKWord* title : findTitles(page, words, size, kLarger))
     titles[std::lround(title->left / kVNKNear)].push_back(title);
   std::erase_if(titles, [](const auto& each) { return each.second.size() < 2; });
@@ -121,7 +121,7 @@ bool VNKListsBeside::findByTitles(const VNKPage& page, const Words& words, const
 
 // The same where titles stand in the middle of their lists: these reach as far to either side of them.
 bool VNKListsBeside::findByMiddles(const VNKPage& page, const Words& words, const VNKObstacles& drawn, double size) {
-  constexpr double kLarger = 1.2;
+  constexpr double kLarger = 1.22;  // notes and names often have 10 and 12 points
   begins_.clear();
   std::map<double, Words> lists;  // by the middle of their titles
   for (const VNKWord* title : findTitles(page, words, size, kLarger)) {
@@ -195,7 +195,8 @@ bool VNKListsBeside::findByRows(const VNKPage& page, const Words& words, const V
 }
 
 // They end where something runs over the white between them: text, or the lines of a table below the last title, with
-// its head. Browsers write letter by letter, so the white may lie between two letters, or between two words.
+// its head; a box has its text in it. Browsers write letter by letter, so the white may lie between two letters, or
+// between two words.
 double VNKListsBeside::findEnd(const Words& words, const VNKObstacles& drawn, double title, double size) const {
   constexpr double kHead = 2;     // ems from the line below a head to its top
   constexpr double kBlank = 0.7;  // ems between words
@@ -214,9 +215,12 @@ double VNKListsBeside::findEnd(const Words& words, const VNKObstacles& drawn, do
       if (word->base < top_ && word->base > end && word->left < edge &&
           (word->right > edge || (word->right > edge - kBlank * word->size && goesOn(word))))
         end = word->base + word->size / 2;  // letters and dashes may begin above the baseline
-    for (const Rect& rule : drawn.rules)
-      if (rule.top < title - size && rule.left < edge - kBefore && rule.right > begins_[i] + kBefore)
-        end = std::max(end, std::min(rule.top + kHead * size, title - 1));
+    for (const Rect& rule : drawn.rules) {
+      if (rule.top >= title - size || rule.left >= edge - kBefore || rule.right <= begins_[i] + kBefore) continue;
+      const bool box =
+          std::ranges::any_of(drawn.frames, [&rule](const Rect& frame) { return vnkIsNear(frame.top, rule.top); });
+      end = std::max(end, std::min(rule.top + (box ? 0 : kHead * size), title - 1));
+    }
   }
   return end;
 }

@@ -7,12 +7,16 @@
 
 namespace {
 
+constexpr double kFarthest = 1.6;  // ems between the lines of an address
+
 // A few close lines. Below the names of columns stand figures alone.
 bool isText(const std::vector<VNKEntryLine>& lines, std::size_t least, double farthest) {
   constexpr std::size_t kMost = 6;  // lines
   if (lines.size() < least || lines.size() > kMost || lines[0].number) return false;
-  const auto isApart = [farthest](const VNKEntryLine& above, const VNKEntryLine& next) {
-    return above.base - next.base > farthest * std::max(above.size, next.size);
+  const bool named = farthest == kFarthest && lines[0].bold && !lines[1].bold;
+  const auto isApart = [&](const VNKEntryLine& above, const VNKEntryLine& next) {
+    const double most = named && &above == lines.data() ? kVNKBelowName : farthest;
+    return above.base - next.base > most * std::max(above.size, next.size);
   };
   return std::ranges::adjacent_find(lines, isApart) == lines.end() &&
          !std::all_of(lines.begin() + 1, lines.end(), [](const VNKEntryLine& line) { return line.number; });
@@ -22,7 +26,6 @@ bool isEntry(const std::vector<VNKEntryLine>& lines, double farthest) {
   return isText(lines, 2, farthest) && (lines[0].bold != lines[1].bold || !vnkIsSameSize(lines[0].size, lines[1].size));
 }
 
-constexpr double kFarthest = 1.6;  // ems between the lines of an address
 bool isAddress(const std::vector<VNKEntryLine>& lines) {
   const auto figures = std::ranges::count_if(lines, &VNKEntryLine::digits);
   return isText(lines, 3, kFarthest) && figures > 0 && figures < std::ssize(lines);

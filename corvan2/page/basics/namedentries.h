@@ -12,6 +12,9 @@ struct VNKEntryLine {
   bool digits;  ///< some, as the street of an address has
 };
 
+/// Ems from a name to the first line of the address below it, at most: the others stand closer.
+constexpr double kVNKBelowName = 1.8;
+
 /// Whether each has a name, and they end at other heights. `columns`: their lines from top to bottom.
 bool vnkAreNamedEntries(std::span<const std::vector<VNKEntryLine>> columns);
 /// Whether all of them have lines with figures and others without any, in no order that a table has.

@@ -199,7 +199,7 @@ class CellFinder {
     constexpr double kApart = 1.6;  // ems: what stands below that much white is another text
     std::vector<std::uint32_t> heads;
     for (const VNKGalley& galley : page_.galleys) {
-      if (galley.running || galley.place.grid >= 0) continue;
+      if (galley.running || galley.place.grid >= 0 || isInTable(galley)) continue;
       for (std::size_t i = 0; i < galley.lines.size(); ++i)
         if (const VNKLine& line = page_.lines[galley.lines[i]];
             i == 0 || page_.lines[galley.lines[i - 1]].base - line.base > kApart * line.size)
@@ -216,25 +216,44 @@ class CellFinder {
       if ((vnkAreNamedEntries(columns) || vnkAreAddresses(columns)) && !hasOthersAmong(all)) entries_.merge(all);
     }
   }
-  // The lines right below each other that begin or end where the first one does.
-  std::vector<VNKEntryLine> findBelow(std::uint32_t first, std::set<std::uint32_t>& all) const {
-    constexpr double kFarthest = 1.6;  // ems
-    std::vector<VNKEntryLine> lines;
-    for (std::optional<std::uint32_t> next = first; next;) {
-      const VNKLine& line = page_.lines[*next];
-      all.insert(*next);
-      lines.push_back({line.base, line.size, dkFontStyleIsBold(dkFontGetStyleCode(line.font)),
-                       vnkIsNumber(vnkLineText(page_, line)), vnkHasDigit(vnkLineText(page_, line))});
-      next.reset();
-      double nearest = kFarthest * line.size;
-      for (std::uint32_t i = 0; i < page_.lines.size(); ++i) {
-        const VNKLine& below = page_.lines[i];
-        const double apart = line.base - below.base;
-        if (below.turn == line.turn && (vnkIsNear(below.left, line.left) || vnkIsNear(below.right, line.right)) &&
-            apart > 1 && apart < nearest)
-          nearest = apart, next = i;
-      }
+  // Sums beside an address are a table without lines.
+  bool isInTable(const VNKGalley& galley) const {
+    const Point begin = vnkWordGetMiddle(page_.words[head(galley, galley.paras.front()).words.front()]);
+    return std::ranges::any_of(
+        page_.grids, [&](const VNKGrid& grid) { return grid.turn == galley.turn && rectHasPoint(grid.box, begin); });
+  }
+  bool isBold(std::uint32_t line) const { return dkFontStyleIsBold(dkFontGetStyleCode(page_.lines[line].font)); }
+  // The next line below one that begins or ends where that does, and is no farther away than so many ems.
+  std::optional<std::uint32_t> findNext(std::uint32_t above, double farthest) const {
+    const VNKLine& line = page_.lines[above];
+    std::optional<std::uint32_t> next;
+    double nearest = farthest * line.size;
+    for (std::uint32_t i = 0; i < page_.lines.size(); ++i) {
+      const VNKLine& below = page_.lines[i];
+      const double apart = line.base - below.base;
+      if (below.turn == line.turn && (vnkIsNear(below.left, line.left) || vnkIsNear(below.right, line.right)) &&
+          apart > 1 && apart < nearest)
+        nearest = apart, next = i;
     }
+    return next;
+  }
+  // The lines right below each other that begin or end where the first one does. Another name below them begins the
+  // next entry, which has `all` of its lines here, too.
+  std::vector<VNKEntryLine> findBelow(std::uint32_t first, std::set<std::uint32_t>& all) const {
+    constexpr double kFarthest = 1.6, kNextEntry = 3.5;  // ems
+    std::vector<VNKEntryLine> lines;
+    std::uint32_t last = first;
+    for (std::optional<std::uint32_t> next = first; next;) {
+      last = *next;
+      const VNKLine& line = page_.lines[last];
+      all.insert(last);
+      lines.push_back({line.base, line.size, isBold(last), vnkIsNumber(vnkLineText(page_, line)),
+                       vnkHasDigit(vnkLineText(page_, line))});
+      next = findNext(last, last == first ? kVNKBelowName : kFarthest);
+    }
+    if (lines.size() > 1 && lines[0].bold && !lines[1].bold)
+      if (const std::optional<std::uint32_t> next = findNext(last, kNextEntry); next && isBold(*next))
+        findBelow(*next, all);
     return lines;
   }
   bool hasOthersAmong(const std::set<std::uint32_t>& lines) const {

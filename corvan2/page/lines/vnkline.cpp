@@ -186,13 +186,16 @@ class LineFinder {
     return vnkPageFindCell(page_, next.turn, {std::min(next.left + in, next.right), height}) !=
            vnkPageFindCell(page_, next.turn, {std::max(line.right - in, line.left), height});
   }
-  // Whether what comes next stands on a badge of its own, as numbers do behind points of a slide.
+  // Whether what comes next stands on a badge of its own, as numbers do behind points of a slide. The ground below a
+  // price only hides the dots that lead to it.
   template <typename Next>
   bool isOnBadge(const VNKLine& line, const Next& next) const {
-    return std::ranges::any_of(obstacles(next.turn).pictures, [&](const Rect& shape) {
-      return shape.left > line.right && shape.left < next.left && shape.right > next.right &&
-             vnkIsBadge(shape, next.base, next.size);
-    });
+    return std::ranges::any_of(obstacles(next.turn).pictures,
+                               [&](const Rect& shape) {
+                                 return shape.left > line.right && shape.left < next.left && shape.right > next.right &&
+                                        vnkIsBadge(shape, next.base, next.size);
+                               }) &&
+           !endsWithDots(line);
   }
   const DKText* textOf(const VNKWord& next) const { return next.text; }
   const DKText* textOf(const VNKLine& next) const { return word(next.words.front()).text; }

@@ -11,6 +11,7 @@
 #include "corvan2/page/frames/answers.h"
 #include "corvan2/page/lines/partedtexts.h"
 #include "corvan2/page/lines/storedgalleys.h"
+#include "corvan2/page/paragraphs/endedlines.h"
 #include "corvan2/page/paragraphs/entrylines.h"
 #include "corvan2/page/paragraphs/evencards.h"
 #include "corvan2/page/paragraphs/frameedges.h"
@@ -60,6 +61,7 @@ class ParaFinder {
       lineByLine_ = isSetLineByLine() || areSentences() || areLabels() || vnkLinesAreAddress(page_, galley.lines);
       findPoints();
       findNames();
+      ended_.Mark(galley, points_);
       entries_ = hasEntries();
       paired_ = pairs_.Find(galley);
       verses_ = vnkFindVerses(page_, galley, edge_);
@@ -869,6 +871,7 @@ class ParaFinder {
   VNKPairedLines pairs_{page_};
   const VNKSurroundings& around_;
   const VNKParaFacts facts_;
+  const VNKEndedLines ended_{facts_};
   const VNKAnswers answers_{page_};
   VNKGalley* galley_ = nullptr;
   double edge_ = 0;

@@ -551,6 +551,29 @@ bool VNKGridTexts::areLevel(std::size_t column, std::size_t other, std::size_t r
   return vnkIsNear(a.top, b.top) || vnkIsNear(a.base, b.base) || vnkIsNear(a.top + a.base, b.top + b.base);
 }
 
+// Whether the lines of one column are farther apart than those of the other: each row has them less level than the one
+// above, until they are level no more.
+bool VNKGridTexts::driftApart(std::size_t column, std::size_t other) const {
+  constexpr std::size_t kLeast = 3;  // such steps
+  std::vector<double> ways;          // from the line of the one to that of the other
+  double size = 0;
+  for (std::size_t row = 0; row < rows_; ++row) {
+    const Text &a = at(column, row), &b = at(other, row);
+    if (a.IsEmpty() || b.IsEmpty() || a.whole || b.whole || a.lines > 1 || b.lines > 1) continue;
+    ways.push_back(a.base - b.base);
+    size = std::max({size, a.size, b.size});
+  }
+  if (ways.size() <= kLeast || vnkIsInRow(ways.front(), ways.back(), size)) return false;
+  const double direction = ways.back() > ways.front() ? 1 : -1;
+  std::size_t steps = 0;
+  for (std::size_t i = 1; i < ways.size(); ++i) {
+    const double step = direction * (ways[i] - ways[i - 1]);
+    if (step < -kVNKExactly) return false;
+    steps += step > kVNKSamePlace;
+  }
+  return steps >= kLeast;
+}
+
 // The first column whose rows aren't those of the columns before it: sums beside an address stand at other heights than
 // its lines, though each sum is level with its name.
 std::size_t VNKGridTexts::findOtherRows() const {
@@ -561,6 +584,8 @@ std::size_t VNKGridTexts::findOtherRows() const {
     return vnkIsInRow(at(i, row).base, at(k, row).base, at(i, row).size);
   };
   for (std::size_t second = 1; second < columns_; ++second) {
+    for (std::size_t i = 0; i < second; ++i)
+      if (driftApart(i, second)) return second;
     std::size_t beside = 0, apart = 0;
     for (std::size_t row = 0; row < rows_; ++row) {
       bool any = false, level = false;

@@ -95,6 +95,7 @@ class VNKGridTexts {
   bool isList() const;
   bool partAtOtherHeights() const;
   bool areLevel(std::size_t column, std::size_t other, std::size_t row) const;
+  bool driftApart(std::size_t column, std::size_t other) const;
   std::size_t findOtherRows() const;
 
   std::size_t rows_, columns_;

@@ -101,19 +101,27 @@ class RowSplitter {
     constexpr int kLeast = 3;         // rows
     constexpr double kMostWords = 4;  // on a line; running text has more
     const std::vector<std::vector<Line>> texts = readLines();
-    const auto isLevel = [&](const Line& name, int row) {
+    const auto isIn = [&](const Line& line, int row) {
+      const auto edge = grid_.rows.begin() + row;
+      return line.base < edge[0] && line.base > edge[1];
+    };
+    const auto findBeside = [&](int row) -> const Line* {
       for (std::size_t i = 0; i < texts.size(); ++i)
-        if (grid_.cells[i].row == row && grid_.cells[i].rowSpan == 1 && !texts[i].empty())
-          return vnkIsNear(texts[i].front().base, name.base);
-      return false;
+        if (grid_.cells[i].row == row && grid_.cells[i].rowSpan == 1 && !texts[i].empty()) return &texts[i].front();
+      return nullptr;
     };
     const auto areNames = [&](const VNKGridCell& cell, const std::vector<Line>& lines) {
-      int words = 0;
-      for (const Line& line : lines) words += line.words;
-      if (cell.rowSpan < kLeast || std::ssize(lines) != cell.rowSpan || words > kMostWords * cell.rowSpan) return false;
-      for (int i = 0; i < cell.rowSpan; ++i)
-        if (!isLevel(lines[static_cast<std::size_t>(i)], cell.row + i)) return false;
-      return true;
+      int words = 0, level = 0;
+      auto line = lines.begin();
+      for (int row = cell.row; row < cell.row + cell.rowSpan; ++row) {
+        const Line* beside = findBeside(row);
+        if (line == lines.end() || (beside ? !vnkIsNear(beside->base, line->base) : !isIn(*line, row))) return false;
+        if (beside) ++level, words += line->words;
+        ++line;
+        while (!beside && line != lines.end() && isIn(*line, row)) ++line;
+      }
+      // Somebody may not have filled in the others yet.
+      return cell.rowSpan >= kLeast && line == lines.end() && 2 * level > cell.rowSpan && words <= kMostWords * level;
     };
     std::vector<VNKGridCell> cells;
     for (std::size_t i = 0; i < texts.size(); ++i) {

@@ -2,6 +2,7 @@
 #include "corvan2/doc/replace/closeup.h"
 
 #include "corvan2/doc/replace/deletetext.h"
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/markedtext.h"
 #include "tests/corvan2/flowingpages.h"
@@ -185,6 +186,43 @@ TEST(CloseUp, ANumberBesideAListStaysWhereTheLinesAboveItSayMore) {
   }
   const Closed page(content + "ET", u"Skill3", u"Skill3");
   for (const istrview stays : {u"555 0102", u"555 0107"}) EXPECT_TRUE(page.Has(stays)) << istrtoUTF8(stays);
+  EXPECT_EQ(Closed(content + "ET", u"Skill1", u"Skill1").Way(u"Skill3"), 15);
+}
+
+TEST(CloseUp, ABoxEndsHigherWhenItsLastEntryGoes) {
+  std::string content = "0.8 g 40 600 200 120 re f 0 g BT /F 10 Tf ", rules;
+  for (int row = 0; row < 5; ++row) {
+    content += at(50, 700 - 20 * row, "Item" + std::to_string(row) + " to buy");
+    rules += "50 " + std::to_string(693 - 20 * row) + " 180 1 re f ";
+  }
+  const Closed page(content + at(50, 570, "Below it") + "ET " + rules, u"Item4", u"buy");
+  EXPECT_EQ(page.Way(u"Below it"), 20);
+  EXPECT_EQ(page.GetHeights().at({40, 620}), 100);
+}
+
+// Whatever the other column has at their heights.
+TEST(CloseUp, AnswersGoWithBoxesThatTheirFontDoesntName) {
+  std::string content = "BT /F 10 Tf ";
+  for (int row = 0; row < 8; ++row) {
+    const std::string number = std::to_string(row);
+    content += at(60, 700 - 18 * row, "Left" + number + " is an answer that somebody may tick") + "/G 10 Tf " +
+               at(45, 700 - 18 * row, "a") + "/F 10 Tf " +
+               at(330, 703 - 14 * row, "Right" + number + " is a line of text that goes on and");
+  }
+  PdfBuilder pdf = PdfBuilder::Page(content + "ET",
+                                    "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/G<</Type/Font/Subtype/"
+                                    "Type1/BaseFont/Helvetica/Encoding<</Differences[97/uni0084]>>>>>>");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 595 842]>>");
+  const EditedPage edited(pdf);
+  ASSERT_EQ(closeUp(edited, u"Left3", u"tick"), 0);
+  EXPECT_EQ(placeOf(edited.page(), u"Left7"), "60 589");
+  EXPECT_EQ(placeOf(edited.page(), u"Right7"), "330 602");
+  std::set<long> boxes;
+  const DKGroup* root = dkPageGetContent(edited.page())->root;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
+    if (each->kind == DKVisualKind::Text && vnkIsNear(each->bbox.left, 45))
+      boxes.insert(std::lround(static_cast<const DKText*>(each)->matrix.f));
+  EXPECT_EQ(boxes, (std::set<long>{592, 610, 628, 646, 664, 682, 700}));
 }
 
 TEST(CloseUp, PricesAtTheFeetOfCardsStayThere) {
@@ -204,6 +242,10 @@ TEST(CloseUp, ARuleOfDotsGoesAsOne) {
   for (int row = 0; row < 4; ++row)
     for (int x = 50; x < 150; x += 2)
       content += std::to_string(x) + " " + std::to_string(693 - 20 * row) + " 1 1 re f ";
+  const EditedPage edited(letterPage(content));
+  DKTLSelection item = placeBehind(edited.page(), u"Item1 to buy");
+  item.first -= 12;
+  EXPECT_TRUE(vnkSelectionHasSign(item));
   const Closed page(content, u"Item1", u"buy");
   EXPECT_EQ(page.Way(u"Item2"), 20);
   std::set<long> rules;

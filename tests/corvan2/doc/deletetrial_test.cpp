@@ -48,6 +48,22 @@ TEST(DeleteTrial, SeesWhatADeletionDoesToTheRest) {
   EXPECT_EQ(vnkPageGetMarkedText(edited.page()).text, text.text) << "only a copy was changed";
 }
 
+// Where its column is empty in the row that goes, the next figure comes nearer to the one above.
+TEST(DeleteTrial, RowsWithEmptyCellsGoSoundly) {
+  std::string content = "BT /F 5 Tf ";
+  for (int row = 0; row < 4; ++row) {
+    const std::string y = std::to_string(80 - 8 * row), number = std::to_string(row);
+    content += "1 0 0 1 10 " + y + " Tm (Goods" + number + ") Tj 1 0 0 1 " + (row == 1 ? "120 " : "80 ") + y + " Tm (" +
+               number + "5.20) Tj ";
+  }
+  const EditedPage edited(PdfBuilder::Page(content + "ET", kFonts));
+  const DKPageText text = vnkPageGetMarkedText(edited.page());
+  const auto closesUp = [](DKPage* page, const DKPageText& now, const DKTextRange& range) {
+    return vnkPageCloseUp(page, now, range);
+  };
+  EXPECT_EQ(vnkTryDeletion(edited.page(), text, rangeOf(text, u"Goods1", u"15.20"), closesUp), VNKDeletion::Sound);
+}
+
 TEST(DeleteTrial, EmptiedPlacesLeaveTheirLinesWhereTheyAre) {
   const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf 10 80 Td (one two three) Tj 0.2 0 Td (one two three) Tj ET",
                                            kFonts));  // printed twice, to look bold

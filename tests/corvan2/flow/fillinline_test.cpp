@@ -4,16 +4,22 @@
 
 namespace {
 
-constexpr char kCourier[] = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>";
+constexpr char kCourier[] =
+    "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>/U<</Type/Font/Subtype/Type0/BaseFont/X/Encoding/Identity-H"
+    "/DescendantFonts[<</Type/Font/Subtype/CIDFontType2/BaseFont/X/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)"
+    "/Supplement 0>>/FontDescriptor<</Type/FontDescriptor/FontName/X/Flags 4>>>>]>>>>";
 
-// Five of them below each other, with letters of 3 points.
-PdfBuilder form(const std::string& value = "") {
+// Five of them below each other, with letters of 3 points. The arrow is a sign that nobody can read.
+PdfBuilder form(const std::string& value = "", bool arrows = false) {
   std::string content = "0.5 w ", fields;
+  const std::string begin = arrows ? "33" : "26";
   for (const auto& [y, label] : {std::pair(75, "Name"), {60, "Town"}, {45, "Road"}, {30, "Date"}, {15, "Sign"}}) {
     const std::string base = std::to_string(y);
-    content += "BT /F 5 Tf 10 " + base + " Td (" + label + ") Tj ET 26 " + base + " m 180 " + base + " l S ";
-    fields += "<</Subtype/Widget/FT/Tx/T(" + std::string(label) + ")/V(" + value + ")/Rect[26 " + base + " 180 " +
-              std::to_string(y + 9) + "]>>";
+    content += "BT /F 5 Tf 10 " + base + " Td (" + label + ") Tj ";
+    if (arrows) content += "/U 5 Tf 15 0 Td <0101> Tj ";
+    content += "ET " + begin + " " + base + " m 180 " + base + " l S ";
+    fields += "<</Subtype/Widget/FT/Tx/T(" + std::string(label) + ")/V(" + value + ")/Rect[" + begin + " " + base +
+              " 180 " + std::to_string(y + 9) + "]>>";
   }
   PdfBuilder pdf = PdfBuilder::Page(content, kCourier);
   pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + std::string(kCourier) + ">>/Annots[" +
@@ -65,6 +71,12 @@ TEST(FillInLine, BeginsBehindALongerLabel) {
   EXPECT_EQ(placeOf(page.page(), u"Road"), road);
   typed.Delete(12);
   EXPECT_EQ(beginOf(page), std::pair(26L, 26L));
+}
+
+TEST(FillInLine, MakesRoomForTheArrowBehindTheLabel) {
+  const EditedPage page(form("", true));
+  Typed(page, u"Town").Type(u" and country");
+  EXPECT_EQ(beginOf(page), std::pair(65L, 65L));
 }
 
 TEST(FillInLine, KeepsHalfOfItsWidthAndWhatIsWrittenThere) {

@@ -5,8 +5,10 @@
 
 #include "corvan2/doc/replace/deletetext.h"
 #include "corvan2/flow/rows/emptycell.h"
+#include "corvan2/flow/textboxes.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/markedtext.h"
+#include "dkd/font/dkfontlookup.h"
 #include "dkd/layout/dkautofit.h"
 #include "global/vnkerror.h"
 #include "tests/corvan2/flowingpages.h"
@@ -476,4 +478,49 @@ TEST(NewRows, ASumHasTheWholeCellOfTheOneAbove) {
   ASSERT_TRUE(cell);
   EXPECT_EQ(cell->align, DKTLAlign::Right);
   EXPECT_GT(cell->room.right, 270) << "not where the numbers of the receipts end";
+}
+
+// Their names are nearly as long as each other, and only their amounts have lines.
+TEST(NewRows, AmongSumsHaveRoomForALongerName) {
+  std::string content = "0.5 w ", texts = "BT /F 9 Tf ";
+  const auto line = [&content](int left, int from, int right, int to) {
+    for (const int value : {left, from}) content += std::to_string(value) + " ";
+    content += "m " + std::to_string(right) + " " + std::to_string(to) + " l S ";
+  };
+  for (const int y : {300, 280, 260, 240}) line(50, y, 350, y);
+  for (const int y : {220, 200, 180}) line(280, y, 350, y);
+  for (const int x : {50, 110, 220}) line(x, 240, x, 300);
+  for (const int x : {280, 350}) line(x, 180, x, 300);
+  const auto add = [&texts](double x, int y, const std::string& text) {
+    texts += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
+  };
+  for (const int y : {286, 266, 246})
+    add(54, y, "May"), add(114, y, "Mowing"), add(248, y, "1"), add(324.5, y, "94.60");
+  add(243.98, 226, "Subtotal"), add(324.5, 226, "94.60");
+  add(244.5, 206, "Delivery"), add(324.5, 206, "12.00");
+  add(239.48, 186, "Total due"), add(324.5, 186, "99.00");
+  PdfBuilder pdf = PdfBuilder::Page(content + texts + "ET", kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 400 400]>>");
+  const EditedPage edited(pdf);
+  VNKNewRow made;
+  ASSERT_EQ(vnkEndTableRow(placeBehind(edited.page(), u"12.00"), made), 0);
+  DKTLSelection end;
+  const std::optional<VNKEmptyCell> cell = vnkEnterCell(made.GetCell(0), end);
+  ASSERT_TRUE(cell);
+  EXPECT_EQ(cell->align, DKTLAlign::Right);
+  EXPECT_LT(cell->room.left, 60);
+  EXPECT_TRUE(levelLinesOf(edited.page()).contains(180)) << "between the new amount and the total";
+  EXPECT_TRUE(levelLinesOf(edited.page()).contains(200)) << "above the new amount";
+
+  // The name takes two lines, and its amount is still to come.
+  ASSERT_EQ(vnkPageNewTextBox(edited.page(), cell->room, dkDocGetDefaultFont(edited.doc()), 9, u"D", end), 0);
+  ASSERT_EQ(vnkBeginInCell(*cell, end), 0);
+  const istrview name = u"eposit received with many thanks from both of you on the second of May by cheque";
+  for (const ichar letter : name)
+    ASSERT_EQ(vnkChangeStory(*end.story, [&](DKTLStory&) { return dkTLInsertText(end, istrview(&letter, 1)); }), 0);
+  ASSERT_EQ(end.story->lines.size(), 2U);
+  const std::optional<VNKTableWay> next = vnkFindTableWay(edited.page(), vnkGetCaretPlace(end), false, made);
+  ASSERT_TRUE(next && next->to);
+  EXPECT_NEAR(next->to->box.top, 200, 1);
+  EXPECT_NEAR(next->to->box.left, 280, 1);
 }

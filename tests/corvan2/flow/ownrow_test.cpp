@@ -247,6 +247,40 @@ TEST(OwnRow, WordsOfABegunLineStayBehindNumbers) {
   }
 }
 
+// The same below a text of several lines, if it ends its row; else Tab goes on to the next cell.
+TEST(OwnRow, TabMakesARowBelowALastCellOfSeveralLines) {
+  std::string lines = "0.5 w ";
+  for (const char* y : {"715", "695", "663", "643", "623"}) lines += std::string("50 ") + y + " m 450 " + y + " l S ";
+  for (const char* x : {"50", "200", "450"}) lines += std::string(x) + " 623 m " + x + " 715 l S ";
+  const EditedPage edited(pageOf({{60, 700, "Problem"},
+                                  {210, 700, "What you can do"},
+                                  {60, 680, "No message"},
+                                  {210, 680, "Look into your spam folder. Some firms hold"},
+                                  {210, 668, "messages back for up to 10 minutes."},
+                                  {60, 648, "The address is unknown"},
+                                  {210, 648, "Try your other addresses."},
+                                  {60, 628, "The code is wrong"},
+                                  {210, 628, "Use the newest one."}},
+                                 lines));
+  DKTLSelection caret = placeBehind(edited.page(), u"10 minutes.");
+  ASSERT_FALSE(vnkEndsTableRow(caret));
+  VNKBegunLine line;
+  const auto type = [&caret](istrview text) {
+    return vnkChangeStory(*caret.story, [&](DKTLStory&) { return dkTLInsertText(caret, text); });
+  };
+  ASSERT_EQ(type(u"\n"), 0);
+  line.Begin(caret);
+  ASSERT_EQ(type(u"A new phone"), 0);
+  ASSERT_TRUE(line.IsRow(caret));
+  VNKNewRow made;
+  istr words;
+  ASSERT_EQ(line.MakeRow(caret, made, words), 0);
+  EXPECT_EQ(made.begin, 0U);
+  ASSERT_EQ(made.columns.size(), 3U);
+  EXPECT_EQ(placeOf(edited.page(), u"messages back"), "210 665");
+  EXPECT_EQ(placeOf(edited.page(), u"The address"), "60 625");
+}
+
 // Blanks of a typewriter are wide, but no white between two lists.
 TEST(OwnRow, BeginsWithANameThatEndsWithAnAmount) {
   Texts texts;
@@ -503,6 +537,55 @@ TEST(OwnRow, AnAddressBesideSumsKeepsItsLines) {
   EXPECT_EQ(vnkPageFindDrawn(edited.page()).size(), drawn) << "there is one rule above the total";
 }
 
+// Browsers give the two other distances between lines: the first ones stand nearly level.
+TEST(OwnRow, SumsNearlyLevelWithAnAddressAreNoRowsOfIt) {
+  const EditedPage edited(pageOf({{60, 700, "Shipping Address"},
+                                  {400, 700, "Order Summary"},
+                                  {60, 682, "Rebecca Hill"},
+                                  {400, 682, "Subtotal:"},
+                                  {500, 682, "128.45"},
+                                  {60, 669, "2217 Maple Road"},
+                                  {400, 668, "Handling:"},
+                                  {500, 668, "6.99"},
+                                  {60, 656, "Apt 4"},
+                                  {400, 654, "Free Shipping:"},
+                                  {500, 654, "-6.99"},
+                                  {60, 643, "Duluth, MN 55811"},
+                                  {400, 640, "Estimated tax:"},
+                                  {500, 640, "10.60"},
+                                  {60, 630, "United States"},
+                                  {400, 626, "Total:"},
+                                  {500, 626, "139.05"}}));
+  VNKNewRow made;
+  ASSERT_EQ(vnkEndTableRow(placeBehind(edited.page(), u"-6.99"), made), 0);
+  typeInto(edited, made, 0, u"Gift Card:");
+  EXPECT_EQ(placeOf(edited.page(), u"Gift Card"), "400 637");
+  EXPECT_EQ(placeOf(edited.page(), u"Estimated"), "400 623");
+  EXPECT_EQ(placeOf(edited.page(), u"Apt 4"), "60 653");
+  EXPECT_EQ(placeOf(edited.page(), u"Duluth"), "60 640");
+}
+
+// It reaches into the column of the amounts, as those above it would let it.
+TEST(OwnRow, ALongNameIsFollowedByItsAmount) {
+  const EditedPage edited(pageOf({{300, 700, "Net"},
+                                  {500, 700, "519.00"},
+                                  {300, 680, "Tax"},
+                                  {500, 680, "103.80"},
+                                  {300, 660, "Sum"},
+                                  {500, 660, "622.80"}}));
+  VNKNewRow made;
+  ASSERT_EQ(vnkEndTableRow(placeBehind(edited.page(), u"103.80"), made), 0);
+  typeInto(edited, made, 0, u"Deposit of 2 May, by bank transfer");
+  const DKTLSelection caret = placeBehind(edited.page(), u"transfer");
+  const std::optional<VNKTableWay> next = vnkFindTableWay(edited.page(), vnkGetCaretPlace(caret), false, made);
+  ASSERT_TRUE(next && next->to);
+  DKTLSelection end;
+  const std::optional<VNKEmptyCell> cell = vnkEnterCell(*next->to, end);
+  ASSERT_TRUE(cell);
+  EXPECT_EQ(cell->align, DKTLAlign::Right);
+  EXPECT_NEAR(cell->room.right, 527.5, 1);
+}
+
 // Tab leads through all columns of the list, also where a cell stays empty, in the new row or in the one above it.
 TEST(OwnRow, HasTheColumnsThatFullerRowsShow) {
   const EditedPage edited(pageOf({{60, 700, "Task"},
@@ -557,4 +640,20 @@ TEST(OwnRow, AnAddressNearlyAtItsHeightIsNoPartOfIt) {
   const std::string address = "BT /F 20 Tf 50 702 Td (Brightwire) Tj /F 9 Tf 0 -14 Td (Unit 6, Canal Works) Tj ET";
   EXPECT_EQ(columnsOf(address), 2U);
   EXPECT_EQ(columnsOf("BT /F 9 Tf 13 TL 330 712.5 Td (Lamp) Tj T* (Bell) Tj T* (Tube) Tj ET"), 3U) << "rows of three";
+}
+
+// Below the sums of a receipt stands a table of taxes in smaller print.
+TEST(OwnRow, HasNoColumnsOfSmallerPrint) {
+  std::string content = "BT /F 9 Tf ";
+  const auto add = [&content](int x, int y, const char* text) {
+    content += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
+  };
+  for (const int y : {700, 686, 672}) add(60, y, "Soup"), add(320, y, "13.50");
+  content += "/F 7 Tf ";
+  for (const int y : {652, 641}) add(60, y, "20 %"), add(200, y, "50.65"), add(325, y, "60.78");
+  const EditedPage edited(letterPage(content + "ET"));
+  const std::shared_ptr<const VNKPage> read = vnkPageRead(edited.page());
+  const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*read, {61, 687});
+  ASSERT_TRUE(row);
+  EXPECT_EQ(vnkRowFindColumns(*read, *row).size(), 2U);
 }

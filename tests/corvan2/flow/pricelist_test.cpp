@@ -2,6 +2,7 @@
 #include <map>
 
 #include "corvan2/doc/replace/deletetext.h"
+#include "corvan2/flow/begunline.h"
 #include "corvan2/flow/newrows.h"
 #include "corvan2/flow/rows/listrows.h"
 #include "corvan2/page/basics/rules.h"
@@ -124,4 +125,59 @@ TEST(PriceLists, ARowMoreComesAboveTheNextTitle) {
   const DKTLSelection caret = placeBehind(edited.page(), u"18.90");
   const std::optional<VNKListPlace> place = vnkFindNewRow(caret);
   EXPECT_FALSE(place && place->entry);
+}
+
+// In the right half of this menu stand other dishes, and a box below both.
+TEST(PriceLists, ADishBeginsBelowTheNoteOfTheOneAbove) {
+  std::string content = "BT ";
+  const auto dish = [&content](int x, int y, const std::string& name, const std::string& price) {
+    content += "/F 10 Tf " + at(x, y, name) + at(x + 190, y, price) + "/F 8 Tf " + at(x, y - 11, "with " + name);
+  };
+  for (const int x : {50, 310}) {
+    content += "/F 14 Tf " + at(x + 80, 720, "First") + at(x + 80, 606, "Other");
+    int y = 696;
+    for (const char* name : {"Soup", "Trout", "Cheese", "Salad", "Lamb", "Pie"}) {
+      dish(x, y - (y < 610 ? 24 : 0), x == 50 ? name : "Warm " + std::string(name), std::to_string(y % 90) + ".50");
+      y -= 30;
+    }
+  }
+  content += "ET 50 460 500 20 re S BT /F 9 Tf " + at(60, 466, "Please ask for all that you can't eat.") + "ET";
+  const EditedPage edited(letterPage(content));
+  const std::string beside = placeOf(edited.page(), u"with Warm Pie");
+  const DKTLSelection note = placeBehind(edited.page(), u"with Pie");
+  DKTLSelection caret = note;
+  const auto type = [&caret](istrview text) {
+    return vnkChangeStory(*caret.story, [&](DKTLStory&) { return dkTLInsertText(caret, text); });
+  };
+  ASSERT_EQ(type(u"\n"), 0);
+  VNKBegunLine line;
+  line.Begin(caret);
+  ASSERT_EQ(type(u"Beef"), 0);
+  ASSERT_TRUE(line.IsRow(caret));
+  VNKNewRow made;
+  istr words;
+  ASSERT_EQ(line.MakeRow(caret, made, words), 0);
+  EXPECT_FALSE(made.saysMore);
+  EXPECT_NEAR(made.base, 492, 1);
+  ASSERT_EQ(made.places.size(), 2U);
+  EXPECT_NEAR(made.places[1].left, 240, 1);
+  EXPECT_EQ(placeOf(edited.page(), u"with Warm Pie"), beside);
+}
+
+// Browsers hide the end of the dots under the ground of the price: left behind, that would hide the price above it.
+TEST(PriceLists, WhatHidesDotsGoesWithItsPrice) {
+  std::string content;
+  int y = kTop;
+  for (const char* price : {"12.50", "13.50", "14.50", "15.50"}) {
+    content += "BT 0 g /F 9 Tf " + at(55, y, "Wash and dry " + std::string(116, '.')) + "ET 1 g 400 " +
+               std::to_string(y - 6) + " 30 20 re f BT 0 g " + at(407, y, price) + "ET ";
+    y -= 20;
+  }
+  const EditedPage edited(letterPage("1 g 40 400 420 330 re f " + content));
+  Typed(edited, u"13.50").Type(u"\nCut\t9.50");
+  std::vector<double> grounds;
+  for (const VNKDrawn& each : vnkPageFindDrawn(edited.page()))
+    if (each.box.width() < 50) grounds.push_back(std::round(each.box.bottom) + 6 - kTop);
+  EXPECT_EQ(grounds, (std::vector<double>{0, -20, -60, -80}));
+  EXPECT_EQ(placeOf(edited.page(), u"14.50").substr(0, 3), "407");
 }

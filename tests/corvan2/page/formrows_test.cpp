@@ -1,4 +1,6 @@
 // What is printed on a form stays beside the numbers and fields that it belongs to.
+#include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/readpage.h"
 #include "tests/corvan2/flowingpages.h"
 
 namespace {
@@ -269,4 +271,13 @@ TEST(FormRows, ALabelGetsSmallerBeforeAllBelowItGoesDown) {
   EXPECT_TRUE(typed.HasRoom());
   EXPECT_EQ(placeOf(edited.page(), u"Length"), below);
   EXPECT_EQ(placeOf(edited.page(), u"Width"), last);
+}
+
+// As worksheets have it, with lines to fill in at both sides of their head.
+TEST(FormRows, ACentredTitleIsNoPartOfWhatStandsAboveItsEnd) {
+  const EditedPage edited(letterPage(
+      "BT /F 10 Tf 1 0 0 1 57 780 Tm (Name: ____________) Tj 1 0 0 1 310 780 Tm (Class: ________ Date: ____________) "
+      "Tj /F 16 Tf 1 0 0 1 241.5 750 Tm (The water cycle) Tj ET"));
+  const std::shared_ptr<const VNKPage> page = vnkPageRead(edited.page());
+  EXPECT_TRUE(std::ranges::all_of(page->galleys, [](const VNKGalley& each) { return each.lines.size() == 1; }));
 }

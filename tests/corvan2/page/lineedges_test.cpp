@@ -462,3 +462,20 @@ TEST(LineEdges, AnAddressEndsBeforeTheTextsBesideIt) {
   EXPECT_EQ(street->lines.size(), 1);
   EXPECT_LT(street->box.right, 100);
 }
+
+// What is drawn around short lines shows that they had room for more, or that those beside them had.
+TEST(LineEdges, LinesThatTheirAuthorEndedStayLines) {
+  const EditedPage cards(PdfBuilder::Page(
+      "0.9 g 10 20 60 70 re f 80 20 60 70 re f 0 g BT /F 5 Tf 6 TL 15 80 Td (Lena Brandt Trio) Tj T* (Copper "
+      "Saucepans) Tj T* (Another Singer) Tj 1 0 0 1 85 80 Tm (Big Band) Tj T* (Ana Ribeiro) Tj ET",
+      evenFont()));
+  EXPECT_EQ(read(cards.page()), "Lena Brandt Trio|Copper Saucepans|Another Singer|Big Band|Ana Ribeiro#");
+  const std::string names =
+      " S BT /F 7 Tf 10 85 Td (has completed the course with great honours) Tj /F 5 Tf 23 -35 Td (Carol Jennings) Tj "
+      "2.5 -6 Td (Course tutor) Tj 97.5 6 Td (Dr Philip Ward) Tj 0.5 -6 Td (Head of School) Tj ET";
+  for (const auto& [rule, read] :
+       {std::pair{"10 58 m 90 58 l", "Carol Jennings#"}, {"30 58 m 70 58 l", "Carol Jennings Course tutor#"}}) {
+    const EditedPage signedOn(PdfBuilder::Page(rule + names, evenFont()));
+    EXPECT_NE(::read(signedOn.page()).find(read), std::string::npos) << ::read(signedOn.page());
+  }
+}

@@ -80,7 +80,9 @@ bool TableKeys::EndRow() {
   const DKTLSelection* caret = editor_.GetSelection();
   if (!caret || !vnkEndsTableRow(*caret)) return false;
   const auto add = [this, at = *caret] { return vnkEndTableRow(at, made_); };
-  if (edit(add)) enter(made_.GetCell(made_.begin));
+  if (!edit(add)) return true;
+  enter(made_.GetCell(made_.begin));
+  if (made_.saysMore) BeginLine();
   return true;
 }
 

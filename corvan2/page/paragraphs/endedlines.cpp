@@ -1,0 +1,101 @@
+#include "corvan2/page/paragraphs/endedlines.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "corvan2/page/basics/alike.h"
+#include "corvan2/page/basics/rules.h"
+#include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/paragraphs/lineplaces.h"
+
+namespace {
+
+constexpr double kWidest = 12;  // ems; longer lines are running text
+
+// What begins with a small letter goes on with the line above.
+bool isShort(const VNKLine& each) {
+  return !each.lower && !each.hyphen && !each.label && !each.leader && !each.fixed && !each.tab && !each.sentenceEnd &&
+         each.right - each.left < kWidest * each.size;
+}
+
+bool areLike(const VNKLine& above, const VNKLine& next) {
+  return above.font == next.font && vnkIsSameSize(above.size, next.size);
+}
+
+}  // namespace
+
+VNKEndedLines::VNKEndedLines(const VNKParaFacts& facts) : facts_(facts) {
+  constexpr std::size_t kMost = 1000;  // frames; maps have more, and no cards
+  if (facts.page.galleys.size() > kMost) return;
+  for (const VNKGalley& galley : facts.page.galleys) {
+    if (galley.running || galley.frame || facts.cells.Get(galley)) continue;
+    for (std::size_t first = 0, end = 0; first < galley.lines.size(); first = end) {
+      end = first + 1;
+      while (end < galley.lines.size() && areLike(line(galley, first), line(galley, end))) ++end;
+      if (end - first > 1) add(galley, first, end);
+    }
+  }
+}
+
+void VNKEndedLines::add(const VNKGalley& galley, std::size_t first, std::size_t end) {
+  for (std::size_t i = first; i < end; ++i)
+    if (!isShort(line(galley, i))) return;
+  if (const Rect* rule = findRuleOver(galley, first, end)) {
+    runs_.push_back({&galley, first, end, *rule, hasRoom(galley, first, end, rule->width())});
+    return;
+  }
+  const VNKLine& head = line(galley, first);
+  const auto beginsThere = [&](std::uint32_t i) { return vnkIsSamePlace(facts_.page.lines[i].left, head.left); };
+  const Rect* card = facts_.beside.FindShape(galley);
+  if (!card || !std::ranges::all_of(galley.lines, beginsThere)) return;
+  const double width = card->width() - 2 * (head.left - card->left);
+  runs_.push_back({&galley, first, end, *card, hasRoom(galley, first, end, width)});
+}
+
+bool VNKEndedLines::hasRoom(const VNKGalley& galley, std::size_t first, std::size_t end, double width) const {
+  constexpr double kSure = 0.25;  // ems
+  for (std::size_t i = first + 1; i < end; ++i) {
+    const VNKLine &above = line(galley, i - 1), &next = line(galley, i);
+    if (vnkLineHasRoom(width - (above.right - above.left) - kSure * above.size, above, next)) return true;
+  }
+  return false;
+}
+
+// A line to sign on is as wide as the text below it may get, which begins where it does or has its middle there.
+const Rect* VNKEndedLines::findRuleOver(const VNKGalley& galley, std::size_t first, std::size_t end) const {
+  constexpr double kFar = 2.2, kLongest = 0.5;  // ems from the first baseline; of the sheet
+  const VNKLine& head = line(galley, first);
+  const double longest = kLongest * vnkPageGetSheet(facts_.page, galley.turn).width();
+  const auto isOver = [&](const Rect& rule) {
+    if (rule.width() > longest || rule.bottom < head.base + head.size / 2 || rule.top > head.base + kFar * head.size)
+      return false;
+    const auto all = [&](const auto& placeOf) {
+      for (std::size_t i = first; i < end; ++i)
+        if (std::abs(placeOf(line(galley, i))) > kVNKSamePlace) return false;
+      return true;
+    };
+    return all([&](const VNKLine& each) { return each.left - rule.left; }) ||
+           all([&](const VNKLine& each) { return (each.left + each.right - rule.left - rule.right) / 2; });
+  };
+  const std::vector<Rect>& rules = vnkPageGetObstacles(facts_.page, galley.turn).rules;
+  const auto found = std::ranges::find_if(rules, isOver);
+  return found == rules.end() ? nullptr : &*found;
+}
+
+// Cards in a row, or lines that two people sign on.
+bool VNKEndedLines::areAlike(const Run& one, const Run& other) const {
+  return one.galley->turn == other.galley->turn &&
+         vnkIsSameSize(line(*one.galley, one.first).size, line(*other.galley, other.first).size) &&
+         vnkIsSamePlace(one.drawn.width(), other.drawn.width()) && vnkIsSamePlace(one.drawn.top, other.drawn.top) &&
+         !rectOverlapX(one.drawn, other.drawn);
+}
+
+// Where one of them ended early they all did: the others fill their room by chance.
+void VNKEndedLines::Mark(const VNKGalley& galley, std::vector<bool>& lines) const {
+  for (const Run& run : runs_) {
+    if (run.galley != &galley) continue;
+    const auto tells = [&](const Run& other) { return other.ended && (&other == &run || areAlike(run, other)); };
+    if (std::ranges::any_of(runs_, tells))
+      for (std::size_t i = run.first + 1; i < run.end; ++i) lines[i] = true;
+  }
+}
