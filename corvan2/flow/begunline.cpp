@@ -8,6 +8,7 @@
 #include "corvan2/flow/rows/listrows.h"
 #include "corvan2/flow/rows/ownrow.h"
 #include "corvan2/flow/stories.h"
+#include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/readpage.h"
 #include "dkd/edit/dkselformat.h"
@@ -36,10 +37,16 @@ std::optional<Line> findLine(const DKTLSelection& caret) {
   return Line{first, end, dkTLGetStr(story, above, first - 1)};
 }
 
-// The first line of a text is the one that stands in its row.
-Point findPlaceInRow(DKTLStory* story, std::uint32_t para) {
-  const std::uint32_t first = dkTLParaStart(*story, para);
-  return vnkGetCaretPlace({story, first, first});
+// The first line of a paragraph is the one that stands in its row; but where no table says so, its last line may have
+// texts beside it, too: then each is a row.
+Point findPlaceInRow(DKTLStory* story, std::uint32_t end) {
+  const std::uint32_t first = dkTLParaStart(*story, dkTLParaOf(*story, end));
+  const Point begins = vnkGetCaretPlace({story, first, first}), ends = vnkGetCaretPlace({story, end, end});
+  if (ends.y > begins.y - 1) return begins;
+  const std::shared_ptr<const VNKPage> read = vnkPageRead(story->galleys.front().page);
+  if (vnkPageFindCell(*read, 0, begins).grid >= 0) return begins;
+  const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*read, ends);
+  return row && row->rows > 2 ? ends : begins;
 }
 
 }  // namespace
@@ -50,8 +57,7 @@ void VNKBegunLine::Begin(const DKTLSelection& caret) {
   const std::optional<Line> line = findLine(caret);
   if (!line || line->above.empty()) return;
   DKPage* page = caret.story->galleys.front().page;
-  const std::uint32_t para = dkTLParaOf(*caret.story, line->first - 1);
-  const Point at = findPlaceInRow(caret.story, para);
+  const Point at = findPlaceInRow(caret.story, line->first - 1);
   const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
   std::optional<VNKOwnRow> row = vnkFindRowWithNote(page, at);
   if (!row) row = vnkPageFindOwnRow(*read, at);
@@ -64,7 +70,10 @@ void VNKBegunLine::Begin(const DKTLSelection& caret) {
   page_ = page;
   above_ = line->above;
   between_.reset();
-  if (column > 0 && column + 1 < std::ssize(row->places)) between_ = at.x;
+  // Who begins a row beside its name wants all of it; numbers may be left out.
+  const bool counted = std::all_of(row->places.begin(), row->places.begin() + std::max(column, 0),
+                                   [](const VNKRowPlace& place) { return place.number; });
+  if (column > 0 && column + 1 < std::ssize(row->places) && counted) between_ = at.x;
 }
 
 bool VNKBegunLine::IsRow(const DKTLSelection& caret) const {
@@ -76,11 +85,12 @@ bool VNKBegunLine::IsRow(const DKTLSelection& caret) const {
 int VNKBegunLine::MakeRow(const DKTLSelection& caret, VNKNewRow& made, istr& words) {
   const std::optional<Line> line = findLine(caret);
   words = dkTLGetStr(*caret.story, line->first, line->end);
+  if (vnkIsNumber(words)) between_.reset();
   page_ = nullptr;
   DKTLSelection range{caret.story, line->first - 1, line->end};
   const auto take = [&range](DKTLStory&) { return dkTLSelectionDelete(range); };
   if (const int error = vnkChangeStory(*caret.story, take)) return error;
-  const Point at = findPlaceInRow(range.story, dkTLParaOf(*range.story, range.last));
+  const Point at = findPlaceInRow(range.story, range.last);
   if (const int error = vnkPageAddRow(range.story->galleys.front().page, at, made)) return error;
   const auto column = std::ranges::upper_bound(made.columns, between_.value_or(-HUGE_VAL)) - made.columns.begin();
   made.begin = static_cast<std::size_t>(std::clamp<std::ptrdiff_t>(column - 1, 0, std::ssize(made.columns) - 2));

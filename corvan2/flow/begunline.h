@@ -16,12 +16,12 @@ class VNKBegunLine {
   void Begin(const DKTLSelection& caret);
   /// Whether the caret stands behind the words there, and a row may be made of them.
   bool IsRow(const DKTLSelection& caret) const;
-  /// Takes the words out, and makes an empty row for them: it begins with them, unless they stood in a column between
-  /// others. Returns 0 or an error code.
+  /// Takes the words out, and makes an empty row for them: it begins with them, unless they stood between the number of
+  /// the row and other columns. Returns 0 or an error code.
   int MakeRow(const DKTLSelection& caret, VNKNewRow& made, istr& words);
 
  private:
   const DKPage* page_ = nullptr;   ///< none begun that could be a row
   istr above_;                     ///< the text that it stands below
-  std::optional<double> between_;  ///< where that is, with other texts on both sides
+  std::optional<double> between_;  ///< where that is, behind the number of its row
 };

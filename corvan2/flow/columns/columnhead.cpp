@@ -214,6 +214,12 @@ const VNKFlowBand* findRowAbove(const std::vector<VNKFlowBand>& staying, const s
   return row >= 0 && !staying.empty() && staying.back().tableRow == row - 1 ? &staying.back() : nullptr;
 }
 
+// Where a row of a table stood before the edit: the room for another row may have come between it and the next one.
+double baseAtFirst(const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band) {
+  const auto text = std::ranges::find_if(band.rows, [&rows](std::size_t i) { return rows[i].text && rows[i].item; });
+  return text == band.rows.end() ? band.base : rows[*text].base - rows[*text].by.y;
+}
+
 // From one row of a table to the next, where all that meet have one line each. Grounds may lie behind every other row
 // only: then boxes say nothing of the white between them. Where only one row is there, those that it has left tell.
 std::optional<double> findPitch(const VNKFlowLeaving& from, const std::vector<VNKFlowBand>& arriving,
@@ -233,8 +239,8 @@ std::optional<double> findPitch(const VNKFlowLeaving& from, const std::vector<VN
                                                  : std::nullopt;
   const std::vector<VNKFlowBand> staying = vnkFlowFindBands(from.staying);
   const VNKFlowBand* above = findRowAbove(staying, arriving);
-  return above && isLineOfText(from.staying, *above) ? std::optional(above->base - arriving.front().base)
-                                                     : std::nullopt;
+  if (!above || !isLineOfText(from.staying, *above)) return {};
+  return baseAtFirst(from.staying, *above) - baseAtFirst(from.going, arriving.front());
 }
 
 // Rows of a table come to the others there, behind the first `heading` bands, which stay where they are. Returns how

@@ -131,6 +131,7 @@ class Footnotes {
   bool isBelowSign(const VNKFlowItem& item, const VNKFlowColumn& column);
   bool isAcross(const VNKFlowSpot& spot, double top);
   void findSigns(const VNKFlowRoom& room);
+  Note* findIntruder(const Note& note);
   bool follow(Note& note);
   std::size_t findLowest(const VNKFlowSpot& text);
   std::optional<VNKFlowSpot> footOf(const VNKFlowSpot& text, const Note& note);
@@ -288,12 +289,27 @@ std::optional<VNKFlowSpot> Footnotes::footOf(const VNKFlowSpot& text, const Note
   return fits && !(foot != feet_.end() && foot->second.fixed) ? found : std::nullopt;
 }
 
+// One that has come back from a later column to where another one is at home, and has taken the room of its text.
+Note* Footnotes::findIntruder(const Note& note) {
+  if (note.at != note.home) return nullptr;
+  const auto isOne = [&](const Note& other) {
+    return other.at == note.at && other.limit && !other.held && orderOf(other.home) > orderOf(note.home);
+  };
+  const auto found = std::ranges::find_if(notes_, isOne);
+  return found == notes_.end() ? nullptr : &*found;
+}
+
 // There may be room for a line when its note is gone, but not when that comes along: then both go on.
 bool Footnotes::follow(Note& note) {
   if (!note.found) return false;
   const std::optional<VNKFlowSpot> foot = footOf(note.found->spot, note);
   if (!foot || *foot == note.at) return false;
   const bool back = orderOf(*foot) < orderOf(note.at);
+  if (Note* other = back ? nullptr : findIntruder(note)) {
+    other->held = true;
+    other->at = other->home;
+    return true;
+  }
   if (back) note.limit = note.found;
   const bool again = std::ranges::find(note.been, *foot) != note.been.end() || *foot == note.home;
   note.held |= again && note.limit;

@@ -195,7 +195,8 @@ int VNKListPlace::BeginLine(DKTLSelection& caret) const {
   if (more < 0.1) return 0;
   DKTLSelection above{caret.story, caret.last - 1, caret.last - 1};
   const double after = dkTLSelectGetParaFormat(above).spaceAfter.value_or(0);
-  return dkTLSelectSetParaFormat(above, {.spaceAfter = after + more});
+  // Lines that were read may stand a trace nearer to each other than their size asks for.
+  return dkTLSelectSetParaFormat(above, {.spaceAfter = std::max(after + more, 0.0)});
 }
 
 bool vnkIsBehindText(const DKTLSelection& caret) {

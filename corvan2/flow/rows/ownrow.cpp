@@ -21,6 +21,38 @@ struct Line {
   Pieces pieces;  // from left to right
 };
 
+const VNKGrid* findGrid(const VNKPage& page, std::uint16_t turn, Point at) {
+  const auto found = std::ranges::find_if(
+      page.grids, [&](const VNKGrid& grid) { return grid.turn == turn && rectHasPoint(grid.box, at); });
+  return found == page.grids.end() ? nullptr : &*found;
+}
+
+// Figures set right may end hardly a blank before the text of the next column, as the cells of their table tell.
+void partCells(const VNKPage& page, std::uint16_t turn, Pieces& pieces) {
+  for (std::size_t i = 0; i < pieces.size(); ++i) {
+    const VNKPiece piece = pieces[i];
+    const VNKGrid* grid = findGrid(page, turn, {(piece.left + piece.right) / 2, piece.base});
+    const auto isWithin = [&piece](double edge) { return edge > piece.left + 1 && edge < piece.right - 1; };
+    if (!grid || std::ranges::none_of(grid->columns, isWithin)) continue;
+    std::vector<const VNKWord*> words =
+        vnkPageFindWordsIn(page, turn, {piece.top, piece.left - 1, piece.bottom, piece.right + 1});
+    std::ranges::sort(words, {}, &VNKWord::left);
+    const auto cellOf = [grid](const VNKWord* word) { return vnkGridFindCell(*grid, vnkWordGetMiddle(*word)); };
+    const auto isEnd = [&](const VNKWord* figure, const VNKWord* next) {
+      return vnkIsNumber(vnkWordText(page, *figure)) && cellOf(figure) != cellOf(next);
+    };
+    const auto figure = std::ranges::adjacent_find(words, isEnd);
+    if (figure == words.end()) continue;
+    pieces[i].right = (*figure)->right;
+    pieces[i].words = static_cast<int>(figure - words.begin()) + 1;
+    VNKPiece next = piece;
+    next.left = figure[1]->left;
+    next.firstWord = figure[1]->right - next.left;
+    next.words = piece.words - pieces[i].words;
+    pieces.insert(pieces.begin() + static_cast<std::ptrdiff_t>(i) + 1, next);
+  }
+}
+
 // All of a page, from top to bottom.
 std::vector<Line> findLines(const VNKPage& page, std::uint16_t turn) {
   constexpr double kBlank = 0.55;  // ems
@@ -30,6 +62,7 @@ std::vector<Line> findLines(const VNKPage& page, std::uint16_t turn) {
   Pieces pieces;
   for (const VNKBand& band : vnkFindBands(page, words, kBlank))
     std::ranges::copy_if(band.pieces, std::back_inserter(pieces), [](const VNKPiece& piece) { return !piece.rule; });
+  partCells(page, turn, pieces);
   std::ranges::stable_sort(pieces, std::ranges::greater(), &VNKPiece::base);
   std::vector<Line> lines;
   for (const VNKPiece& piece : pieces) {
@@ -63,12 +96,6 @@ void findAmounts(const VNKPage& page, std::uint16_t turn, Line& line) {
         text += vnkWordText(page, word);
     piece.number = vnkIsNumber(text) || isPriceOfUnit(text);
   }
-}
-
-const VNKGrid* findGrid(const VNKPage& page, std::uint16_t turn, Point at) {
-  const auto found = std::ranges::find_if(
-      page.grids, [&](const VNKGrid& grid) { return grid.turn == turn && rectHasPoint(grid.box, at); });
-  return found == page.grids.end() ? nullptr : &*found;
 }
 
 // Amounts may stand in the middle of their row, beside a name with a note below it: the names of the others.

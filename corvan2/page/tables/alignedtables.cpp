@@ -779,7 +779,10 @@ class AlignedFinder {
     if (!vnkBoxFindCells(page_, turn_, widen(more), walls_, kWide, found)) return false;
     if (above) vnkGridJoinRows(page_, walls_, found);
     const auto isHead = [line](double edge) { return edge > line + kVNKSameWall; };
-    if (found.columns.size() != grid.columns.size() ||
+    // Names tell apart what stands near to each other below them.
+    const bool names =
+        above && found.columns.size() > grid.columns.size() && bands.front().pieces.size() + 1 == found.columns.size();
+    if ((found.columns.size() != grid.columns.size() && !names) ||
         (above ? std::ranges::count_if(found.rows, isHead) > kMostHead
                : found.rows.size() != grid.rows.size() + (title ? 2 : 1)) ||
         (any && !VNKGridTexts(page_, found).IsTable()))

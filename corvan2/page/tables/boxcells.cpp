@@ -82,10 +82,21 @@ bool haveFigureColumn(const VNKPage& page, const std::vector<const VNKWord*>& wo
   return false;
 }
 
+// Whether the first line has a name that begins there, with more than a blank between it and the name before it.
+bool hasOwnName(const std::vector<VNKBand>& bands, double to, double blank) {
+  const std::vector<VNKPiece>& names = bands.front().pieces;
+  const auto isBefore = [to](const VNKPiece& piece) { return piece.left < to - kVNKSamePlace; };
+  const auto isOwn = [to](const VNKPiece& piece) { return !piece.number && vnkIsSamePlace(piece.left, to); };
+  return std::ranges::any_of(names, isOwn) && std::ranges::any_of(names, isBefore) &&
+         std::ranges::all_of(names, [&](const VNKPiece& piece) {
+           return !piece.number && (!isBefore(piece) || piece.right < to - blank);
+         });
+}
+
 // Spreadsheets set figures at the right of their columns and headings at the left, so that a figure ends right before
-// the next heading, or the next text. "EUR" and signs stand behind figures, too, but are as wide as each other. "m" and
-// "kg" are a column only where it has a name, and all figures have one of these.
-bool endsFigures(const std::vector<VNKBand>& bands, double from, double to) {
+// the next heading, or the next text. "EUR" and signs stand behind figures, too, but are as wide as each other, and
+// have no name of their own. "m" and "kg" are a column only where it has one, and all figures have one of these.
+bool endsFigures(const std::vector<VNKBand>& bands, double from, double to, double blank) {
   std::size_t ends = 0;
   bool heading = false, figures = false;  // in the first line
   bool units = false;
@@ -103,6 +114,7 @@ bool endsFigures(const std::vector<VNKBand>& bands, double from, double to) {
     }
   }
   if (ends < kLeastFigures || texts.empty() || (units && (!heading || figures || texts.size() <= ends))) return false;
+  if (hasOwnName(bands, to, blank)) return true;
   const auto alike = std::ranges::count_if(texts, [&](double width) { return vnkIsExactly(width, texts.front()); });
   return texts.size() < kLeastFigures ? heading && !figures : 2 * alike < std::ssize(texts);
 }
@@ -184,7 +196,7 @@ std::vector<VNKColumnEdge> findColumnEdges(const std::vector<VNKBand>& bands, do
     constexpr double kNarrowest = 1.5;  // points
     const double from = steps[i].first, to = steps[i + 1].first;
     const bool isNarrow = white != White::Wide && to - from > kNarrowest && to - from <= blank;
-    const bool figures = isNarrow && endsFigures(bands, from, to);
+    const bool figures = isNarrow && endsFigures(bands, from, to, blank);
     const bool parts = white == White::Wide ? to - from > blank
                                             : figures || (isNarrow && white == White::Narrow &&
                                                           partsColumns(bands, from, to, blank, count));

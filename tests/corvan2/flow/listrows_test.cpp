@@ -370,3 +370,18 @@ TEST(ListRows, ANewRowIsOneInExportsToo) {
   ASSERT_TRUE(table);
   EXPECT_EQ(table->rows.size(), 7U);
 }
+
+// Their distances differ by a trace in many files.
+TEST(ListRows, ARowBeginsBelowLinesThatStandNearerToEachOther) {
+  std::string content = "BT /F 9 Tf ";
+  double y = 720;
+  for (const double step : {0.0, 12.0, 12.0, 11.8, 12.0, 12.0}) {
+    y -= step;
+    content += "1 0 0 1 60 " + std::to_string(y) + " Tm (Entry of " + std::to_string(static_cast<int>(y)) + ") Tj ";
+  }
+  const EditedPage edited(letterPage(content + "ET"));
+  DKTLSelection caret = placeBehind(edited.page(), u"696");
+  const VNKListPlace below{caret, true, 11.95};
+  EXPECT_EQ(vnkChangeStory(*caret.story, [&](DKTLStory&) { return below.BeginLine(caret); }), 0);
+  EXPECT_NEAR(caret.story->lines[dkTLLineOf(*caret.story, caret.caret())].y, 684, 0.3);
+}

@@ -210,17 +210,22 @@ TEST(OwnRow, TabMakesARowBelowALabelThatEndsWithDots) {
   EXPECT_EQ(placeOf(edited.page(), u"Arson"), "60 681");
 }
 
-// A task that is typed below another one gets no number, but is no number itself.
-TEST(OwnRow, WordsOfABegunLineStayInTheirColumn) {
+// A task that is typed below another one gets no number, but is no number itself. Beside a name a whole row begins.
+TEST(OwnRow, WordsOfABegunLineStayBehindNumbers) {
   const struct {
-    istrview behind;
+    istrview behind, words;
     std::size_t column;
-  } kCases[] = {{u"12", 0}, {u"Sell", 1}, {u"May", 0}};
-  for (const auto& [behind, column] : kCases) {
+    const char *first = "12", *others = "7";
+  } kCases[] = {{u"12", u"Rent", 0},
+                {u"Sell", u"Rent", 1},
+                {u"Sell", u"13", 0},
+                {u"May", u"Rent", 0},
+                {u"Sell", u"Rent", 0, "Mills", "Jones"}};
+  for (const auto& [behind, typed, column, first, others] : kCases) {
     Texts texts;
     std::string lines = "0.5 w 50 715 m 450 715 l S ";
     for (int y = 700; y > 630; y -= 20) {
-      texts.insert(texts.end(), {{60, y, y == 680 ? "12" : "7"}, {110, y, y == 680 ? "Sell" : "Buy"}});
+      texts.insert(texts.end(), {{60, y, y == 680 ? first : others}, {110, y, y == 680 ? "Sell" : "Buy"}});
       texts.emplace_back(310, y, y == 680 ? "May" : "June");
       lines += "50 " + std::to_string(y - 5) + " m 450 " + std::to_string(y - 5) + " l S ";
     }
@@ -233,12 +238,12 @@ TEST(OwnRow, WordsOfABegunLineStayInTheirColumn) {
     };
     ASSERT_EQ(type(u"\n"), 0);
     line.Begin(caret);
-    ASSERT_EQ(type(u"Rent"), 0);
+    ASSERT_EQ(type(typed), 0);
     ASSERT_TRUE(line.IsRow(caret));
     VNKNewRow made;
     istr words;
     ASSERT_EQ(line.MakeRow(caret, made, words), 0);
-    EXPECT_EQ(made.begin, column) << istrtoUTF8(behind);
+    EXPECT_EQ(made.begin, column) << istrtoUTF8(behind) << " " << first;
   }
 }
 
@@ -285,6 +290,25 @@ TEST(OwnRow, BeginsWithANameThatEndsWithAnAmount) {
   const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(edited.page()), {242, 702});
   ASSERT_TRUE(row);
   EXPECT_NEAR(row->places.front().left, 60, 1);
+}
+
+// Hardly a blank parts figures from the text behind them, but names tell that both are columns.
+TEST(OwnRow, FiguresEndRightBeforeTheNextColumn) {
+  Texts texts = {{60, 700, "Item"}, {160, 700, "Number"}, {214, 700, "State"}};
+  std::string lines = "0.5 w 50 695 m 300 695 l S ";
+  const char* const kNames[] = {"Table", "Chairs", "Sofa", "Desk"};
+  const char* const kStates[] = {"good", "good", "one leg glued", "good"};
+  for (int i = 0; i < 4; ++i) {
+    const int y = 680 - 20 * i;
+    texts.insert(texts.end(), {{60, y, kNames[i]}, {205, y, "1"}, {214, y, kStates[i]}});
+    lines += "50 " + std::to_string(y - 5) + " m 300 " + std::to_string(y - 5) + " l S ";
+  }
+  const EditedPage edited(pageOf(texts, lines));
+  ASSERT_EQ(vnkPageRead(edited.page())->tables.size(), 1U);
+  EXPECT_EQ(vnkPageRead(edited.page())->tables[0].grid.columns.size(), 4U);
+  const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(edited.page()), {216, 662});
+  ASSERT_TRUE(row);
+  EXPECT_EQ(row->places.size(), 3U);
 }
 
 // Their texts stand above and below the middle of the row.

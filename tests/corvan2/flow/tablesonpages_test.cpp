@@ -3,6 +3,7 @@
 
 #include <string>
 
+#include "corvan2/flow/newrows.h"
 #include "corvan2/flow/state/rowparts.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkdocpages.h"
@@ -208,15 +209,21 @@ TEST(TablesOnPages, RowsJoinASingleOneBelowTheHeadingThatComesAgain) {
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 595 842]>>");
   pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + evenFont() + ">>>>");
   pdf.AddStream("", boxed(790, 70, 1) + "BT /F 10 Tf 72 720 Td (Please tell us what is missing.) Tj ET");
-  const EditedPage edited(pdf);
-  const double heading = baseOf(edited.page(1), u"Price"), first = baseOf(edited.page(1), u"Thing71");
-  typeBehind(edited.page(), u"Thing12", u"\nmore");
-  EXPECT_GT(baseOf(edited.page(), u"Thing44"), 0);
-  EXPECT_EQ(baseOf(edited.page(), u"Thing45"), 0);
-  DKPage* next = edited.page(1);
-  EXPECT_NEAR(baseOf(next, u"Price"), heading, 0.1);
-  EXPECT_NEAR(baseOf(next, u"Thing45"), first, 0.6);
-  EXPECT_NEAR(baseOf(next, u"Thing71"), first - kHigh, 0.6);
+  for (const bool row : {false, true}) {
+    const EditedPage edited(pdf);
+    const double heading = baseOf(edited.page(1), u"Price"), first = baseOf(edited.page(1), u"Thing71");
+    VNKNewRow made;
+    if (row)  // right above the one that leaves
+      ASSERT_EQ(vnkPageAddRow(edited.page(), vnkGetCaretPlace(placeBehind(edited.page(), u"Thing44")), made), 0);
+    else
+      typeBehind(edited.page(), u"Thing12", u"\nmore");
+    EXPECT_GT(baseOf(edited.page(), u"Thing44"), 0);
+    EXPECT_EQ(baseOf(edited.page(), u"Thing45"), 0);
+    DKPage* next = edited.page(1);
+    EXPECT_NEAR(baseOf(next, u"Price"), heading, 0.1);
+    EXPECT_NEAR(baseOf(next, u"Thing45"), first, 0.6);
+    EXPECT_NEAR(baseOf(next, u"Thing71"), first - kHigh, 0.6) << row;
+  }
 }
 
 TEST(TablesOnPages, TheFootOfThePageStaysWhenATableGetsShorter) {

@@ -153,3 +153,17 @@ TEST(AlignedTables, AShortBillHasItsFirstAndLastRowBeyondItsLines) {
   }
   EXPECT_EQ(rowsOf(content), "Apples|14.00\nPears|15.00\nPlums|16.00\nNuts|17.00\n\n");
 }
+
+// Most of the texts behind the figures are alike, as units are, but these have no name of their own.
+TEST(AlignedTables, NamesTellFiguresFromTheTextsRightBehindThem) {
+  const auto rows = [](const std::string& name) {
+    std::string content = text(40, 270, "Item") + text(120, 270, "Number") + text(164, 270, name);
+    for (int row = 0; row < 5; ++row) {
+      content += text(40, 250 - 18 * row, kNames[row]) + figure(160, 250 - 18 * row, std::to_string(4 + row)) +
+                 text(164, 250 - 18 * row, row == 2 ? "old" : "good") + line(38, 244 - 18 * row, 300);
+    }
+    return rowsOf(content + line(38, 262, 300)).substr(0, 37);
+  };
+  EXPECT_EQ(rows("State"), "Item|Number|State\nApples|4|good\nPears");
+  EXPECT_EQ(rows(""), "Apples|4 good\nPears|5 good\nPlums|6 ol");
+}
