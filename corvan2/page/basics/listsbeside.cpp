@@ -9,6 +9,8 @@
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
+#include "dkd/font/dkfont.h"
+#include "global/ichartype.h"
 #include "global/vnkmiddle.h"
 
 namespace {
@@ -82,7 +84,7 @@ VNKListsBeside::VNKListsBeside(const VNKPage& page, std::uint16_t turn) {
   const double size = vnkGetMiddle(sizes);
   const VNKObstacles& drawn = vnkPageGetObstacles(page, turn);
   if (!findByTitles(page, words, drawn, size) && !findByMiddles(page, words, drawn, size) &&
-      !findByRows(page, words, drawn, size))
+      !findByRows(page, words, drawn, size) && !findByHeads(page, words, drawn, size))
     begins_.clear();
 }
 
@@ -190,6 +192,59 @@ bool VNKListsBeside::findByRows(const VNKPage& page, const Words& words, const V
       apart += !paired;
     }
     if (own.size() >= kRows && apart >= kRows) return true;
+  }
+  return false;
+}
+
+// Opening hours beside an address: each has a bold title, and the first one has values behind its words, which no head
+// names. A table would name that column, and has values in the last one.
+bool VNKListsBeside::findByHeads(const VNKPage& page, const Words& words, const VNKObstacles& drawn, double size) {
+  constexpr std::size_t kRows = 3;
+  constexpr double kApart = 1.5;  // ems
+  levels_.clear();                // of other titles
+  const auto isHead = [&](const VNKWord* word) {
+    const bool bold = dkFontStyleIsBold(dkFontGetStyleCode(word->text->font));
+    return bold && vnkHasLetter(vnkWordText(page, *word)) && std::ranges::none_of(words, [word](const VNKWord* other) {
+             return other != word && vnkIsNear(other->base, word->base) && other->left < word->left &&
+                    other->right > word->left - kApart * word->size;
+           });
+  };
+  Words heads;
+  std::ranges::copy_if(words, std::back_inserter(heads), isHead);
+  for (const VNKWord* left : heads) {
+    Words row;  // all that begins at its height
+    std::ranges::copy_if(heads, std::back_inserter(row),
+                         [left](const VNKWord* other) { return vnkIsNear(other->base, left->base); });
+    const auto isPlain = [&](const VNKWord* word) {
+      return vnkIsNear(word->base, left->base) && !dkFontStyleIsBold(dkFontGetStyleCode(word->text->font));
+    };
+    if (row.size() != 2 || std::ranges::any_of(words, isPlain)) continue;
+    const VNKWord* right = row[0] == left ? row[1] : row[0];
+    if (right->left < left->left) continue;
+    begins_ = {left->left, right->left};
+    top_ = left->base + left->size;
+    last_ = left->base;
+    bottom_ = findEnd(words, drawn, left->base, size);
+    std::size_t valued = 0, worded = 0;
+    for (const double base : findRows(words, left, right->left - 1, bottom_)) {
+      Words line;
+      std::ranges::copy_if(words, std::back_inserter(line), [&](const VNKWord* word) {
+        return vnkIsNear(word->base, base) && word->left > left->left - 1;
+      });
+      std::ranges::sort(line, {}, &VNKWord::left);
+      istr value, beside;
+      double end = HUGE_VAL;
+      for (const VNKWord* word : line) {
+        if (word->left > right->left - 1)
+          beside.append(vnkWordText(page, *word)).append(u" ");
+        else if (word->left > end + kApart * word->size || !value.empty())
+          value.append(vnkWordText(page, *word)).append(u" ");
+        end = word->right;
+      }
+      valued += vnkHasDigit(value);
+      worded += vnkHasLetter(beside) && !vnkIsValue(beside);
+    }
+    if (valued >= kRows && worded >= 2) return true;
   }
   return false;
 }

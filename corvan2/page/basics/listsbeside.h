@@ -35,6 +35,8 @@ class VNKListsBeside {
                      double size);
   bool findByRows(const VNKPage& page, const std::vector<const VNKWord*>& words, const VNKObstacles& drawn,
                   double size);
+  bool findByHeads(const VNKPage& page, const std::vector<const VNKWord*>& words, const VNKObstacles& drawn,
+                   double size);
   template <class Lists>
   void noteTitles(const Lists& lists);
   double findEnd(const std::vector<const VNKWord*>& words, const VNKObstacles& drawn, double title, double size) const;

@@ -77,3 +77,21 @@ TEST(ListsBeside, EndAboveATableBelowThem) {
   const EditedPage framed(PdfBuilder::Page(boxes + lines + cards + rows + "ET", kFonts));
   EXPECT_EQ(VNKListsBeside(*vnkPageRead(framed.page()), 0).count(), 0) << "cards stand in rows";
 }
+
+// Opening hours beside an address. A table would have a name for the hours, too.
+TEST(ListsBeside, HaveBoldTitlesOverFewerColumnsThanATable) {
+  const char* const fonts =
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/B<</Type/Font/Subtype/Type1/BaseFont/Helvetica-Bold>>"
+      ">>";
+  const std::string rows = "/F 5 Tf " + textOf({{10, 80, "Monday"}, {60, 80, "8 - 18"}, {110, 80, "Shore Road 4"}}) +
+                           textOf({{10, 73, "Tuesday"}, {60, 73, "8 - 18"}, {110, 73, "Ulm"}}) +
+                           textOf({{10, 66, "Thursday"}, {60, 66, "10 - 20"}, {110, 66, "Tram to the Town Gate"}}) +
+                           "ET";
+  const std::string titles = "BT /B 5 Tf " + textOf({{10, 87, "Hours"}, {110, 87, "Address"}});
+  const auto count = [&](const std::string& more) {
+    const EditedPage page(PdfBuilder::Page(titles + more + rows, fonts));
+    return VNKListsBeside(*vnkPageRead(page.page()), 0).count();
+  };
+  EXPECT_EQ(count(""), 2);
+  EXPECT_EQ(count(textOf({{60, 87, "Open"}})), 0);
+}
