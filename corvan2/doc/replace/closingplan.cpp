@@ -166,11 +166,22 @@ void VNKClosingPlan::takeValues() {
              vnkIsInRow(entry.line->base, thing.line->base, thing.line->size);
     });
   };
+  const auto gridOf = [this](const VNKLine& line) {
+    const Point middle = rectCentre(bodyOf(line));
+    return std::ranges::find_if(read_->grids, [&](const VNKGrid& grid) {
+      return grid.turn == line.turn && vnkGridFindCell(grid, middle) >= 0;
+    });
+  };
+  const auto own = gridOf(*marked_.front());
+  const auto isInOtherTable = [&](const VNKLine& line) {
+    return own != read_->grids.end() && gridOf(line) != read_->grids.end() && gridOf(line) != own;
+  };
   std::vector<std::size_t> values;
   for (std::size_t i = 0; i < things_.size(); ++i) {
     const Thing& each = things_[i];
     const double y = rectCentre(each.box).y;
-    if (!each.line || y > lines.top || y < lines.bottom || each.box.left < lines.right) continue;
+    if (!each.line || y > lines.top || y < lines.bottom || each.box.left < lines.right || isInOtherTable(*each.line))
+      continue;
     std::ptrdiff_t alike = 0, others = 0;
     for (const Thing& other : things_)
       if (other.line && &other != &each && vnkIsSameSize(other.line->size, each.line->size) &&

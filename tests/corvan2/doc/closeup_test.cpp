@@ -162,6 +162,21 @@ TEST(CloseUp, AnEntryGoesWithItsPriceAndTheRuleThatMostHave) {
   EXPECT_EQ(page.GetHeights(), (std::map<std::pair<long, long>, long>{{{50, 694}, 1}, {{50, 674}, 1}, {{50, 654}, 2}}));
 }
 
+TEST(CloseUp, ADishGoesWithItsPriceBesideAnotherTable) {
+  std::string content = "BT /F 10 Tf ", lines = "320 715 m 540 715 l S ";
+  for (int row = 0; row < 5; ++row) {
+    const std::string number = std::to_string(row), below = std::to_string(695 - 20 * row);
+    content += at(55, 700 - 20 * row, "Soup" + number + " of the day") + at(255, 700 - 20 * row, number + "5.00") +
+               at(325, 700 - 20 * row, "Fish" + number) + at(485, 700 - 20 * row, "Hull" + number);
+    lines += "320 " + below + " m 540 " + below + " l S ";
+  }
+  for (const char* x : {"320", "480", "540"}) lines += std::string(x) + " 615 m " + x + " 715 l S ";
+  const Closed page(content + "ET " + lines, u"Soup1", u"day");
+  EXPECT_FALSE(page.Has(u"15.00"));
+  EXPECT_EQ(page.Way(u"Soup2"), 20);
+  EXPECT_EQ(page.Way(u"Fish2"), 0);
+}
+
 TEST(CloseUp, AListBesideKeepsItsBulletsAndFigures) {
   std::string content = "BT /F 10 Tf ", bullets;
   for (int row = 0; row < 4; ++row) {
