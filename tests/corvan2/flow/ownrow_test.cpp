@@ -657,3 +657,32 @@ TEST(OwnRow, HasNoColumnsOfSmallerPrint) {
   ASSERT_TRUE(row);
   EXPECT_EQ(vnkRowFindColumns(*read, *row).size(), 2U);
 }
+
+// Courses with their years at the right and schools below, beside a bar with other lists.
+TEST(OwnRow, ACourseMoreHasItsYearAndItsSchool) {
+  std::string content =
+      "0.2 0.2 0.4 rg 0 0 170 842 re f 1 g BT /F 9 Tf 20 TL 30 720 Td (Polish) Tj T* (English) Tj T* "
+      "(German) Tj T* (Singing) Tj T* (Climbing) Tj T* (Chess) Tj T* (Cooking) Tj ET 0 g BT ";
+  const auto add = [&content](const char* font, int x, int y, const char* text) {
+    content += "/" + std::string(font) + " 9 Tf 1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" +
+               text + ") Tj ";
+  };
+  int y = 700;
+  for (const auto& [name, year, school] : std::initializer_list<std::tuple<const char*, const char*, const char*>>{
+           {"Tourism", "2017", "Harbour School"}, {"Management", "2020", "College"}, {"First Aid", "2025", ""}}) {
+    add("B", 220, y, name), add("F", 520, y, year);
+    if (*school) add("F", 220, y - 12, school);
+    y -= 42;
+  }
+  PdfBuilder pdf = PdfBuilder::Page(content + "ET",
+                                    "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"
+                                    "/B<</Type/Font/Subtype/Type1/BaseFont/Helvetica-Bold>>>>");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 595 842]>>");
+  const EditedPage edited(pdf);
+  const DKTLSelection caret = placeBehind(edited.page(), u"2025");
+  ASSERT_TRUE(vnkEndsTableRow(caret));
+  VNKNewRow made;
+  ASSERT_EQ(vnkEndTableRow(caret, made), 0);
+  EXPECT_TRUE(made.saysMore);
+  EXPECT_NEAR(made.base, 616 - 12, 0.5);
+}
