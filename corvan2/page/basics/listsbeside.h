@@ -23,6 +23,9 @@ class VNKListsBeside {
   /// The top of the next titles below a height that stand beside each other, as parts of the lists that begin together;
   /// far below the page where there are none.
   double FindLevelTitles(double below) const;
+  /// Where each of them is; `text` is all of the page's. None where they are no higher than `least`, or where all
+  /// titles stand beside others: cards do so.
+  std::vector<Rect> FindAreas(const Rect& text, double least) const;
   /// Takes what belongs to the lists beside one off a box around all of them.
   void KeepOwn(int list, Rect& box) const;
   /// Whether a thing is in one of them, and `own` in another one.
@@ -43,5 +46,6 @@ class VNKListsBeside {
 
   std::vector<double> begins_;              ///< ascending
   std::vector<double> levels_;              ///< tops of titles beside each other
+  bool cards_ = false;                      ///< no title stands by itself
   double top_ = 0, last_ = 0, bottom_ = 0;  ///< `last_`: the baseline of the lowest title
 };
