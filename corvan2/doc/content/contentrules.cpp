@@ -80,12 +80,16 @@ void takeIntoCells(VNKTable& table, const VNKGroundLine& line) {
   const Neighbour& next = below.item ? below : above;
   const ParaRule rule{line.box.height(), std::max(next.distance, 0.0), line.colour};
   forEachItem([&](DItem& item, const VNKTableCell& cell) {
-    if (&item != next.item) return;
+    const bool inMiddle = std::fabs(rectCentre(item.box).x - rectCentre(line.box).x) < kSlack &&
+                          item.box.left > line.box.left + 2 * kSlack;
+    // "Head of Centre" below the name of who signs stands in the middle of the same line.
+    const bool goesAlong = below.item && inMiddle && std::holds_alternative<ParaInfo>(item.what) &&
+                           rectHasPoint(cell.box, rectCentre(below.item->box)) && item.box.top < below.item->box.top;
+    if (&item != next.item && !goesAlong) return;
     auto& para = std::get<ParaInfo>(item.what);
-    (below.item ? para.ruleAbove : para.ruleBelow) = rule;
+    if (&item == next.item) (below.item ? para.ruleAbove : para.ruleBelow) = rule;
     para.props.end = std::max(cell.box.width() - line.box.width(), 0.0);
-    const bool inMiddle = std::fabs(rectCentre(item.box).x - rectCentre(line.box).x) < kSlack;
-    if (inMiddle && item.box.left > line.box.left + 2 * kSlack) para.props.align = DKTLAlign::Centre;
+    if (inMiddle) para.props.align = DKTLAlign::Centre;
   });
 }
 

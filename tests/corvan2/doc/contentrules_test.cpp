@@ -136,3 +136,19 @@ TEST(ContentParas, WhatAClipHidesIsNoText) {
   ASSERT_EQ(content.items.size(), 2U);
   EXPECT_EQ(textOf(content.items[1]), u"Words that are seen");
 }
+
+TEST(ContentRules, WhoSignsStandsWithHisTitleBelowOneLine) {
+  const VNKContent content = readPages(
+      {kText + "20 60 m 120 60 l S 180 60 m 280 60 l S BT /F 8 Tf 49 50 Td (Carol Jenn) Tj 159 0 Td (Philip Ward) Tj "
+               "-155 -8 Td (Course tut) Tj 159 0 Td (Head of all) Tj ET"});
+  const auto* table = std::get_if<VNKTable>(&content.items.back().what);
+  ASSERT_TRUE(table);
+  for (const VNKTableCell& cell : table->rows[0]) {
+    ASSERT_EQ(cell.items.size(), 2U);
+    const auto &name = std::get<ParaInfo>(cell.items[0].what), &title = std::get<ParaInfo>(cell.items[1].what);
+    EXPECT_TRUE(name.ruleAbove);
+    EXPECT_FALSE(title.ruleAbove);
+    EXPECT_EQ(title.props.align, DKTLAlign::Centre);
+    EXPECT_EQ(title.props.end, name.props.end);
+  }
+}
