@@ -64,8 +64,8 @@ std::vector<double> findRows(const Words& words, const VNKWord* title, double ri
   return rows;
 }
 
-// Whether a box stands around one of the titles below each other, and not around the next one. Such boxes stand in
-// rows, and each row makes room for the one above it.
+// Whether a box stands around one of some titles, and not around the next one. Such boxes stand in rows, and each row
+// makes room for the one above it.
 bool areOnCards(const Words& titles, const VNKObstacles& drawn) {
   const auto isCard = [&titles](const Rect& box) {
     const auto holds = [&box](const VNKWord* title) { return rectHasPoint(box, vnkWordGetMiddle(*title)); };
@@ -225,7 +225,7 @@ bool VNKListsBeside::findByHeads(const VNKPage& page, const Words& words, const 
     };
     if (row.size() != 2 || std::ranges::any_of(words, isPlain)) continue;
     const VNKWord* right = row[0] == left ? row[1] : row[0];
-    if (right->left < left->left) continue;
+    if (right->left < left->left || areOnCards({left, right}, drawn)) continue;
     begins_ = {left->left, right->left};
     top_ = left->base + left->size;
     last_ = left->base;

@@ -51,6 +51,10 @@ void VNKEndedLines::add(const VNKGalley& galley, std::size_t first, std::size_t 
   const double size = line(galley, first).size;
   if (few == 0 && card && size < kTitle * facts_.around.size && areInMiddle(galley, first, end, *card))
     runs_.push_back({&galley, first, end, *card, hasRoom(galley, first, end, card->width() - 2 * kPad * size)});
+  if (const double width = card ? 0 : findRoomBesideLogo(galley, first, end); width > 0) {
+    runs_.push_back({&galley, first, end, galley.box, hasRoom(galley, first, end, width)});
+    return;
+  }
   if (few < end - first) return;
   if (const Rect* rule = findRuleOver(galley, first, end)) {
     runs_.push_back({&galley, first, end, *rule, hasRoom(galley, first, end, rule->width())});
@@ -76,6 +80,25 @@ bool VNKEndedLines::areInMiddle(const VNKGalley& galley, std::size_t first, std:
   for (std::size_t i = first; i < end; ++i)
     if (std::abs((line(galley, i).left + line(galley, i).right - card.left - card.right) / 2) > kVNKNear) return false;
   return true;
+}
+
+// Names and places in the head of a letter or a report: nothing but the logo stands beside them. 0 for others.
+double VNKEndedLines::findRoomBesideLogo(const VNKGalley& galley, std::size_t first, std::size_t end) const {
+  constexpr double kNear = 3, kLongest = 20, kFree = 2;  // ems from it; ems; times their width
+  const VNKLine &head = line(galley, first), &last = line(galley, end - 1);
+  double longest = 0;
+  for (std::size_t i = first; i < end; ++i) {
+    if (!vnkIsSamePlace(line(galley, i).left, head.left)) return 0;
+    longest = std::max(longest, line(galley, i).right - head.left);
+  }
+  const double room = std::min(facts_.margins[galley.turn].right, facts_.beside.FindRight(galley)) - head.left;
+  const auto isLogo = [&](const VNKPicture& picture) {
+    return picture.visual->kind == DKVisualKind::Image && picture.right < head.left &&
+           picture.right > head.left - kNear * head.size && picture.top > head.base && picture.bottom < last.base;
+  };
+  const bool stands = longest < kLongest * head.size && room > kFree * longest &&
+                      std::ranges::any_of(vnkPageGetObstacles(facts_.page, galley.turn).pictures, isLogo);
+  return stands ? room : 0;
 }
 
 // A line to sign on is as wide as the text below it may get, which begins where it does or has its middle there.

@@ -1,5 +1,5 @@
 // Lines below each other that their author ended: names and titles below lines to sign on, acts and dates in cards,
-// addresses in the middle of a banner. What is drawn around them shows how far they could have gone.
+// addresses in the middle of a banner or beside a logo. What is drawn around them shows how far they could have gone.
 #pragma once
 
 #include <cstdint>
@@ -25,6 +25,7 @@ class VNKEndedLines {
   void add(const VNKGalley& galley, std::size_t first, std::size_t end);
   bool hasRoom(const VNKGalley& galley, std::size_t first, std::size_t end, double width) const;
   bool areInMiddle(const VNKGalley& galley, std::size_t first, std::size_t end, const Rect& card) const;
+  double findRoomBesideLogo(const VNKGalley& galley, std::size_t first, std::size_t end) const;
   const Rect* findRuleOver(const VNKGalley& galley, std::size_t first, std::size_t end) const;
   bool areAlike(const Run& one, const Run& other) const;
   const VNKLine& line(const VNKGalley& galley, std::size_t i) const { return facts_.page.lines[galley.lines[i]]; }

@@ -511,3 +511,13 @@ TEST(LineEdges, TwoLinesThatBeginFarFromEachOtherAndEndTogetherAreSetRight) {
   ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
   EXPECT_EQ(stories.back()->paras[0].props.align, DKTLAlign::Right);
 }
+
+TEST(LineEdges, LinesBesideALogoStandForThemselves) {
+  const EditedPage edited(PdfBuilder::Page(
+      "q 20 0 0 24 10 70 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q BT /F 5 Tf 6 TL 35 84 Td (Meteorology Department) Tj "
+      "T* "
+      "(Rain Division) Tj 1 0 0 1 10 40 Tm (This is what has fallen in all of the states until the last day of this "
+      "month) Tj ET",
+      evenFont()));
+  EXPECT_NE(read(edited.page()).find("Department|Rain"), std::string::npos) << read(edited.page());
+}
