@@ -7,6 +7,7 @@
 
 #include "dkd/layout/dktlblanks.h"
 #include "dkd/layout/dktlplace.h"
+#include "global/ichartype.h"
 
 namespace {
 
@@ -33,6 +34,14 @@ class HabitFinder {
       if (c.flags & DKTL_MAY_END) break;
     }
     return width;
+  }
+
+  // A sentence that goes on below a line that is nearly full was broken there by a program, which may count letters or
+  // keep to an edge that nothing shows.
+  bool goesOnBelow(const DKTLLine& line, const DKTLLine& next, double room) const {
+    constexpr double kFull = 0.9, kRunning = 20;  // of the room; ems
+    return vnkIsLower(char32_t{story_.chars[next.first].unit}) && line.width > kFull * room &&
+           line.width > kRunning * static_cast<double>(line.size);
   }
 
   // Word processors fill one line after the other; typesetting programs look at the whole paragraph, squeeze some lines
@@ -108,7 +117,8 @@ class HabitFinder {
       const double begin = leftSet ? line.x : galley.box.left + para.props.start + line.push.left;
       const double room = dkTLParaGetRight(galley, para.props) - line.push.right - begin;
       const double needed = line.width + dkTLCharWidth(story_, last) + firstWordOf(next);
-      const bool hasRoom = para.props.align != DKTLAlign::Justify && room - needed > kRoomLeft * room;
+      const bool hasRoom =
+          para.props.align != DKTLAlign::Justify && room - needed > kRoomLeft * room && !goesOnBelow(line, next, room);
       if (para.props.keepLines || hasRoom) kept[number].push_back(&last);
       ++all[number];
     }

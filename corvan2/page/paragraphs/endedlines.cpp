@@ -13,9 +13,11 @@ namespace {
 constexpr double kWidest = 12;  // ems; longer lines are running text
 
 // What begins with a small letter goes on with the line above.
+bool mayBegin(const VNKLine& each) {
+  return !each.lower && !each.hyphen && !each.label && !each.leader && !each.fixed && !each.tab && !each.sentenceEnd;
+}
 bool isShort(const VNKLine& each) {
-  return !each.lower && !each.hyphen && !each.label && !each.leader && !each.fixed && !each.tab && !each.sentenceEnd &&
-         each.right - each.left < kWidest * each.size;
+  return each.right - each.left < kWidest * each.size;
 }
 
 bool areLike(const VNKLine& above, const VNKLine& next) {
@@ -38,15 +40,28 @@ VNKEndedLines::VNKEndedLines(const VNKParaFacts& facts) : facts_(facts) {
 }
 
 void VNKEndedLines::add(const VNKGalley& galley, std::size_t first, std::size_t end) {
-  for (std::size_t i = first; i < end; ++i)
-    if (!isShort(line(galley, i))) return;
+  constexpr double kPad = 0.5, kTitle = 1.1;  // ems at each side of a banner; times the size of the text
+  std::size_t few = 0;
+  for (std::size_t i = first; i < end; ++i) {
+    if (!mayBegin(line(galley, i))) return;
+    few += isShort(line(galley, i));
+  }
+  const Rect* card = facts_.beside.FindShape(galley);
+  // Titles and the labels of a diagram are broken anywhere.
+  const double size = line(galley, first).size;
+  if (few == 0 && card && size < kTitle * facts_.around.size && areInMiddle(galley, first, end, *card))
+    runs_.push_back({&galley, first, end, *card, hasRoom(galley, first, end, card->width() - 2 * kPad * size)});
+  if (const double width = card ? 0 : findRoomBesideLogo(galley, first, end); width > 0) {
+    runs_.push_back({&galley, first, end, galley.box, hasRoom(galley, first, end, width)});
+    return;
+  }
+  if (few < end - first) return;
   if (const Rect* rule = findRuleOver(galley, first, end)) {
     runs_.push_back({&galley, first, end, *rule, hasRoom(galley, first, end, rule->width())});
     return;
   }
   const VNKLine& head = line(galley, first);
   const auto beginsThere = [&](std::uint32_t i) { return vnkIsSamePlace(facts_.page.lines[i].left, head.left); };
-  const Rect* card = facts_.beside.FindShape(galley);
   if (!card || !std::ranges::all_of(galley.lines, beginsThere)) return;
   const double width = card->width() - 2 * (head.left - card->left);
   runs_.push_back({&galley, first, end, *card, hasRoom(galley, first, end, width)});
@@ -59,6 +74,31 @@ bool VNKEndedLines::hasRoom(const VNKGalley& galley, std::size_t first, std::siz
     if (vnkLineHasRoom(width - (above.right - above.left) - kSure * above.size, above, next)) return true;
   }
   return false;
+}
+
+bool VNKEndedLines::areInMiddle(const VNKGalley& galley, std::size_t first, std::size_t end, const Rect& card) const {
+  for (std::size_t i = first; i < end; ++i)
+    if (std::abs((line(galley, i).left + line(galley, i).right - card.left - card.right) / 2) > kVNKNear) return false;
+  return true;
+}
+
+// Names and places in the head of a letter or a report: nothing but the logo stands beside them. 0 for others.
+double VNKEndedLines::findRoomBesideLogo(const VNKGalley& galley, std::size_t first, std::size_t end) const {
+  constexpr double kNear = 3, kLongest = 20, kFree = 2;  // ems from it; ems; times their width
+  const VNKLine &head = line(galley, first), &last = line(galley, end - 1);
+  double longest = 0;
+  for (std::size_t i = first; i < end; ++i) {
+    if (!vnkIsSamePlace(line(galley, i).left, head.left)) return 0;
+    longest = std::max(longest, line(galley, i).right - head.left);
+  }
+  const double room = std::min(facts_.margins[galley.turn].right, facts_.beside.FindRight(galley)) - head.left;
+  const auto isLogo = [&](const VNKPicture& picture) {
+    return picture.visual->kind == DKVisualKind::Image && picture.right < head.left &&
+           picture.right > head.left - kNear * head.size && picture.top > head.base && picture.bottom < last.base;
+  };
+  const bool stands = longest < kLongest * head.size && room > kFree * longest &&
+                      std::ranges::any_of(vnkPageGetObstacles(facts_.page, galley.turn).pictures, isLogo);
+  return stands ? room : 0;
 }
 
 // A line to sign on is as wide as the text below it may get, which begins where it does or has its middle there.
@@ -91,11 +131,13 @@ bool VNKEndedLines::areAlike(const Run& one, const Run& other) const {
 }
 
 // Where one of them ended early they all did: the others fill their room by chance.
-void VNKEndedLines::Mark(const VNKGalley& galley, std::vector<bool>& lines) const {
+std::vector<bool> VNKEndedLines::Find(const VNKGalley& galley) const {
+  std::vector<bool> lines(galley.lines.size());
   for (const Run& run : runs_) {
     if (run.galley != &galley) continue;
     const auto tells = [&](const Run& other) { return other.ended && (&other == &run || areAlike(run, other)); };
     if (std::ranges::any_of(runs_, tells))
       for (std::size_t i = run.first + 1; i < run.end; ++i) lines[i] = true;
   }
+  return lines;
 }

@@ -413,9 +413,9 @@ void VNKFrameEdges::widenVerses() {
   const auto isFull = [](const VNKPara& para) { return para.end - para.first >= kFull && !para.props.keepLines; };
   if (facts_.linesAround.edge() || std::ranges::any_of(galley_.paras, isFull)) return;
   const Rect sheet = findSheet();
-  galley_.box.right = std::max(
-      galley_.box.right, std::min(sheet.right - kMargin * sheet.width(),
-                                  std::min(facts_.beside.FindRight(galley_), facts_.beside.FindPicture(galley_))));
+  galley_.box.right =
+      std::max(galley_.box.right, std::min({sheet.right - kMargin * sheet.width(), facts_.beside.FindRight(galley_),
+                                            facts_.beside.FindPicture(galley_), facts_.beside.FindInShape(galley_)}));
 }
 
 // What begins at the left edge of the frame stays where it is.

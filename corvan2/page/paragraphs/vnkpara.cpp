@@ -61,7 +61,7 @@ class ParaFinder {
       lineByLine_ = isSetLineByLine() || areSentences() || areLabels() || vnkLinesAreAddress(page_, galley.lines);
       findPoints();
       findNames();
-      ended_.Mark(galley, points_);
+      byHand_ = ended_.Find(galley);
       entries_ = hasEntries();
       paired_ = pairs_.Find(galley);
       verses_ = vnkFindVerses(page_, galley, edge_);
@@ -155,7 +155,7 @@ class ParaFinder {
     const bool full = std::abs(above.right - edge_) < (above.full ? std::max(size, next.firstWord) : size);
     const bool hangs =
         at - 1 == first && (std::abs(next.left - head.textLeft) < aligned || isBelowWord(head, next.left));
-    if ((paired_[at - 1] && paired_[at]) || vnkLineIsNamedNumber(page_, next) ||
+    if (byHand_[at] || (paired_[at - 1] && paired_[at]) || vnkLineIsNamedNumber(page_, next) ||
         facts_.bullets[next.turn].FindBefore({next.left, next.base}, next.size))
       return true;
     const Pair pair{first, at, head, above, next, size, aligned, full, hangs};
@@ -232,11 +232,12 @@ class ParaFinder {
     const bool asks = next.leader && above.sentenceEnd && !next.lower;  // "Name: ______"
     if (asks || above.leader || above.endsAtEdge || next.endsAtEdge) return true;
     if (beginsWithTerm(head) && beginsWithTerm(next) && !next.lower && (!full || above.sentenceEnd)) return true;
-    // A bold title may go on with other text in its last line, but hardly where all is centred, and no price does in a
-    // bold sum below it.
+    // A bold title may go on with other text in its last line, but hardly where all is centred, nor with a capital
+    // below the only line that shows an edge, and no price does in a bold sum below it.
     const auto isPrice = [this](const VNKLine& each) { return vnkIsValue(vnkLineText(page_, each)); };
+    const bool alone = count() == 2 && !next.lower && (above.bold || above.right - above.left < 2 * kNarrowest * size);
     return above.bold != next.bold && !above.hyphen &&
-           (!full || isCentred(above, next) || (isPrice(above) && isPrice(next)));
+           (!full || alone || isCentred(above, next) || (isPrice(above) && isPrice(next)));
   }
 
   // Lines that end at the right edge have their room at the left.
@@ -557,11 +558,14 @@ class ParaFinder {
            areOnOneMiddle(first, second, (titles ? kByEye : kVNKAligned) * first.size);
   }
 
-  // Both end at the edge and begin far from where other text does.
+  // Both end at the edge and begin far from where other text does, or so far from each other that no indent explains
+  // it.
   bool areTwoSetRight(const VNKPara& para) const {
-    constexpr double kFar = 2;  // ems
+    constexpr double kFar = 2, kIndent = 4;  // ems
     if (para.end - para.first != 2 || line(para.first).label) return false;
     const VNKLine &first = line(para.first), &second = line(para.first + 1);
+    if (vnkIsExactly(first.right, second.right) && std::abs(first.left - second.left) > kIndent * first.size)
+      return true;
     return vnkIsSamePlace(first.right, edge_) && vnkIsSamePlace(second.right, edge_) &&
            !vnkIsAligned(first.left, second.left, first.size) &&
            std::min(first.left, second.left) > findBegin(kVNKSamePlace) + kFar * first.size;
@@ -878,6 +882,7 @@ class ParaFinder {
   bool lineByLine_ = false;            ///< each of the frame's lines is a paragraph
   bool entries_ = false;               ///< these may be each by itself
   std::vector<bool> verses_, points_;  ///< its lines that are
+  std::vector<bool> byHand_;           ///< likewise: behind one that its author ended
   std::vector<bool> paired_;           ///< likewise, for they belong to something beside them
   double hanging_ = HUGE_VAL;          ///< where its lines begin that go on with an entry
   bool card_ = false;                  ///< likewise, however long they are

@@ -622,3 +622,17 @@ TEST(ModestWays, ALabelKeepsItsHeightWhenTheLargerNumberBehindItGoesOnBelow) {
   EXPECT_TRUE(typed.HasRoom());
   EXPECT_EQ(placeOf(edited.page(), u"Sequence"), before);
 }
+
+// It counts letters, so the next word had room behind each line, and belongs to it.
+TEST(LinesOfAProgram, FlowOnWhereASentenceDoes) {
+  const std::string clause =
+      "(This clause is provided for demonstration purposes only and carries no legal weight. It ex) Tj 0 -14 Td (ists "
+      "so "
+      "the page has body text beneath each heading.) Tj ";
+  const EditedPage edited(letterPage("BT /F 16 Tf 72 718 Td (PART I - DEFINITIONS) Tj /F 10 Tf 0 -17 Td " + clause +
+                                     "/F 13 Tf 18 -29 Td (1. Interpretation) Tj /F 10 Tf 0 -17 Td " + clause + "ET"));
+  const DKTLStory& story = *placeBehind(edited.page(), u"carries no").story;
+  const std::size_t lines = story.lines.size();
+  Typed(edited, u"carries no").Type(u" binding");
+  EXPECT_EQ(story.lines.size(), lines);
+}

@@ -479,3 +479,45 @@ TEST(LineEdges, LinesThatTheirAuthorEndedStayLines) {
     EXPECT_NE(::read(signedOn.page()).find(read), std::string::npos) << ::read(signedOn.page());
   }
 }
+
+// The second one shows how far they may go.
+TEST(LineEdges, TheLinesOfABannerStandForThemselves) {
+  const EditedPage edited(PdfBuilder::Page(
+      "0.9 g 10 20 180 30 re f 0 g BT /F 5 Tf 6 TL 41.75 40 Td (Church Lane, Thornbury, with parking places there) Tj "
+      "4.75 -6 Td (Stalls can be booked with Susan Fenn at school) Tj 1 0 0 1 10 80 Tm (Summer at the school of our "
+      "town and of all others) Tj ET",
+      evenFont()));
+  EXPECT_NE(read(edited.page()).find("places there|Stalls"), std::string::npos) << read(edited.page());
+}
+
+// Its short lines look like verses, which may get wider than they are.
+TEST(LineEdges, AListOnASideBarEndsThere) {
+  const EditedPage edited(PdfBuilder::Page(
+      "0.9 g 10 10 70 85 re f 0 g BT /F 5 Tf 10.5 TL 15 85 Td (one kg of tart apples) Tj T* (some flour) Tj T* (a bit "
+      "of "
+      "butter) Tj T* (two eggs) Tj T* (a small pinch of salt) Tj T* (some milk) Tj 1 0 0 1 120 85 Tm (Heat it) Tj ET",
+      evenFont()));
+  const VNKPage page = vnkPageAnalyse(edited.page());
+  EXPECT_EQ(page.galleys.at(0).lines.size(), 6);
+  EXPECT_NEAR(page.galleys[0].box.right, 75, 1);
+}
+
+TEST(LineEdges, TwoLinesThatBeginFarFromEachOtherAndEndTogetherAreSetRight) {
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 5 Tf 10 85 Td (Baker wanted) Tj 126 -65 Td (Golden Crust) Tj -31 -6 Td (jobs@goldencrust.example) Tj "
+      "ET",
+      evenFont()));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  EXPECT_EQ(stories.back()->paras[0].props.align, DKTLAlign::Right);
+}
+
+TEST(LineEdges, LinesBesideALogoStandForThemselves) {
+  const EditedPage edited(PdfBuilder::Page(
+      "q 20 0 0 24 10 70 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q BT /F 5 Tf 6 TL 35 84 Td (Meteorology Department) Tj "
+      "T* "
+      "(Rain Division) Tj 1 0 0 1 10 40 Tm (This is what has fallen in all of the states until the last day of this "
+      "month) Tj ET",
+      evenFont()));
+  EXPECT_NE(read(edited.page()).find("Department|Rain"), std::string::npos) << read(edited.page());
+}
