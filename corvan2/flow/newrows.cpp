@@ -527,10 +527,21 @@ static bool endsOwnRow(const DKTLSelection& caret) {
          vnkFindEndOfFirst(page, *row).story;
 }
 
+// Whether a text is the last one of a row that has no note yet, as others have.
+static bool endsRowWithoutNote(const DKTLSelection& caret) {
+  DKPage* page = caret.story->galleys.front().page;
+  if (vnkPageKeepsPlaces(page) || !vnkIsBehindText(caret) || caret.last == 0) return false;
+  const Point at = vnkGetCaretPlace(caret);
+  const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(page), at);
+  return row && row->Find(at.x) + 1 == std::ssize(row->places) && vnkLacksNote(page, *row) &&
+         vnkFindEndOfFirst(page, *row).story;
+}
+
 bool vnkEndsTableRow(const DKTLSelection& caret) {
   DKPage* page = caret.story->galleys.front().page;
   const Point at = vnkGetCaretPlace({caret.story, 0, 0});
   const bool emptyLine = isInEmptyLine(caret);
+  if (!emptyLine && endsRowWithoutNote(caret)) return true;
   if (!emptyLine && isBehindEntry(caret))
     return !findPlace(page, vnkGetCaretPlace(caret), false) && endsWithNumber(caret, false);
   if (!emptyLine && (!vnkIsBehindText(caret) || dkTLStoryEnd(*caret.story) == 0)) return false;

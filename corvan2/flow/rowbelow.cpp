@@ -40,7 +40,7 @@ DKTLSelection findEndOf(DKPage* page, const VNKRowPlace& place) {
   return end;
 }
 
-// What is said of the first text of a row, in smaller letters right below it.
+// What is said of the first text of a row, in other letters right below it.
 struct Note {
   DKTLSelection end;
   double base = 0, first = 0;  // of its last line and the first one
@@ -48,10 +48,18 @@ struct Note {
 Note findNote(DKPage* page, const VNKOwnRow& row) {
   constexpr double kNear = 1.6, kSmaller = 0.95;  // ems; of the name
   const VNKRowPlace& name = row.places.front();
+  const auto fontOf = [](const DKTLStory& story, const DKTLLine& line) {
+    return story.styles[story.chars[line.first].style].font;
+  };
+  const DKFont* font = nullptr;  // of the name
+  forEachLine(page, [&](const DKTLStory& story, const DKTLLine& line) {
+    if (vnkIsNear(line.x, name.left) && vnkIsNear(line.y, name.base)) font = fontOf(story, line);
+  });
   std::vector<VNKRowPlace> lines;  // from top to bottom
-  forEachLine(page, [&](DKTLStory&, const DKTLLine& line) {
-    if (line.width > 0 && vnkIsNear(line.x, name.left) && line.y < name.base - 1 &&
-        line.y > name.base - row.pitch + 1 && static_cast<double>(line.size) < kSmaller * row.size)
+  forEachLine(page, [&](const DKTLStory& story, const DKTLLine& line) {
+    const bool other = static_cast<double>(line.size) < kSmaller * row.size || (font && fontOf(story, line) != font);
+    if (other && line.width > 0 && vnkIsNear(line.x, name.left) && line.y < name.base - 1 &&
+        line.y > name.base - row.pitch + 1)
       lines.push_back({line.x, line.x + line.width, line.y});
   });
   std::ranges::sort(lines, std::ranges::greater(), &VNKRowPlace::base);
@@ -63,8 +71,10 @@ Note findNote(DKPage* page, const VNKOwnRow& row) {
   return note;
 }
 
+// Prices, or the years of a job.
 bool isPriced(const VNKOwnRow& row) {
-  return row.rows > 1 && !row.ruled && row.places.size() == 2 && row.places.back().number;
+  return row.rows > 1 && !row.ruled && row.places.size() == 2 &&
+         (row.places.back().number || row.places.back().align == DKTLAlign::Right);
 }
 
 // Where the next row has one, this row lacks it: how far below its name that begins, and its letters.

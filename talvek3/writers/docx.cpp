@@ -56,14 +56,6 @@ std::string lowLine(const std::string& section = {}, const std::string& place = 
          "\" w:after=\"0\" w:line=\"20\" w:lineRule=\"exact\"/>" + section + "</w:pPr>" + runs + "</w:p>";
 }
 
-bool isFromRight(istrview text) {
-  // Hebrew, Arabic and their kin, and the forms that old files have for them. Unlike vnkIsRtl, no sign for what can't
-  // be read, which has no direction.
-  return std::ranges::any_of(text, [](ichar c) {
-    return (c >= 0x590 && c < 0x900) || (c >= 0xFB1D && c < 0xFDFF) || (c >= 0xFE70 && c < 0xFEFF);
-  });
-}
-
 class DocxWriter {
  public:
   DocxWriter(DKDoc* doc, const VNKContent& content, const ExportSettings& settings, VNKProgress& progress)
@@ -175,6 +167,8 @@ class DocxWriter {
         end = sectionProperties(section, columns, continues);
         continues = last || sectionOf(items[i + 1]) == sectionOf(items[i]);
       }
+      if (i > 0 && exportBeginsList(items[i - 1], items[i]) && !pageBegins_.contains(&items[i]))
+        xml += lowLine({}, {}, 0, "<w:r><w:br w:type=\"column\"/></w:r>");
       if (!standsBeside(items[i]))
         addItem(xml, items[i], std::max({docxGetAfter(styles_, items, i), afterBeside(i), whiteBelow(items[i])}), end);
       else if (!end.empty())
@@ -374,7 +368,7 @@ class DocxWriter {
         addDrawing(xml, sign, std::get<PictureInfo>(sign.what));
         continue;
       }
-      addText(xml, run, runProperties(run.style, style, isFromRight(run.text)));
+      addText(xml, run, runProperties(run.style, style, docxIsFromRight(run.text)));
     }
     if (open) xml += "</w:hyperlink>";
   }

@@ -240,6 +240,14 @@ std::string docxWriteStyles(const DocxStyles& styles, const std::string& languag
   return xml + "</w:styles>";
 }
 
+bool docxIsFromRight(istrview text) {
+  // Hebrew, Arabic and their kin, and the forms that old files have for them. Unlike vnkIsRtl, no sign for what can't
+  // be read, which has no direction.
+  return std::ranges::any_of(text, [](ichar c) {
+    return (c >= 0x590 && c < 0x900) || (c >= 0xFB1D && c < 0xFDFF) || (c >= 0xFE70 && c < 0xFEFF);
+  });
+}
+
 std::string docxWriteSettings(const std::string& properties) {
   return std::string(kXMLStart) +
          "<w:settings xmlns:w=\"http://schemas.openxmlformats.org/wordprocessingml/2006/main\">"

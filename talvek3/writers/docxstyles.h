@@ -48,6 +48,8 @@ int docxGetAfter(const DocxStyles& styles, const std::vector<DItem>& items, std:
 /// Bold lines above other text, which stay on its page. Headings do so by their style.
 std::set<const DItem*> docxFindTitles(const VNKContent& content);
 
+/// Whether a text has letters that are written from right to left.
+bool docxIsFromRight(istrview text);
 /// What letters have that their style doesn't: properties of a run, in the standard's order. `stretch`: sideways.
 std::string docxRunProperties(const CharStyle& letters, const CharStyle& style, bool fromRight = false,
                               double stretch = 1);

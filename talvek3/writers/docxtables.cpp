@@ -119,6 +119,8 @@ class TableWriter {
 
   void addRow(std::string& xml, std::size_t number, std::vector<Above>& above) {
     const std::vector<VNKTableCell>& row = table_.rows[number];
+    rowTop_ = 0;
+    for (const VNKTableCell& cell : row) rowTop_ = std::max(rowTop_, topOf(cell));
     std::string props;
     if (number < table_.heights.size())
       props += "<w:trHeight w:val=\"" + std::to_string(twips(table_.heights[number])) + "\" w:hRule=\"atLeast\"/>";
@@ -160,10 +162,27 @@ class TableWriter {
       xml += std::string("<w:textDirection w:val=\"") + (cell->items[0].turn > 0 ? "btLr" : "tbRl") + "\"/>";
     if (table_.middle) xml += "<w:vAlign w:val=\"center\"/>";
     xml += "</w:tcPr>";
+    if (cell) addWhite(xml, *cell);
     write_(xml, cell, width, std::exchange(begins_, false));
     if (!cell || cell->items.empty() || !std::holds_alternative<ParaInfo>(cell->items.back().what))
       xml += "<w:p><w:pPr><w:spacing w:after=\"0\"/></w:pPr></w:p>";
     xml += "</w:tc>";
+  }
+
+  // Where its first text stands on the page; 0 for none.
+  static double topOf(const VNKTableCell& cell) {
+    double top = 0;
+    for (const DItem& item : cell.items) top = std::max(top, item.turn == 0 ? item.box.top : HUGE_VAL);
+    return top;
+  }
+  // Texts that only stand beside each other keep their heights: figures beside the last labels of an address.
+  void addWhite(std::string& xml, const VNKTableCell& cell) const {
+    constexpr double kLeast = 6;  // points
+    const double top = topOf(cell), white = rowTop_ - top;
+    if (!table_.placed || table_.inside > 0 || table_.middle || top <= 0 || rowTop_ == HUGE_VAL || white < kLeast)
+      return;
+    xml += "<w:p><w:pPr><w:spacing w:before=\"0\" w:after=\"0\" w:line=\"" + std::to_string(twips(white)) +
+           "\" w:lineRule=\"exact\"/></w:pPr></w:p>";
   }
 
   static void addRules(std::string& xml, const VNKTableCell& cell) {
@@ -188,6 +207,7 @@ class TableWriter {
   std::vector<double> columns_ = table_.columns;
   double total_ = 0;  ///< the width of the columns before they had to fit
   bool begins_ = true;
+  double rowTop_ = 0;  ///< where the highest text of the row stands on the page
 };
 
 }  // namespace

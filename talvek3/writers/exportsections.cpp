@@ -158,3 +158,8 @@ std::set<const DItem*> exportFindPageBegins(const VNKContent& content, const std
   }
   return begins;
 }
+
+bool exportBeginsList(const DItem& before, const DItem& item) {
+  return before.column.list && item.column.list &&
+         (before.column.number != item.column.number || before.page != item.page);
+}

@@ -27,3 +27,6 @@ std::map<const DItem*, double> exportFindWhite(const VNKContent& content, const 
 /// Paragraphs that begin a page because the one before ended early, or had much white: behind titles, dedications and
 /// chapters.
 std::set<const DItem*> exportFindPageBegins(const VNKContent& content, const std::map<const DItem*, double>& white);
+
+/// Whether the second of two items that follow each other begins another of the lists that stand beside each other.
+bool exportBeginsList(const DItem& before, const DItem& item);

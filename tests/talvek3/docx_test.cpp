@@ -313,6 +313,20 @@ TEST(Docx, CellsMayHaveLinesOfTheirOwn) {
   EXPECT_NE(xml.find("<w:tcMar><w:top w:w=\"120\""), std::string::npos) << xml;
 }
 
+TEST(Docx, TextsBesideEachOtherKeepTheirHeights) {
+  DItem labels = text(u"Amount to pay"), value = text(u"7720 4418");
+  labels.box = {90, 10, 80, 80};
+  value.box = {60, 110, 50, 160};
+  VNKTable table{.placed = true, .columns = {100, 100}, .rows = {{{.items = {labels}}, {.items = {value}}}}};
+  const auto begins = [&table] {
+    const std::string xml = partOf(contentOf({{.what = table}}), "word/document.xml");
+    return xml.find("w:line=\"600\" w:lineRule=\"exact\"") < xml.find("7720 4418");
+  };
+  EXPECT_TRUE(begins()) << "30 points lower";
+  table.placed = false;
+  EXPECT_FALSE(begins()) << "cells of a table begin at the top of their row";
+}
+
 TEST(Docx, TablesStayOnThePage) {
   VNKContent content = contentOf({});
   content.pages = {{0, 300, 400, 100, 50, 50, 50}};

@@ -46,6 +46,8 @@ void VNKFormBoxes::Look(const VNKPageItems& items, const VNKPage& page) {
 }
 
 void VNKFormBoxes::Mark(VNKContent& content) const {
+  if (!lost_) return;
+  const bool half = 2 * pages_.size() >= content.pages.size();
   for (VNKPageLook& page : content.pages)
-    if (lost_ && std::ranges::find(pages_, page.page) != pages_.end()) page.designed = true;
+    if (half || std::ranges::find(pages_, page.page) != pages_.end()) page.designed = true;
 }

@@ -28,15 +28,6 @@ std::size_t countDigits(istrview word) {
 bool isLetter(istrview word) {
   return (word.size() == 1 || (word.size() == 2 && word[0] == word[1])) && vnkIsLower(char32_t{word[0]});
 }
-// "1", "2." or "10a", without the point; empty for other words.
-istrview numberOf(istrview word) {
-  if (word.ends_with(u'.')) word.remove_suffix(1);
-  const std::size_t digits = countDigits(word);
-  const bool number = digits > 0 && digits <= kMostDigits && word[0] != u'0' &&
-                      (digits == word.size() || (digits < kMostDigits && isLetter(word.substr(digits))));
-  return number ? word : istrview();
-}
-
 class LineFinder {
  public:
   // `words`: from top to bottom.
@@ -47,7 +38,7 @@ class LineFinder {
     const Words labels = findLabels();
     istr whole;  // "b" below "10a" is 10b
     for (std::size_t i = 0; i < labels.size(); ++i) {
-      const istrview text = vnkWordText(page_, *labels[i]), own = numberOf(text);
+      const istrview text = vnkWordText(page_, *labels[i]), own = vnkGetLineNumber(text);
       if (!own.empty()) whole = own.substr(0, countDigits(own));
       istr number = !own.empty() ? istr(own) : !whole.empty() && isLetter(text) ? whole + istr(text) : istr();
       if (own.size() == whole.size()) number += findLetter(*labels[i]);
@@ -74,11 +65,16 @@ class LineFinder {
       while (end < all.size() && lowestOf(all[end - 1]) - all[end].label->base < kFarthest) ++end;
       std::size_t last = end;
       while (!isIn(all[last - 1], column)) --last;
+      const auto isInTotals = [&](const VNKFormLine& line) { return isIn(line, middleOf(all[last])); };
+      const bool total = last < end && all[last].again && middleOf(all[last]) > column &&
+                         std::ranges::count_if(all, isInTotals) == 1;  // else these are a form of their own
+      if (total) ++last;
       while (first > done && goesOnWith(all.subspan(first, last - first), all[first - 1])) --first;
       std::vector<VNKFormLine> lines(all.begin() + static_cast<std::ptrdiff_t>(first),
                                      all.begin() + static_cast<std::ptrdiff_t>(last));
       const auto isSaid = [](const VNKFormLine& line) { return line.again != nullptr; };
       const auto said = std::ranges::count_if(lines, isSaid);
+      if (total) lines.back().total = lines.back().again;
       for (VNKFormLine& line : lines)
         if (!isIn(line, column)) line.again = nullptr;
       if (std::ranges::count_if(lines, isSaid) < kLeast || 2 * said < std::ssize(lines) || !areCounted(lines)) continue;
@@ -149,13 +145,13 @@ class LineFinder {
     double right = 0;  // of the widest number in their column
     std::vector<double> lefts;
     for (const VNKWord* word : firsts)
-      if (!numberOf(vnkWordText(page_, *word)).empty()) lefts.push_back(word->left);
+      if (!vnkGetLineNumber(vnkWordText(page_, *word)).empty()) lefts.push_back(word->left);
     if (lefts.empty()) return {};
     std::ranges::sort(lefts);
     const double usual = lefts[lefts.size() / 2];
     constexpr double kColumn = 12;  // points that numbers may begin apart
     for (const VNKWord* word : firsts)
-      if (!numberOf(vnkWordText(page_, *word)).empty() && std::fabs(word->left - usual) < kColumn)
+      if (!vnkGetLineNumber(vnkWordText(page_, *word)).empty() && std::fabs(word->left - usual) < kColumn)
         right = std::max(right, word->right);
     constexpr double kLetter = 8;  // points that letters below a number may stand behind it
     std::erase_if(firsts, [&](const VNKWord* word) {
@@ -177,7 +173,7 @@ class LineFinder {
     const VNKWord* found = nullptr;
     for (const VNKWord* word : words_)
       if (!number.empty() && word->base < label.base + label.size / 2 && word->base > next + label.size / 2 &&
-          word->left > label.right + kFar * label.size && numberOf(vnkWordText(page_, *word)) == number &&
+          word->left > label.right + kFar * label.size && vnkGetLineNumber(vnkWordText(page_, *word)) == number &&
           (!found || word->left > found->left))
         found = word;
     return found;
@@ -195,7 +191,7 @@ bool findBeside(const VNKPage& page, const Words& words, Beside& beside) {
   constexpr double kHighest = 50;  // points from a number to where it stands once more
   Words numbers;
   std::ranges::copy_if(words, std::back_inserter(numbers),
-                       [&page](const VNKWord* word) { return !numberOf(vnkWordText(page, *word)).empty(); });
+                       [&page](const VNKWord* word) { return !vnkGetLineNumber(vnkWordText(page, *word)).empty(); });
   std::vector<VNKFormLine> pairs;
   for (const VNKWord* word : numbers) {
     double lowest = word->base - kHighest;  // above the number of the next line
@@ -205,7 +201,8 @@ bool findBeside(const VNKPage& page, const Words& words, Beside& beside) {
     const VNKWord* next = nullptr;
     for (const VNKWord* other : numbers)
       if (other->left > word->right + kFar * word->size && other->base < word->base + word->size / 2 &&
-          other->base > lowest && numberOf(vnkWordText(page, *other)) == numberOf(vnkWordText(page, *word)) &&
+          other->base > lowest &&
+          vnkGetLineNumber(vnkWordText(page, *other)) == vnkGetLineNumber(vnkWordText(page, *word)) &&
           (!next || other->left < next->left))
         next = other;
     if (next) pairs.push_back({word, next});
@@ -250,6 +247,14 @@ bool findBeside(const VNKPage& page, const Words& words, Beside& beside) {
 }
 
 }  // namespace
+
+istrview vnkGetLineNumber(istrview word) {
+  if (word.ends_with(u'.')) word.remove_suffix(1);
+  const std::size_t digits = countDigits(word);
+  const bool number = digits > 0 && digits <= kMostDigits && word[0] != u'0' &&
+                      (digits == word.size() || (digits < kMostDigits && isLetter(word.substr(digits))));
+  return number ? word : istrview();
+}
 
 std::vector<VNKForm> vnkPageFindNumberedLines(const VNKPage& page) {
   Words words;

@@ -3,12 +3,15 @@
 
 #include <vector>
 
+#include "global/ichar.h"
+
 struct VNKPage;
 struct VNKWord;
 
 struct VNKFormLine {
   const VNKWord* label;
-  const VNKWord* again;  ///< before its box; null for a line whose box stands elsewhere, and for titles
+  const VNKWord* again;            ///< before its box; null for a line whose box stands elsewhere, and for titles
+  const VNKWord* total = nullptr;  ///< likewise, of a last line whose box stands farther right than all others
 };
 /// Lines that follow each other down the page, and whose boxes stand below each other.
 struct VNKForm {
@@ -16,6 +19,9 @@ struct VNKForm {
   std::vector<const VNKWord*> words;  ///< of its part of the page, from top to bottom
   double right;                       ///< where other lines stand beside it
 };
+
+/// "1", "2." or "10a", without the point; empty for other words.
+istrview vnkGetLineNumber(istrview word);
 
 /// Where lines stand in two columns, those at the left come first.
 std::vector<VNKForm> vnkPageFindNumberedLines(const VNKPage& page);

@@ -19,6 +19,9 @@ namespace {
 
 constexpr double kAbove = 0.9;  // ems that a line reaches above its baseline
 
+const VNKWord* endOf(const VNKFormLine& line) {
+  return line.total ? line.total : line.again;
+}
 double topOf(const VNKFormLine& line) {
   return line.label->base + kAbove * line.label->size;
 }
@@ -55,7 +58,7 @@ struct Boxes {
 Boxes findBoxes(const VNKWalls& walls, const VNKForm& form, double from) {
   constexpr double kLeast = 0.3;   // of the height of the form, that lines between its boxes have together
   constexpr double kHighest = 60;  // points that names of boxes have above the first line
-  const double top = topOf(form.lines.front()), bottom = form.lines.back().again->base;
+  const double top = topOf(form.lines.front()), bottom = endOf(form.lines.back())->base;
   const std::vector<VNKWall> uprights = findUprights(walls, from, form.right, top, bottom);
   Boxes boxes;
   const auto add = [&boxes](double x) {
@@ -97,12 +100,15 @@ std::vector<VNKPiece> findPieces(const VNKPage& page, const std::vector<const VN
   return pieces;
 }
 
-// Whether a word stands right behind an upright line that is as high: its box may be lower than the row.
-bool beginsBox(const std::vector<const VNKWord*>& words, const std::vector<VNKWall>& uprights, double at, double top,
-               double bottom) {
-  constexpr double kInside = 10;  // points
+// Whether a number stands right behind an upright line that is as high: its box may be lower than the row.
+bool beginsBox(const VNKPage& page, const std::vector<const VNKWord*>& words, const std::vector<VNKWall>& uprights,
+               double at, double top, double bottom) {
+  constexpr double kInside = 10;       // points
+  constexpr std::size_t kLongest = 4;  // letters
   return std::ranges::any_of(words, [&](const VNKWord* word) {
-    return word->left > at && word->left < at + kInside && word->base < top && word->base > bottom &&
+    const istrview text = vnkWordText(page, *word);
+    return word->left > at && word->left < at + kInside && word->base < top && word->base > bottom && !text.empty() &&
+           text.size() <= kLongest && vnkIsDigit(char32_t{text[0]}) &&
            coveredBy(uprights, at, word->base + word->size / 2, word->base) == 1;
   });
 }
@@ -216,7 +222,7 @@ VNKGrid gridOf(const VNKPage& page, const VNKWalls& walls, const VNKForm& form, 
       boxes.top = std::min(boxes.top, word->base - kVNKSameWall);
   if (boxes.edges.size() < 2) return grid;
   // Some lines have boxes of their own within their text.
-  const double top = topOf(lines.front()), bottom = lines.back().again->base;
+  const double top = topOf(lines.front()), bottom = endOf(lines.back())->base;
   const std::vector<VNKWall> inner = findUprights(walls, left + kText, number - kText, top, bottom);
   std::set<double> within;
   for (const VNKWall& wall : inner)
@@ -247,7 +253,7 @@ VNKGrid gridOf(const VNKPage& page, const VNKWalls& walls, const VNKForm& form, 
     grid.rows.insert(grid.rows.begin(), heads.begin(), heads.end());
   }
   const std::vector<VNKWall> outer = findUprights(walls, number, form.right, boxes.top, bottom);
-  const VNKWord& last = *lines.back().again;
+  const VNKWord& last = *endOf(lines.back());
   grid.rows.push_back(last.base - last.size / 2);
   grid.box = {grid.rows.front(), grid.columns.front(), grid.rows.back(), grid.columns.back()};
   for (int row = 0; row + 1 < static_cast<int>(grid.rows.size()); ++row) {
@@ -256,7 +262,7 @@ VNKGrid gridOf(const VNKPage& page, const VNKWalls& walls, const VNKForm& form, 
     const auto crosses = [&](int column) {
       const double edge = grid.columns[static_cast<std::size_t>(column)];
       if (within.contains(edge) && coveredBy(inner, edge, above, below) < kStands &&
-          !beginsBox(words, inner, edge, above, below))
+          !beginsBox(page, words, inner, edge, above, below))
         return true;
       if (titles.contains(above) && coveredBy(outer, edge, above, below) < kStands) return true;
       const bool isHead = above > top + kVNKSameWall && edge > boxes.edges.front() + kVNKSameWall &&
@@ -293,7 +299,7 @@ void vnkPageFindFormLines(const VNKPage& page, std::vector<VNKTableArea>& tables
     VNKForm part{{}, form.words, form.right};
     double ceiling = HUGE_VAL;
     const auto endPart = [&] {
-      while (!part.lines.empty() && !part.lines.back().again) part.lines.pop_back();
+      while (!part.lines.empty() && !endOf(part.lines.back())) part.lines.pop_back();
       for (const VNKTableArea& other : found)
         if (!part.lines.empty() && other.grid.box.left < form.right &&
             rectCentre(other.grid.box).y > topOf(part.lines.front()))
@@ -302,6 +308,9 @@ void vnkPageFindFormLines(const VNKPage& page, std::vector<VNKTableArea>& tables
       part.lines.clear();
     };
     const double top = topOf(form.lines.front());
+    double number = HUGE_VAL;  // where the last number before a box begins
+    for (const VNKFormLine& line : form.lines)
+      if (line.again) number = line.again->left;
     for (const VNKTableArea& table : tables) {
       if (isOther(table) || table.grid.box.left > form.lines.front().label->right || table.grid.box.bottom > top)
         continue;
@@ -314,8 +323,7 @@ void vnkPageFindFormLines(const VNKPage& page, std::vector<VNKTableArea>& tables
       VNKGrid inner;
       for (const VNKTableArea& table : tables)
         if (i + 1 < form.lines.size() && inner.cells.empty() && !isOther(table))
-          inner = cutRows(page, form.words, table.grid, topOf(form.lines[i]), topOf(form.lines[i + 1]),
-                          form.lines.back().again->left);
+          inner = cutRows(page, form.words, table.grid, topOf(form.lines[i]), topOf(form.lines[i + 1]), number);
       if (inner.cells.empty()) {
         part.lines.push_back(form.lines[i]);
         continue;

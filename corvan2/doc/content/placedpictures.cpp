@@ -19,11 +19,16 @@ bool areBeside(const Rect& a, const Rect& b) {
   return common > kLevel * std::min(a.height(), b.height()) && (a.right <= b.left || b.right <= a.left);
 }
 
-// The cell of a picture reaches to the next one, but a caption stands in the middle of its own.
+// The cell of a picture reaches to the next one, but a caption stands in the middle of its own. Others are set in from
+// the cell, not from the column of the page.
 void centreBelow(const Rect& picture, double column, DItem& caption) {
   auto* para = std::get_if<ParaInfo>(&caption.what);
   const double left = caption.box.left - picture.left, right = picture.right - caption.box.right;
-  if (!para || left < kVNKNear || std::fabs(left - right) > 2 * kVNKNear) return;
+  if (!para) return;
+  const double more = std::max(left, 0.0) - std::min(para->props.start, para->props.first);
+  para->props.start += more;
+  para->props.first += more;
+  if (left < kVNKNear || std::fabs(left - right) > 2 * kVNKNear) return;
   para->props.align = DKTLAlign::Centre;
   para->props.start = para->props.first = 0;
   para->props.end = column - picture.width();

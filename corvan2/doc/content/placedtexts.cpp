@@ -6,6 +6,7 @@
 
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/labels.h"
+#include "corvan2/page/basics/listsbeside.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/frames/galleyinfo.h"
@@ -53,7 +54,8 @@ struct Band {
 
 class PlacedFinder {
  public:
-  PlacedFinder(const VNKPage& page, std::vector<VNKTableArea>& tables) : page_(page), tables_(tables) {
+  PlacedFinder(const VNKPage& page, std::vector<VNKTableArea>& tables)
+      : page_(page), tables_(tables), lists_(page, page.mainTurn) {
     shown_ = dkMatrixConcat(page.turns[page.mainTurn], dkPageGetMatrix(page.page));
   }
 
@@ -402,6 +404,11 @@ class PlacedFinder {
     });
   }
 
+  // Of lists beside each other: each belongs to what stands below it.
+  bool areTitles(const Piece& one, const Piece& other) const {
+    return lists_.AreApart({one.left, one.base}, {other.top, other.left, other.bottom, other.right});
+  }
+
   static std::vector<Band> cut(const std::vector<Band>& bands, std::size_t first, std::size_t end) {
     return {bands.begin() + static_cast<std::ptrdiff_t>(first), bands.begin() + static_cast<std::ptrdiff_t>(end)};
   }
@@ -459,6 +466,7 @@ class PlacedFinder {
     // What is filled in stands behind its label in one text.
     const bool alone = bands.size() == 1 && columns.size() == 2 && bands[0].pieces.size() == 2;
     if (alone && std::ranges::any_of(bands[0].pieces, [](const Piece& piece) { return piece.para < 0; })) return;
+    if (alone && areTitles(bands[0].pieces[0], bands[0].pieces[1])) return;
     VNKTableArea area;
     area.why = VNKTableArea::Placed;
     VNKGrid& grid = area.grid;
@@ -488,6 +496,7 @@ class PlacedFinder {
 
   const VNKPage& page_;
   std::vector<VNKTableArea>& tables_;
+  const VNKListsBeside lists_;
   DKMatrix shown_;
 };
 

@@ -39,6 +39,7 @@
 #include "corvan2/doc/content/iconpictures.h"
 #include "corvan2/doc/content/listingrows.h"
 #include "corvan2/doc/content/lonesigns.h"
+#include "corvan2/doc/content/numberedcells.h"
 #include "corvan2/doc/content/paralleltexts.h"
 #include "corvan2/doc/content/placedpictures.h"
 #include "corvan2/doc/content/placedtexts.h"
@@ -420,6 +421,7 @@ class ContentReader {
       std::erase_if(items_.tables, [this](const VNKTableArea& each) { return each.annot != options_.table; });
     } else {
       vnkPageFindFormLines(page, items_.tables);
+      vnkPagePartNumberedCells(page, items_.tables);
       vnkPageFindTablesToFillIn(page, items_.tables);
       vnkPageFindParallel(page, items_.tables);
       vnkPageFindCards(page, items_.tables);
@@ -520,6 +522,7 @@ class ContentReader {
     }
     order.ByAreas(options_.fromRight ? columnsFromRight() : findBlockBoxes(page));
     if (!options_.fromRight) order.Interleave();
+    if (const std::vector<Rect> lists = vnkItemsFindLists(items_, page); !lists.empty()) order.ByAreas(lists);
     return 0;
   }
 

@@ -93,22 +93,30 @@ VNKGrid gridOf(const VNKPage& page, const std::vector<Row>& rows) {
   return grid;
 }
 
+constexpr std::size_t kColumns = 3;
+
+// "Paid by" may stand above the names of several columns.
+int countHeads(const VNKGrid& grid) {
+  return std::ranges::count(grid.cells, 0, &VNKGridCell::row) < static_cast<std::ptrdiff_t>(kColumns) ? 2 : 1;
+}
+
 // Whether each column has a name, and most cells below wait for a text.
 bool isToFillIn(const VNKPage& page, const VNKGrid& grid) {
   constexpr std::ptrdiff_t kLetters = 3;
+  const auto isHead = [heads = countHeads(grid)](const VNKGridCell& cell) { return cell.row < heads; };
   std::set<int> named, filled;
   for (const VNKWord& word : page.words) {
     const int at = word.turn == grid.turn && !word.blank ? vnkGridFindCell(grid, vnkWordGetMiddle(word)) : -1;
     if (at < 0) continue;
     const istrview text = vnkWordText(page, word);
     const bool name = std::ranges::count_if(text, [](ichar c) { return vnkIsAlpha(char32_t{c}); }) >= kLetters;
-    if (grid.cells[static_cast<std::size_t>(at)].row > 0)
+    if (!isHead(grid.cells[static_cast<std::size_t>(at)]))
       filled.insert(at);
     else if (name)
       named.insert(at);
   }
-  const auto heads = std::ranges::count(grid.cells, 0, &VNKGridCell::row);
-  return std::ssize(named) == heads && 2 * filled.size() < grid.cells.size() - named.size();
+  return std::ssize(named) == std::ranges::count_if(grid.cells, isHead) &&
+         2 * filled.size() < grid.cells.size() - named.size();
 }
 
 // Lines of a form have their texts before their boxes.
@@ -128,17 +136,16 @@ bool hasTextsBefore(const VNKPage& page, const VNKGrid& grid) {
 }  // namespace
 
 void vnkPageFindTablesToFillIn(const VNKPage& page, std::vector<VNKTableArea>& tables) {
-  constexpr std::size_t kColumns = 3, kRows = 3;  // with the names
+  constexpr std::size_t kRows = 3;  // with the names
   if (page.turns.empty()) return;
   const VNKWalls walls = vnkPageFindWalls(page, page.mainTurn);
   const RowFinder finder(walls);
   const DKMatrix shown = dkMatrixConcat(page.turns[page.mainTurn], dkPageGetMatrix(page.page));
-  const std::size_t known = tables.size();
   double lowest = HUGE_VAL;  // of the last one
   for (const VNKWall& line : finder.lines()) {
     if (line.at > lowest - kVNKSameWall) continue;
     std::vector<Row> rows = {finder.Find(line.at, line.from, line.to)};
-    if (rows.front().edges.size() <= kColumns) continue;
+    if (rows.front().edges.size() < kColumns) continue;
     for (;;) {
       Row next = finder.Find(rows.back().bottom, line.from, line.to);
       const bool first = rows.size() == 1;
@@ -152,11 +159,18 @@ void vnkPageFindTablesToFillIn(const VNKPage& page, std::vector<VNKTableArea>& t
     if (rows.size() < kRows) continue;
     VNKGrid grid = gridOf(page, rows);
     const Rect box = dkRectTransform(grid.box, shown);
-    const auto overlaps = [&box](const VNKTableArea& table) { return rectOverlap(table.box, box); };
-    if (std::ranges::any_of(tables, overlaps) || !isToFillIn(page, grid) || hasTextsBefore(page, grid)) continue;
+    // The names alone may have been taken for a table.
+    const double names = grid.rows[static_cast<std::size_t>(countHeads(grid))] - kVNKSameWall;
+    const auto isOfNames = [&](const VNKTableArea& table) {
+      return table.why == VNKTableArea::Aligned && !table.annot && table.grid.turn == grid.turn &&
+             rectOverlap(table.box, box) && table.grid.box.bottom > names;
+    };
+    const auto isOther = [&](const VNKTableArea& table) { return rectOverlap(table.box, box) && !isOfNames(table); };
+    if (std::ranges::any_of(tables, isOther) || !isToFillIn(page, grid) || hasTextsBefore(page, grid)) continue;
+    std::erase_if(tables, isOfNames);
     lowest = rows.back().bottom;
     tables.push_back({box, VNKTableArea::Aligned, nullptr, std::move(grid)});
   }
-  if (tables.size() > known)
+  if (lowest < HUGE_VAL)
     std::ranges::stable_sort(tables, std::greater(), [](const VNKTableArea& area) { return area.box.top; });
 }

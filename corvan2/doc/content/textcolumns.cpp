@@ -8,14 +8,17 @@
 #include "corvan2/doc/items/pageitems.h"
 #include "corvan2/doc/items/paratext.h"
 #include "corvan2/page/basics/alike.h"
+#include "corvan2/page/basics/listsbeside.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
+#include "dkd/document/dkpage.h"
 #include "global/ichartype.h"
 
 namespace {
 
 constexpr double kAlike = 0.12;       // of its width, by which a column may differ from those beside it
 constexpr std::size_t kProse = 4;     // lines of a text that runs on, at least
+constexpr double kOver = 10;          // points that a line may be too long for its list
 constexpr double kWholeWidth = 0.75;  // of the text area that columns fill together
 
 struct Column {
@@ -122,12 +125,63 @@ VNKTextColumn placeIn(const Column& column) {
   return {static_cast<int>(row.size()), static_cast<int>(number), column.box.left, std::max(gap, 0.0)};
 }
 
-}  // namespace
-
-void vnkItemsFindColumns(VNKPageItems& items, const VNKPage& page) {
+std::vector<Column> findColumns(const VNKPageItems& items, const VNKPage& page) {
   std::vector<Column> columns = readColumns(items, page);
   findRows(items, columns);
   joinParts(columns);
+  return columns;
+}
+
+// Indents are counted from the list, not from the edge of the page.
+void putInLists(VNKPageItems& items, const std::vector<Rect>& lists) {
+  for (std::size_t i = items.before; i < items.size(); ++i) {
+    const auto list =
+        std::ranges::find_if(lists, [&](const Rect& each) { return rectHasPoint(each, rectCentre(items[i].box)); });
+    if (list == lists.end()) continue;
+    items[i].column = placeIn({*list, true, lists});
+    items[i].column.list = true;
+    ParaInfo* para = items.GetPara(i);
+    if (!para) continue;
+    DKTLParaProps& props = para->props;
+    const bool left = props.align != DKTLAlign::Centre && props.align != DKTLAlign::Right;
+    const double more =
+        left ? std::max(items[i].box.left - list->left, 0.0) - std::min(props.start, props.first) : -props.start;
+    props.start += more;
+    props.first = left ? props.first + more : 0;
+    props.end = 0;
+    for (std::size_t tab = 0; props.tabs && tab < props.tabs->size(); ++tab) (*props.tabs)[tab].at += more;
+  }
+}
+
+}  // namespace
+
+std::vector<Rect> vnkItemsFindLists(const VNKPageItems& items, const VNKPage& page) {
+  constexpr double kHigh = 0.25;  // of the page; shorter ones are cells beside each other
+  if (page.turns.empty() ||
+      !std::ranges::all_of(findColumns(items, page), [](const Column& each) { return each.row.empty(); }))
+    return {};
+  Rect text;
+  for (const VNKLine& line : page.lines)
+    if (line.turn == page.mainTurn && !line.running)
+      text = rectAddRect(text, {line.top, line.left, line.bottom, line.right});
+  std::vector<Rect> lists =
+      VNKListsBeside(page, page.mainTurn).FindAreas(text, kHigh * dkPageGetShownHeight(page.page));
+  for (Rect& list : lists) list = items.GetShownBox(page, list);
+  const auto isOver = [&lists](const VNKTableArea& table) {
+    return std::ranges::count_if(lists, [&table](const Rect& list) {
+             return std::min(list.right, table.box.right) - std::max(list.left, table.box.left) > kOver &&
+                    rectOverlapY(list, table.box);
+           }) > 1;
+  };
+  if (lists.empty() || !std::ranges::all_of(lists, [&](const Rect& list) { return areAlike(list, lists[0]); }) ||
+      std::ranges::any_of(items.tables, isOver))
+    return {};
+  return lists;
+}
+
+void vnkItemsFindColumns(VNKPageItems& items, const VNKPage& page) {
+  if (const std::vector<Rect> lists = vnkItemsFindLists(items, page); !lists.empty()) return putInLists(items, lists);
+  std::vector<Column> columns = findColumns(items, page);
   // The last page may fill only one of them.
   for (Column& column : columns) {
     if (!column.row.empty())

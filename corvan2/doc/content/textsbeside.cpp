@@ -101,6 +101,21 @@ class BesideFinder {
     return para && item.box.height() > kMany * para->props.leading && item.box.width() > kWide * items_.GetSize(*para);
   }
 
+  // Whether two texts have a height in common: the date of a letter may stand at the right below who sends it, and
+  // above what it is about.
+  bool areBeside(const std::vector<Column>& columns) const {
+    const auto isLevel = [this](std::size_t i, std::size_t other) {
+      const Rect &a = items_[i].box, &b = items_[other].box;
+      return std::min(a.top, b.top) - std::max(a.bottom, b.bottom) > kTouch;
+    };
+    for (const Column& column : columns)
+      for (const Column& other : columns)
+        for (const std::size_t i : column.items)
+          if (&column != &other && std::ranges::any_of(other.items, [&](std::size_t each) { return isLevel(i, each); }))
+            return true;
+    return false;
+  }
+
   bool isPlaced(const Band& band, const std::vector<Column>& columns) const {
     if (band.top - band.bottom > kHighest * dkPageGetShownHeight(items_.page)) return false;
     const bool flows = std::ranges::any_of(band.items, [this](std::size_t i) {
@@ -113,7 +128,8 @@ class BesideFinder {
         if (!first) first = std::get_if<ParaInfo>(&items_[i].what);
       return column.text && (!first || column.box.height() > kLines * first->props.leading);
     };
-    return !flows && std::ranges::all_of(columns, &Column::text) && std::ranges::count_if(columns, hasLines) > 1;
+    return !flows && areBeside(columns) && std::ranges::all_of(columns, &Column::text) &&
+           std::ranges::count_if(columns, hasLines) > 1;
   }
 
   void place(const std::vector<std::vector<Column>>& found) {

@@ -126,6 +126,7 @@ struct VNKTable {
 struct VNKTextColumn {
   int count = 1, number = 0;
   double left = 0, gap = 0;  ///< points: its edge on the page, and the white between two of them
+  bool list = false;         ///< its text doesn't go on in the next one
 };
 
 struct DItem {

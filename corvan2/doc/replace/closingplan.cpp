@@ -252,17 +252,22 @@ void VNKClosingPlan::findColumns() {
   VNKPage page = *read_;
   vnkPageFindBlocks(page, vnkPageLookAround(page, kPagesAround));
   columns_.assign(page.lines.size(), -1);
-  for (const VNKBlock& block : page.blocks)
-    if (block.kind != VNKBlockKind::Table)
-      for (const std::uint32_t line : block.lines) columns_[line] = block.column;
+  for (const VNKBlock& block : page.blocks) {
+    if (block.kind == VNKBlockKind::Table || block.column < 0) continue;
+    for (const std::uint32_t line : block.lines) columns_[line] = block.column;
+    Rect& box = columnBoxes_.try_emplace(block.column, block.box).first->second;
+    box = rectUnion(box, block.box);
+  }
 }
 
-// Each in one of its own.
-bool VNKClosingPlan::areInColumns(const VNKLine& a, const VNKLine& b) const {
-  const auto columnOf = [this](const VNKLine& line) {
-    return columns_[static_cast<std::size_t>(&line - read_->lines.data())];
+// Whether a line stands in a column that runs beside that of another one.
+bool VNKClosingPlan::isInNextColumn(const VNKLine& line, const VNKLine& own) const {
+  const auto columnOf = [this](const VNKLine& each) {
+    return columns_[static_cast<std::size_t>(&each - read_->lines.data())];
   };
-  return columnOf(a) >= 0 && columnOf(b) >= 0 && columnOf(a) != columnOf(b);
+  const auto next = columnBoxes_.find(columnOf(line));
+  return next != columnBoxes_.end() && columnOf(own) >= 0 && next->first != columnOf(own) &&
+         overlapsY(next->second, bodyOf(own));
 }
 
 // Whether a text stands in another column, at whatever height: its lines are not level with those of this one. What
@@ -275,7 +280,7 @@ bool VNKClosingPlan::isApart(const Thing& thing, const Rect& place) const {
     return at < place.top + far && at > place.bottom - far;
   };
   if (!thing.line || overlapsX(thing.box, place)) return false;
-  if (areInColumns(*marked_.front(), *thing.line)) return true;
+  if (isInNextColumn(*thing.line, *marked_.front())) return true;
   if (!isWithin(kFar, thing)) return false;
   const auto isBoxed = [&](const Thing& other) {
     return !other.line && rectHasPoint(other.box, rectCentre(thing.box)) && !isAround(other.box, place);
@@ -575,7 +580,7 @@ double VNKClosingPlan::findSection(const Rect& room, const Rect& column) const {
     return vnkIsValue(vnkLineText(*read_, *thing.line)) && values >= others;
   };
   const auto areOneRow = [&](const Thing& own, const Thing& other) {
-    if (own.line && other.line && areInColumns(*own.line, *other.line)) return false;
+    if (own.line && other.line && isInNextColumn(*other.line, *own.line)) return false;
     if (own.line && other.line && own.line->place.grid >= 0 && own.line->place.grid == other.line->place.grid &&
         vnkGridHasRows(*read_, read_->grids[static_cast<std::size_t>(own.line->place.grid)]))
       return overlapsY(own.box, other.box);

@@ -64,7 +64,7 @@ class VNKClosingPlan {
   bool isFree(const Rect& room) const;
   bool isApart(const Thing& thing, const Rect& place) const;
   void findColumns();
-  bool areInColumns(const VNKLine& a, const VNKLine& b) const;
+  bool isInNextColumn(const VNKLine& line, const VNKLine& own) const;
   bool isCard(const Thing& box, const Thing& line) const;
   bool isSignOf(const Thing& sign, const Thing& text) const;
   double findBegin(const Thing& thing, const Rect& place) const;
@@ -86,7 +86,8 @@ class VNKClosingPlan {
   const std::shared_ptr<const VNKPage> read_;
   const VNKListsBeside lists_;
   const VNKMarkedPlaces places_;
-  std::vector<int> columns_;            ///< of the lines of text that flows; -1 for all others
+  std::vector<int> columns_;  ///< of the lines of text that flows; -1 for all others
+  std::map<int, Rect> columnBoxes_;
   std::vector<const VNKLine*> marked_;  ///< from top to bottom
   std::vector<Thing> things_;           ///< all that stays
   std::vector<DKVisual*> gone_;

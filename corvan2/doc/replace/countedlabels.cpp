@@ -8,6 +8,7 @@
 
 #include "corvan2/doc/replace/labelnumber.h"
 #include "corvan2/doc/replace/markedplaces.h"
+#include "corvan2/doc/replace/numberreferences.h"
 #include "corvan2/doc/replace/partletters.h"
 #include "corvan2/doc/replace/rownumbers.h"
 #include "corvan2/page/basics/alike.h"
@@ -16,6 +17,7 @@
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextreplace.h"
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvistransform.h"
@@ -39,11 +41,12 @@ istr lettersOf(istrview text) {
   return letters;
 }
 
-// The first word where nothing or a figure is behind it.
-istr unitOf(istrview text) {
+// The first word where nothing or a figure is behind it; but "1. Exercise 1" has none.
+istr unitOf(istrview text, istrview number) {
   const std::size_t end = std::min(text.find(u' '), text.size());
-  const bool alone = end + 1 >= text.size() || vnkIsDigit(char32_t{text[end + 1]});
-  return alone ? istr(text.substr(0, end)) : istr();
+  const istrview behind = text.substr(std::min(end + 1, text.size()));
+  const bool alone = behind.empty() || vnkIsDigit(char32_t{behind[0]});
+  return alone && behind != number ? istr(text.substr(0, end)) : istr();
 }
 
 // "2 × cake"
@@ -96,6 +99,8 @@ struct VNKCountedLabels::Label {
   }
   /// It says which pin or room its row is about, and nobody knows that it counts the rows.
   bool Names() const { return row == VNKRowNumber::Names || (row == VNKRowNumber::Unnamed && number.IsBare()); }
+  /// "(4)" is a part of something else.
+  bool IsCalled(istrview name) const { return text == name && !number.before.ends_with(u'('); }
   bool IsBeside(const Label& other) const { return page == other.page && column == other.column; }
 };
 
@@ -202,7 +207,7 @@ bool VNKCountedLabels::Finder::ReadPage(const VNKMarkedPlaces* marked) {
     if (std::ranges::none_of(said.said, [](ichar c) { return vnkIsAlpha(char32_t{c}); }) || isAmount(said.said))
       continue;
     label.said = lettersOf(said.said);
-    label.unit = unitOf(said.said);
+    label.unit = unitOf(said.said, label.text);
     label.goes = said.goes;
     label.alone = said.below;
     label.parted = body == texts[i].text.size();
@@ -356,12 +361,34 @@ VNKCountedLabels::VNKCountedLabels(DKPage* page, const DKPageText& text, const D
       return each.IsBeside(label) && each.IsLike(label) && each.text.size() == now.size() &&
              vnkIsNear(each.box.right, label.box.right);
     };
-    changes_.push_back(
-        {label.text, now, label.said, now.size() != label.text.size() && std::ranges::any_of(labels, isModel)});
+    const auto isOther = [&](const Label& each) { return &each != &label && each.IsCalled(label.text); };
+    changes_.push_back({label.text, now, label.said,
+                        now.size() != label.text.size() && std::ranges::any_of(labels, isModel),
+                        label.IsCalled(label.text) && std::ranges::none_of(labels, isOther)});
     last_ = std::max(last_, label.page);
     flows_ |= label.number.parts.size() > 1 ||
               std::ranges::none_of(labels, [&label](const Label& each) { return each.goes && each.IsBeside(label); });
   }
+}
+
+// "clause 10 says": a shorter number leaves white behind it, which the words there take.
+int VNKCountedLabels::closeUpBehind(DKPage* page, const DKText* number, double end) {
+  constexpr double kBlank = 0.6;  // ems; text at a tab stays
+  const double by = number->bbox.right - end, blank = kBlank * dkTextGetSize(number);
+  if (by > -kVNKSamePlace || !vnkIsExactly(number->matrix.b, 0)) return 0;
+  std::vector<DKVisual*> line, behind;
+  const DKGroup* root = dkPageGetContent(page)->root;
+  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
+    if (each->kind == DKVisualKind::Text && each != number && each->bbox.left > end - kVNKSamePlace &&
+        vnkIsExactly(static_cast<DKText*>(each)->matrix.f, number->matrix.f))
+      line.push_back(each);
+  std::ranges::sort(line, {}, [](const DKVisual* each) { return each->bbox.left; });
+  for (DKVisual* each : line) {
+    if (each->bbox.left > end + blank) break;
+    end = std::max(end, each->bbox.right);
+    behind.push_back(each);
+  }
+  return behind.empty() ? 0 : dkVisListTransform(page, behind, dkMatrixTranslation(by, 0));
 }
 
 // Who marks all that a section says means its number, too. Only this list tells that "4" is one.
@@ -389,22 +416,57 @@ int VNKCountedLabels::change(DKPage* page, const Label& label, const Change& cha
     }
     shown = true;
     if (const int error = dkTextSetString(page, text, change.anew + label.number.after)) return error;
-    if (!change.fromRight) continue;
+    if (!change.fromRight) {
+      if (const int error = closeUpBehind(page, text, label.letters.boxes.back().right)) return error;
+      continue;
+    }
     const DKMatrix way = dkMatrixTranslation(label.box.right - text->bbox.right, 0);
     if (const int error = dkVisListTransform(page, {each}, way)) return error;
   }
   return 0;
 }
 
+// In all of a document that isn't long, else on the pages around.
+std::vector<std::pair<VNKCountedLabels::Label, const VNKCountedLabels::Change*>> VNKCountedLabels::findReferences(
+    const std::vector<Label>& labels) const {
+  std::vector<std::pair<Label, const Change*>> found;
+  for (int i = labels.front().page; i <= labels.back().page; ++i) {
+    const DKPageText text = vnkPageGetText(dkDocGetPage(doc_, i));
+    for (const DKTextRange& range : vnkFindNumberReferences(text.text)) {
+      const istrview number = istrview(text.text).substr(range.first, range.length);
+      const auto change = std::ranges::find(changes_, number, &Change::old);
+      const Point place = rectCentre(text.boxes[range.first]);
+      const auto isThere = [&](const Label& label) { return label.page == i && rectHasPoint(label.box, place); };
+      const auto isOther = [&](const Label& label) {  // the table of contents says the same
+        return (label.page < first_ || label.page > last_) && label.IsCalled(number) &&
+               !saySame(label.said, change->said);
+      };
+      if (change == changes_.end() || !change->only || std::ranges::any_of(labels, isThere) ||
+          std::ranges::any_of(labels, isOther))
+        continue;
+      Label reference;
+      reference.page = i;
+      for (std::size_t at = range.first; at < range.first + range.length; ++at) {
+        reference.letters.text += text.text[at];
+        reference.letters.owners.push_back(text.owners[at]);
+        reference.letters.boxes.push_back(text.boxes[at]);
+      }
+      found.emplace_back(std::move(reference), &*change);
+    }
+  }
+  return found;
+}
+
 int VNKCountedLabels::CountOn() {
+  constexpr int kFar = 100;  // pages
   if (changes_.empty()) return 0;
-  Finder finder(doc_, first_);
-  while (finder.next() <= last_ && finder.ReadPage(nullptr)) {
+  Finder finder(doc_, std::max(first_ - kFar, 0));
+  while (finder.next() <= last_ + kFar && finder.ReadPage(nullptr)) {
   }
   std::vector<std::pair<const Label*, const Change*>> found;
   std::vector<bool> done(changes_.size());
   for (const Label& label : finder.labels) {
-    if (label.again) continue;
+    if (label.again || label.page < first_ || label.page > last_) continue;
     bool known = false;
     for (std::size_t i = 0; i < changes_.size(); ++i) {
       const Change& change = changes_[i];
@@ -421,7 +483,12 @@ int VNKCountedLabels::CountOn() {
     if (!known && label.alone && label.page == first_ && std::ranges::any_of(gone_, isThis))
       return 0;  // only its text has gone
   }
+  const auto references = findReferences(finder.labels);
   for (const auto& [label, change] : found)
     if (const int error = this->change(dkDocGetPage(doc_, label->page), *label, *change)) return error;
+  for (const auto& [reference, change] : references) {
+    const Change number{change->old, change->anew, {}, false, true};
+    if (const int error = this->change(dkDocGetPage(doc_, reference.page), reference, number)) return error;
+  }
   return 0;
 }

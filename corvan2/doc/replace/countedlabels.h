@@ -12,6 +12,7 @@
 
 struct DKDoc;
 struct DKPage;
+struct DKText;
 
 class VNKCountedLabels {
  public:
@@ -33,10 +34,13 @@ class VNKCountedLabels {
     istr old, anew;  ///< numbers without the signs around them
     istr said;       ///< behind it
     bool fromRight;  ///< numbers end at one edge
+    bool only;       ///< nothing else has the old one: who refers to that means this
   };
 
+  static int closeUpBehind(DKPage* page, const DKText* number, double end);
   void markNumber(const DKPageText& text, const Label& label);
   int change(DKPage* page, const Label& label, const Change& change) const;
+  std::vector<std::pair<Label, const Change*>> findReferences(const std::vector<Label>& labels) const;
 
   DKDoc* doc_;
   int first_, last_;  ///< pages with such numbers

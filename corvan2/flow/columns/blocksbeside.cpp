@@ -269,14 +269,19 @@ class Finder {
   // Prices and the like stand behind what they are for.
   static bool isValue(istrview text) { return vnkHasDigit(text.substr(0, 2)); }
   static bool areValues(const Part& part) {
-    std::size_t lines = 0, values = 0;
+    std::size_t lines = 0, values = 0, setRight = 0;
     for (const Thing* thing : part.things) {
       if (!thing->item || thing->size == 0) continue;
-      const auto text = std::ranges::find(thing->item->objects, DKVisualKind::Text, &DKVisual::kind);
+      istr text;  // browsers may draw each letter by itself
+      for (const DKVisual* each : thing->item->objects)
+        if (each->kind == DKVisualKind::Text && text.size() < 2)
+          text += dkTextGetString(static_cast<const DKText*>(each));
       ++lines;
-      values += text != thing->item->objects.end() && isValue(dkTextGetString(static_cast<const DKText*>(*text)));
+      values += isValue(text);
+      setRight += thing->item->cell;
     }
-    return lines > 0 && 4 * values > 3 * lines;
+    // Below prices at the right edge "free" is one, too.
+    return lines > 0 && (4 * values > 3 * lines || (setRight == lines && 2 * values > lines));
   }
 
   // White parts both into entries that begin at one height, such as jobs with their years and places.

@@ -132,8 +132,14 @@ void VNKRooms::findOthers() {
   }
 }
 
+// Whether the card with the text lies over the upper end of a drawing, such as the circle in the corner of a poster.
+bool VNKRooms::isUnderCard(const VNKFlowItem& item) const {
+  return own_.right < 1e8 && !item.text && !borders_.contains(&item) && item.box.top > card_.bottom + kTouches &&
+         item.box.bottom < card_.bottom && item.box.left < card_.right && item.box.right > card_.left;
+}
+
 bool VNKRooms::Keep(const VNKFlowItem& item) const {
-  if (item.box.top < foot_) return true;
+  if (item.box.top < foot_ || (foot_ > -HUGE_VAL && isUnderCard(item))) return true;
   if (borders_.contains(&item)) return false;
   const Rect place = placeOf(item);
   const Rect* room = nullptr;  // that it stands in, or is
@@ -381,7 +387,9 @@ VNKRoom VNKRooms::findWhiteBelow() const {
   auto next = below.begin();
   for (; next != below.end() && (*next)->text && end - (*next)->box.top < state_.leading / 2; ++next)
     end = std::min(end, (*next)->box.bottom);  // its other lines
-  const double free = next == below.end() ? 0 : end - (*next)->box.top - kApart * state_.leading;
+  if (next == below.end()) return {};
+  const double inCard = end - own_.bottom - state_.leading;  // that may end before the next text
+  const double free = std::min(end - (*next)->box.top - kApart * state_.leading, inCard);
   return beside && free > state_.leading ? VNKRoom{{HUGE_VAL, left, end, right}, free, 0} : VNKRoom();
 }
 
@@ -552,18 +560,28 @@ double VNKRooms::findFootOnGround() const {
 // What ends a page that no text goes on from, such as the address on a flyer, keeps its place at the foot as long as
 // there is white above it: nobody makes a second page for it.
 void VNKRooms::findFoot(double grown) {
-  constexpr double kLeast = 2, kTight = 0.4;  // lines of white that stay; the second: where there is no more
+  // Lines of white that stay; the second: where there is no more, and the third: above what can't go down.
+  constexpr double kLeast = 2, kTight = 0.4, kTouching = 0.1;
   const double onGround = findFootOnGround();
   if (galley_.page->doc->pages.size() == 1 || sheet_.ends) {
+    // What leaves the sheet can't go down.
+    const bool ornament = std::ranges::any_of(column_.items, [this](const VNKFlowItem& item) {
+      return isUnderCard(item) && item.box.bottom < column_.bottom + kTouches;
+    });
+    const double least = ornament ? kTouching : kTight;
     double end = HUGE_VAL, foot = -HUGE_VAL, tight = -HUGE_VAL;
-    for (const auto& [top, bottom] :
-         findTaken([this](const VNKFlowItem& item) { return column_.Moves(item) && !Keep(item); })) {
+    const auto isTaken = [this](const VNKFlowItem& item) {
+      const bool shadow = own_.right < 1e8 && !item.text && rectInside(card_, item.box) && !item.objects.empty() &&
+                          vnkVisualIsSoft(item.objects.front());
+      return column_.Moves(item) && !Keep(item) && !shadow && !isUnderCard(item);
+    };
+    for (const auto& [top, bottom] : findTaken(isTaken)) {
       const double left = end < HUGE_VAL ? (end - top - grown) / state_.leading : 0;
       if (left > kLeast) foot = (end + top) / 2;
-      if (left > kTight) tight = (end + top) / 2;
+      if (left > least) tight = (end + top) / 2;
       end = std::min(end, bottom);
     }
-    if (end - grown < column_.floor - kFlowSpare) foot_ = foot > -HUGE_VAL ? foot : tight;
+    if (end - grown < column_.floor - kFlowSpare || ornament) foot_ = foot > -HUGE_VAL ? foot : tight;
   }
   foot_ = std::max(foot_, onGround);
 }

@@ -49,6 +49,7 @@ class VNKRooms {
   void findOthers();
   bool isAround(const Rect& drawn, double top, double bottom) const;
   bool isSideOfOther(const Rect& bar) const;
+  bool isUnderCard(const VNKFlowItem& item) const;
   void findAround(double grown);
   void addBanners();
   VNKRoom measure(const Rect& border) const;

@@ -363,7 +363,10 @@ std::optional<VNKOwnRow> vnkPageFindOwnRow(const VNKPage& page, Point at) {
     double last = row.base;
     for (std::size_t i = own + static_cast<std::size_t>(step); i < lines.size(); i += static_cast<std::size_t>(step)) {
       const Pieces pieces = list.Keep(lines, i);
-      if (pieces.empty()) continue;
+      const auto isBeside = [&row](const VNKPiece& piece) {  // such as a bar along the side of the page
+        return piece.right < row.places.front().left - row.size || piece.left > row.places.back().right + row.size;
+      };
+      if (std::ranges::all_of(pieces, isBeside)) continue;
       if (std::fabs(lines[i].base - last) > kFar * row.size || others == kOthers) break;
       last = lines[i].base;
       std::vector<const VNKPiece*> below;

@@ -9,6 +9,8 @@
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
+#include "dkd/font/dkfont.h"
+#include "global/ichartype.h"
 #include "global/vnkmiddle.h"
 
 namespace {
@@ -62,8 +64,8 @@ std::vector<double> findRows(const Words& words, const VNKWord* title, double ri
   return rows;
 }
 
-// Whether a box stands around one of the titles below each other, and not around the next one. Such boxes stand in
-// rows, and each row makes room for the one above it.
+// Whether a box stands around one of some titles, and not around the next one. Such boxes stand in rows, and each row
+// makes room for the one above it.
 bool areOnCards(const Words& titles, const VNKObstacles& drawn) {
   const auto isCard = [&titles](const Rect& box) {
     const auto holds = [&box](const VNKWord* title) { return rectHasPoint(box, vnkWordGetMiddle(*title)); };
@@ -82,7 +84,7 @@ VNKListsBeside::VNKListsBeside(const VNKPage& page, std::uint16_t turn) {
   const double size = vnkGetMiddle(sizes);
   const VNKObstacles& drawn = vnkPageGetObstacles(page, turn);
   if (!findByTitles(page, words, drawn, size) && !findByMiddles(page, words, drawn, size) &&
-      !findByRows(page, words, drawn, size))
+      !findByRows(page, words, drawn, size) && !findByHeads(page, words, drawn, size))
     begins_.clear();
 }
 
@@ -101,6 +103,9 @@ void VNKListsBeside::noteTitles(const Lists& lists) {
         levels_.push_back(top);
       bases.push_back(title->base);
     }
+  cards_ = std::ranges::none_of(bases, [&bases](double base) {
+    return std::ranges::count_if(bases, [base](double other) { return vnkIsNear(other, base); }) == 1;
+  });
 }
 
 // Each has several titles, and these begin below each other.
@@ -164,6 +169,7 @@ bool VNKListsBeside::findByRows(const VNKPage& page, const Words& words, const V
   constexpr double kLarger = 1.05;
   constexpr std::size_t kRows = 3;  // that stand beside none
   levels_.clear();                  // of other titles
+  cards_ = false;
   Words titles = findTitles(page, words, size, kLarger);
   std::ranges::sort(titles, [](const VNKWord* a, const VNKWord* b) {
     return vnkIsNear(a->base, b->base) ? a->left < b->left : a->base > b->base;
@@ -194,6 +200,60 @@ bool VNKListsBeside::findByRows(const VNKPage& page, const Words& words, const V
   return false;
 }
 
+// Opening hours beside an address: each has a bold title, and the first one has values behind its words, which no head
+// names. A table would name that column, and has values in the last one.
+bool VNKListsBeside::findByHeads(const VNKPage& page, const Words& words, const VNKObstacles& drawn, double size) {
+  constexpr std::size_t kRows = 3;
+  constexpr double kApart = 1.5;  // ems
+  levels_.clear();                // of other titles
+  cards_ = true;
+  const auto isHead = [&](const VNKWord* word) {
+    const bool bold = dkFontStyleIsBold(dkFontGetStyleCode(word->text->font));
+    return bold && vnkHasLetter(vnkWordText(page, *word)) && std::ranges::none_of(words, [word](const VNKWord* other) {
+             return other != word && vnkIsNear(other->base, word->base) && other->left < word->left &&
+                    other->right > word->left - kApart * word->size;
+           });
+  };
+  Words heads;
+  std::ranges::copy_if(words, std::back_inserter(heads), isHead);
+  for (const VNKWord* left : heads) {
+    Words row;  // all that begins at its height
+    std::ranges::copy_if(heads, std::back_inserter(row),
+                         [left](const VNKWord* other) { return vnkIsNear(other->base, left->base); });
+    const auto isPlain = [&](const VNKWord* word) {
+      return vnkIsNear(word->base, left->base) && !dkFontStyleIsBold(dkFontGetStyleCode(word->text->font));
+    };
+    if (row.size() != 2 || std::ranges::any_of(words, isPlain)) continue;
+    const VNKWord* right = row[0] == left ? row[1] : row[0];
+    if (right->left < left->left || areOnCards({left, right}, drawn)) continue;
+    begins_ = {left->left, right->left};
+    top_ = left->base + left->size;
+    last_ = left->base;
+    bottom_ = findEnd(words, drawn, left->base, size);
+    std::size_t valued = 0, worded = 0;
+    for (const double base : findRows(words, left, right->left - 1, bottom_)) {
+      Words line;
+      std::ranges::copy_if(words, std::back_inserter(line), [&](const VNKWord* word) {
+        return vnkIsNear(word->base, base) && word->left > left->left - 1;
+      });
+      std::ranges::sort(line, {}, &VNKWord::left);
+      istr value, beside;
+      double end = HUGE_VAL;
+      for (const VNKWord* word : line) {
+        if (word->left > right->left - 1)
+          beside.append(vnkWordText(page, *word)).append(u" ");
+        else if (word->left > end + kApart * word->size || !value.empty())
+          value.append(vnkWordText(page, *word)).append(u" ");
+        end = word->right;
+      }
+      valued += vnkHasDigit(value);
+      worded += vnkHasLetter(beside) && !vnkIsValue(beside);
+    }
+    if (valued >= kRows && worded >= 2) return true;
+  }
+  return false;
+}
+
 // They end where something runs over the white between them: text, or the lines of a table below the last title, with
 // its head; a box has its text in it. Browsers write letter by letter, so the white may lie between two letters, or
 // between two words.
@@ -211,9 +271,18 @@ double VNKListsBeside::findEnd(const Words& words, const VNKObstacles& drawn, do
                (!vnkIsNear(next->left, begins_[i]) || next->left < word->right + kOwn * word->size);
       });
     };
+    // A line that is too long for its list ends on the words of the next one, or just behind where they would begin.
+    const auto isTooLong = [&](const VNKWord* word) {
+      const auto isBehind = [&](const VNKWord* next) {
+        return next->left >= edge && vnkIsNear(next->base, word->base);
+      };
+      const auto next = std::ranges::find_if(words, isBehind);
+      return next == words.end() ? word->right < begins_[i] + word->size
+                                 : vnkIsNear((*next)->left, begins_[i]) && (*next)->left < word->right - 1;
+    };
     for (const VNKWord* word : words)
       if (word->base < top_ && word->base > end && word->left < edge &&
-          (word->right > edge || (word->right > edge - kBlank * word->size && goesOn(word))))
+          (word->right > edge ? !isTooLong(word) : word->right > edge - kBlank * word->size && goesOn(word)))
         end = word->base + word->size / 2;  // letters and dashes may begin above the baseline
     for (const Rect& rule : drawn.rules) {
       if (rule.top >= title - size || rule.left >= edge - kBefore || rule.right <= begins_[i] + kBefore) continue;
@@ -241,6 +310,14 @@ double VNKListsBeside::FindLevelTitles(double below) const {
     for (const double level : levels_)
       if (level < below) highest = std::max(highest, level);
   return highest;
+}
+
+std::vector<Rect> VNKListsBeside::FindAreas(const Rect& text, double least) const {
+  std::vector<Rect> areas;
+  const Rect all{std::min(top_, text.top), text.left, std::max(bottom_, text.bottom), text.right};
+  if (count() < 2 || cards_ || all.height() < least) return areas;
+  for (int list = 1; list <= count(); ++list) KeepOwn(list, areas.emplace_back(all));
+  return areas;
 }
 
 void VNKListsBeside::KeepOwn(int list, Rect& box) const {

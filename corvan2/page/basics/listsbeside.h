@@ -23,6 +23,9 @@ class VNKListsBeside {
   /// The top of the next titles below a height that stand beside each other, as parts of the lists that begin together;
   /// far below the page where there are none.
   double FindLevelTitles(double below) const;
+  /// Where each of them is; `text` is all of the page's. None where they are no higher than `least`, or where all
+  /// titles stand beside others: cards do so.
+  std::vector<Rect> FindAreas(const Rect& text, double least) const;
   /// Takes what belongs to the lists beside one off a box around all of them.
   void KeepOwn(int list, Rect& box) const;
   /// Whether a thing is in one of them, and `own` in another one.
@@ -35,11 +38,14 @@ class VNKListsBeside {
                      double size);
   bool findByRows(const VNKPage& page, const std::vector<const VNKWord*>& words, const VNKObstacles& drawn,
                   double size);
+  bool findByHeads(const VNKPage& page, const std::vector<const VNKWord*>& words, const VNKObstacles& drawn,
+                   double size);
   template <class Lists>
   void noteTitles(const Lists& lists);
   double findEnd(const std::vector<const VNKWord*>& words, const VNKObstacles& drawn, double title, double size) const;
 
   std::vector<double> begins_;              ///< ascending
   std::vector<double> levels_;              ///< tops of titles beside each other
+  bool cards_ = false;                      ///< no title stands by itself
   double top_ = 0, last_ = 0, bottom_ = 0;  ///< `last_`: the baseline of the lowest title
 };

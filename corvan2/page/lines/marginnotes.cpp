@@ -124,11 +124,16 @@ static bool endsLike(const VNKLine& line, const VNKLine& first) {
 
 bool vnkGalleyIsSetRight(const VNKPage& page, const VNKGalley& galley) {
   const VNKLine& first = page.lines[galley.lines.front()];
+  const auto isLong = [&page](const VNKLine& line) {  // browsers may draw each letter by itself
+    return line.words.size() > kMostWords &&
+           std::ranges::count(vnkLineText(page, line), u' ') >= static_cast<std::ptrdiff_t>(kMostWords);
+  };
   std::size_t shifted = 0;
   for (const std::uint32_t i : galley.lines) {
     const VNKLine& line = page.lines[i];
-    if (!endsLike(line, first)) return false;
-    shifted += !vnkIsAligned(line.left, first.left, line.size);
+    if (!vnkIsAligned(line.right, first.right, line.size) || isLong(line)) return false;
+    const bool exact = vnkIsExactly(line.right, first.right);  // prices are nearly as long as each other
+    shifted += !(exact ? vnkIsExactly(line.left, first.left) : vnkIsAligned(line.left, first.left, line.size));
   }
   return 2 * shifted > galley.lines.size();
 }

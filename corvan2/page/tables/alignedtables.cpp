@@ -122,8 +122,7 @@ class AlignedFinder {
       // Where all stands in rows and columns, these may be nearer to each other.
       const auto finds = [&](double blank) {
         grid = {};
-        if (!vnkBoxFindCells(page_, turn_, box, walls_, blank, grid)) return false;
-        vnkGridJoinRows(page_, walls_, grid);
+        if (!findCells(box, list, blank, grid)) return false;
         const auto isTable = [&] {
           const VNKGridTexts texts(page_, grid);
           const bool sure = texts.HasHeading() || texts.CountFigures() > kFigures;
@@ -163,17 +162,18 @@ class AlignedFinder {
       end = last + 1;
       if (rows == 1) {
         const std::size_t even = countEvenRows(std::span(bands).subspan(first), size);
-        if (even >= kLeastRows && addAlone(std::span(bands).subspan(first, even), size)) end = first + even;
+        if (even >= kLeastRows && addAlone(std::span(bands).subspan(first, even), size, list)) end = first + even;
         const std::size_t below = end > first + 1 ? 0 : countBelowHead(std::span(bands).subspan(first), size);
-        if (below >= kLeastRows && addAlone(std::span(bands).subspan(first, below + 1), size)) end = first + below + 1;
+        if (below >= kLeastRows && addAlone(std::span(bands).subspan(first, below + 1), size, list))
+          end = first + below + 1;
       }
       if (rows < kLeastRows) continue;
       while (end < bands.size() && goesOnInCell(std::span(bands).subspan(first, end + 1 - first))) ++end;
       const std::span all = std::span(bands).subspan(first, end - first);
       // What stands below a title may have columns of its own, as the steps of a list have.
       const std::size_t title = findTitle(all, size);
-      if (!partsLists(all, title, size) && addAlone(all, size)) continue;
-      if (title >= kLeastRows && title < all.size() && addAlone(all.first(title), size)) end = first + title;
+      if (!partsLists(all, title, size) && addAlone(all, size, list)) continue;
+      if (title >= kLeastRows && title < all.size() && addAlone(all.first(title), size, list)) end = first + title;
     }
   }
 
@@ -200,8 +200,18 @@ class AlignedFinder {
   bool isPrintedWall(const VNKWord& word) const {
     return (word.text->mode & 3) == 3 && vnkWordText(page_, word) == u"|";
   }
+  // In one of the lists beside each other; a line may be too long for it.
+  bool findCells(Rect box, int list, double blank, VNKGrid& grid) const {
+    lists_.KeepOwn(list, box);
+    if (!vnkBoxFindCells(page_, turn_, box, walls_, blank, grid)) return false;
+    lists_.KeepOwn(list, grid.box);
+    grid.columns.front() = grid.box.left, grid.columns.back() = grid.box.right;
+    vnkGridFinish(grid);
+    vnkGridJoinRows(page_, walls_, grid);
+    return true;
+  }
   // Makes a table of such rows, if they are one.
-  bool addAlone(std::span<const VNKBand> bands, double size) {
+  bool addAlone(std::span<const VNKBand> bands, double size, int list) {
     Rect box;
     for (const VNKBand& band : bands)
       for (const VNKPiece& piece : band.pieces)
@@ -211,8 +221,7 @@ class AlignedFinder {
     keepRows(box);
     VNKGrid grid, narrow;
     const auto finds = [&](double blank, VNKGrid& found) {
-      if (!vnkBoxFindCells(page_, turn_, box, walls_, blank, found)) return false;
-      vnkGridJoinRows(page_, walls_, found);
+      if (!findCells(box, list, blank, found)) return false;
       const VNKGridTexts texts(page_, found);
       return texts.IsTable() && texts.StandsAlone();
     };

@@ -335,7 +335,7 @@ class CellMaker {
       }
       const bool rule = bands_[i - 1].pieces.front().rule || bands_[i].pieces.front().rule;
       const bool goesOn = !rule && !isWallBetween(bands_[i - 1], bands_[i]) && !more && !(titles && mayBeTitle(i)) &&
-                          whiteAbove(i) < lines + kMore * size_ &&
+                          !isLarger(i) && whiteAbove(i) < lines + kMore * size_ &&
                           (byWhite || (wraps(i, limits, apart) && (fewer || apart)) || (ruled && fewer));
       if (goesOn || areOneText(bands_[i - 1], bands_[i])) continue;
       rows_.push_back(i);
@@ -385,6 +385,13 @@ class CellMaker {
   }
   bool mayBeTitle(std::size_t band) const {
     return bands_[band].pieces.size() == 1 && bands_[band - 1].pieces.size() > 1 && !bands_[band].pieces.front().lower;
+  }
+  // Headings stand in larger letters than the row above them.
+  bool isLarger(std::size_t band) const {
+    constexpr double kLarger = 1.2;
+    return bands_[band].pieces.size() == 1 &&
+           bands_[band].pieces.front().size >
+               kLarger * std::ranges::max(bands_[band - 1].pieces, {}, &VNKPiece::size).size;
   }
   // Whether most lines by themselves had room above them: they name groups of rows, and the others do so, too.
   bool hasTitles(const std::vector<double>& limits) const {

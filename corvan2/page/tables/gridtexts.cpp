@@ -44,6 +44,7 @@ VNKGridTexts::VNKGridTexts(const VNKPage& page, const VNKGrid& grid)
     text.all.append(touches ? u"" : u" ").append(letters);
     text.number = vnkIsNumber(text.all);
     text.whole = found.columnSpan > 1;
+    if (vnkPageIsFixedFont(page, word.text->font)) text.code += letters.size();
     const bool dots = letters.find_first_not_of(u"\u2026\u00B7._ ") == istrview::npos;
     if (dots)
       text.dots += letters.size();
@@ -526,10 +527,35 @@ bool VNKGridTexts::AreListsBeside() const {
   return areAddresses() || areEntries() || findOtherRows() < columns_;
 }
 
+// Commands and what they do, as reference cards have them: all rows but a few titles have program text in one column,
+// and words in the other one. The lines of a listing are set in, and may stand beside running text.
+bool VNKGridTexts::explainsCode() const {
+  constexpr std::size_t kLeastRows = 3;
+  constexpr double kLeastCode = 0.33;  // of its letters; names to fill in are slanted
+  if (columns_ != 2 || rows_ < kLeastRows) return false;
+  const auto codeOf = [](const Text& text) {
+    return static_cast<double>(text.code) / static_cast<double>(text.all.size());
+  };
+  std::size_t left = 0, right = 0, wrapped = 0;
+  for (std::size_t row = 0; row < rows_; ++row) {
+    const Text &first = at(0, row), &second = at(1, row);
+    if (first.IsEmpty() || second.IsEmpty()) continue;
+    const double before = codeOf(first), behind = codeOf(second);
+    left += before > std::max(kLeastCode, behind);
+    right += behind > std::max(kLeastCode, before);
+    wrapped += first.lines > 1 || second.lines > 1;
+  }
+  const Column codes = columnOf(right > left), words = columnOf(left >= right);
+  const auto isSetIn = [&codes](const Text* text) { return !vnkIsNear(text->left, codes.front()->left); };
+  return 4 * wrapped < rows_ && 4 * std::max(left, right) >= 3 * rows_ && isAligned(codes) && isAligned(words) &&
+         (std::ranges::none_of(codes, isSetIn) || !(isRunningText(0) || isRunningText(1)));
+}
+
 bool VNKGridTexts::StandsAlone() const {
   std::size_t values = 0;
   bool last = false;
   if (AreListsBeside()) return false;
+  if (explainsCode()) return true;
   return isRegular(values, last) && (values > 0 || !partAtOtherHeights()) &&
          (columns_ > 2
               ? values > 0 || isHeaded() || (rows_ >= kManyRows && !(isWordy() && runsOn(false)))

@@ -183,11 +183,11 @@ class RowJoiner {
   // Whether all texts of a row go on from those above them, one of which had no room for the next word.
   bool goesOn(std::size_t row) const {
     const Row &above = rows_[row - 1], &below = rows_[row];
-    bool full = false;
+    bool full = true;
     for (std::size_t column = 0; column < below.filled.size(); ++column) {
       if (!below.filled[column]) continue;
       if (!above.filled[column]) return false;
-      full |= isFull(above, column, below.size, below.firstWord[column]);
+      full &= isFull(above, column, below.size, below.firstWord[column]);
     }
     return full && below.small && below.HasName() && below.CountOthers() > 0;
   }

@@ -46,6 +46,46 @@ TEST(ContentNotes, TheyLeaveTheTextWhenItHasTheirMark) {
   }
 }
 
+// A figure stands in the column, with its notes, and the text goes on below these.
+TEST(ContentNotes, EndWhereLargerTextGoesOn) {
+  VNKContent content;
+  content.styles = {{.size = 10}, {.size = 8, .script = 1}, {.size = 8}};
+  const auto add = [&](std::vector<TextRun> runs) {
+    ParaInfo para;
+    para.runs = std::move(runs);
+    content.items.push_back({.frame = 1, .what = para});
+  };
+  add({{u"Income and its index"}, {u"1", 1}});
+  add({{u"1", 1}, {u"Based on the index.", 2}});
+  add({{u"Of 2005.", 2}});
+  add({{u"of the measures that serve"}});
+  vnkContentFindNotes(content);
+  ASSERT_EQ(content.notes.size(), 1U);
+  EXPECT_EQ(content.notes[0].size(), 2U);
+  ASSERT_EQ(content.items.size(), 2U);
+  EXPECT_EQ(textOf(content.items[1]), u"of the measures that serve");
+}
+
+// The raised number sets the first line in, which may look like a text by itself.
+TEST(ContentNotes, BeginWithALineInAFrameOfItsOwn) {
+  VNKContent content;
+  content.styles = {{.size = 10}, {.size = 8, .script = 1}, {.size = 8}};
+  const auto add = [&](int frame, Rect box, std::vector<TextRun> runs) {
+    ParaInfo para;
+    para.runs = std::move(runs);
+    content.items.push_back({.box = box, .frame = frame, .what = para});
+  };
+  add(1, {100, 10, 90, 90}, {{u"An accident"}, {u"1", 1}});
+  add(2, {80, 14, 72, 90}, {{u"1", 1}, {u"Preliminary report of the aircraft", 2}});
+  add(3, {72, 10, 56, 90}, {{u"accident, dated November.", 2}});
+  add(3, {54, 10, 46, 90}, {{u"Another text.", 2}});
+  vnkContentFindNotes(content);
+  ASSERT_EQ(content.notes.size(), 1U);
+  ASSERT_EQ(content.notes[0].size(), 1U);
+  EXPECT_EQ(textOf(content.notes[0][0]), u"Preliminary report of the aircraft accident, dated November.");
+  ASSERT_EQ(content.items.size(), 2U);
+}
+
 TEST(ContentNotes, SeveralMarksStandTogether) {
   VNKContent content;
   content.styles = {{.size = 10}, {.size = 10, .script = 1}, {.size = 8}};

@@ -44,6 +44,14 @@ TEST(CountedLabels, ItemsCountOnAndOtherFiguresStay) {
 }
 
 // The second of four goes, and the last one is called so then.
+TEST(CountedLabels, ItemsThatSayTheirNumberCountOn) {
+  std::string content = "BT /F 10 Tf ";
+  for (int i = 1; i <= 3; ++i)
+    content += at(50, 700 - 20 * i, std::to_string(i) + ".") + at(80, 700 - 20 * i, "Exercise " + std::to_string(i));
+  const std::string now = takeOut(EditedPage(letterPage(content + "ET ")), u"1.", u"Exercise 1");
+  EXPECT_NE(now.find("1. Exercise 2 2. Exercise 3"), std::string::npos) << now;
+}
+
 TEST(CountedLabels, LettersAndRomanNumbersCountOnAndNamesAndAmountsStay) {
   const struct {
     std::array<std::string, 4> labels;
@@ -93,7 +101,7 @@ TEST(CountedLabels, HeadingsGoWithTheirNumbersAndCountOn) {
 }
 
 // In two columns and on the next page, each with a list of its own.
-TEST(CountedLabels, ClausesCountOnWithTheirPartsAndReferencesStay) {
+TEST(CountedLabels, ClausesCountOnWithTheirPartsAndWhatRefersToThem) {
   const auto clauses = [](int x, int first, int end, int y = 780) {
     std::string content = "BT /F 10 Tf ";
     for (int i = first; i <= end; ++i, y -= 20) {
@@ -123,9 +131,23 @@ TEST(CountedLabels, ClausesCountOnWithTheirPartsAndReferencesStay) {
         "9.2 The parties have agreed on point 102"})
     EXPECT_NE(now.find(clause), std::string::npos) << clause << " in " << now;
   int references = 0;
-  for (std::size_t found = 0; (found = now.find("section 9 and clause 4.1", found)) != std::string::npos; ++found)
+  for (std::size_t found = 0; (found = now.find("section 8 and clause 3.1", found)) != std::string::npos; ++found)
     ++references;
   EXPECT_EQ(references, 18);
+}
+
+// Laws have sections of their own.
+TEST(CountedLabels, WhatRefersToANumberClosesUpBehindAShorterOne) {
+  std::string content = "BT /F 10 Tf ";
+  for (int i = 1; i <= 10; ++i)
+    content += at(50, 740 - 40 * i, std::to_string(i) + ". Part" + static_cast<char>('A' + i)) +
+               at(50, 726 - 40 * i, "What clause 10 says, as section 10 of the Housing Act does.");
+  const EditedPage edited(letterPage(content + "ET "));
+  const std::string now =
+      takeOut(edited, u"1. PartB What clause 10 says, as section 10 of the Housing Act does.", u"does.");
+  EXPECT_NE(now.find("9. PartK What clause 9 says, as section 10 of the Housing Act does."), std::string::npos) << now;
+  const DKPageText text = vnkPageGetText(edited.page());
+  EXPECT_NEAR(text.boxes[text.text.rfind(u"says")].left - text.boxes[text.text.rfind(u"9 says")].right, 2.78, 0.1);
 }
 
 TEST(CountedLabels, VersionsStayInTheirTable) {

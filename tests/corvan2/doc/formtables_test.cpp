@@ -160,3 +160,35 @@ TEST(FormTables, CardsBesideEachOtherAreCells) {
   }
   EXPECT_EQ(tablesOf(page), "SmallLawn every two weeksOrder now|LargeLawn every weekCall us|\n\n");
 }
+
+// Their texts have no lines between them, but their boxes do.
+TEST(FormTables, NumberedLinesStandInTheRowsOfTheirBoxes) {
+  std::string page = upright(20, 60, 180) + upright(180, 60, 180) + upright(230, 60, 180) + upright(280, 60, 180) +
+                     line(20, 180, 280) + line(20, 60, 280) + text(190, 165, "Yes") + text(240, 165, "No");
+  for (const int y : {160, 140, 120, 100, 80}) page += line(180, y, 280);
+  const char* lines[] = {"7a Do you keep a book?", "b Do you drive home?", "8 Is it yours?"};
+  for (int i = 0; i < 3; ++i) page += text(24, 145 - 20 * i, lines[i]);
+  EXPECT_EQ(tablesOf(page),
+            "|Yes|No|\n7a Do you keep a book?|||\nb Do you drive home?|||\n8 Is it yours?|||\n||\n||\n\n");
+}
+
+TEST(FormTables, EmptyOnesMayHaveTwoLinesOfNames) {
+  std::string page = line(20, 180, 280) + upright(20, 60, 180) + upright(280, 60, 180) + upright(150, 60, 180) +
+                     upright(80, 60, 160) + upright(215, 60, 160) + text(24, 166, "Child") + text(154, 166, "Paid by") +
+                     text(24, 146, "Name") + text(84, 146, "Number") + text(154, 146, "Mother") +
+                     text(219, 146, "Father");
+  for (const int y : {160, 140, 120, 100, 80, 60}) page += line(20, y, 280);
+  EXPECT_EQ(tablesOf(page), "Child|2|Paid by|2|\nName|Number|Mother|Father|\n||||\n||||\n||||\n||||\n\n");
+}
+
+TEST(FormTables, ATotalFartherRightIsTheLastLine) {
+  std::string page = upright(180, 80, 180) + upright(230, 60, 180) + upright(280, 60, 180) + line(230, 60, 280);
+  for (int i = 0; i < 5; ++i) {
+    const std::string number = std::to_string(i + 1);
+    page += text(24, 165 - 20 * i, number) + text(40, 165 - 20 * i, i < 4 ? "Amount" : "Total") +
+            text(i < 4 ? 170 : 220, 165 - 20 * i, number);
+    if (i < 4) page += line(180, 160 - 20 * i, 280);
+  }
+  const std::string tables = tablesOf(page);
+  EXPECT_NE(tables.find("4 Amount|4|||\n5 Total||5||"), std::string::npos) << tables;
+}

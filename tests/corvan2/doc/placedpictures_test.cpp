@@ -25,6 +25,21 @@ TEST(PlacedPictures, TheyStayBesideEachOtherWithTheirCaptions) {
   }
 }
 
+TEST(PlacedPictures, CaptionsAreSetInFromTheirCells) {
+  const auto image = [](int left) {
+    return "q 120 0 0 80 " + std::to_string(left) + " 80 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q ";
+  };
+  const VNKContent content =
+      readPages({"BT /F 10 Tf 10 180 Td (These are the photographs of this week) Tj ET " + image(10) + image(150) +
+                 "BT /F 8 Tf 10 68 Td (Figure 1: The wall) Tj 140 0 Td (Figure 2: The scaffold) Tj ET BT /F 10 Tf 10 "
+                 "30 Td (Nothing else was seen there) Tj ET"});
+  ASSERT_EQ(content.items.size(), 3U);
+  for (const VNKTableCell& cell : std::get<VNKTable>(content.items[1].what).rows[0]) {
+    ASSERT_EQ(cell.items.size(), 2U);
+    EXPECT_NEAR(std::get<ParaInfo>(cell.items[1].what).props.start, 0, 1);
+  }
+}
+
 TEST(PlacedPictures, APhotographStandsBesideAnAddressAndWhatIsBesideThat) {
   const VNKContent content = readPages(
       {"q 30 0 0 30 10 155 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q BT /F 8 Tf 9 TL 60 178 Td (Ada Miller) Tj T* (High "

@@ -76,3 +76,12 @@ TEST(TextsBeside, LeaveNamesWithTheirDatesAndRunningText) {
                                          {{u"It runs on", 10, 160, 180, 5}, {u"A note", 220, 160, 60, 3}}})
     for (const DItem& item : placed(texts).items) EXPECT_TRUE(std::holds_alternative<ParaInfo>(item.what));
 }
+
+// The sender at the left, below it the recipient at the right, and then what the letter is about.
+TEST(TextsBeside, AreNoneWhereEachStandsBelowTheOneBefore) {
+  const VNKContent content = placed({{u"Mill Trust", 10, 190, 80, 3},
+                                     {u"Anna Green", 180, 155, 80, 3},
+                                     {u"Our meeting", 10, 120, 90},
+                                     {u"Dear Anna,", 10, 108, 60}});
+  EXPECT_EQ(shownOf(content), "Mill Trust\nAnna Green\nOur meeting\nDear Anna,\n");
+}

@@ -181,3 +181,22 @@ TEST(PriceLists, WhatHidesDotsGoesWithItsPrice) {
   EXPECT_EQ(grounds, (std::vector<double>{0, -20, -60, -80}));
   EXPECT_EQ(placeOf(edited.page(), u"14.50").substr(0, 3), "407");
 }
+
+// Where nothing is to be paid, the last word at the right edge is no number.
+TEST(PriceLists, APriceMoreStandsAboveTheNextRow) {
+  std::string content = "BT /F 13 Tf " + at(60, 718, "Stalls") + "/F 10 Tf ";
+  int y = 700;
+  for (const auto& [name, price, x] :
+       std::initializer_list<std::tuple<const char*, const char*, int>>{{"Table, 2 metres", "9.50", 300},
+                                                                        {"Table, 3 metres", "16.50", 294},
+                                                                        {"Children with a blanket", "free", 302}}) {
+    content += at(60, y, name) + at(x, y, price);
+    y -= 17;
+  }
+  const EditedPage edited(letterPage(content + at(60, 600, "Food") + at(60, 583, "Waffles") + "ET"));
+  VNKNewRow made;
+  ASSERT_EQ(vnkEndTableRow(placeBehind(edited.page(), u"16.50"), made), 0);
+  const auto heightOf = [&](istrview word) { return std::stoi(placeOf(edited.page(), word).substr(4)); };
+  EXPECT_NEAR(heightOf(u"free"), 700 - 3 * 17 - 2, 2);
+  EXPECT_NEAR(made.base, 700 - 2 * 17, 1);
+}

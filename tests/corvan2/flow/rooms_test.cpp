@@ -1,4 +1,5 @@
 // Boxes with bars at their side, and what stands at the foot of a page.
+#include "corvan2/page/basics/rules.h"
 #include "tests/corvan2/evenpage.h"
 #include "tests/corvan2/flowingpages.h"
 
@@ -149,4 +150,23 @@ TEST(Rooms, TheGroundOfAShadedParagraphIsAsHighAsItsText) {
   EXPECT_EQ(heightOf(), 3);
   typed.Delete(20);
   EXPECT_EQ(heightOf(), 2);
+}
+
+// The card of a poster lies over a shape that leaves the sheet, with words at its foot: both stay.
+TEST(Rooms, ACardGrowsOverAnOrnamentOfItsPoster) {
+  const std::string content =
+      "0.9 0.8 0.7 rg 0 0 595 842 re f 0.8 0.2 0.3 rg 20 -140 250 360 re f 1 g 50 205 495 185 re f "
+      "0 g BT /F 26 Tf 60 640 Td (Baker wanted) Tj ET BT /F 20 Tf 39 TL 80 330 Td (Thirty hours) Tj T* (A good "
+      "month) Tj T* (Sundays off) Tj ET BT /F 18 Tf 1 g 40 90 Td (Apply by May) Tj 0 g 340 0 Td (The Golden Crust) Tj "
+      "ET";
+  const EditedPage edited(letterPage(content));
+  const std::string foot = placeOf(edited.page(), u"Apply");
+  Typed typed(edited, u"Sundays off");
+  typed.Type(u"\nFree bread");
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_EQ(placeOf(edited.page(), u"Free bread").substr(0, 3), "80 ");
+  EXPECT_EQ(placeOf(edited.page(), u"Apply"), foot);
+  std::vector<long> feet;
+  for (const VNKDrawn& each : vnkPageFindDrawn(edited.page())) feet.push_back(std::lround(each.box.bottom));
+  EXPECT_EQ(feet, (std::vector<long>{0, 0, 205 - 39}));
 }

@@ -77,3 +77,49 @@ TEST(ListsBeside, EndAboveATableBelowThem) {
   const EditedPage framed(PdfBuilder::Page(boxes + lines + cards + rows + "ET", kFonts));
   EXPECT_EQ(VNKListsBeside(*vnkPageRead(framed.page()), 0).count(), 0) << "cards stand in rows";
 }
+
+// Opening hours beside an address. A table would have a name for the hours, too.
+TEST(ListsBeside, HaveBoldTitlesOverFewerColumnsThanATable) {
+  const char* const fonts =
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/B<</Type/Font/Subtype/Type1/BaseFont/Helvetica-Bold>>"
+      ">>";
+  const std::string rows = "/F 5 Tf " + textOf({{10, 80, "Monday"}, {60, 80, "8 - 18"}, {110, 80, "Shore Road 4"}}) +
+                           textOf({{10, 73, "Tuesday"}, {60, 73, "8 - 18"}, {110, 73, "Ulm"}}) +
+                           textOf({{10, 66, "Thursday"}, {60, 66, "10 - 20"}, {110, 66, "Tram to the Town Gate"}}) +
+                           "ET";
+  const std::string titles = "BT /B 5 Tf " + textOf({{10, 87, "Hours"}, {110, 87, "Address"}});
+  const auto count = [&](const std::string& more) {
+    const EditedPage page(PdfBuilder::Page(titles + more + rows, fonts));
+    return VNKListsBeside(*vnkPageRead(page.page()), 0).count();
+  };
+  EXPECT_EQ(count(""), 2);
+  EXPECT_EQ(count(textOf({{60, 87, "Open"}})), 0);
+}
+
+// Commands and what they do, as reference cards have them: each list is a table with its titles, though one line is so
+// long that it ends on the next list.
+TEST(ListsBeside, OfCommandsAreTwoTables) {
+  const std::string fonts =
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/C<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>";
+  const std::vector<Word> titles{{10, 92, "Arrays"}, {10, 50, "Paths"}, {110, 92, "Pens"}, {110, 62, "Labels"}};
+  const std::vector<Word> names{{10, 84, "pop element 1"},    {10, 77, "push element 2"}, {10, 70, "all keys"},
+                                {10, 63, "its size"},         {10, 42, "first point"},    {10, 35, "last point"},
+                                {110, 84, "a solid pen"},     {110, 77, "a dotted pen"},  {110, 70, "a dashed pen"},
+                                {110, 54, "text at a point"}, {110, 47, "text alone"}};
+  const std::vector<Word> codes{{60, 84, "pop()"},     {60, 77, "push(x)"}, {60, 70, "extended_keys(a,b)"},
+                                {60, 63, "size"},      {60, 42, "begin"},   {60, 35, "end"},
+                                {160, 84, "solid"},    {160, 77, "dotted"}, {160, 70, "dashed"},
+                                {160, 54, "label(z)"}, {160, 47, "label()"}};
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 7 Tf " + textOf(titles) + "/F 5 Tf " + textOf(names) + "/C 5 Tf " + textOf(codes) + "ET", fonts));
+  const auto page = vnkPageRead(edited.page());
+  const VNKListsBeside found(*page, 0);
+  ASSERT_EQ(found.count(), 2);
+  EXPECT_EQ(found.Find({10, 35}), 1) << "below the long line";
+  EXPECT_EQ(found.FindAreas({100, 0, 0, 200}, 40).size(), 2U);
+  ASSERT_EQ(page->grids.size(), 2U);
+  for (const VNKGrid& grid : page->grids) {
+    EXPECT_EQ(grid.columns.size(), 3U);
+    EXPECT_LT(grid.box.width(), 103);
+  }
+}

@@ -1,0 +1,96 @@
+#include "corvan2/doc/content/numberedcells.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdint>
+#include <functional>
+#include <iterator>
+#include <utility>
+
+#include "corvan2/doc/content/formlabels.h"
+#include "corvan2/page/basics/textbands.h"
+#include "corvan2/page/basics/vnkpage.h"
+
+namespace {
+
+using Words = std::vector<const VNKWord*>;
+
+// Those that begin the lines of a cell, from top to bottom.
+Words findFirsts(const VNKPage& page, const VNKGrid& grid, const VNKGridCell& cell) {
+  Words words, firsts;
+  for (const VNKWord& word : page.words)
+    if (word.turn == grid.turn && !word.blank && rectHasPoint(cell.box, vnkWordGetMiddle(word))) words.push_back(&word);
+  for (const VNKWord* word : words) {
+    const auto isBefore = [word](const VNKWord* other) {
+      return other->left < word->left && std::fabs(other->base - word->base) < word->size / 2;
+    };
+    if (std::ranges::none_of(words, isBefore)) firsts.push_back(word);
+  }
+  std::ranges::stable_sort(firsts, std::greater(), &VNKWord::base);
+  return firsts;
+}
+
+// Reads the numbers and letters before the lines of a form, as they follow each other: 1, 2a, b, 3.
+class LineCounter {
+ public:
+  enum Found : std::uint8_t { None, Next, Other };
+
+  Found Read(istrview word) {
+    if (word.size() == 1 && word[0] == letter_ + 1) return ++letter_, Next;
+    const istrview number = vnkGetLineNumber(word);
+    if (number.empty() || number == last_) return None;  // or it says its number once more
+    const std::size_t digits = std::min(number.find_first_not_of(u"0123456789"), number.size());
+    const int counted = vnkReadWhole(number.substr(0, digits));
+    if (!last_.empty() && (counted < counted_ || counted > counted_ + 1)) return Other;
+    last_ = number;
+    counted_ = counted;
+    letter_ = digits < number.size() ? number.back() : u'a';
+    return Next;
+  }
+
+ private:
+  istrview last_;
+  int counted_ = 0;
+  ichar letter_ = 0;
+};
+
+// The rows in which numbered lines begin; empty where they aren't several that are counted.
+std::vector<int> findBegins(const VNKPage& page, const VNKGrid& grid, const VNKGridCell& cell) {
+  std::vector<int> rows;
+  LineCounter counter;
+  const Words firsts = findFirsts(page, grid, cell);
+  for (const VNKWord* word : firsts) {
+    const LineCounter::Found found = counter.Read(vnkWordText(page, *word));
+    if (found == LineCounter::Other || (found == LineCounter::None && word == firsts.front())) return {};
+    if (found == LineCounter::None) continue;
+    const double middle = vnkWordGetMiddle(*word).y;
+    const auto below = std::ranges::find_if(grid.rows, [middle](double y) { return y < middle; });
+    const int row = static_cast<int>(below - grid.rows.begin()) - 1;
+    if (rows.empty() || row > rows.back()) rows.push_back(row);
+  }
+  return rows.size() < 2 ? std::vector<int>() : rows;
+}
+
+void partCells(const VNKPage& page, VNKGrid& grid) {
+  constexpr int kHigh = 2;  // rows
+  std::vector<VNKGridCell> cells;
+  for (const VNKGridCell& cell : grid.cells) {
+    std::vector<int> begins = cell.rowSpan < kHigh ? std::vector<int>() : findBegins(page, grid, cell);
+    if (begins.empty() || begins.front() > cell.row) begins.insert(begins.begin(), cell.row);
+    for (std::size_t i = 0; i < begins.size(); ++i) {
+      const int end = i + 1 < begins.size() ? begins[i + 1] : cell.row + cell.rowSpan;
+      cells.push_back({begins[i], cell.column, end - begins[i], cell.columnSpan, {}});
+    }
+  }
+  if (cells.size() == grid.cells.size()) return;
+  std::ranges::stable_sort(cells, {}, [](const VNKGridCell& cell) { return std::pair(cell.row, cell.column); });
+  grid.cells = std::move(cells);
+  vnkGridFinish(grid);
+}
+
+}  // namespace
+
+void vnkPagePartNumberedCells(const VNKPage& page, std::vector<VNKTableArea>& tables) {
+  for (VNKTableArea& table : tables)
+    if (!table.annot) partCells(page, table.grid);
+}
