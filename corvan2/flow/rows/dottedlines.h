@@ -20,5 +20,15 @@ class VNKDottedLines {
     DKPathObject* path;
     double period;  ///< from dot to dot
   };
+  // Browsers draw each dot by itself. Those that a longer label covers lie on the first one behind it, unseen, and come
+  // back from there.
+  struct Row {
+    std::vector<DKPathObject*> dots;  ///< from right to left
+    double period;
+  };
+  void findRows(const DKTLStory& story);
+  static void follow(DKTLStory& story, const Row& row);
+
   std::vector<Dots> dots_;
+  std::vector<Row> rows_;
 };

@@ -117,3 +117,21 @@ TEST(FillInLine, BeginsBehindALongerLabelWithoutAField) {
   Typed(row, u"Town").Type(u" or city");
   EXPECT_EQ(lineOf(row), 26);
 }
+
+// Browsers draw each dot by itself, and half a dot more somewhere between them.
+TEST(DottedLines, SingleDotsMakeRoomForTheLabelAndComeBack) {
+  std::string content = "BT /F 5 Tf 10 60 Td (Trout) Tj 150 0 Td (8.90) Tj ET ";
+  for (int i = 0; i < 70; ++i) content += std::to_string(28 + 1.5 * i + (i > 3 ? 0.75 : 0)) + " 59.6 .75 .75 re f ";
+  const EditedPage page(PdfBuilder::Page(content, kCourier));
+  const auto first = [&page] {
+    double left = HUGE_VAL;
+    for (const DKVisual* each = page.root()->first; each; each = dkVisGetNextInTree(each, page.root()))
+      if (each->kind == DKVisualKind::Path) left = std::min(left, each->bbox.left);
+    return left;
+  };
+  Typed typed(page, u"Trout");
+  typed.Type(u" of the lake");
+  EXPECT_NEAR(first(), 64, 1.5) << "17 letters of 3 points, and a little white";
+  typed.Delete(12);
+  EXPECT_NEAR(first(), 28, 1.5);
+}
