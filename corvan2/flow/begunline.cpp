@@ -37,6 +37,15 @@ std::optional<Line> findLine(const DKTLSelection& caret) {
   return Line{first, end, dkTLGetStr(story, above, first - 1)};
 }
 
+// Whether tabs lead from text to text within a line: the next one goes on in the same way.
+bool hasTabs(const DKTLStory& story, std::uint32_t first, std::uint32_t end) {
+  const auto isText = [](const DKTLChar& c) { return !(c.flags & (DKTL_BLANK | DKTL_GAP | DKTL_TAB)); };
+  const auto begin = story.chars.begin();
+  const auto tab = std::find_if(std::find_if(begin + first, begin + end, isText), begin + end,
+                                [](const DKTLChar& c) { return (c.flags & DKTL_TAB) != 0; });
+  return std::any_of(tab, begin + end, isText);
+}
+
 // The first line of a paragraph is the one that stands in its row; but where no table says so, its last line may have
 // texts beside it, too: then each is a row.
 Point findPlaceInRow(DKTLStory* story, std::uint32_t end) {
@@ -56,6 +65,8 @@ void VNKBegunLine::Begin(const DKTLSelection& caret) {
   page_ = nullptr;
   const std::optional<Line> line = findLine(caret);
   if (!line || line->above.empty()) return;
+  const std::uint32_t para = dkTLParaOf(*caret.story, line->first - 1);
+  if (hasTabs(*caret.story, dkTLParaStart(*caret.story, para), line->first - 1)) return;
   DKPage* page = caret.story->galleys.front().page;
   const Point at = findPlaceInRow(caret.story, line->first - 1);
   const std::shared_ptr<const VNKPage> read = vnkPageRead(page);

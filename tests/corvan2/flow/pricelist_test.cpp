@@ -200,3 +200,28 @@ TEST(PriceLists, APriceMoreStandsAboveTheNextRow) {
   EXPECT_NEAR(heightOf(u"free"), 700 - 3 * 17 - 2, 2);
   EXPECT_NEAR(made.base, 700 - 2 * 17, 1);
 }
+
+// With dots that lead to its price, each line is a row by itself: Tab goes to the price of the next one.
+TEST(PriceLists, LinesWithPricesGoOnWithTabs) {
+  std::string content = "BT /F 14 Tf ";
+  for (const int y : {720, 620})
+    for (const int x : {45, 315}) content += at(x, y, "Service");
+  content += "/F 10 Tf ";
+  int price = 10;
+  for (const int top : {700, 600})
+    for (int row = 0; row < 4; ++row)
+      for (const int x : {45, 315}) {
+        const int y = top - 15 * row;
+        content += at(x, y, "Wash") + at(x + 30, y, std::string(60, '.')) + at(x + 200, y, std::to_string(price++));
+      }
+  const EditedPage edited(letterPage(content + "ET"));
+  DKTLSelection caret = placeBehind(edited.page(), u"12");
+  VNKBegunLine line;
+  const auto type = [&caret](istrview text) {
+    return vnkChangeStory(*caret.story, [&](DKTLStory&) { return dkTLInsertText(caret, text); });
+  };
+  ASSERT_EQ(type(u"\n"), 0);
+  line.Begin(caret);
+  ASSERT_EQ(type(u"Iron"), 0);
+  EXPECT_FALSE(line.IsRow(caret));
+}
