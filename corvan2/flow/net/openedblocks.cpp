@@ -10,14 +10,17 @@
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextreplace.h"
 #include "dkd/visual/dkvisquery.h"
+#include "global/ichartype.h"
 
 namespace {
 
 struct Line {
   const VNKTextPiece* first;
   double right;
-  bool own;  ///< some of it is edited
+  bool own;     ///< some of it is edited
+  bool digits;  ///< it has some
   Point begin() const { return first->words.begin; }
   double size() const { return first->words.size; }
 };
@@ -33,12 +36,13 @@ std::vector<Line> findLines(const std::vector<VNKTextPiece>& pieces) {
     std::ranges::sort(row, {}, [](const VNKTextPiece* each) { return each->words.begin.x; });
     const std::size_t before = lines.size();
     for (const VNKTextPiece* each : row) {
-      const bool own = !each->words.text;
+      const bool own = !each->words.text, digits = vnkHasDigit(dkTextGetString(each->text));
       if (lines.size() > before && each->words.begin.x - lines.back().right < kBlank * each->words.size) {
         lines.back().right = std::max(lines.back().right, each->right);
         lines.back().own |= own;
+        lines.back().digits |= digits;
       } else {
-        lines.push_back({each, each->right, own});
+        lines.push_back({each, each->right, own, digits});
       }
     }
   }
@@ -75,6 +79,13 @@ struct Block {
     return 2 * values > std::ssize(lines);
   }
 
+  // Short names before longer texts. Addresses have numbers, and are about as wide as each other.
+  bool IsNamesOf(const Block& text) const {
+    constexpr double kWider = 1.8;
+    return lines.size() > 2 && left < text.left && text.right - text.left > kWider * (right - left) &&
+           std::ranges::none_of(lines, &Line::digits);
+  }
+
   // Most of its lines stand in rows of three texts or more.
   bool IsOfTable(const std::vector<Line>& all) const {
     constexpr double kSign = 1.2;  // ems that bullets are wide
@@ -87,7 +98,8 @@ struct Block {
   }
 
   // Names and what belongs to them are rows: figures, and what stands near its name or looks otherwise. Two addresses
-  // or lists beside each other look alike, and have more white between them.
+  // or lists beside each other look alike, and have more white between them. But labels that have left their texts are
+  // worse than a hole in a list.
   bool IsInRowsWith(const Block& text) const {
     constexpr double kMost = 0.65, kApart = 2.5;  // the second: ems
     const auto isLevel = [&text](const Line* line) {
@@ -103,8 +115,8 @@ struct Block {
       return one->font == two->font && vnkIsSameSize(own.size(), other->size()) &&
              dkColourEqual(one->gstate->fill, two->gstate->fill);
     };
-    return HasValues() || text.HasValues() || white < kApart * lines.front()->size() ||
-           std::ranges::none_of(text.lines, looksAlike);
+    return IsNamesOf(text) || text.IsNamesOf(*this) || HasValues() || text.HasValues() ||
+           white < kApart * lines.front()->size() || std::ranges::none_of(text.lines, looksAlike);
   }
 };
 

@@ -52,6 +52,25 @@ TEST(OpenedBlocks, ValuesStayInRowsWithTheirNames) {
   EXPECT_EQ(heightOf(edited, u"6.00"), heightOf(edited, u"tax"));
 }
 
+// Though most of them say no figures: else each name would stand beside the text of the one above it.
+TEST(OpenedBlocks, NamesGoDownWithTheirTexts) {
+  std::string content = "BT /F 10 Tf ";
+  int y = 700;
+  for (const auto& [name, text] : {std::pair("Languages", "English, Spanish and a little French"),
+                                   {"Computer", "Word, Excel and programs for accounts"},
+                                   {"Driving", "Cars and small lorries"},
+                                   {"Other", "First aid"}}) {
+    content += textAt(60, y, name) + textAt(200, y, text);
+    y -= 14;
+  }
+  const EditedPage edited(letterPage(content + textAt(60, 610, "I would like to begin in May.") + "ET"));
+  const int driving = heightOf(edited, u"Driving");
+  Typed(edited, u"accounts").Type(u"\nand for drawings");
+  EXPECT_LT(heightOf(edited, u"Driving"), driving);
+  EXPECT_EQ(heightOf(edited, u"Cars"), heightOf(edited, u"Driving"));
+  EXPECT_EQ(heightOf(edited, u"First"), heightOf(edited, u"Other"));
+}
+
 // The edited line is the next one to both, and belongs to the block of one of them.
 TEST(OpenedBlocks, TwoTextsAboveTheEditedLineAreNoBlockWithIt) {
   const EditedPage edited(
