@@ -463,6 +463,7 @@ int VNKCountedLabels::CountOn() {
   Finder finder(doc_, std::max(first_ - kFar, 0));
   while (finder.next() <= last_ + kFar && finder.ReadPage(nullptr)) {
   }
+  if (finder.labels.empty()) return 0;
   std::vector<std::pair<const Label*, const Change*>> found;
   std::vector<bool> done(changes_.size());
   for (const Label& label : finder.labels) {
