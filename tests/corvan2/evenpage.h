@@ -45,8 +45,12 @@ inline DKTLSelection placeBehind(DKPage* page, istrview word) {
   return {};
 }
 
+inline int typeAt(DKTLSelection& caret, istrview text) {
+  return vnkChangeStory(*caret.story, [&](DKTLStory&) { return dkTLInsertText(caret, text); });
+}
+
 inline void typeBehind(DKPage* page, istrview word, istrview text) {
   DKTLSelection at = placeBehind(page, word);
   ASSERT_NE(at.story, nullptr);
-  ASSERT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLInsertText(at, text); }), 0);
+  ASSERT_EQ(typeAt(at, text), 0);
 }

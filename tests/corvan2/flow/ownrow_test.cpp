@@ -153,9 +153,7 @@ TEST(OwnRow, TabMakesARowOfABegunLine) {
   DKTLSelection caret = placeBehind(edited.page(), u"4471");
   ASSERT_FALSE(vnkEndsTableRow(caret));
   VNKBegunLine line;
-  const auto type = [&caret](istrview text) {
-    return vnkChangeStory(*caret.story, [&](DKTLStory&) { return dkTLInsertText(caret, text); });
-  };
+  const auto type = [&caret](istrview text) { return typeAt(caret, text); };
   ASSERT_EQ(type(u"\n"), 0);
   line.Begin(caret);
   EXPECT_FALSE(line.IsRow(caret)) << "it has no words";
@@ -190,9 +188,7 @@ TEST(OwnRow, TabMakesARowBelowALabelThatEndsWithDots) {
                                   {60, 640, "All of them were told by the police."}}));
   DKTLSelection caret = placeBehind(edited.page(), u"Burglary");
   VNKBegunLine line;
-  const auto type = [&caret](istrview text) {
-    return vnkChangeStory(*caret.story, [&](DKTLStory&) { return dkTLInsertText(caret, text); });
-  };
+  const auto type = [&caret](istrview text) { return typeAt(caret, text); };
   ASSERT_EQ(type(u"\n"), 0);
   line.Begin(caret);
   ASSERT_EQ(type(u"Piracy"), 0);
@@ -233,9 +229,7 @@ TEST(OwnRow, WordsOfABegunLineStayBehindNumbers) {
     const EditedPage edited(pageOf(texts, lines));
     DKTLSelection caret = placeBehind(edited.page(), behind);
     VNKBegunLine line;
-    const auto type = [&caret](istrview text) {
-      return vnkChangeStory(*caret.story, [&](DKTLStory&) { return dkTLInsertText(caret, text); });
-    };
+    const auto type = [&caret](istrview text) { return typeAt(caret, text); };
     ASSERT_EQ(type(u"\n"), 0);
     line.Begin(caret);
     ASSERT_EQ(type(typed), 0);
@@ -265,9 +259,7 @@ TEST(OwnRow, TabMakesARowBelowALastCellOfSeveralLines) {
   DKTLSelection caret = placeBehind(edited.page(), u"10 minutes.");
   ASSERT_FALSE(vnkEndsTableRow(caret));
   VNKBegunLine line;
-  const auto type = [&caret](istrview text) {
-    return vnkChangeStory(*caret.story, [&](DKTLStory&) { return dkTLInsertText(caret, text); });
-  };
+  const auto type = [&caret](istrview text) { return typeAt(caret, text); };
   ASSERT_EQ(type(u"\n"), 0);
   line.Begin(caret);
   ASSERT_EQ(type(u"A new phone"), 0);

@@ -146,9 +146,7 @@ TEST(PriceLists, ADishBeginsBelowTheNoteOfTheOneAbove) {
   const std::string beside = placeOf(edited.page(), u"with Warm Pie");
   const DKTLSelection note = placeBehind(edited.page(), u"with Pie");
   DKTLSelection caret = note;
-  const auto type = [&caret](istrview text) {
-    return vnkChangeStory(*caret.story, [&](DKTLStory&) { return dkTLInsertText(caret, text); });
-  };
+  const auto type = [&caret](istrview text) { return typeAt(caret, text); };
   ASSERT_EQ(type(u"\n"), 0);
   VNKBegunLine line;
   line.Begin(caret);
@@ -217,9 +215,7 @@ TEST(PriceLists, LinesWithPricesGoOnWithTabs) {
   const EditedPage edited(letterPage(content + "ET"));
   DKTLSelection caret = placeBehind(edited.page(), u"12");
   VNKBegunLine line;
-  const auto type = [&caret](istrview text) {
-    return vnkChangeStory(*caret.story, [&](DKTLStory&) { return dkTLInsertText(caret, text); });
-  };
+  const auto type = [&caret](istrview text) { return typeAt(caret, text); };
   ASSERT_EQ(type(u"\n"), 0);
   line.Begin(caret);
   ASSERT_EQ(type(u"Iron"), 0);
