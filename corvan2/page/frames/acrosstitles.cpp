@@ -75,7 +75,9 @@ class AcrossFinder {
     const VNKLine& title = *lines_[i];
     if (!isNear(i, i - 1) || !isNear(i, i + 1)) return false;
     const VNKLine &last = *lines_[i - 1], &text = *lines_[i + 1];
-    if (title.size < kLarger * text.size || title.base - text.base > last.base - title.base) return false;
+    const bool stands =
+        title.size >= kLarger * text.size || (title.bold && !text.bold && vnkIsSameSize(title.size, text.size));
+    if (!stands || title.base - text.base > last.base - title.base) return false;
     const Rect* table = text.place.grid < 0 ? nullptr : &page_.grids[text.place.grid].box;
     const auto isUnder = [&](const VNKLine& line) {
       if (line.right - line.left <= kShortest * line.size) return false;
