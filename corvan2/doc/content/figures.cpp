@@ -115,9 +115,10 @@ class FigureFinder {
     constexpr double kNear = 2;  // ems
     const Rect box = boxOf(next);
     const double white = std::max(figure.bottom - box.top, box.bottom - figure.top);
-    const bool axis = !next.lines.empty() && std::ranges::all_of(next.lines, [this](auto i) { return isFigures(i); });
-    return white < kNear * page_.mainSize && next.kind != VNKBlockKind::Running && hasLabelsOnly(next) &&
-           !hasTable(next) && (axis || look(next).solid > 0);
+    if (white > kNear * page_.mainSize || next.kind == VNKBlockKind::Running || !hasLabelsOnly(next) || hasTable(next))
+      return false;
+    const auto figures = std::ranges::count_if(next.lines, [this](std::uint32_t i) { return isFigures(i); });
+    return look(next).solid > 0 || (figures > 0 && (!next.drawn.empty() || figures == std::ssize(next.lines)));
   }
 
   // Many drawings for papers and slides are a page of their own, whose lowest labels look like its foot. A title above
