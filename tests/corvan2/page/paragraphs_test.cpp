@@ -442,6 +442,11 @@ TEST(Paragraphs, AreTheListingOfAProgramWithItsNumbersAndRemarks) {
   EXPECT_TRUE(page.galleys[0].paras[0].props.keepLines);
 }
 
+TEST(Paragraphs, AreTheNamesBelowLinesToSignOn) {
+  const std::string line(24, '_');
+  EXPECT_EQ(countParas(read(pageOf("(" + line + ") Tj T* (Anna Green) Tj"))), 2U);
+}
+
 TEST(Paragraphs, OfProgramTextInRowsAreOneText) {
   const std::vector<std::vector<std::string>> rows = {
       {"Tabular", "Array", "Matrix"}, {"Tabular*", "pArray", "pMatrix"}, {"TabularX", "bArray", "bMatrix"},
