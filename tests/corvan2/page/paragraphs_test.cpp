@@ -442,9 +442,10 @@ TEST(Paragraphs, AreTheListingOfAProgramWithItsNumbersAndRemarks) {
   EXPECT_TRUE(page.galleys[0].paras[0].props.keepLines);
 }
 
+// The first name would have had no room there.
 TEST(Paragraphs, AreTheNamesBelowLinesToSignOn) {
-  const std::string line(24, '_');
-  EXPECT_EQ(countParas(read(pageOf("(" + line + ") Tj T* (Anna Green) Tj"))), 2U);
+  const std::string text = "(Please sign both copies of this, and send one) Tj T* (back to us.) Tj 0 -16 Td ";
+  EXPECT_EQ(countParas(read(pageOf(text + "(" + std::string(40, '_') + ") Tj T* (Caroline Green) Tj"))), 3U);
 }
 
 TEST(Paragraphs, OfProgramTextInRowsAreOneText) {
