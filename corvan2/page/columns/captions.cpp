@@ -497,6 +497,24 @@ class CaptionFinder {
     });
   }
 
+  bool isSmallPrint(const VNKBlock& block) const {
+    const auto isSmall = [this](std::uint32_t i) { return page_.lines[i].size < kSmall * size_; };
+    return !block.lines.empty() && std::ranges::all_of(block.lines, isSmall);
+  }
+
+  // How many blocks stand before the text of a column whose first ones are a picture or a table with its caption: small
+  // print right below these, farther from the text, has their source or explains them.
+  std::size_t countWithNotes(const VNKColumn& column, std::size_t end) const {
+    const auto block = [&](std::size_t i) -> const VNKBlock& { return page_.blocks[column.blocks[i]]; };
+    std::size_t next = end;
+    while (next < column.blocks.size() && isSmallPrint(block(next)) &&
+           block(next - 1).box.bottom - block(next).box.top < kNear * size_)
+      ++next;
+    if (next == end || next == column.blocks.size()) return next;
+    const double above = block(end - 1).box.bottom - block(end).box.top;
+    return block(next - 1).box.bottom - block(next).box.top > above ? next : end;
+  }
+
   // Small print at the head of a column belongs to the table that stands right above it, across several columns.
   std::size_t countNotesOfTable(const VNKColumn& column) const {
     if (column.blocks.empty()) return 0;
@@ -506,11 +524,7 @@ class CaptionFinder {
       return each.placed && each.kind == VNKBlockKind::Table && white > -size_ && white < kNear * size_ &&
              each.box.left < head.left + size_ && each.box.right > column.box.right + size_;
     };
-    const auto isSmall = [this](std::uint32_t i) { return page_.lines[i].size < kSmall * size_; };
-    const auto isNote = [&](std::uint32_t i) {
-      const VNKBlock& block = page_.blocks[i];
-      return !block.lines.empty() && std::ranges::all_of(block.lines, isSmall);
-    };
+    const auto isNote = [this](std::uint32_t i) { return isSmallPrint(page_.blocks[i]); };
     if (std::ranges::none_of(page_.blocks, isAbove)) return 0;
     return static_cast<std::size_t>(std::ranges::find_if_not(column.blocks, isNote) - column.blocks.begin());
   }
@@ -540,7 +554,7 @@ class CaptionFinder {
       }
       // Small print between a picture and a sentence that goes on below it is the picture's, as its source is.
       if (fromTop && end > 0 && i < count && isRunningText(block(i), column) && beginsWithin(block(i))) end = i;
-      if (fromTop && end == 0) end = countNotesOfTable(column);
+      if (fromTop) end = end == 0 ? countNotesOfTable(column) : countWithNotes(column, end);
       for (i = 0; i < end; ++i) block(i).placed = true;
     }
   }

@@ -4,6 +4,7 @@
 #include <cstddef>
 
 #include "corvan2/page/basics/alike.h"
+#include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 
 namespace {
@@ -21,11 +22,26 @@ class Finder {
         std::fill(begins.begin() + static_cast<std::ptrdiff_t>(first) + 1,
                   begins.begin() + static_cast<std::ptrdiff_t>(end), true);
     }
+    addGrounds(begins);
     return begins;
   }
 
  private:
   const VNKLine& line(std::size_t i) const { return facts_.page.lines[galley_.lines[i]]; }
+
+  // Whether a ground as wide as the frame begins or ends between two of its lines, and a sentence, too.
+  void addGrounds(std::vector<bool>& begins) const {
+    const Rect& frame = galley_.box;
+    for (const Rect& ground : vnkPageGetObstacles(facts_.page, galley_.turn).pictures) {
+      if (ground.left > frame.left + kVNKSameWall || ground.right < frame.right - kVNKSameWall) continue;
+      const auto isOn = [&ground](const VNKLine& each) {
+        const double middle = each.base + 0.3 * each.size;
+        return middle < ground.top && middle > ground.bottom;
+      };
+      for (std::size_t i = 1; i < begins.size(); ++i)
+        if (line(i - 1).sentenceEnd && !line(i).lower && isOn(line(i - 1)) != isOn(line(i))) begins[i] = true;
+    }
+  }
 
   static bool goesOn(const VNKLine& above, const VNKLine& next) {
     constexpr double kFar = 1.7;  // ems

@@ -6,5 +6,5 @@
 
 #include "corvan2/page/paragraphs/parafacts.h"
 
-/// Those lines of a frame that begin such a sentence below another one.
+/// Those lines of a frame that begin such a sentence below another one, or a paragraph on a ground of its own.
 std::vector<bool> vnkFindSentenceLines(const VNKParaFacts& facts, const VNKGalley& galley);

@@ -345,6 +345,14 @@ TEST(Blocks, PicturesNameTheirCaptions) {
   EXPECT_EQ(kindsOf(beside(76, "9 -5 Td")), "PThe TOne ") << "and no others";
 }
 
+TEST(Blocks, TextPassesTheSourceBelowAPicture) {
+  const std::string figure = "BT /F 5 Tf 10 192 Td (Figure 1: What we have counted) Tj ET 10 120 180 60 re f ";
+  const auto source = [](int y) { return "BT /F 4 Tf 10 " + std::to_string(y) + " Td (Source: our own books) Tj ET "; };
+  const std::string text = linesAt(10, 90, "One", "two") + linesAt(10, 60, "Three", "four");
+  EXPECT_EQ(kindsOf(figure + source(113) + text, 200), "TFigure! P[]!>Figure TSource:! TOne TThree ");
+  EXPECT_EQ(kindsOf(figure + source(97) + text, 200).find("Source:!"), std::string::npos) << "it is nearer to the text";
+}
+
 TEST(Blocks, LetterPaperInStripsHoldsNothingTogether) {
   const std::string text = linesAt(10, 90, "One", "two") + "30 35 60 30 re f " + linesAt(10, 25, "Then", "four");
   std::string strips;

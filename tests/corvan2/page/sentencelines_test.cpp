@@ -36,3 +36,12 @@ TEST(SentenceLines, BelowATableAreNoParagraph) {
   const std::string text = "BT /F 5 Tf 10 80 Td (We meet at the gate of the) Tj 0 -6 Td (allotments at noon.) Tj ET ";
   EXPECT_EQ(parasOf(text + plate + dogs + "ET"), "We-noon. Bring-home. ") << "the other text runs on";
 }
+
+// Some forms have notes on grey within their text: a longer line above doesn't run on in them.
+TEST(SentenceLines, OnAGroundOfTheirOwnAreAParagraph) {
+  const std::string text =
+      "BT /F 5 Tf 6 TL 10 70 Td (Enter what you have paid for moving) Tj T* (in this year, and add the bills.) Tj T* "
+      "(Couples divide the amount by what) Tj T* (each of them has earned in the year.) Tj ET ";
+  EXPECT_EQ(parasOf(text), "Enter-year. ");
+  EXPECT_EQ(parasOf(".9 g 10 50.5 85 12 re f 0 g " + text), "Enter-bills. Couples-year. ");
+}
