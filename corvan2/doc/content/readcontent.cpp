@@ -464,6 +464,7 @@ class ContentReader {
     }
     vnkItemsKeepDistances(items_);
     if (withPictures) pictures.Read(page);
+    if (withPictures && !options_.layout && !options_.table) pictures.AddScanMarks(page);
     if (withPictures && !options_.layout && !options_.textInPictures) vnkItemsPlacePictures(items_);
     if (options_.layout) return;
     vnkItemsTakeRules(items_, *grounds);
