@@ -40,6 +40,20 @@ DKTLSelection findEndOf(DKPage* page, const VNKRowPlace& place) {
   return end;
 }
 
+// The last baseline of a row whose texts have several lines.
+double findFoot(DKPage* page, const VNKOwnRow& row) {
+  double foot = row.base;
+  forEachLine(page, [&](const DKTLStory& story, const DKTLLine& line) {
+    const auto begins = [&](const VNKRowPlace& place) {
+      return vnkIsSamePlace(line.y, place.base) && vnkIsSamePlace(line.x, place.left);
+    };
+    if (std::none_of(row.places.begin() + 1, row.places.end(), begins)) return;
+    const DKTLLine& last = story.lines[dkTLLineOf(story, {story.paras[dkTLParaOf(story, line.first)].end - 1})];
+    if (last.galley == line.galley) foot = std::min(foot, static_cast<double>(last.y));
+  });
+  return foot;
+}
+
 // What is said of the first text of a row, in other letters right below it.
 struct Note {
   DKTLSelection end;
@@ -142,7 +156,7 @@ std::optional<VNKOwnRow> vnkFindRowWithNote(DKPage* page, Point at) {
 int vnkBeginRowBelow(DKPage* page, const VNKOwnRow& row, DKTLSelection& caret) {
   const DKTLSelection first = vnkFindEndOfFirst(page, row);
   if (!first.story) return vnkErrorSet(VNK_NOT_IN_SCOPE, "This list takes no more rows");
-  VNKListPlace place{first, true, row.pitch};
+  VNKListPlace place{first, true, row.pitch + row.base - findFoot(page, row)};
   if (const Note note = findNote(page, row); note.end.story) {
     const std::uint32_t name = dkTLParaStart(*first.story, dkTLParaOf(*first.story, first.last));
     place.at = note.end;
