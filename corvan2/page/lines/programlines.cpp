@@ -51,6 +51,12 @@ bool vnkLineGoesOnProgram(const VNKPage& page, const VNKLine& line, const VNKLin
          (vnkLineIsFixed(page, line) && standsBelowLetters(page.words[line.words.back()], next));
 }
 
+// Bills and forms may be set in nothing else, and have columns.
+static bool hasOtherLetters(const VNKPage& page) {
+  return std::ranges::any_of(
+      page.words, [&page](const VNKWord& word) { return !word.blank && !vnkPageIsFixedFont(page, word.text->font); });
+}
+
 // The file has them as one text, or each word by itself, as TeX draws them. Two columns have long lines.
 bool vnkLinesAreListed(const VNKPage& page, const VNKLine& left, const VNKLine& right,
                        std::span<const std::uint32_t> row) {
@@ -66,5 +72,5 @@ bool vnkLinesAreListed(const VNKPage& page, const VNKLine& left, const VNKLine& 
     return true;
   return std::min(left.right - left.left, right.right - right.left) < kShort * left.size &&
          right.left - left.right < kFarthest * left.size && standsBelowLetters(last, right) &&
-         std::ranges::all_of(row, isListed);
+         std::ranges::all_of(row, isListed) && hasOtherLetters(page);
 }

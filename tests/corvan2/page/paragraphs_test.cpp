@@ -460,22 +460,6 @@ TEST(Paragraphs, OfProgramTextInRowsAreOneText) {
   EXPECT_EQ(read(EditedPage(PdfBuilder::Page(content + "ET", fonts()))).galleys.size(), 1U);
 }
 
-// TeX draws each of them by itself, a whole number of letters apart. Where these have other widths they are columns.
-TEST(Paragraphs, AreTheOptionsOfAProgramWithWhatTheyDo) {
-  const auto countFrames = [](const char* font) {
-    std::string content = std::string("BT /") + font + " 5 Tf ";
-    int y = 90;
-    for (const char* option : {"--check", "--output", "--name", "--help", "--version"}) {
-      for (const auto& [x, text] : {std::pair(10, option), {70, "says more of it"}})
-        content += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
-      y -= 6;
-    }
-    return read(EditedPage(PdfBuilder::Page(content + "ET", fonts()))).galleys.size();
-  };
-  EXPECT_EQ(countFrames("T"), 1U);
-  EXPECT_GT(countFrames("F"), 1U);
-}
-
 // In manuals the name of what a paragraph explains stands before it.
 TEST(Paragraphs, AreNoProgramBesideANameThoughTheyEndWithOne) {
   const VNKPage page = read(pageOf("/T 5 Tf (name) Tj /F 5 Tf 24 0 Td (This is told by the ) Tj /T 5 Tf (other) Tj"));
