@@ -76,9 +76,11 @@ void VNKBegunLine::Begin(const DKTLSelection& caret) {
   if (!row || row->rows < 2 || !vnkPageTakesRow(page, *row)) return;
   const int column = row->Find(at.x);
   // Where texts of a table have several lines, people may want another one, and go on to the next cell then. Elsewhere
-  // these tell of no row.
+  // these tell of no row, but in long lists of dates and the like.
+  constexpr int kManyRows = 5;
   const bool several = vnkGetCaretPlace({caret.story, line->first - 1, line->first - 1}).y < at.y - 1;
-  if (several && (column + 1 < std::ssize(row->places) || vnkPageFindCell(*read, 0, at).grid < 0)) return;
+  const bool list = vnkPageFindCell(*read, 0, at).grid < 0 && row->rows < kManyRows;
+  if (several && (column + 1 < std::ssize(row->places) || list)) return;
   page_ = page;
   above_ = line->above;
   between_.reset();

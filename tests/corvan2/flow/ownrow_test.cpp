@@ -241,6 +241,35 @@ TEST(OwnRow, WordsOfABegunLineStayBehindNumbers) {
   }
 }
 
+// Versions of a program, say: the next one stands below the last line of the text beside the date.
+TEST(OwnRow, TabMakesARowBelowATextOfSeveralLinesInALongList) {
+  Texts texts{{60, 780, "These are all versions that there were, and what is new in each of them:"}};
+  int y = 740;
+  for (const char* month : {"March", "April", "June", "July", "August", "October"}) {
+    texts.emplace_back(60, y, month);
+    texts.emplace_back(140, y, "New ways to look for words, and those who need");
+    if (month == std::string("June")) texts.emplace_back(140, y -= 11, "them can switch them on.");
+    y -= 18;
+  }
+  const EditedPage edited(pageOf(texts));
+  DKTLSelection caret = placeBehind(edited.page(), u"switch them on.");
+  VNKBegunLine line;
+  ASSERT_EQ(typeAt(caret, u"\n"), 0);
+  line.Begin(caret);
+  ASSERT_EQ(typeAt(caret, u"Friday"), 0);
+  ASSERT_TRUE(line.IsRow(caret));
+  VNKNewRow made;
+  istr words;
+  ASSERT_EQ(line.MakeRow(caret, made, words), 0);
+  typeInto(edited, made, 0, words);
+  const auto heightOf = [&](istrview word) {
+    const std::string place = placeOf(edited.page(), word);
+    return place.empty() ? 0 : std::stoi(place.substr(place.find(' ')));
+  };
+  EXPECT_EQ(heightOf(u"switch them") - heightOf(u"Friday"), 18);
+  EXPECT_EQ(heightOf(u"Friday") - heightOf(u"July"), 18);
+}
+
 // The same below a text of several lines, if it ends its row; else Tab goes on to the next cell.
 TEST(OwnRow, TabMakesARowBelowALastCellOfSeveralLines) {
   std::string lines = "0.5 w ";
