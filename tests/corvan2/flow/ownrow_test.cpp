@@ -678,3 +678,54 @@ TEST(OwnRow, ACourseMoreHasItsYearAndItsSchool) {
   EXPECT_TRUE(made.saysMore);
   EXPECT_NEAR(made.base, 616 - 12, 0.5);
 }
+
+// In orders the price stands beside the middle of a name and its note, and a small picture makes each row higher.
+TEST(OwnRow, ItemsHaveAPictureAndANoteBelowTheirName) {
+  for (const bool ruled : {true, false}) {
+    std::string content;
+    const auto add = [&content](int size, int x, int y, const std::string& text) {
+      content += "BT /F " + std::to_string(size) + " Tf " + std::to_string(x) + " " + std::to_string(y) + " Td (" +
+                 text + ") Tj ET ";
+    };
+    int y = 700;  // the baseline of the prices
+    for (const char* item : {"Tent", "Mat", "Bottle"}) {
+      content += "0.8 0.9 0.7 rg 50 " + std::to_string(y - 16) + " 36 36 re f 0 g ";
+      if (ruled) content += "50 " + std::to_string(y - 24) + " 500 0.7 re f ";
+      add(10, 100, y + 6, item), add(8, 100, y - 7, std::string(item) + " in blue");
+      add(10, 440, y, "1"), add(10, 500, y, std::to_string(y) + ".00");
+      y -= 52;
+    }
+    const EditedPage edited(letterPage(content));
+    for (const istrview behind : {u"700.00", u"596.00"}) {
+      const DKTLSelection caret = placeBehind(edited.page(), behind);
+      ASSERT_TRUE(vnkEndsTableRow(caret));
+      VNKNewRow made;
+      ASSERT_EQ(vnkEndTableRow(caret, made), 0);
+      ASSERT_EQ(made.columns.size(), 4U) << ruled;
+      EXPECT_NEAR(made.places[0].left, 100, 1);
+    }
+  }
+}
+
+// Wide blanks of justified lines are no columns.
+TEST(OwnRow, ATextInACellIsNoList) {
+  std::string content = "0.5 w 50 720 m 550 720 l 50 670 m 550 670 l 50 620 m 550 620 l 50 570 m 550 570 l ";
+  for (const char* side : {"50", "150", "250", "550"}) content += std::string(side) + " 570 m " + side + " 720 l ";
+  content += "S BT /F 9 Tf 12 TL ";
+  int y = 708;
+  for (const char* place : {"Kollam", "Beed", "Howrah"}) {
+    const auto at = [&y](int x, int down) {
+      return "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y - down) + " Tm ";
+    };
+    content += at(60, 17) + "(" + place + ") Tj " + at(160, 17) + "(Fever) Tj " + at(260, 0) +
+               "9 Tw (All cases of the fever were treated there) Tj T* (and each of the houses was seen by us) Tj T* "
+               "0 Tw (before the " +
+               std::to_string(y) + "th case.) Tj ";
+    y -= 50;
+  }
+  const EditedPage edited(letterPage(content + "ET"));
+  Typed(edited, u"708th case.").Type(u"\nMore\nMore");
+  const double down = 641 - std::atof(placeOf(edited.page(), u"Beed").substr(3).c_str());
+  EXPECT_GT(down, 10);
+  EXPECT_EQ(placeOf(edited.page(), u"Howrah"), "60 " + std::to_string(std::lround(591 - down)));
+}
