@@ -132,19 +132,9 @@ static bool standsApart(const VNKPage& page, const Rect& table, const VNKOwnRow&
   return others >= kLeast && others > level;
 }
 
-// Wide blanks of justified lines look like white between columns. Cells of a table that lines part have no list.
-static bool isInCell(const VNKPage& page, const VNKOwnRow& row, Point text) {
-  return std::ranges::any_of(page.grids, [&](const VNKGrid& grid) {
-    const int cell = grid.ruled && grid.columns.size() > 2 ? vnkGridFindCell(grid, text) : -1;
-    return cell >= 0 && std::ranges::all_of(row.places, [&](const VNKRowPlace& place) {
-             return vnkGridFindCell(grid, {(place.left + place.right) / 2, text.y}) == cell;
-           });
-  });
-}
-
 VNKRowList vnkRowFindList(const VNKPage& page, const Rect& table, Point text) {
   const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(page, text);
-  if (!row || row->ruled || row->rows < 2 || isInCell(page, *row, text)) return {table};
+  if (!row || row->ruled || row->rows < 2) return {table};
   if (standsApart(page, table, *row)) return {row->list, true};
   const std::vector<Rect> rules = vnkPageFindRules(page.page);
   Rect list = table;
