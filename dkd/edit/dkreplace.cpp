@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <utility>
 
 #include "dkd/document/dkpage.h"
@@ -81,9 +82,10 @@ bool fitsInLine(const DKTLSelection& range, istrview text, const DKReplaceInfo& 
   return needed <= box.right - props.end - line.push.right - left + kSpare;
 }
 
+constexpr double kSame = 0.08;  // of the size; others read more white as a blank
+
 // Such text moves nothing, whatever its paragraph looks like: a year in the place of another.
 bool isAsWide(const DKTLSelection& range, istrview text, const DKReplaceInfo& info) {
-  constexpr double kSame = 0.08;  // of the size; others read more white as a blank
   if (info.keepLetters || info.fit || !dkTLFormatIsEmpty(info.format)) return false;
   const DKTLStory& story = *range.story;
   const DKTLLine& line = story.lines[lineOf(range)];
@@ -169,10 +171,11 @@ int putInLine(DKTLSelection& range, const istr& text, const DKReplaceInfo& info)
   return putText(range, text, info);
 }
 
-// The new text stands where the old one did, and so does all that is behind it.
-int putInPlace(DKTLSelection& range, const istr& text, const DKReplaceInfo& info) {
+// The new text stands where the old one did, and so does all that is behind it. `asWide`: only while it has the width
+// of the old one.
+int putInPlace(DKTLSelection& range, const istr& text, const DKReplaceInfo& info, bool asWide) {
   DKTLStory& story = *range.story;
-  const Hold hold(range, info);
+  std::optional<Hold> hold(std::in_place, range, info);
   // Its line stays the one it is, but paragraphs around may get more lines, beside a text box that was put over them.
   const bool begins = range.begin() == story.lines[lineOf(range)].first;
   const auto line = [&]() -> DKTLLine& { return story.lines[dkTLLineOf(story, {range.begin(), !begins})]; };
@@ -181,6 +184,11 @@ int putInPlace(DKTLSelection& range, const istr& text, const DKReplaceInfo& info
   const double left = placeOf(range.begin()), right = placeOf(range.end());
   if (const int error = putText(range, text, info)) return error;
   const double width = placeOf(range.end()) - placeOf(range.begin());
+  // Words may have got another font, where theirs lacks a letter.
+  if (asWide && width > right - left + kSame * static_cast<double>(line().size)) {
+    hold.reset();
+    return dkTLReflow(story, line().first);
+  }
   moveFrom(story, line(), range.begin(), left + shiftFor(info.align, right - left - width) - placeOf(range.begin()));
   moveFrom(story, line(), range.end(), right - placeOf(range.end()));
   return dkTLReflow(story, line().first);
@@ -255,12 +263,15 @@ static int replacePart(DKTLSelection& range, istr text, DKReplaceInfo info) {
   const auto [before, behind] = findSameEnds(range, text, info);
   range = {range.story, range.begin() + before, range.end() - behind};
   text = text.substr(before, text.size() - before - behind);
-  const bool inLine = isInLine(range, text);
-  if (inLine && info.reflow == DKReflowMode::Para && isAsWide(range, text, info)) info.reflow = DKReflowMode::Text;
-  const auto put = inLine && info.reflow == DKReflowMode::Text                                    ? putInPlace
-                   : inLine && info.reflow == DKReflowMode::Line && fitsInLine(range, text, info) ? putInLine
-                                                                                                  : putText;
-  if (const int error = put(range, text, info)) return error;
+  const bool inLine = isInLine(range, text),
+             asWide = inLine && info.reflow == DKReflowMode::Para && isAsWide(range, text, info);
+  if (asWide) info.reflow = DKReflowMode::Text;
+  const bool inPlace = inLine && info.reflow == DKReflowMode::Text,
+             keepsLine = inLine && info.reflow == DKReflowMode::Line && fitsInLine(range, text, info);
+  const int error = inPlace     ? putInPlace(range, text, info, asWide)
+                    : keepsLine ? putInLine(range, text, info)
+                                : putText(range, text, info);
+  if (error) return error;
   range = {range.story, range.begin() - before, range.end() + behind};
   return 0;
 }

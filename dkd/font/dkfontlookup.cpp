@@ -142,8 +142,10 @@ struct Look {
 
   /// 0 is the same font.
   int Unlikeness(const DKInstalledFont& installed) const {
-    // Some programs leave out the hyphen of the style, so the family isn't known: "URWGothicDemi".
-    if (!name.empty() && installed.nameKey == name) return 0;
+    // Some programs leave out the hyphen of the style, so the family isn't known: "URWGothicDemi". Others call the
+    // italics of a variable font like the font.
+    if (!name.empty() && installed.nameKey == name && dkFontStyleIsItalic(installed.code) == dkFontStyleIsItalic(style))
+      return 0;
     const auto standIn = std::find(standIns.begin(), standIns.end(), installed.familyKey);
     int cost = installed.familyKey == family ? 1
                : standIn != standIns.end()   ? 10 + static_cast<int>(standIn - standIns.begin())
@@ -302,10 +304,11 @@ DKFont* dkFontFindSubstituteForText(DKDoc* doc, DKFont* font, istrview text) {
   if (chosen && chosen->vertical() == font->vertical() && dkFontAddCharacters(chosen, text).empty()) return chosen;
   const Look look(font);
   const std::string key = font->wish().name.empty() ? std::string() : look.name;
-  // Another subset of the same font may have the characters.
+  // Another subset of the same font may have the characters. Browsers call the italics of a variable font like the
+  // font.
   DKFont* same = findInDocument(doc, [&](const DKFontListEntry& entry) {
     istr missing;
-    if (key.empty() || entry.nameKey != key) return false;
+    if (key.empty() || entry.nameKey != key || !hasStyle(doc, entry, look.style)) return false;
     DKFont* other = dkDocGetFont(doc, DKObj(entry.dict));
     dkFontTextToString(other, text, &missing);
     return missing.empty() && other->vertical() == font->vertical();

@@ -1,9 +1,11 @@
 // Browsers cut a typeface into several fonts, and each has the letters of its texts only.
 #include <set>
 
+#include "corvan2/doc/replace/vnkreplace.h"
 #include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/rows/emptycell.h"
 #include "corvan2/flow/textboxes.h"
+#include "corvan2/page/vnkpagetext.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfamilywidths.h"
 #include "dkd/font/dkfont.h"
@@ -164,4 +166,16 @@ TEST(PartsOfFonts, TypedBlanksAreAsWideAsThoseOfTheText) {
   EXPECT_EQ(istrtoUTF8(dkTLGetStr(story, at + 1, at + 4)), "new");
   EXPECT_NEAR(dkTLCharWidth(story, story.chars[at]), 2.12, 0.01);
   EXPECT_NEAR(dkTLCharWidth(story, story.chars[at]), dkTLCharWidth(story, story.chars[at + 4]), 0.01);
+}
+
+// The word looks as wide as the old one, until all of it has a font that knows the new letter.
+TEST(PartsOfFonts, AReplacedWordOfAnotherFontKeepsItsBlank) {
+  const EditedPage page =
+      pageWith("BT /F 10 Tf 20 84 Td (notes) Tj 18 0 Td (are) Tj ET", {{"F", partOf("Web-Regular", "notesar", 300)}});
+  DKReplaceCount count;
+  ASSERT_EQ(vnkPageReplaceText(page.page(), {{u"notes"}, u"iotes"}, count), 0);
+  ASSERT_EQ(count.replaced, 1);
+  const DKPageText text = vnkPageGetText(page.page());
+  ASSERT_EQ(istrtoUTF8(text.text), "iotes are");
+  EXPECT_GT(text.boxes[6].left, text.boxes[4].right + 1);
 }

@@ -151,6 +151,25 @@ TEST_F(FontLookup, NamesTellLookAndFamily) {
   }
 }
 
+// Browsers call all styles of a variable font alike: only the flags tell that one is italic.
+TEST_F(FontLookup, ItalicsOfTheSameNameAreNoOtherPartOfAFont) {
+  const auto font = [](const char* letter, const char* flags) {
+    return std::string("<</Type/Font/Subtype/TrueType/BaseFont/ABCDEF+Unheard/Encoding<</Differences[1/") + letter +
+           "]>>/FirstChar 1/Widths[500]/FontDescriptor<</Flags " + flags + ">>>>";
+  };
+  PdfBuilder pdf = PdfBuilder::Page("", "/Font<</A 5 0 R/B 6 0 R/C 7 0 R>>");
+  pdf.Add(font("a", "4"));
+  pdf.Add(font("k", "68"));
+  pdf.Add(font("m", "4"));
+  std::unique_ptr<DKDoc> document;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, document), 0);
+  const auto fontOf = [&](int number) {
+    return dkDocGetFont(document.get(), DKObj::Ref(dkRefMake(static_cast<std::uint32_t>(number), 0)));
+  };
+  EXPECT_EQ(dkFontFindSubstituteForText(document.get(), fontOf(5), u"m"), fontOf(7));
+  EXPECT_EQ(nameOf(dkFontFindSubstituteForText(document.get(), fontOf(5), u"k")), "LiberationSans");
+}
+
 // An installed font comes into the file with the letters that were asked for, and no others.
 TEST_F(FontLookup, SubstitutesGetEachLetterThatIsAskedFor) {
   PdfBuilder pdf = PdfBuilder::Page("", "/Font<</A 5 0 R>>");

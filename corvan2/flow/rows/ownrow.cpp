@@ -175,6 +175,9 @@ class OwnList {
     if (b->number || !a->number || b->left - a->right < kBlank * a->size) return false;
     const auto before = b - all.begin(), behind = all.end() - b;
     if (before < 2 || behind < 2) return false;
+    // A time and a number before what they belong to are no label with its value.
+    const bool counts = std::all_of(all.begin(), b, [](const VNKPiece& piece) { return piece.number; });
+    if (counts && !all.back().number) return false;
     return (before == 2 && behind == 2) || vnkRulesPart(rules_, base_, a->right, b->left);
   }
 

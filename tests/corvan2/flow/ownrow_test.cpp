@@ -273,6 +273,25 @@ TEST(OwnRow, TabMakesARowBelowALastCellOfSeveralLines) {
   EXPECT_EQ(placeOf(edited.page(), u"The address"), "60 625");
 }
 
+// "6.05  2  Declarations  All": a time and a number are no list beside another one.
+TEST(OwnRow, ReachesOverFiguresBeforeItsText) {
+  Texts texts;
+  const char* const kTimes[] = {"6.00", "6.05", "6.10", "6.20"};
+  const char* const kNumbers[] = {"1", "2", "3", "4"};
+  const char* const kItems[] = {"Welcome", "Declarations of interest", "Minutes of the last meeting", "Budget"};
+  const char* const kNames[] = {"Chair", "Clerk", "Chair", "Treasurer"};
+  for (int i = 0; i < 4; ++i) {
+    const int y = 700 - 18 * i;
+    texts.insert(texts.end(), {{60, y, kTimes[i]}, {100, y, kNumbers[i]}, {130, y, kItems[i]}, {450, y, kNames[i]}});
+  }
+  const EditedPage edited(pageOf(texts));
+  for (const double x : {65., 455.}) {
+    const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(edited.page()), {x, 684});
+    ASSERT_TRUE(row);
+    EXPECT_EQ(row->places.size(), 4U) << x;
+  }
+}
+
 // Blanks of a typewriter are wide, but no white between two lists.
 TEST(OwnRow, BeginsWithANameThatEndsWithAnAmount) {
   Texts texts;
