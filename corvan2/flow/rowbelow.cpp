@@ -126,8 +126,7 @@ int beginLine(const VNKListPlace& place, DKTLSelection& caret) {
 }  // namespace
 
 DKTLSelection vnkFindEndOfFirst(DKPage* page, const VNKOwnRow& row) {
-  const VNKRowPlace& first = row.places.front();
-  return vnkIsInRow(first.base, row.base, row.size) ? findEndOf(page, first) : DKTLSelection();
+  return findEndOf(page, row.places.front());
 }
 
 std::optional<VNKListPlace> vnkFindLineBelow(DKPage* page, const VNKRowPlace& place, double base) {
@@ -168,7 +167,7 @@ int vnkBeginRowBelow(DKPage* page, const VNKOwnRow& row, DKTLSelection& caret) {
   if (const Note note = findNote(page, row); note.end.story) {
     const std::uint32_t name = dkTLParaStart(*first.story, dkTLParaOf(*first.story, first.last));
     place.at = note.end;
-    place.lower = row.pitch - (row.base - note.base);
+    place.lower = row.pitch - (row.places.front().base - note.base);
     place.entry = VNKListEntry{first.story->styles[first.story->chars[name].style], row.places.front().right};
   }
   return beginLine(place, caret);
