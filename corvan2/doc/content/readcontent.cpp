@@ -50,6 +50,7 @@
 #include "corvan2/doc/content/tablestofill.h"
 #include "corvan2/doc/content/textcolumns.h"
 #include "corvan2/doc/content/textsbeside.h"
+#include "corvan2/doc/content/worksheets.h"
 #include "corvan2/doc/items/contentlinks.h"
 #include "corvan2/doc/items/contentlooks.h"
 #include "corvan2/doc/items/contentruns.h"
@@ -435,6 +436,7 @@ class ContentReader {
             {chart, VNKTableArea::Placed, nullptr, {}});
       vnkPageFindPlaced(page, items_.tables);
       if (options_.onlyTables) vnkPageFindPriceLists(page, true, items_.tables);
+      if (options_.onlyTables) vnkPageFindWorksheets(page, items_.tables);
     }
     std::erase_if(items_.tables, [this](const VNKTableArea& each) {
       return !each.annot && std::ranges::any_of(items_.charts, [&each](const Rect& chart) {
