@@ -46,14 +46,22 @@ bool hasTabs(const DKTLStory& story, std::uint32_t first, std::uint32_t end) {
   return std::any_of(tab, begin + end, isText);
 }
 
-// The first line of a paragraph is the one that stands in its row; but where no table says so, its last line may have
-// texts beside it, too: then each is a row.
+// The first line of a cell, or elsewhere of a paragraph, is the one that stands in its row; but where no table says so,
+// its last line may have texts beside it, too: then each is a row.
 Point findPlaceInRow(DKTLStory* story, std::uint32_t end) {
-  const std::uint32_t first = dkTLParaStart(*story, dkTLParaOf(*story, end));
-  const Point begins = vnkGetCaretPlace({story, first, first}), ends = vnkGetCaretPlace({story, end, end});
-  if (ends.y > begins.y - 1) return begins;
   const std::shared_ptr<const VNKPage> read = vnkPageRead(story->galleys.front().page);
-  if (vnkPageFindCell(*read, 0, begins).grid >= 0) return begins;
+  const auto placeOf = [story](std::uint32_t para) {
+    const std::uint32_t first = dkTLParaStart(*story, para);
+    return vnkGetCaretPlace({story, first, first});
+  };
+  std::uint32_t para = dkTLParaOf(*story, end);
+  const Point begins = placeOf(para), ends = vnkGetCaretPlace({story, end, end});
+  if (const VNKCellPlace cell = vnkPageFindCell(*read, 0, begins); cell.grid >= 0) {
+    const bool lines = read->grids[static_cast<std::size_t>(cell.grid)].ruled;  // else a cell may have several rows
+    while (lines && para > 0 && vnkPageFindCell(*read, 0, placeOf(para - 1)) == cell) --para;
+    return placeOf(para);
+  }
+  if (ends.y > begins.y - 1) return begins;
   const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*read, ends);
   return row && row->rows > 2 ? ends : begins;
 }
@@ -73,12 +81,21 @@ void VNKBegunLine::Begin(const DKTLSelection& caret) {
   const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
   std::optional<VNKOwnRow> row = vnkFindRowWithNote(page, at);
   if (!row) row = vnkPageFindOwnRow(*read, at);
+  const bool several = vnkGetCaretPlace({caret.story, line->first - 1, line->first - 1}).y < at.y - 1;
+  room_ = several || !row ? vnkFindRoomOfNextRow(page, at) : std::nullopt;
+  if (room_) {
+    page_ = page;
+    above_ = line->above;
+    between_.reset();
+    return;
+  }
   if (!row || row->rows < 2 || !vnkPageTakesRow(page, *row)) return;
   const int column = row->Find(at.x);
   // Where texts of a table have several lines, people may want another one, and go on to the next cell then. Elsewhere
-  // these tell of no row.
-  const bool several = vnkGetCaretPlace({caret.story, line->first - 1, line->first - 1}).y < at.y - 1;
-  if (several && (column + 1 < std::ssize(row->places) || vnkPageFindCell(*read, 0, at).grid < 0)) return;
+  // these tell of no row, but in long lists of dates and the like.
+  constexpr int kManyRows = 5;
+  const bool list = vnkPageFindCell(*read, 0, at).grid < 0 && row->rows < kManyRows;
+  if (several && (column + 1 < std::ssize(row->places) || list)) return;
   page_ = page;
   above_ = line->above;
   between_.reset();
@@ -91,7 +108,10 @@ void VNKBegunLine::Begin(const DKTLSelection& caret) {
 bool VNKBegunLine::IsRow(const DKTLSelection& caret) const {
   if (!page_ || !caret.empty() || caret.story->galleys.front().page != page_) return false;
   const std::optional<Line> line = findLine(caret);
-  return line && line->above == above_ && caret.last == line->end && line->first < line->end;
+  if (!line || line->above != above_ || caret.last != line->end || line->first >= line->end) return false;
+  const DKTLStory& story = *caret.story;
+  const std::size_t own = dkTLLineOf(story, {line->first, false});
+  return !room_ || (own == dkTLLineOf(story, caret.caret()) && story.lines[own].width < *room_);
 }
 
 int VNKBegunLine::MakeRow(const DKTLSelection& caret, VNKNewRow& made, istr& words) {

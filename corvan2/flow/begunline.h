@@ -23,5 +23,6 @@ class VNKBegunLine {
  private:
   const DKPage* page_ = nullptr;   ///< none begun that could be a row
   istr above_;                     ///< the text that it stands below
+  std::optional<double> room_;     ///< how long they are at most, where text in cells of several lines may go on
   std::optional<double> between_;  ///< where that is, behind the number of its row
 };

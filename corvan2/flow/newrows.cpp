@@ -568,6 +568,26 @@ bool vnkPageTakesRow(DKPage* page, const VNKOwnRow& row) {
   return findFirstColumn(*place->grid, place->GetCell().row + place->GetCell().rowSpan - 1).has_value();
 }
 
+std::optional<double> vnkFindRoomOfNextRow(DKPage* page, Point at) {
+  const std::optional<Place> place = vnkPageKeepsPlaces(page) ? std::nullopt : findPlace(page, at, false);
+  if (!place || (!partsColumns(page, place->grid->columns, at.y) && !hasLevelLines(*place->read, *place->grid)))
+    return {};
+  const VNKGridCell& own = place->GetCell();
+  const int row = own.row + own.rowSpan - 1;
+  const auto isBehind = [&](const VNKLine& line) {
+    return line.place.grid >= 0 && &place->read->grids[static_cast<std::size_t>(line.place.grid)] == place->grid &&
+           vnkPageGetCell(*place->read, line.place).row == own.row &&
+           vnkPageGetCell(*place->read, line.place).column > own.column;
+  };
+  const std::optional<int> first = findFirstColumn(*place->grid, row);
+  if (!first || std::ranges::any_of(place->read->lines, isBehind)) return {};
+  const auto isFirst = [&](const VNKGridCell& cell) {
+    return cell.column == *first && cell.row <= row && cell.row + cell.rowSpan > row;
+  };
+  const auto cell = std::ranges::find_if(place->grid->cells, isFirst);
+  return cell == place->grid->cells.end() ? std::nullopt : std::optional(cell->box.width());
+}
+
 // In a list that is no table. `saysMore`: a note of that row.
 static int addBelow(DKPage* page, const VNKOwnRow& row, VNKNewRow& made, bool saysMore = false) {
   constexpr double kDeep = 0.25;  // ems below the baseline

@@ -40,6 +40,28 @@ DKTLSelection findEndOf(DKPage* page, const VNKRowPlace& place) {
   return end;
 }
 
+// From its first baseline to that of a new row below it. Its texts and those around it may have several lines.
+double findLower(DKPage* page, const VNKOwnRow& row) {
+  const auto findPlace = [&row](const DKTLLine& line) {
+    return std::find_if(row.places.begin() + 1, row.places.end(),
+                        [&line](const VNKRowPlace& place) { return vnkIsSamePlace(line.x, place.left); });
+  };
+  double foot = row.base, apart = row.pitch;
+  forEachLine(page, [&](const DKTLStory& story, const DKTLLine& line) {
+    const auto place = findPlace(line);
+    if (place == row.places.end() || !vnkIsSamePlace(line.y, place->base)) return;
+    const DKTLLine& last = story.lines[dkTLLineOf(story, {story.paras[dkTLParaOf(story, line.first)].end - 1})];
+    if (last.galley == line.galley) foot = std::min(foot, static_cast<double>(last.y));
+  });
+  if (foot == row.base) return row.pitch;
+  forEachLine(page, [&](const DKTLStory&, const DKTLLine& line) {
+    if (findPlace(line) == row.places.end()) return;
+    if (line.y > row.base + kVNKSamePlace) apart = std::min(apart, line.y - row.base);
+    if (line.y < foot - kVNKSamePlace) apart = std::min(apart, foot - line.y);
+  });
+  return row.base - foot + apart;
+}
+
 // What is said of the first text of a row, in other letters right below it.
 struct Note {
   DKTLSelection end;
@@ -104,8 +126,7 @@ int beginLine(const VNKListPlace& place, DKTLSelection& caret) {
 }  // namespace
 
 DKTLSelection vnkFindEndOfFirst(DKPage* page, const VNKOwnRow& row) {
-  const VNKRowPlace& first = row.places.front();
-  return vnkIsInRow(first.base, row.base, row.size) ? findEndOf(page, first) : DKTLSelection();
+  return findEndOf(page, row.places.front());
 }
 
 std::optional<VNKListPlace> vnkFindLineBelow(DKPage* page, const VNKRowPlace& place, double base) {
@@ -142,11 +163,11 @@ std::optional<VNKOwnRow> vnkFindRowWithNote(DKPage* page, Point at) {
 int vnkBeginRowBelow(DKPage* page, const VNKOwnRow& row, DKTLSelection& caret) {
   const DKTLSelection first = vnkFindEndOfFirst(page, row);
   if (!first.story) return vnkErrorSet(VNK_NOT_IN_SCOPE, "This list takes no more rows");
-  VNKListPlace place{first, true, row.pitch};
+  VNKListPlace place{first, true, findLower(page, row)};
   if (const Note note = findNote(page, row); note.end.story) {
     const std::uint32_t name = dkTLParaStart(*first.story, dkTLParaOf(*first.story, first.last));
     place.at = note.end;
-    place.lower = row.pitch - (row.base - note.base);
+    place.lower = row.pitch - (row.places.front().base - note.base);
     place.entry = VNKListEntry{first.story->styles[first.story->chars[name].style], row.places.front().right};
   }
   return beginLine(place, caret);

@@ -602,8 +602,8 @@ class DocxWriter {
     const int least = inCell_ && picture.captions.empty() ? 0 : kUsual;
     // Lines of a fixed height would cut it off.
     xml += "<w:p><w:pPr><w:keepNext/><w:spacing w:before=\"" + number(least) + "\" w:after=\"" +
-           number(std::max(after, least)) +
-           "\" w:line=\"240\" w:lineRule=\"auto\"/><w:ind w:left=\"0\" w:firstLine=\"0\"/><w:jc w:val=\"";
+           number(std::max(after, least)) + "\" w:line=\"240\" w:lineRule=\"auto\"/><w:ind w:left=\"" +
+           number(twips(picture.start)) + "\" w:firstLine=\"0\"/><w:jc w:val=\"";
     xml += docxGetAlign(picture.align) + std::string("\"/></w:pPr>");
     for (const int target : item.targets) addBookmark(xml, target);
     addDrawing(xml, item, picture);

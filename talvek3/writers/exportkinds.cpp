@@ -35,8 +35,8 @@ const ExportKind kKinds[] = {
     {"Simple HTML", "html", {.shortLines = true}, exportWriteStyle<kSimple>, 1, true},
     {"Epub", "epub", {.shortLines = true}, exportWriteEpub<kBook>, 5},
     {"Epub - CSS", "epub", {.shortLines = true}, exportWriteEpub<kBookCSS>, 6},
-    {"Microsoft Excel (.xlsx)", "xlsx", {}, exportWriteXlsx, -1, false, true},
-    {"Spreadsheet (.csv)", "csv", {}, exportWriteCsv, -1, false, true},
+    {"Microsoft Excel (.xlsx)", "xlsx", {.onlyTables = true}, exportWriteXlsx},
+    {"Spreadsheet (.csv)", "csv", {.onlyTables = true}, exportWriteCsv},
     {"Plain Text", "txt", {.shortLines = true}, exportWriteStyle<kText>, 0, true},
     {"Images", "", {.layout = true}, exportWriteImages},
 };
@@ -69,7 +69,7 @@ std::span<const ExportKind> exportGetTableKinds() {
 
 ExportCount exportCount(const std::vector<int>& pages, const VNKContent& content, const ExportKind& kind) {
   const bool keeps = kind.read.grounds;
-  SheetLeft left = kind.onlyTables ? sheetFindLeft(content) : SheetLeft();
+  SheetLeft left = kind.read.onlyTables ? sheetFindLeft(content) : SheetLeft();
   return {static_cast<int>(pages.size()), content.scans,         keeps ? 0 : static_cast<int>(content.backdrops.size()),
           std::move(left.figures),        std::move(left.names), false};
 }

@@ -15,7 +15,6 @@ struct ExportKind {
   ExportWriter write;
   int number = -1;        ///< under "Output Format" in preferences; exportrules goes by it. Office formats have none
   bool inPieces = false;  ///< people can have a file for each page, or for each article
-  bool onlyTables = false;
 
   bool IsFolder() const { return !*suffix; }
 };

@@ -124,17 +124,30 @@ void turnRound(SheetTable& table) {
   std::ranges::sort(table.cells, {}, [](const SheetCell& cell) { return std::pair(cell.row, cell.column); });
 }
 
+// A table with what belongs to it.
+struct Found {
+  const DItem* last;  ///< of its items
+  VNKTable table;
+};
+
 void collect(const std::vector<DItem>& items, const std::vector<CharStyle>& styles, std::vector<SheetTable>& tables) {
+  std::vector<Found> all;
   for (const DItem& item : items) {
     const VNKTable* found = std::get_if<VNKTable>(&item.what);
     if (!found) continue;
     std::optional<VNKTable> table = found->placed ? sheetReadPlaced(*found) : *found;
     if (!table) continue;
     leaveTypedRules(*table, styles);
-    tables.push_back({table->columns, static_cast<int>(table->rows.size()), cellsOf(*table, styles)});
+    if (!all.empty() && sheetJoinSums(*all.back().last, item, all.back().table, *table))
+      all.back().last = &item;
+    else
+      all.push_back({&item, std::move(*table)});
+  }
+  for (const auto& [last, table] : all) {
+    tables.push_back({table.columns, static_cast<int>(table.rows.size()), cellsOf(table, styles)});
     dropUnused(tables.back());
     turnRound(tables.back());
-    for (const auto& row : table->rows)
+    for (const auto& row : table.rows)
       for (const VNKTableCell& cell : row) collect(cell.items, styles, tables);
   }
 }

@@ -10,6 +10,9 @@
 /// The rows of texts that are placed beside each other; nothing where they say no amounts.
 std::optional<VNKTable> sheetReadPlaced(const VNKTable& placed);
 
+/// Sums that stand right below the amounts of a table are rows of it. False, and nothing done, for anything else.
+bool sheetJoinSums(const DItem& above, const DItem& below, VNKTable& table, const VNKTable& sums);
+
 /// What people see and no sheet has.
 struct SheetLeft {
   std::vector<istr> figures = {};  ///< that stand by themselves

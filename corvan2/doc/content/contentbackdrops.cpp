@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "corvan2/doc/content/contentpictures.h"
+#include "corvan2/doc/content/scanmarks.h"
 #include "corvan2/doc/items/contentlooks.h"
 #include "corvan2/doc/items/grounds.h"
 #include "corvan2/doc/items/pageitems.h"
@@ -29,15 +30,6 @@ bool isWhite(const DKVisual* visual) {
   return (!path->fill || isUnseen(path->gstate->fill)) && (!path->stroke || isUnseen(path->gstate->stroke));
 }
 
-// Its picture shows the words that were recognised in it.
-bool isScan(const DKPage* page) {
-  constexpr int kInvisible = 3;
-  const DKGroup* root = page->content->root;
-  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
-    if (each->kind == DKVisualKind::Text && static_cast<const DKText*>(each)->mode % 4 == kInvisible) return true;
-  return false;
-}
-
 }  // namespace
 
 std::vector<DKVisual*> vnkPageListDrawn(DKPage* page) {
@@ -51,7 +43,7 @@ std::vector<DKVisual*> vnkPageListDrawn(DKPage* page) {
 
 void vnkItemsFindBackdrops(VNKPageItems& items) {
   const std::vector<DKVisual*> drawn = vnkPageListDrawn(items.page);
-  if (drawn.size() > kMany || items.size() == items.before || isScan(items.page)) return;
+  if (drawn.size() > kMany || items.size() == items.before || vnkPageIsScan(items.page)) return;
   const Rect sheet{dkPageGetShownHeight(items.page), 0, 0, dkPageGetShownWidth(items.page)};
   const VNKPagePictures pictures(items);
   for (std::size_t i = 0; i < drawn.size(); ++i) {

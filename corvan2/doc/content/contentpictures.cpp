@@ -7,6 +7,7 @@
 
 #include "corvan2/doc/content/contentheads.h"
 #include "corvan2/doc/content/linecharts.h"
+#include "corvan2/doc/content/scanmarks.h"
 #include "corvan2/doc/items/pageitems.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/vnkpage.h"
@@ -131,6 +132,22 @@ bool VNKPagePictures::AddScan() {
     return true;
   }
   return false;
+}
+
+void VNKPagePictures::AddScanMarks(const VNKPage& page) {
+  for (const Rect& mark : vnkPageFindScanMarks(page, items_.shown)) {
+    items_.Take([&](std::size_t i) {
+      return items_.GetPara(i) && rectHasPoint(mark, rectCentre(items_[i].box)) &&
+             vnkIsMisreadMark(vnkItemGetText(items_[i]));
+    });
+    std::size_t place = items_.before;
+    while (place < items_.size() && items_[place].box.bottom > rectCentre(mark).y) ++place;
+    addPicture(mark, place, items_.text, {.withText = false, .captions = {}});
+    auto& picture = std::get<PictureInfo>(items_[place].what);
+    if (picture.align == DKTLAlign::Centre) continue;
+    picture.align = DKTLAlign::Left;
+    picture.start = std::max(mark.left - items_.text.left, 0.0);
+  }
 }
 
 void VNKPagePictures::DrawUnreadable(const VNKPage& page, const std::set<const DKFont*>& fonts) {

@@ -30,6 +30,8 @@ class VNKPagePictures {
   void Read(const VNKPage& page);
   /// The image that fills a page without text. Returns whether there is one.
   bool AddScan();
+  /// What a scan shows beside its recognised words.
+  void AddScanMarks(const VNKPage& page);
   /// Text that nobody can read, in these fonts, is seen at least.
   void DrawUnreadable(const VNKPage& page, const std::set<const DKFont*>& fonts);
   /// The frame of a field shows what is filled in, which is text already.

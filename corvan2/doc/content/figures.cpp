@@ -100,7 +100,7 @@ class FigureFinder {
         isFull(block) || hasTable(block))
       return false;
     const Shapes shapes = look(block);
-    return (isNamed(block) && shapes.solid >= kFewest) || hasArrows(shapes) ||
+    return (isNamed(block) && !isListing(block) && shapes.solid >= kFewest) || hasArrows(shapes) ||
            (hasAxis(block) && (hasCurves(block, shapes) || hasBars(shapes)));
   }
 
@@ -174,6 +174,12 @@ class FigureFinder {
       const VNKGridTexts texts(page_, table.grid);
       return texts.HasNamedMoney() || (texts.HasNamedFigures() && rectArea(table.box) > kMost * rectArea(box));
     });
+  }
+
+  // Program text on its ground, which has a caption as well.
+  bool isListing(const VNKBlock& block) const {
+    const auto fixed = std::ranges::count_if(block.lines, [this](std::uint32_t i) { return page_.lines[i].fixed; });
+    return 2 * fixed > std::ssize(block.lines);
   }
 
   // By a caption of its own that doesn't speak of a table.

@@ -8,5 +8,6 @@
 
 struct VNKPage;
 
-/// Adds them where no other table is, with their headings.
-void vnkPageFindPriceLists(const VNKPage& page, std::vector<VNKTableArea>& tables);
+/// Adds them where no other table is, with their headings. `all`: also those whose dots touch their words, which other
+/// formats have as lines with a tab; and where a table has names and prices in the same cells, these are parted.
+void vnkPageFindPriceLists(const VNKPage& page, bool all, std::vector<VNKTableArea>& tables);

@@ -426,7 +426,7 @@ class ContentReader {
       vnkPageFindTablesToFillIn(page, items_.tables);
       vnkPageFindParallel(page, items_.tables);
       vnkPageFindCards(page, items_.tables);
-      vnkPageFindPriceLists(page, items_.tables);
+      vnkPageFindPriceLists(page, false, items_.tables);
       // What is written in a chart stands beside nothing else.
       for (const Rect& chart : items_.charts)
         items_.tables.insert(
@@ -434,6 +434,7 @@ class ContentReader {
                                  [&chart](const VNKTableArea& table) { return table.box.top <= chart.top; }),
             {chart, VNKTableArea::Placed, nullptr, {}});
       vnkPageFindPlaced(page, items_.tables);
+      if (options_.onlyTables) vnkPageFindPriceLists(page, true, items_.tables);
     }
     std::erase_if(items_.tables, [this](const VNKTableArea& each) {
       return !each.annot && std::ranges::any_of(items_.charts, [&each](const Rect& chart) {
@@ -463,6 +464,7 @@ class ContentReader {
     }
     vnkItemsKeepDistances(items_);
     if (withPictures) pictures.Read(page);
+    if (withPictures && !options_.layout && !options_.table) pictures.AddScanMarks(page);
     if (withPictures && !options_.layout && !options_.textInPictures) vnkItemsPlacePictures(items_);
     if (options_.layout) return;
     vnkItemsTakeRules(items_, *grounds);

@@ -90,6 +90,7 @@ struct PictureInfo {
   int object = -1;                    ///< -1: drawn
   bool withText = true;               ///< shows the words in it, which are no text then
   DKTLAlign align = DKTLAlign::Left;  ///< in its column
+  double start = 0;                   ///< points from the left of its column, as a signature below a name has them
   istr words = {};                    ///< that it shows and no text has, for those who can't see it
   std::vector<DItem> captions;
   std::vector<int> parts = {};  ///< of a drawing that doesn't show all in its box, by their place in vnkPageListDrawn

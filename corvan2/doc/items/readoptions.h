@@ -56,6 +56,7 @@ struct VNKReadOptions {
   bool darkLetters = true;      ///< white ones become black, unless they keep their ground
   bool variableFonts = true;    ///< are known by their own names: not where only one of their weights would be printed
   bool singleBlanks = false;    ///< two blanks between words are one
+  bool onlyTables = false;      ///< will be written: whatever has a name and its amount is a row of one
   VNKReadLimits limits = {};
   std::shared_ptr<const VNKFontRules> fonts = {};  ///< what the user says of fonts
   /// A table box: only the table that it marks, which is one over all pages.

@@ -78,11 +78,12 @@ bool hasTextIn(const DKTLStory& story, const DKPage* page, const Rect& cell) {
   return false;
 }
 
-// Boxes to be ticked and bullets come from fonts of their own.
+// Boxes to be ticked and bullets come from fonts of their own, and the looks of labels are those of their list.
 DKTLSelection firstLetterOf(const Neighbour& one) {
   const DKTLLine& line = dkTLGalleyGetLines(*one.story, one.galley).front();
   std::uint32_t at = one.first;
-  while (at < line.end && !vnkIsAlnum(char32_t{one.story->chars[at].unit})) ++at;
+  const auto isLetter = [](const DKTLChar& c) { return !(c.flags & DKTL_LABEL) && vnkIsAlnum(char32_t{c.unit}); };
+  while (at < line.end && !isLetter(one.story->chars[at])) ++at;
   if (at == line.end) at = one.first;
   return {one.story, at, at + 1};
 }

@@ -296,6 +296,49 @@ void joinDots(const VNKPage& page, std::uint16_t turn, Pieces& own) {
   }
 }
 
+// Wide blanks of a justified line look like white between columns, but lines part those of its table.
+bool isLineInCell(const VNKPage& page, std::uint16_t turn, const Pieces& texts) {
+  const VNKPiece &first = texts.front(), &last = texts.back();
+  const VNKGrid* grid = findGrid(page, turn, {first.left + 1, first.base + 1});
+  if (!grid || !grid->ruled ||
+      vnkGridFindCell(*grid, {first.left + 1, first.base + 1}) !=
+          vnkGridFindCell(*grid, {last.right - 1, last.base + 1}))
+    return false;
+  return std::ranges::any_of(page.lines, [&](const VNKLine& line) {
+    return line.turn == turn && vnkIsNear(line.base, first.base) && line.left < first.left + 1 &&
+           line.right > last.right - 1;
+  });
+}
+
+// Texts of a row may go on below: those lines have fewer of them than another one of the same row.
+bool isInRowOfOther(const VNKPage& page, std::uint16_t turn, const OwnList& list, const std::vector<Line>& lines,
+                    std::size_t own) {
+  constexpr std::size_t kNear = 12;  // lines
+  struct Row {
+    const VNKGrid* grid = nullptr;
+    int number = -1;
+    std::size_t texts = 0;
+  };
+  const auto findRow = [&](std::size_t line) {
+    const Pieces texts = list.Keep(lines, line);
+    if (texts.empty()) return Row();
+    const auto pointOf = [](const VNKPiece& piece) {
+      return Point{(piece.left + piece.right) / 2, piece.base + piece.size / 4};
+    };
+    const VNKGrid* grid = findGrid(page, turn, pointOf(texts.front()));
+    const int first = grid ? vnkGridFindCell(*grid, pointOf(texts.front())) : -1;
+    const int last = grid ? vnkGridFindCell(*grid, pointOf(texts.back())) : -1;
+    if (first < 0 || last < 0 || (first == last && texts.size() > 1)) return Row();  // a list in a cell
+    return Row{grid, grid->cells[static_cast<std::size_t>(last)].row, texts.size()};
+  };
+  const Row row = findRow(own);
+  if (!row.grid) return false;
+  for (std::size_t i = own - std::min(own, kNear); i < std::min(lines.size(), own + kNear); ++i)
+    if (const Row other = findRow(i); other.grid == row.grid && other.number == row.number && other.texts > row.texts)
+      return true;
+  return false;
+}
+
 bool standsBelow(const VNKRowPlace& place, const VNKPiece& piece) {
   return vnkIsNear(place.left, piece.left) || vnkIsNear(place.right, piece.right) ||
          vnkIsNear(place.left + place.right, piece.left + piece.right);
@@ -377,12 +420,12 @@ std::optional<VNKOwnRow> vnkPageFindOwnRow(const VNKPage& page, Point at) {
   joinBullet(page, *turn, texts);
   joinDots(page, *turn, texts);
   leaveBlockBeside(lines, own, texts);
+  if (texts.size() < 2 || isLineInCell(page, *turn, texts)) return {};
   row.ruled = list.IsRuled(texts);
   for (const VNKPiece& piece : texts) {
     row.places.push_back({piece.left, piece.right, piece.base, 0, 0, {}, piece.number});
     row.size = std::max(row.size, piece.size);
   }
-  if (row.places.size() < 2) return {};
   row.base = texts.back().base;
   row.numbers = row.places.back().number;
   row.list = {row.base + row.size, row.places.front().left, row.base, row.places.back().right};
@@ -396,7 +439,7 @@ std::optional<VNKOwnRow> vnkPageFindOwnRow(const VNKPage& page, Point at) {
       const auto isBeside = [&row](const VNKPiece& piece) {  // such as a bar along the side of the page
         return piece.right < row.places.front().left - row.size || piece.left > row.places.back().right + row.size;
       };
-      if (std::ranges::all_of(pieces, isBeside)) continue;
+      if (std::ranges::all_of(pieces, isBeside) || isInRowOfOther(page, *turn, list, lines, i)) continue;
       if (std::fabs(lines[i].base - last) > kFar * row.size || others == kOthers) break;
       last = lines[i].base;
       std::vector<const VNKPiece*> below;

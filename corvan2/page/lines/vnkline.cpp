@@ -19,6 +19,7 @@
 #include "corvan2/page/lines/linenumbers.h"
 #include "corvan2/page/lines/marginnotes.h"
 #include "corvan2/page/lines/overruns.h"
+#include "corvan2/page/lines/programlines.h"
 #include "corvan2/page/lines/storedgalleys.h"
 #include "corvan2/page/lines/whitegaps.h"
 #include "dkd/document/dkpage.h"
@@ -507,7 +508,8 @@ class LineFinder {
       TypedTable table{rule.base, rule.base, rule.left, rule.right, rule.turn};
       const auto goesOn = [&](std::size_t next, double edge) {
         const VNKLine& line = page_.lines[order_[next]];
-        return line.turn == rule.turn && std::abs(line.base - edge) < kNearRow * rule.size && isFixed(line);
+        return line.turn == rule.turn && std::abs(line.base - edge) < kNearRow * rule.size &&
+               vnkLineIsFixed(page_, line);
       };
       for (std::size_t at = i; at > 0 && goesOn(at - 1, table.top); --at) table.top = page_.lines[order_[at - 1]].base;
       for (std::size_t at = i + 1; at < order_.size() && goesOn(at, table.bottom); ++at)
@@ -517,7 +519,7 @@ class LineFinder {
   }
   bool isTypedRule(const VNKLine& line) const {
     constexpr std::size_t kLeast = 10;
-    if (!isFixed(line)) return false;
+    if (!vnkLineIsFixed(page_, line)) return false;
     istr letters;
     for (const std::uint32_t i : line.words) letters += vnkWordText(page_, word(i));
     return letters.size() >= kLeast && letters.find_first_not_of(u"-=_+|*# ") == istr::npos;
@@ -590,7 +592,8 @@ class LineFinder {
     const bool entry = pageNumbers_.Has(page_.lines[row.back()]);
     for (std::size_t i = 1; i < row.size(); ++i) {
       VNKLine& next = page_.lines[row[i]];
-      if (isCommentOf(*line, next) || goesOnProgram(*line, next) || leadsOn(*line, std::span(row).subspan(i))) {
+      if (vnkLineIsCommentOf(page_, *line, next) || vnkLineGoesOnProgram(page_, *line, next) ||
+          leadsOn(*line, std::span(row).subspan(i))) {
         merge(*line, next);
         continue;
       }
@@ -624,7 +627,7 @@ class LineFinder {
           before.right - next.left > kOver * head.size || std::abs(next.size - head.size) > 0.05 * head.size)
         break;
     }
-    if (end < first + 2 || head.stored || isFixed(head)) return first;
+    if (end < first + 2 || head.stored || vnkLineIsFixed(page_, head)) return first;
     const VNKLine& tail = page_.lines[row[end - 1]];
     // The lines of an item begin behind its label.
     const std::size_t text = vnkLineIsLabel(page_, head) ? first + 1 : first;
@@ -698,16 +701,16 @@ class LineFinder {
     if (gap < right.left - left.right) return gap < kWidestGap * size;  // something was redacted there
     if (gap < -overlapBehind(left, word(right.words.front())) * size)
       return right.left >= left.left && gap > -2 * size && left.words.size() + right.words.size() < 3;
-    if (gap < kTouching * size || areInTypedTable(left, right) || vnkLinesAreTypedAsOne(page_, left, right))
-      return true;
+    if (gap < kTouching * size || areInTypedTable(left, right)) return true;
     if (gap > kOtherSize * size && std::max(left.size, right.size) > 1.5 * size)
       return false;  // a headline beside text
     if (gap < kWidestGap * size && ((vnkLineIsLabel(page_, left) && !isMereNumber(left, right)) || endsWithDots(left)))
       return true;
+    if (vnkLinesAreListed(page_, left, right, std::span(order_).subspan(first, end - first))) return true;
     if (gap > kWidestGap * size) return false;
     if (areHeads(left, right, first, end) || areEntry(left, right, first, end)) return false;
     const int columns = columnsAround(left, right, first, end);
-    const bool program = isFixed(left) && isFixed(right);  // its blanks are wide, or many
+    const bool program = vnkLineIsFixed(page_, left) && vnkLineIsFixed(page_, right);  // its blanks are wide, or many
     return columns == 0 ? program || gap < kSureTab * size : columns < 0;
   }
 
@@ -835,40 +838,6 @@ class LineFinder {
     return columns;
   }
 
-  // A number that counts a line of program text has a font of its own, and so may the full stop behind it. A sentence
-  // may end with a word in such a font.
-  bool isFixed(const VNKLine& line) const {
-    const VNKWord &first = word(line.words.front()), &last = word(line.words.back());
-    return vnkPageIsFixedFont(page_, first.text->font) ||
-           (vnkIsNumber(vnkWordText(page_, first)) && vnkPageIsFixedFont(page_, last.text->font));
-  }
-  // Program text with a remark behind it. All that begins at the same place there does so.
-  bool isCommentOf(const VNKLine& line, const VNKLine& next) const {
-    constexpr double kFarthest = 30, kNear = 12;  // ems
-    if (line.stored || next.stored || !isFixed(line) || !isFixed(next) || !beginsComment(next) || beginsComment(line) ||
-        next.left - line.right > kFarthest * next.size)
-      return false;
-    return std::all_of(page_.lines.begin(), page_.lines.end(), [&](const VNKLine& other) {
-      return other.words.empty() || other.turn != next.turn || !vnkIsNear(other.left, next.left) ||
-             std::abs(other.base - next.base) > kNear * next.size || beginsComment(other);
-    });
-  }
-  // Counted program text has one number for all of a line, and its letters stand below each other whatever is between
-  // them.
-  bool goesOnProgram(const VNKLine& line, const VNKLine& next) const {
-    constexpr double kFarthest = 30;     // ems
-    constexpr double kSamePlace = 0.05;  // letters: one in ten of other texts stands there by chance
-    if (line.stored || next.stored || line.countsLines || !isFixed(next) || vnkLineIsCounted(page_, next, next.size) ||
-        !vnkLineIsCounted(page_, line, next.size) || next.left - line.right > kFarthest * next.size)
-      return false;
-    const VNKWord& last = word(line.words.back());
-    const double letters = (next.left - last.left) * last.length / (last.right - last.left);
-    return line.words.size() == 1 || (isFixed(line) && std::abs(letters - std::round(letters)) < kSamePlace);
-  }
-  bool beginsComment(const VNKLine& line) const {
-    const istrview first = vnkWordText(page_, word(line.words.front()));
-    return first.starts_with(u"//") || first.starts_with(u"/*") || first.starts_with(u";;") || first == u"#";
-  }
   bool endsWithDots(const VNKLine& line) const {
     istr text;
     for (std::size_t i = line.words.size(); i-- > 0 && text.size() < VNKContentsNumbers::kDots;)

@@ -516,8 +516,19 @@ class AlignedFinder {
     constexpr double kMostWhite = 1.5;  // ems
     const std::vector<VNKBand> bands = vnkFindBands(page_, words, kWide);
     const double white = kMostWhite * vnkGetUsualSize(words);
-    return strip.top - bands.front().top < white && bands.back().bottom - strip.bottom < white &&
+    const auto [bottom, top] = addPictures(strip, {bands.back().bottom, bands.front().top});
+    return strip.top - top < white && bottom - strip.bottom < white &&
            std::ranges::any_of(bands, [](const VNKBand& band) { return band.pieces.size() > 1; });
+  }
+
+  // A row is as high as the small picture of its item, which has no text on it.
+  Range addPictures(const Rect& strip, Range texts) const {
+    for (const Rect& picture : vnkPageGetObstacles(page_, turn_).pictures)
+      if (picture.top < strip.top && picture.bottom > strip.bottom && picture.left > strip.left - 1 &&
+          picture.right < strip.right + 1 && picture.top > texts.second && picture.bottom < texts.first &&
+          wordsIn(picture).empty())
+        texts = {picture.bottom, picture.top};
+    return texts;
   }
 
   // Below the paragraph that a strip begins with, as one below an underlined heading does: its first lines fill the
@@ -757,16 +768,16 @@ class AlignedFinder {
     if (above) std::ranges::reverse(bands);
     const double near = std::max(kNear * size, kMoreWhite * findRowWhite(grid, above));
     const double same = std::max(kSameRow * size, findWhiteInRow(grid, above) + kVNKRounding);
-    const auto whiteBetween = [&](double from, const VNKBand& band) {
-      return above ? band.bottom - from : from - band.top;
-    };
     double end = line;
     bool any = false, sum = false;
     const bool title = above && bands.size() > 1 && bands[0].pieces.size() == 1 && bands[1].pieces.size() > 1 &&
                        vnkIsSameWall(bands[0].pieces[0].left, grid.box.left);
+    Rect high = strip;
+    (above ? high.top : high.bottom) += above ? kFar : -kFar;
     for (const VNKBand& band : bands) {
       const bool row = end == line || (title && &band == &bands[1]);
-      if (whiteBetween(end, band) > (row ? near : same)) break;
+      const auto [bottom, top] = row ? addPictures(high, {band.bottom, band.top}) : Range(band.bottom, band.top);
+      if ((above ? bottom - end : end - top) > (row ? near : same)) break;
       end = above ? band.top : band.bottom;
       any |= band.pieces.size() > 1;
       sum |= band.pieces.size() == 1 && !above && isSum(band.pieces[0], grid);

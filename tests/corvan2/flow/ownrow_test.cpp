@@ -241,6 +241,35 @@ TEST(OwnRow, WordsOfABegunLineStayBehindNumbers) {
   }
 }
 
+// Versions of a program, say: the next one stands below the last line of the text beside the date.
+TEST(OwnRow, TabMakesARowBelowATextOfSeveralLinesInALongList) {
+  Texts texts{{60, 780, "These are all versions that there were, and what is new in each of them:"}};
+  int y = 740;
+  for (const char* month : {"March", "April", "June", "July", "August", "October"}) {
+    texts.emplace_back(60, y, month);
+    texts.emplace_back(140, y, "New ways to look for words, and those who need");
+    if (month == std::string("June")) texts.emplace_back(140, y -= 11, "them can switch them on.");
+    y -= 18;
+  }
+  const EditedPage edited(pageOf(texts));
+  DKTLSelection caret = placeBehind(edited.page(), u"switch them on.");
+  VNKBegunLine line;
+  ASSERT_EQ(typeAt(caret, u"\n"), 0);
+  line.Begin(caret);
+  ASSERT_EQ(typeAt(caret, u"Friday"), 0);
+  ASSERT_TRUE(line.IsRow(caret));
+  VNKNewRow made;
+  istr words;
+  ASSERT_EQ(line.MakeRow(caret, made, words), 0);
+  typeInto(edited, made, 0, words);
+  const auto heightOf = [&](istrview word) {
+    const std::string place = placeOf(edited.page(), word);
+    return place.empty() ? 0 : std::stoi(place.substr(place.find(' ')));
+  };
+  EXPECT_EQ(heightOf(u"switch them") - heightOf(u"Friday"), 18);
+  EXPECT_EQ(heightOf(u"Friday") - heightOf(u"July"), 18);
+}
+
 // The same below a text of several lines, if it ends its row; else Tab goes on to the next cell.
 TEST(OwnRow, TabMakesARowBelowALastCellOfSeveralLines) {
   std::string lines = "0.5 w ";
@@ -696,4 +725,94 @@ TEST(OwnRow, ACourseMoreHasItsYearAndItsSchool) {
   ASSERT_EQ(vnkEndTableRow(caret, made), 0);
   EXPECT_TRUE(made.saysMore);
   EXPECT_NEAR(made.base, 616 - 12, 0.5);
+}
+
+// In orders the price stands beside the middle of a name and its note, and a small picture makes each row higher.
+TEST(OwnRow, ItemsHaveAPictureAndANoteBelowTheirName) {
+  for (const bool ruled : {true, false}) {
+    std::string content;
+    const auto add = [&content](int size, int x, int y, const std::string& text) {
+      content += "BT /F " + std::to_string(size) + " Tf " + std::to_string(x) + " " + std::to_string(y) + " Td (" +
+                 text + ") Tj ET ";
+    };
+    int y = 700;  // the baseline of the prices
+    for (const char* item : {"Tent", "Mat", "Bottle"}) {
+      content += "0.8 0.9 0.7 rg 50 " + std::to_string(y - 16) + " 36 36 re f 0 g ";
+      if (ruled) content += "50 " + std::to_string(y - 24) + " 500 0.7 re f ";
+      add(10, 100, y + 6, item), add(8, 100, y - 7, std::string(item) + " in blue");
+      add(10, 440, y, "1"), add(10, 500, y, std::to_string(y) + ".00");
+      y -= 52;
+    }
+    for (const istrview behind : {u"700.00", u"596.00"}) {
+      const EditedPage edited(letterPage(content));
+      const DKTLSelection caret = placeBehind(edited.page(), behind);
+      ASSERT_TRUE(vnkEndsTableRow(caret));
+      VNKNewRow made;
+      ASSERT_EQ(vnkEndTableRow(caret, made), 0);
+      ASSERT_EQ(made.columns.size(), 4U) << ruled;
+      typeInto(edited, made, 0, u"Rope");
+      EXPECT_EQ(placeOf(edited.page(), u"Rope").substr(0, 3), "100");
+    }
+  }
+}
+
+// Wide blanks of justified lines are no columns.
+TEST(OwnRow, ATextInACellIsNoList) {
+  std::string content = "0.5 w 50 720 m 550 720 l 50 670 m 550 670 l 50 620 m 550 620 l 50 570 m 550 570 l ";
+  for (const char* side : {"50", "150", "250", "550"}) content += std::string(side) + " 570 m " + side + " 720 l ";
+  content += "S BT /F 9 Tf 12 TL ";
+  int y = 708;
+  for (const char* place : {"Kollam", "Beed", "Howrah"}) {
+    const auto at = [&y](int x, int down) {
+      return "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y - down) + " Tm ";
+    };
+    content += at(60, 17) + "(" + place + ") Tj " + at(160, 17) + "(Fever) Tj " + at(260, 0) +
+               "9 Tw (All cases of the fever were treated there) Tj T* (and each of the houses was seen by us) Tj T* "
+               "0 Tw (before the " +
+               std::to_string(y) + "th case.) Tj ";
+    y -= 50;
+  }
+  const EditedPage edited(letterPage(content + "ET"));
+  Typed(edited, u"708th case.").Type(u"\nMore\nMore");
+  const double down = 641 - std::atof(placeOf(edited.page(), u"Beed").substr(3).c_str());
+  EXPECT_GT(down, 10);
+  EXPECT_EQ(placeOf(edited.page(), u"Howrah"), "60 " + std::to_string(std::lround(591 - down)));
+}
+
+// Lines below each other in a cell may be paragraphs, its neighbours have several lines, too, and one column has
+// labels.
+TEST(OwnRow, TabMakesARowBetweenRowsOfSeveralLines) {
+  std::string content = "0.5 w ";
+  for (const char* y : {"720", "670", "620", "570"}) content += std::string("50 ") + y + " m 450 " + y + " l ";
+  for (const char* x : {"50", "100", "200", "400", "450"}) content += std::string(x) + " 570 m " + x + " 720 l ";
+  content += "S BT /F 9 Tf 12 TL ";
+  const auto add = [&content](int x, int y, const std::string& text) {
+    content += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm " + text + " ";
+  };
+  for (int row = 0; row < 3; ++row) {
+    const int y = 708 - 50 * row;
+    const std::string number = std::to_string(row + 1);
+    add(60, y, "(" + number + ") Tj");
+    add(110, y, "(" + number + ".) Tj 15 0 Td (Ask and) Tj T* (write it down) Tj");
+    add(210, y, "(All builders of the town and those of) Tj T* (the villages around it get a letter.) Tj");
+    add(410, y, "(12) Tj T* (May) Tj");
+  }
+  const EditedPage edited(letterPage(content + "ET"));
+  DKTLSelection caret = placeBehind(edited.page(), u"May");
+  ASSERT_EQ(typeAt(caret, u"\n"), 0);
+  VNKBegunLine line;
+  line.Begin(caret);
+  ASSERT_EQ(typeAt(caret, u"4"), 0);
+  ASSERT_TRUE(line.IsRow(caret));
+  VNKNewRow made;
+  istr words;
+  ASSERT_EQ(line.MakeRow(caret, made, words), 0);
+  ASSERT_EQ(made.columns.size(), 5U);
+  EXPECT_NEAR(made.columns[1], 100, 2);
+  EXPECT_LT(made.top, 671) << "below the last lines of the row above";
+  typeInto(edited, made, 0, words);
+  DKTLSelection at;
+  const std::optional<VNKEmptyCell> cell = vnkEnterCell(made.GetCell(1), at);
+  ASSERT_TRUE(cell);
+  EXPECT_EQ(cell->letters.size, 9) << "its column begins with labels";
 }

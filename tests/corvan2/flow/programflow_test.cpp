@@ -112,3 +112,21 @@ TEST(ProgramFlow, ALineMoreInAListOfAnswersLeavesThemBesideTheirQuestions) {
     EXPECT_EQ(heightOf(question), heightOf(answer));
   EXPECT_EQ(heightOf(u"Myes"), heightOf(u"Pyes") - 12);
 }
+
+// TeX draws each word of a listing by itself, a whole number of letters apart.
+TEST(ProgramFlow, OptionsStayBesideWhatTheyDoWhenAnotherOneComes) {
+  std::string content = "BT /F 5 Tf 10 92 Td (These are all of its options:) Tj /T 5 Tf ";
+  int y = 84;
+  for (const char* option : {"--check", "--output", "--name", "--help", "--version"}) {
+    for (const auto& [x, text] : {std::pair(10, std::string(option)), {70, std::string("says ") + option}})
+      content += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
+    y -= 6;
+  }
+  const EditedPage edited(PdfBuilder::Page(content + "ET", kBoth));
+  Typed(edited, u"says --output").Type(u"\n--quiet");
+  EXPECT_EQ(placeOf(edited.page(), u"--quiet").substr(0, 3), "10 ");
+  for (const istrview option : {u"--name", u"--help", u"--version"}) {
+    const std::string place = placeOf(edited.page(), option), says = placeOf(edited.page(), u"says " + istr(option));
+    EXPECT_EQ(says, "70" + place.substr(place.find(' '))) << istrtoUTF8(option);
+  }
+}
