@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
+#include <utility>
 
 #include "corvan2/flow/rows/ownrow.h"
 #include "corvan2/page/basics/alike.h"
@@ -50,11 +51,13 @@ class Units {
   std::vector<Rect> FindStaying() {
     std::vector<Rect> staying;
     if (std::ranges::none_of(units_, [this](const Unit& unit) { return isBeside(unit); })) return staying;
-    for (auto unit = units_.begin(); unit != units_.end(); ++unit)
-      unit->goes = !isBeside(*unit) && unit->box.top < row_.bottom + 1 &&
-                   (rectOverlapX(unit->box, row_) || std::any_of(units_.begin(), unit, [unit](const Unit& above) {
-                      return above.goes && above.box.bottom > unit->box.bottom && rectOverlapX(above.box, unit->box);
-                    }));
+    for (bool more = true; std::exchange(more, false);)
+      for (Unit& unit : units_)
+        if (!unit.goes && !isBeside(unit) && unit.box.top < row_.bottom + 1 &&
+            (rectOverlapX(unit.box, row_) || std::ranges::any_of(units_, [&unit](const Unit& other) {
+               return other.goes && takesAlong(other.box, unit.box);
+             })))
+          unit.goes = more = true;
     std::vector<const Unit*> above;
     for (Unit& unit : units_) {
       if (unit.goes || (!isBeside(unit) && !goesOn(unit, above))) continue;
@@ -65,6 +68,13 @@ class Units {
   }
 
  private:
+  // What is below it or on it, and the next cell of the same bar or line.
+  static bool takesAlong(const Rect& goes, const Rect& box) {
+    const bool next = std::min(std::fabs(goes.right - box.left), std::fabs(goes.left - box.right)) < kVNKNear;
+    const bool below = goes.bottom > box.bottom && goes.top >= box.top;
+    return (below && rectOverlapX(goes, box)) || rectHasPoint(goes, rectCentre(box)) ||
+           (next && vnkIsNear(goes.top, box.top) && vnkIsNear(goes.bottom, box.bottom));
+  }
   bool isBeside(const Unit& unit) const {
     return (unit.card || unit.parted) && !rectOverlapX(unit.box, row_) && unit.box.top > row_.bottom;
   }
