@@ -113,7 +113,8 @@ void VNKGrounds::addPath(const DKPathObject& path, const Rect& seen, const DKMat
     const Rect box =
         clipped({std::max(from.y, to.y), std::min(from.x, to.x), std::min(from.y, to.y), std::max(from.x, to.x)});
     if (std::min(box.width(), box.height()) < kThin)
-      lines_.push_back({box, vnkGetOnPaper(state.stroke.rgb(), state.strokeAlpha)});
+      lines_.push_back(
+          {.box = box, .colour = vnkGetOnPaper(state.stroke.rgb(), state.strokeAlpha), .dashed = state.dash.count > 0});
   });
 }
 
@@ -172,7 +173,7 @@ std::vector<VNKGroundLine> VNKGrounds::GetAcross(double least) const {
     if (!found.empty() && goesOn(found.back()))
       found.back().box.right = box.right;
     else
-      found.push_back({box, *area.colour});
+      found.push_back({.box = box, .colour = *area.colour, .dashed = area.dashed});
   }
   std::erase_if(found, [least](const VNKGroundLine& line) { return line.box.width() <= least; });
   return found;
