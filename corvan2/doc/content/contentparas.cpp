@@ -263,7 +263,7 @@ void VNKParaReader::readLines(DKTLStory& story, const std::vector<const DKTLLine
 
 // How wide lines could be. A column of centred lines is as wide as these are, but they had the page.
 double VNKParaReader::findRoom(const Rect& line) const {
-  constexpr double kSame = 3, kText = 0.7;  // points; of a page within its margins
+  constexpr double kSame = 3, kMargins = 144;  // points; the latter of both sides
   const Rect column = items_.GetColumn(line);
   const double page = dkPageGetShownWidth(items_.page);
   const bool inMiddle =
@@ -271,7 +271,7 @@ double VNKParaReader::findRoom(const Rect& line) const {
   const bool alone = std::ranges::none_of(items_.columns, [&](const Rect& other) {
     return rectOverlapY(other, line) && !rectHasPoint(other, rectCentre(line));
   });
-  return inMiddle && alone ? std::max(column.width(), kText * page) : column.width();
+  return inMiddle && alone ? std::max(column.width(), page - kMargins) : column.width();
 }
 
 void VNKParaReader::partInitial(const DItem& item, ParaInfo& info, Point start) {

@@ -246,6 +246,21 @@ void takeAcross(VNKPageItems& items, const VNKGroundLine& line, const Box& box) 
     takeBelow(*std::prev(item));
 }
 
+// Dots from a dish to its price are nothing to write on, nor do they part texts.
+bool leadsOn(VNKPageItems& items, const Rect& line) {
+  constexpr double kNear = 15;  // points
+  const double y = rectCentre(line).y;
+  bool from = false, to = false;
+  vnkForEachItem(items.content.items, [&](const DItem& item) {
+    if (item.page != items.index || !std::holds_alternative<ParaInfo>(item.what) || item.box.top < y ||
+        item.box.bottom > y)
+      return;
+    from |= item.box.right < line.left + kSlack && item.box.right > line.left - kNear;
+    to |= item.box.left > line.right - kSlack && item.box.left < line.right + kNear;
+  });
+  return from && to;
+}
+
 }  // namespace
 
 void vnkItemsTakeRules(VNKPageItems& items, const VNKGrounds& grounds) {
@@ -259,6 +274,7 @@ void vnkItemsTakeRules(VNKPageItems& items, const VNKGrounds& grounds) {
            }) > 1;
   };
   for (const VNKGroundLine& line : across) {
+    if (line.dashed && leadsOn(items, line.box)) continue;
     const Box box = boxOf(grounds, line.box);
     const bool toWriteOn = !box.above && !box.below;
     if (line.box.width() < kToWriteOn) {
