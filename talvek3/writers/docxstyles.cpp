@@ -85,8 +85,9 @@ std::string docxWriteRule(const char* side, const std::optional<ParaRule>& rule)
   if (!rule) return {};
   const auto size = std::lround(std::clamp(rule->height * kEighths, kThinnest, kThickest)),
              space = std::lround(std::clamp(rule->distance, 0.0, kFarthest));
-  return std::string("<w:") + side + " w:val=\"single\" w:sz=\"" + std::to_string(size) + "\" w:space=\"" +
-         std::to_string(space) + "\" w:color=\"" + docxGetColour(rule->colour) + "\"/>";
+  return std::string("<w:") + side + " w:val=\"" + (rule->dashed ? "dashed" : "single") + "\" w:sz=\"" +
+         std::to_string(size) + "\" w:space=\"" + std::to_string(space) + "\" w:color=\"" +
+         docxGetColour(rule->colour) + "\"/>";
 }
 
 const char* docxGetAlign(DKTLAlign align) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "corvan2/doc/content/contentheads.h"
 #include "corvan2/page/basics/annots.h"
 #include "global/vnkerror.h"
 #include "global/vnkutils.h"
@@ -74,10 +75,20 @@ ExportCount exportCount(const std::vector<int>& pages, const VNKContent& content
           std::move(left.figures),        std::move(left.names), false};
 }
 
-// Who makes a Word file of a poster wants to change words in it, not to set it anew.
+// Who makes a Word file of a poster wants to change words in it, not to set it anew. The last lines of a page of cards
+// may have gone over to another one.
 static bool keepsDesign(const ExportKind& kind, const ExportSettings& settings, const VNKContent& content) {
-  const auto designed = std::ranges::count_if(content.pages, &VNKPageLook::designed);
-  return kind.read.grounds && !settings.retainLayout && 2 * designed > std::ssize(content.pages);
+  if (!kind.read.grounds || settings.retainLayout) return false;
+  const auto designed = 2 * std::ranges::count_if(content.pages, &VNKPageLook::designed);
+  if (designed != std::ssize(content.pages)) return designed > std::ssize(content.pages);
+  std::size_t most = 0, all = 0;
+  for (const VNKPageLook& page : content.pages)
+    for (const DItem& item : std::ranges::equal_range(content.items, page.page, {}, &DItem::page)) {
+      const std::size_t letters = vnkItemsGetText({item}).size();
+      all += letters;
+      if (page.designed) most += letters;
+    }
+  return 2 * most > all;
 }
 
 int exportWritePages(DKDoc* doc, const std::vector<int>& pages, const ExportKind& kind, const ExportSettings& chosen,

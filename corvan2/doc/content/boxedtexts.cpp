@@ -32,7 +32,7 @@ void vnkItemsFindTextGrounds(VNKPageItems& items, const VNKGrounds& grounds) {
   constexpr double kMost = 0.5;                          // of the page; larger ones are its ground
   constexpr double kHighest = 0.9;                       // likewise: a bar at its side, which is a column
   const double high = dkPageGetShownHeight(items.page), page = dkPageGetShownWidth(items.page) * high;
-  for (const auto& [box, colour, round] : grounds.GetAreas()) {
+  for (const auto& [box, colour, round, dashed] : grounds.GetAreas()) {
     if (box.width() < kLeastWidth || box.height() < kLeastHeight || rectArea(box) > kMost * page ||
         box.height() > kHighest * high)
       continue;

@@ -78,7 +78,7 @@ void takeIntoCells(VNKTable& table, const VNKGroundLine& line) {
   });
   if (behind) return;
   const Neighbour& next = below.item ? below : above;
-  const ParaRule rule{line.box.height(), std::max(next.distance, 0.0), line.colour};
+  const ParaRule rule{line.box.height(), std::max(next.distance, 0.0), line.colour, line.dashed};
   forEachItem([&](DItem& item, const VNKTableCell& cell) {
     const bool inMiddle = std::fabs(rectCentre(item.box).x - rectCentre(line.box).x) < kSlack &&
                           item.box.left > line.box.left + 2 * kSlack;
@@ -203,7 +203,7 @@ double takeAlongRow(VNKTable& table, const VNKGroundLine& line) {
   for (VNKTableCell& cell : row) {
     const double along = std::min(cell.box.right, line.box.right) - std::max(cell.box.left, line.box.left);
     std::optional<ParaRule>& rule = isLast ? cell.ruleBelow : cell.ruleAbove;
-    if (along > kMost * cell.box.width() && !rule) rule = {line.box.height(), distance, line.colour};
+    if (along > kMost * cell.box.width() && !rule) rule = {line.box.height(), distance, line.colour, line.dashed};
   }
   const auto number = static_cast<std::size_t>(&row - table.rows.data());
   if (number < table.heights.size()) table.heights[number] += distance;
@@ -219,7 +219,7 @@ double takeNext(const Neighbour& next, const VNKGroundLine& line, bool isBelow) 
   std::optional<ParaRule>& rule = isBelow ? para.ruleBelow : para.ruleAbove;
   if (rule || next.distance < -kSlack) return 0;  // a thin one beside a thick one
   const double distance = std::max(next.distance, 0.0);
-  rule = {.height = line.box.height(), .distance = distance, .colour = line.colour};
+  rule = {line.box.height(), distance, line.colour, line.dashed};
   return distance;
 }
 
@@ -246,6 +246,21 @@ void takeAcross(VNKPageItems& items, const VNKGroundLine& line, const Box& box) 
     takeBelow(*std::prev(item));
 }
 
+// Dots from a dish to its price are nothing to write on, nor do they part texts.
+bool leadsOn(VNKPageItems& items, const Rect& line) {
+  constexpr double kNear = 15;  // points
+  const double y = rectCentre(line).y;
+  bool from = false, to = false;
+  vnkForEachItem(items.content.items, [&](const DItem& item) {
+    if (item.page != items.index || !std::holds_alternative<ParaInfo>(item.what) || item.box.top < y ||
+        item.box.bottom > y)
+      return;
+    from |= item.box.right < line.left + kSlack && item.box.right > line.left - kNear;
+    to |= item.box.left > line.right - kSlack && item.box.left < line.right + kNear;
+  });
+  return from && to;
+}
+
 }  // namespace
 
 void vnkItemsTakeRules(VNKPageItems& items, const VNKGrounds& grounds) {
@@ -259,6 +274,7 @@ void vnkItemsTakeRules(VNKPageItems& items, const VNKGrounds& grounds) {
            }) > 1;
   };
   for (const VNKGroundLine& line : across) {
+    if (line.dashed && leadsOn(items, line.box)) continue;
     const Box box = boxOf(grounds, line.box);
     const bool toWriteOn = !box.above && !box.below;
     if (line.box.width() < kToWriteOn) {

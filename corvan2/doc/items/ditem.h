@@ -68,6 +68,7 @@ struct ParaRule {
   double height = 0;    ///< 0 for a hairline
   double distance = 0;  ///< from the text
   DKRGB colour = {};
+  bool dashed = false;
 };
 
 struct ParaInfo {

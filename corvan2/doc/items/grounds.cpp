@@ -113,7 +113,8 @@ void VNKGrounds::addPath(const DKPathObject& path, const Rect& seen, const DKMat
     const Rect box =
         clipped({std::max(from.y, to.y), std::min(from.x, to.x), std::min(from.y, to.y), std::max(from.x, to.x)});
     if (std::min(box.width(), box.height()) < kThin)
-      lines_.push_back({box, vnkGetOnPaper(state.stroke.rgb(), state.strokeAlpha)});
+      lines_.push_back(
+          {.box = box, .colour = vnkGetOnPaper(state.stroke.rgb(), state.strokeAlpha), .dashed = state.dash.count > 0});
   });
 }
 
@@ -161,20 +162,27 @@ std::optional<DKRGB> VNKGrounds::AlongLine(Point from, Point to) const {
 
 std::vector<VNKGroundLine> VNKGrounds::GetAcross(double least) const {
   constexpr double kTouches = 0.5;  // points; many programs draw a line for each column
+  constexpr double kDash = 12;      // points: browsers draw each dash and each dot
   std::vector<VNKGroundLine> found;
+  double last = 0;  // how wide its last piece is
   for (const Area& area : lines_) {
-    if (area.box.width() <= area.box.height() || !area.colour || vnkIsWhite(*area.colour)) continue;
     const Rect& box = area.box;
-    const auto goesOn = [&](const VNKGroundLine& line) {
-      return std::fabs(line.box.right - box.left) < kTouches && std::fabs(line.box.top - box.top) < kTouches / 2 &&
+    if (box.height() > box.width() + kTouches || !area.colour || vnkIsWhite(*area.colour)) continue;
+    const auto isLevel = [&](const VNKGroundLine& line) {
+      return std::fabs(line.box.top - box.top) < kTouches / 2 &&
              std::fabs(line.box.bottom - box.bottom) < kTouches / 2 && line.colour == *area.colour;
     };
-    if (!found.empty() && goesOn(found.back()))
-      found.back().box.right = box.right;
+    const double before = std::exchange(last, box.width());
+    const double gap = found.empty() || !isLevel(found.back()) ? HUGE_VAL : box.left - found.back().box.right;
+    const bool dash = std::max(before, last) < kDash && gap > 0 && gap < std::max(before, last) + kTouches;
+    if (dash) found.back().dashed = true;
+    if (dash || std::fabs(gap) < kTouches)
+      found.back().box.right = std::max(found.back().box.right, box.right);
     else
-      found.push_back({box, *area.colour});
+      found.push_back({.box = box, .colour = *area.colour, .dashed = area.dashed});
   }
-  std::erase_if(found, [least](const VNKGroundLine& line) { return line.box.width() <= least; });
+  std::erase_if(found,
+                [least](const VNKGroundLine& line) { return line.box.width() <= std::max(least, line.box.height()); });
   return found;
 }
 

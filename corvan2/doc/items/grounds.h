@@ -19,7 +19,8 @@ DKRGB vnkGetOnPaper(const DKRGB& colour, double strength);
 struct VNKGroundLine {
   Rect box;  ///< may be without height
   DKRGB colour;
-  bool round = false;  ///< an area with round corners
+  bool round = false;   ///< an area with round corners
+  bool dashed = false;  ///< to cut along
 };
 
 class VNKGrounds {
@@ -43,7 +44,7 @@ class VNKGrounds {
   struct Area {
     Rect box;
     std::optional<DKRGB> colour;  ///< none for pictures
-    bool round = false, card = false;
+    bool round = false, card = false, dashed = false;
   };
   void addPath(const DKPathObject& path, const Rect& seen, const DKMatrix& shown);
 

@@ -237,6 +237,7 @@ class ParaFinder {
     // A bold title may go on with other text in its last line, but hardly where all is centred, nor with a capital
     // below the only line that shows an edge, and no price does in a bold sum below it.
     const auto isPrice = [this](const VNKLine& each) { return vnkIsValue(vnkLineText(page_, each)); };
+    if (above.bold && !next.bold && vnkLineTellsWhatFollows(page_, next)) return true;  // the first line of a slip
     const bool alone = count() == 2 && !next.lower && above.right - above.left < 2 * kNarrowest * size;
     return above.bold != next.bold && !above.hyphen &&
            (!full || alone || isCentred(above, next) || (isPrice(above) && isPrice(next)));

@@ -67,3 +67,11 @@ TEST(ContentParas, TabsThatLeadAcrossAreParagraphs) {
   ASSERT_TRUE(tabs && !tabs->empty());
   EXPECT_EQ(tabs->back().leader, U'.');
 }
+
+// The widest of them says nothing of the page's width.
+TEST(ContentParas, CentredLinesEndWhereTheirAuthorEndedThem) {
+  const VNKContent content =
+      readPages({"BT /F 10 Tf 120.3 150 Td (Please tell us) Tj ET BT /F 10 Tf 124.4 138 Td (if you come) Tj ET"}, {});
+  ASSERT_EQ(content.items.size(), 1U);
+  EXPECT_EQ(textOf(content.items[0]), u"Please tell us\u2028if you come");
+}

@@ -53,6 +53,24 @@ TEST(ContentRules, LinesBelongToTheTextNextToThem) {
   }
 }
 
+// Browsers draw each dash, office programs say that there are some.
+TEST(ContentRules, LinesToCutAlongAreDashed) {
+  std::string drawn;
+  for (int x = 20; x < 280; x += 10) drawn += std::to_string(x) + " 120 6 1 re ";
+  const auto isDashed = [](const std::string& line) {
+    const VNKContent content = readPages({"BT /F 10 Tf 20 150 Td (Please return this slip to us) Tj ET " + line +
+                                          " BT /F 10 Tf 20 105 Td (Slip) Tj ET"});
+    for (const DItem& item : content.items)
+      if (const auto* para = std::get_if<ParaInfo>(&item.what))
+        for (const auto& rule : {para->ruleAbove, para->ruleBelow})
+          if (rule) return rule->dashed ? "dashed" : "solid";
+    return "none";
+  };
+  EXPECT_STREQ(isDashed(drawn + "f"), "dashed");
+  EXPECT_STREQ(isDashed("[6 4] 0 d 20 120 m 280 120 l S"), "dashed");
+  EXPECT_STREQ(isDashed("20 120 m 280 120 l S"), "solid");
+}
+
 TEST(ContentRules, AnEmptyBoxIsNoLineOfTheTextAboveIt) {
   const VNKContent content = readPages({kText + "20 60 240 85 re S"});
   ASSERT_FALSE(content.items.empty());
@@ -94,9 +112,9 @@ TEST(ContentRules, AnswersStandInTheLinesThatTheyWereWrittenOn) {
     for (const DItem& item : readPages({kText + page}).items) all += istrtoUTF8(textOf(item)) + "|";
     return all.substr(all.find("Name"));
   };
-  EXPECT_EQ(textsOn(labels + answer("60 62", "Ann Lee")), "Name Ann Lee\t Town\t|");
+  EXPECT_EQ(textsOn(labels + answer("60 62", "Ann Lee")), "Name Ann Lee\t Town \t|");
   EXPECT_EQ(textsOn(answer("200 62", "York") + answer("60 62", "Ann Lee") + labels), "Name Ann Lee\t Town York\t|");
-  EXPECT_EQ(textsOn(labels + answer("60 40", "Ann Lee")), "Name \t Town\t|Ann Lee|") << "below it";
+  EXPECT_EQ(textsOn(labels + answer("60 40", "Ann Lee")), "Name \t Town \t|Ann Lee|") << "below it";
 }
 
 TEST(ContentRules, RowsHaveThoseAboveAndBelowThem) {

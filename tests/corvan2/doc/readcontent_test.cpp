@@ -74,7 +74,7 @@ TEST(ReadContent, LinesToWriteOnGoOnToTheirEnd) {
       read(PdfBuilder::Page("BT /F 5 Tf 10 80 Td (York, ____________ Bath, ____________) Tj ET", kFonts));
   ASSERT_EQ(content.items.size(), 1U);
   const ParaInfo& para = std::get<ParaInfo>(content.items[0].what);
-  EXPECT_EQ(textOf(content.items[0]), u"York, \t Bath,\t");
+  EXPECT_EQ(textOf(content.items[0]), u"York, \t Bath, \t");
   ASSERT_TRUE(para.props.tabs && para.props.tabs->size() == 2);
   for (const DKTLTab& tab : *para.props.tabs) EXPECT_EQ(tab.leader, U'_');
 }

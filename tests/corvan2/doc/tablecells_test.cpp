@@ -173,7 +173,7 @@ TEST(TableCells, WordsInPlaceOfFiguresStandAsTheseDo) {
   for (const auto& [at, column] : {std::pair(2U, 2U), std::pair(3U, 1U)})
     EXPECT_EQ(std::get<ParaInfo>(table.rows[at].at(column).items.at(0).what).props.align, DKTLAlign::Right);
   EXPECT_EQ(textsOf(table),
-            u"Region|2012|2007|\nAssam\t|104.8|17.7|\nBihar|2.4|NA|\nKerala|NA|3.4|\nGoa etc...|32.5|115.2|\n");
+            u"Region|2012|2007|\nAssam \t|104.8|17.7|\nBihar|2.4|NA|\nKerala|NA|3.4|\nGoa etc...|32.5|115.2|\n");
 }
 
 TEST(TableCells, FiguresDontTouchWhatBeginsInTheNextColumn) {
