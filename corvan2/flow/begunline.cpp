@@ -13,6 +13,7 @@
 #include "corvan2/page/readpage.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/edit/dktledit.h"
+#include "dkd/layout/dklists.h"
 
 namespace {
 
@@ -37,12 +38,17 @@ std::optional<Line> findLine(const DKTLSelection& caret) {
   return Line{first, end, dkTLGetStr(story, above, first - 1)};
 }
 
-// Whether tabs lead from text to text within a line: the next one goes on in the same way.
+// Whether tabs lead from text to text within a line: the next one goes on in the same way. Behind its number there may
+// be one in any case.
 bool hasTabs(const DKTLStory& story, std::uint32_t first, std::uint32_t end) {
   const auto isText = [](const DKTLChar& c) { return !(c.flags & (DKTL_BLANK | DKTL_GAP | DKTL_TAB)); };
+  const auto isTab = [](const DKTLChar& c) { return (c.flags & DKTL_TAB) != 0; };
   const auto begin = story.chars.begin();
-  const auto tab = std::find_if(std::find_if(begin + first, begin + end, isText), begin + end,
-                                [](const DKTLChar& c) { return (c.flags & DKTL_TAB) != 0; });
+  const auto text = std::find_if(begin + first, begin + end, isText);
+  auto tab = std::find_if(text, begin + end, isTab);
+  const istr label =
+      dkTLGetStr(story, static_cast<std::uint32_t>(text - begin), static_cast<std::uint32_t>(tab - begin));
+  if (tab != begin + end && dkTLLabelGetKind(label) != DKTLList::None) tab = std::find_if(tab + 1, begin + end, isTab);
   return std::any_of(tab, begin + end, isText);
 }
 

@@ -25,6 +25,7 @@
 #include "corvan2/page/readpage.h"
 #include "corvan2/page/tables/gridtexts.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/edit/dklabels.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlstore.h"
@@ -430,6 +431,13 @@ void VNKNewRow::KeepTo(const VNKPage& read, const VNKOwnRow& above) {
   table.left = columns.front(), table.right = columns.back();
 }
 
+void VNKNewRow::JoinNumber() {
+  places[1].left = places[0].left;
+  places[1].from = places[0].from;
+  places.erase(places.begin());
+  columns.erase(columns.begin() + 1);
+}
+
 void VNKNewRow::BeginWithColumnOf(double text, const VNKGrid& grid, bool ruled) {
   while (columns.size() > 2 && columns[1] < text) SkipColumns(columns[1]);
   if (ruled) return;  // the name of a sum may have a cell over several columns
@@ -579,7 +587,11 @@ static int addBelow(DKPage* page, const VNKOwnRow& row, VNKNewRow& made, bool sa
   made = {caret.story->galleys[line.galley].page, top, bottom, {}, row.list, line.y};
   made.table.bottom = std::min(made.table.bottom, bottom);
   made.saysMore = saysMore;
-  if (!saysMore) return made.KeepTo(*vnkPageRead(page), row), 0;
+  if (!saysMore) {
+    made.KeepTo(*vnkPageRead(page), row);
+    if (dkTLIsBehindLabel(caret) && made.places.size() > 2 && made.places.front().number) made.JoinNumber();
+    return 0;
+  }
   made.columns = {row.list.left - kOnLine, row.list.right + kOnLine};
   made.places = {row.places.front()};
   made.places.front().base = line.y;  // its letters are no name's

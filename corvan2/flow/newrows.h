@@ -42,6 +42,7 @@ struct VNKNewRow {
   std::ptrdiff_t FindColumn(double left, double right) const;
   void SkipColumns(double left);                             ///< that begin before this place
   void KeepTo(const VNKPage& read, const VNKOwnRow& above);  ///< its columns are those of that row
+  void JoinNumber();  ///< the first column only counts the rows, and its list does so by itself
   /// The row above has its first text there, such as the name of a sum.
   void BeginWithColumnOf(double text, const VNKGrid& grid, bool ruled);
   /// Whether it is still there: after Undo, the next row may stand in its place.

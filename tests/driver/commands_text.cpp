@@ -249,6 +249,7 @@ class TableTyping {
     DKPage* page = empty_ ? page_ : caret_.story->galleys.front().page;
     if (key == u'\t' && !empty_ && line_.IsRow(caret_)) {
       if ((error = makeRow())) return true;
+      if (!empty_ && !dkTLFindLabelTwice(caret_).empty()) return error = typeKey(caret_, key), true;
       page = caret_.story->galleys.front().page;  // it may be the next one
     } else if (key == u'\t' && !empty_ && !made_.Holds(page, vnkGetCaretPlace(caret_)) && vnkIsInNewRow(caret_)) {
       return false;
@@ -367,7 +368,10 @@ int type(DKDoc* doc, const Options& options, const Words& words) {
     if (!caret.story) return vnkErrorSet(VNK_DOES_NOT_EXIST, "The text that was typed isn't there any more");
     int error = 0;
     bool begins = false;
-    if (!table.Take(key, error)) {
+    const bool twice = key == u'\t' && !table.IsInEmptyCell() && !dkTLFindLabelTwice(caret).empty();
+    if (twice) {
+      error = typeKey(caret, key);
+    } else if (!table.Take(key, error)) {
       begins = key == u'\n' && !vnkFindNewRow(caret);
       error = typeInRow(caret, key);
     }

@@ -3,6 +3,7 @@
 #include "corvan2/flow/rowbelow.h"
 #include "corvan2/flow/rows/listrows.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/edit/dkclauses.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/text/texteditor.h"
 #include "sevo/document/docedit.h"
@@ -24,6 +25,7 @@ bool TableKeys::GoOn(bool back) {
   if (caret && !back && line_.IsRow(*caret)) {
     if (!makeRowOfLine()) return true;
     caret = editor_.GetSelection();
+    if (caret && !dkTLFindLabelTwice(*caret).empty()) return editor_.Type(QStringLiteral("\t")), true;
     page = dkDocGetPage(GetActiveDKDoc(), editor_.GetPage());  // it may be the next one
   } else if (caret && !back && !made_.Holds(page, vnkGetCaretPlace(*caret)) && vnkIsInNewRow(*caret)) {
     return false;
