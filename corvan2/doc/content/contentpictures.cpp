@@ -88,6 +88,9 @@ void VNKPagePictures::AddToCells(const VNKPage& page, const VNKTableArea& area) 
 void VNKPagePictures::Read(const VNKPage& page) {
   for (const Rect& chart : items_.charts) {
     auto [labels, place] = items_.Take([&](std::size_t i) { return rectHasPoint(chart, rectCentre(items_[i].box)); });
+    std::erase_if(items_.running, [&](const DItem& item) {
+      return item.page == items_.index && rectHasPoint(chart, rectCentre(item.box));
+    });
     addPicture(chart, place, chart, {.words = vnkItemsGetText(labels), .captions = {}});
   }
   for (const VNKColumn& column : page.columns) {
@@ -101,8 +104,9 @@ void VNKPagePictures::Read(const VNKPage& page) {
       for (const std::uint32_t part : block.parts.empty() ? self : block.parts) {
         const Rect box = pictureBox(page, page.blocks[part]);
         const bool chart = vnkBlockIsLineChart(page, page.blocks[part]);
+        const auto isShown = [&box](const Rect& figure) { return rectHasPoint(figure, rectCentre(box)); };
         if ((page.blocks[part].kind != VNKBlockKind::Picture && !chart) || IsField(box) || isInCells(box) ||
-            isGroundOfCells(page.blocks[part], box))
+            std::ranges::any_of(items_.charts, isShown) || isGroundOfCells(page.blocks[part], box))
           continue;
         if (!chart && !isFigure(page.blocks[part]) && !isPicture(box, vnkBlockIsNamed(page, page.blocks[part]))) {
           addImagesAround(box, items_.GetShownBox(page, column.box));

@@ -32,6 +32,7 @@
 #include "corvan2/doc/content/contentrules.h"
 #include "corvan2/doc/content/designedpages.h"
 #include "corvan2/doc/content/drawnmaps.h"
+#include "corvan2/doc/content/figures.h"
 #include "corvan2/doc/content/filledlines.h"
 #include "corvan2/doc/content/flowcharts.h"
 #include "corvan2/doc/content/formboxes.h"
@@ -415,6 +416,7 @@ class ContentReader {
       items_.charts = vnkPageFindBarCharts(page, items_.shown);
       std::ranges::move(vnkPageFindFlowCharts(page, items_.shown), std::back_inserter(items_.charts));
       std::ranges::move(vnkPageFindMaps(page, items_.shown), std::back_inserter(items_.charts));
+      std::ranges::move(vnkPageFindFigures(page, items_.shown), std::back_inserter(items_.charts));
     }
     if (options_.table) {
       std::erase_if(items_.tables, [this](const VNKTableArea& each) { return each.annot != options_.table; });

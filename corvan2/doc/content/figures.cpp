@@ -1,0 +1,294 @@
+#include "corvan2/doc/content/figures.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstddef>
+#include <cstdint>
+#include <iterator>
+#include <set>
+#include <utility>
+
+#include "corvan2/doc/items/grounds.h"
+#include "corvan2/page/basics/alike.h"
+#include "corvan2/page/basics/labels.h"
+#include "corvan2/page/basics/rules.h"
+#include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/tables/gridtexts.h"
+#include "dkd/visual/dkpathgeom.h"
+#include "dkd/visual/dktreeedit.h"
+#include "dkd/visual/dkvisual.h"
+#include "global/ichartype.h"
+
+namespace {
+
+// What the paths of a block show, in page space.
+struct Shapes {
+  std::size_t solid = 0;      ///< neither thin nor white
+  std::vector<Rect> heads;    ///< that may be those of arrows
+  std::vector<Point> ends;    ///< of lines
+  std::vector<Rect> courses;  ///< lines that bend or lean on their way
+  std::vector<Rect> bars;     ///< filled boxes
+};
+
+bool isWhite(const DKPathObject& path) {
+  return path.fill && !path.stroke && !path.gstate->fill.isPattern() && vnkIsWhite(path.gstate->fill.rgb());
+}
+
+// Where its lines begin and end. Those that are closed lead nowhere. Returns whether one of them leans.
+bool addEnds(const DKPath& path, std::vector<Point>& ends) {
+  const Point* next = path.points;
+  Point first, last;
+  bool open = false, leans = false;
+  const auto end = [&] {
+    if (open && (std::fabs(first.x - last.x) > 1 || std::fabs(first.y - last.y) > 1)) {
+      ends.push_back(first);
+      ends.push_back(last);
+    }
+    open = false;
+  };
+  for (std::uint32_t i = 0; i < path.opCount; ++i) {
+    if (path.ops[i] == DKPath::Close) {
+      open = false;
+      continue;
+    }
+    if (path.ops[i] == DKPath::Curve) next += 2;
+    const Point at = *next++;
+    if (path.ops[i] == DKPath::Move) {
+      end();
+      first = at;
+    } else {
+      open = true;
+      leans |= std::fabs(at.x - last.x) > 1 && std::fabs(at.y - last.y) > 1;
+    }
+    last = at;
+  }
+  end();
+  return leans;
+}
+
+class FigureFinder {
+ public:
+  FigureFinder(const VNKPage& page, const DKMatrix& shown) : page_(page), shown_(shown) {}
+
+  std::vector<Rect> Run() const {
+    std::vector<Rect> figures;
+    for (const VNKColumn& column : page_.columns) {
+      for (std::size_t at = 0; at < column.blocks.size(); ++at) {
+        if (!isFigure(page_.blocks[column.blocks[at]])) continue;
+        Rect box = boxOf(page_.blocks[column.blocks[at]]);
+        std::size_t first = at;
+        while (first > 0 && goesOn(box, page_.blocks[column.blocks[first - 1]]))
+          box = rectAddRect(box, boxOf(page_.blocks[column.blocks[--first]]));
+        while (at + 1 < column.blocks.size() && goesOn(box, page_.blocks[column.blocks[at + 1]]))
+          box = rectAddRect(box, boxOf(page_.blocks[column.blocks[++at]]));
+        figures.push_back(box);
+      }
+    }
+    if (const Rect all = findWhole(figures); all.width() > 0) return {all};
+    return figures;
+  }
+
+ private:
+  Rect boxOf(const VNKBlock& block) const {
+    return dkRectTransform(block.box, dkMatrixConcat(page_.turns[page_.mainTurn], shown_));
+  }
+
+  bool isFigure(const VNKBlock& block) const {
+    constexpr std::size_t kFewest = 4;  // paths
+    const bool known = block.kind == VNKBlockKind::Picture && (block.lines.empty() || !block.captions.empty());
+    if (known || block.kind == VNKBlockKind::Running || block.drawn.size() < kFewest || !hasLabelsOnly(block) ||
+        isFull(block) || hasTable(block))
+      return false;
+    const Shapes shapes = look(block);
+    return (isNamed(block) && shapes.solid >= kFewest) || hasArrows(shapes) ||
+           (hasAxis(block) && (hasCurves(block, shapes) || hasBars(shapes)));
+  }
+
+  bool isFigures(std::uint32_t line) const {
+    const istr text = vnkLineText(page_, page_.lines[line]);
+    return vnkHasDigit(text) && !vnkHasLetter(text);
+  }
+
+  // What is drawn right above or below a figure, with nothing but labels, is a part of it, and so are the figures of an
+  // axis.
+  bool goesOn(const Rect& figure, const VNKBlock& next) const {
+    constexpr double kNear = 2;  // ems
+    const Rect box = boxOf(next);
+    const double white = std::max(figure.bottom - box.top, box.bottom - figure.top);
+    if (white > kNear * page_.mainSize || next.kind == VNKBlockKind::Running || !hasLabelsOnly(next) || hasTable(next))
+      return false;
+    const auto figures = std::ranges::count_if(next.lines, [this](std::uint32_t i) { return isFigures(i); });
+    return look(next).solid > 0 || (figures > 0 && (!next.drawn.empty() || figures == std::ssize(next.lines)));
+  }
+
+  // Many drawings for papers and slides are a page of their own, whose lowest labels look like its foot. A title above
+  // them stays text.
+  Rect findWhole(const std::vector<Rect>& figures) const {
+    constexpr double kMost = 0.5;    // of all that is on the page
+    constexpr double kLarger = 1.2;  // times the labels
+    Rect all;
+    double drawn = 0;
+    for (const Rect& each : figures) all = rectAddRect(all, each), drawn += rectArea(each);
+    for (const VNKBlock& block : page_.blocks) {
+      if (figures.empty() || !hasLabelsOnly(block) || hasTable(block)) return {};
+      const Rect box = boxOf(block);
+      const bool title = block.drawn.empty() && !block.lines.empty() && box.bottom > figures.front().top &&
+                         page_.lines[block.lines.front()].size > kLarger * page_.mainSize;
+      if (!title) all = rectAddRect(all, box);
+    }
+    return drawn > kMost * rectArea(all) ? all : Rect{};
+  }
+
+  bool hasLabelsOnly(const VNKBlock& block) const {
+    constexpr std::size_t kLongest = 100, kWords = 5;  // letters of a label; blanks of a sentence
+    constexpr std::size_t kManyLines = 4, kFull = 25;  // of a paragraph; letters of each
+    std::size_t full = 0;
+    for (const std::uint32_t i : block.lines) {
+      const VNKLine& line = page_.lines[i];
+      const istr text = vnkLineText(page_, line);
+      const bool sentence = text.ends_with(u'.') && std::ranges::count(text, u' ') >= static_cast<long>(kWords);
+      if (text.size() > kLongest || sentence || vnkGetCaptionLabel(text) > 0) return false;
+      full = text.size() >= kFull ? full + 1 : 0;
+      if (full >= kManyLines) return false;
+    }
+    const auto isInside = [&](const Rect& field) {
+      return rectHasPoint(boxOf(block), rectCentre(dkRectTransform(field, shown_)));
+    };
+    return std::ranges::none_of(page_.fields, isInside);
+  }
+
+  // Its texts leave little room for drawings.
+  bool isFull(const VNKBlock& block) const {
+    constexpr double kMost = 0.35;
+    double area = 0;
+    for (const std::uint32_t i : block.lines)
+      area += page_.lines[i].size * (page_.lines[i].right - page_.lines[i].left);
+    return area > kMost * rectArea(block.box);
+  }
+
+  bool hasTable(const VNKBlock& block) const {
+    constexpr double kMost = 0.3;  // of the block
+    const Rect box = boxOf(block);
+    return std::ranges::any_of(page_.tables, [&](const VNKTableArea& table) {
+      if (!rectHasPoint(box, rectCentre(table.box)) && !rectHasPoint(table.box, rectCentre(box))) return false;
+      const VNKGridTexts texts(page_, table.grid);
+      return texts.HasNamedMoney() || (texts.HasNamedFigures() && rectArea(table.box) > kMost * rectArea(box));
+    });
+  }
+
+  // By a caption of its own that doesn't speak of a table.
+  bool isNamed(const VNKBlock& block) const {
+    return std::ranges::any_of(block.captions, [this](std::uint32_t i) {
+      const std::vector<std::uint32_t>& lines = page_.blocks[i].lines;
+      if (lines.empty()) return false;
+      const istr text = vnkLineText(page_, page_.lines[lines.front()]);
+      const istr label = text.substr(0, 3);
+      return vnkGetCaptionLabel(text) > 0 && label != u"Tab" && label != u"TAB" && label != u"Таб";
+    });
+  }
+
+  Shapes look(const VNKBlock& block) const {
+    constexpr double kSmallest = 2, kLargest = 12;  // points, of arrows' heads
+    constexpr double kShortest = 2;                 // ems, of a course
+    constexpr std::uint32_t kCorners = 12;          // of a head at most, with those that bend its sides
+    Shapes shapes;
+    std::vector<Rect> courses;
+    Point last;
+    const auto add = [&](const DKVisual* visual) {
+      Rect box;
+      if (visual->kind != DKVisualKind::Path || visual->hidden || !vnkGetSeenBox(page_.page, visual, box)) return;
+      const auto& path = *static_cast<const DKPathObject*>(visual);
+      if (isWhite(path)) return;
+      const double low = std::min(box.width(), box.height()), high = std::max(box.width(), box.height());
+      shapes.solid += low > kVNKRuleThin;
+      if (path.fill && low > kSmallest && high < kLargest && path.path.pointCount <= kCorners &&
+          !dkPathIsRectangle(path.path))
+        shapes.heads.push_back(box);
+      if (path.fill && low > kVNKRuleThin && dkPathIsRectangle(path.path)) shapes.bars.push_back(box);
+      if (!path.stroke) return;
+      const std::size_t before = shapes.ends.size();
+      const bool leans = addEnds(path.path, shapes.ends);
+      if (!leans || shapes.ends.size() == before) return;
+      // Some programs draw each piece of a curve by itself.
+      const bool goesOn =
+          !courses.empty() && vnkIsNear(shapes.ends[before].x, last.x) && vnkIsNear(shapes.ends[before].y, last.y);
+      if (goesOn)
+        courses.back() = rectAddRect(courses.back(), box);
+      else
+        courses.push_back(box);
+      last = shapes.ends.back();
+    };
+    for (const DKVisual* each : block.drawn) {
+      add(each);
+      if (each->kind != DKVisualKind::Group) continue;
+      const auto* group = static_cast<const DKGroup*>(each);
+      for (const DKVisual* inner = group->first; inner; inner = dkVisGetNextInTree(inner, group)) add(inner);
+    }
+    std::ranges::copy_if(courses, std::back_inserter(shapes.courses), [this](const Rect& course) {
+      return std::max(course.width(), course.height()) > kShortest * page_.mainSize;
+    });
+    return shapes;
+  }
+
+  // Heads at the ends of lines; the triangles before the items of a list have none.
+  static bool hasArrows(const Shapes& shapes) {
+    constexpr std::ptrdiff_t kFewest = 3;
+    constexpr double kTouch = 2;  // points
+    return std::ranges::count_if(shapes.heads, [&](Rect head) {
+             rectGrow(head, kTouch, kTouch);
+             return std::ranges::any_of(shapes.ends, [&](Point end) { return rectHasPoint(head, end); });
+           }) >= kFewest;
+  }
+
+  bool hasAxis(const VNKBlock& block) const {
+    constexpr std::ptrdiff_t kFewest = 4;
+    return std::ranges::count_if(block.lines, [this](std::uint32_t i) { return isFigures(i); }) >= kFewest;
+  }
+
+  // Several that reach over much of it. A signature stands in one place.
+  bool hasCurves(const VNKBlock& block, const Shapes& shapes) const {
+    constexpr std::size_t kFewest = 3;
+    constexpr double kWide = 0.4, kHigh = 0.3;  // of the block
+    if (shapes.courses.size() < kFewest) return false;
+    Rect all;
+    for (const Rect& each : shapes.courses) all = rectAddRect(all, each);
+    all = dkRectTransform(all, shown_);
+    const Rect box = boxOf(block);
+    return all.width() > kWide * box.width() && all.height() > kHigh * box.height();
+  }
+
+  // They begin at one line, with white between them, and are as long as what they tell. The grounds of cells differ the
+  // other way.
+  static bool hasBars(const Shapes& shapes) {
+    constexpr std::size_t kFewest = 4, kFewestLengths = 3;
+    constexpr double kApart = 1.1, kSame = 0.1;  // of their thickness
+    const auto areBars = [&](auto start, auto along, auto across, auto place) {
+      return std::ranges::any_of(shapes.bars, [&](const Rect& first) {
+        std::set<long> places, lengths;
+        for (const Rect& bar : shapes.bars) {
+          if (!vnkIsNear(start(bar), start(first)) || std::fabs(across(bar) - across(first)) > kSame * across(first))
+            continue;
+          places.insert(std::lround(place(bar)));
+          lengths.insert(std::lround(along(bar)));
+        }
+        return places.size() >= kFewest && lengths.size() >= kFewestLengths &&
+               static_cast<double>(*places.rbegin() - *places.begin()) >
+                   kApart * across(first) * static_cast<double>(places.size() - 1);
+      });
+    };
+    const auto left = [](const Rect& box) { return box.left; };
+    const auto bottom = [](const Rect& box) { return box.bottom; };
+    const auto width = [](const Rect& box) { return box.width(); };
+    const auto height = [](const Rect& box) { return box.height(); };
+    return areBars(left, width, height, bottom) || areBars(bottom, height, width, left);
+  }
+
+  const VNKPage& page_;
+  const DKMatrix& shown_;
+};
+
+}  // namespace
+
+std::vector<Rect> vnkPageFindFigures(const VNKPage& page, const DKMatrix& shown) {
+  return page.mainTurn < page.turns.size() ? FigureFinder(page, shown).Run() : std::vector<Rect>();
+}

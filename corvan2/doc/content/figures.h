@@ -1,0 +1,17 @@
+// Charts, diagrams and plans whose labels would be strewn over the page: they are pictures with all that is written in
+// them.
+//
+// Nobody tells a drawing by its lines, which tables and forms have, too. It is one when its caption says so, when
+// arrows lead from one thing to another, or when curves run beside the figures of an axis. Running text and tables in
+// it mean more than what is drawn around them.
+#pragma once
+
+#include <vector>
+
+#include "global/quad.h"
+
+struct VNKPage;
+
+/// Where they stand on the shown page; `shown` leads there from page space. The blocks of the page are known: those
+/// that count as pictures already aren't looked at.
+std::vector<Rect> vnkPageFindFigures(const VNKPage& page, const DKMatrix& shown);
