@@ -110,6 +110,7 @@ int VNKBegunLine::MakeRow(const DKTLSelection& caret, VNKNewRow& made, istr& wor
   const Point at = findPlaceInRow(range.story, range.last);
   if (const int error = vnkPageAddRow(range.story->galleys.front().page, at, made)) return error;
   const auto column = std::ranges::upper_bound(made.columns, between_.value_or(-HUGE_VAL)) - made.columns.begin();
-  made.begin = static_cast<std::size_t>(std::clamp<std::ptrdiff_t>(column - 1, 0, std::ssize(made.columns) - 2));
+  const std::ptrdiff_t first = made.number.empty() ? 0 : 1;
+  made.begin = static_cast<std::size_t>(std::clamp<std::ptrdiff_t>(column - 1, first, std::ssize(made.columns) - 2));
   return 0;
 }

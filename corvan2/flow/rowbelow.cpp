@@ -197,9 +197,14 @@ std::optional<VNKOwnRow> vnkFindRowWithNote(DKPage* page, Point at) {
   return {};
 }
 
-int vnkBeginRowBelow(DKPage* page, const VNKOwnRow& row, DKTLSelection& caret) {
-  const DKTLSelection first = vnkFindEndOfFirst(page, row);
+int vnkBeginRowBelow(DKPage* page, const VNKOwnRow& row, DKTLSelection& caret, bool counted) {
+  const DKTLSelection first = counted ? findEndOf(page, row.places[1]) : vnkFindEndOfFirst(page, row);
   if (!first.story) return vnkErrorSet(VNK_NOT_IN_SCOPE, "This list takes no more rows");
+  if (counted) {
+    const Rest rest = findRestOfItem(page, row);
+    return beginLine(rest.end.story ? VNKListPlace{rest.end, true, rest.pitch} : VNKListPlace{first, true, row.pitch},
+                     caret);
+  }
   if (row.places.size() > 2 && row.places.front().number && vnkIsLoneItem(*first.story))
     if (const Rest rest = findRestOfItem(page, row); rest.end.story && rest.end.story != first.story)
       return beginItemBelow({rest.end, true, rest.pitch}, first, caret);
