@@ -72,6 +72,7 @@ void VNKBegunLine::Begin(const DKTLSelection& caret) {
   const std::optional<Line> line = findLine(caret);
   if (!line || line->above.empty()) return;
   const std::uint32_t para = dkTLParaOf(*caret.story, line->first - 1);
+  if (caret.story->paras[para].props.keepLines) return;  // tabs part the words of a program's line
   if (hasTabs(*caret.story, dkTLParaStart(*caret.story, para), line->first - 1)) return;
   DKPage* page = caret.story->galleys.front().page;
   const Point at = findPlaceInRow(caret.story, line->first - 1);

@@ -21,6 +21,7 @@
 #include "dkd/edit/dkkerning.h"
 #include "dkd/edit/dklabels.h"
 #include "dkd/edit/dkparaformat.h"
+#include "dkd/edit/dkprogramline.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/edit/dkshapewords.h"
 #include "dkd/edit/dkwordfonts.h"
@@ -120,10 +121,11 @@ class Edit {
     const std::uint32_t para = dkTLParaOf(story_, at);
     const bool parts = std::ranges::any_of(made, [](const DKTLChar& c) { return (c.flags & DKTL_PARA_END) != 0; });
     const bool whole = at <= dkTLLabelEnd(story_, para);  // it only goes down
-    const double space = parts ? spaceWithin(para) : 0,
-                 indent = parts && !whole ? indentWithin(para) : story_.paras[para].props.first;
-    dkTLParaTouch(story_, para);
     const std::uint32_t line = dkTLLineOf(story_, {at, atLineEnd});
+    const std::optional<double> program = dkTLProgramIndent(story_, para, line);
+    const double space = parts && !program ? spaceWithin(para) : 0,
+                 indent = parts && !whole ? program.value_or(indentWithin(para)) : story_.paras[para].props.first;
+    dkTLParaTouch(story_, para);
     if (std::ranges::any_of(made, dkTLIsTab)) {
       if (isNumberOfRow(para, at)) {
         DKTLParaProps props = story_.paras[para].props;

@@ -75,10 +75,6 @@ bool isUsable(FcPattern* pattern, const DKInstalledFont& font) {
 
 // ---- Variable fonts: one file has all weights, and names some of them
 
-bool isInstance(const DKInstalledFont& font) {
-  return font.index > 0xFFFF;  // see FreeType
-}
-
 // Their names in the file can be those of numbers, or the same for all.
 void nameInstance(DKInstalledFont& font) {
   font.name = font.family + '-' + font.style;
@@ -92,16 +88,21 @@ void nameInstance(DKInstalledFont& font) {
 void tidyVariable(std::vector<DKInstalledFont>& fonts, const std::set<std::string>& cff) {
   std::set<std::tuple<std::string, std::string, std::string>> named;
   for (DKInstalledFont& font : fonts) {
-    if (!isInstance(font)) continue;
+    if (!dkInstalledFontIsVariable(font)) continue;
     nameInstance(font);
     named.emplace(font.path, font.family, font.style);
   }
   std::erase_if(fonts, [&](const DKInstalledFont& font) {
-    return cff.contains(font.path) || (!isInstance(font) && named.contains({font.path, font.family, font.style}));
+    return cff.contains(font.path) ||
+           (!dkInstalledFontIsVariable(font) && named.contains({font.path, font.family, font.style}));
   });
 }
 
 }  // namespace
+
+bool dkInstalledFontIsVariable(const DKInstalledFont& font) {
+  return font.index > 0xFFFF;  // see FreeType
+}
 
 int dkLoadFontNameMap(const std::string& path) {
   std::string text;

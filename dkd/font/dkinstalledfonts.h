@@ -36,6 +36,9 @@ const std::vector<DKInstalledFont>& dkGetInstalledFontList();
 const std::vector<const DKInstalledFont*>& dkInstalledFontsByName(const std::string& nameKey);
 const std::vector<const DKInstalledFont*>& dkInstalledFontsByFamily(const std::string& familyKey);
 
+/// Is it one of the weights that a single file has?
+bool dkInstalledFontIsVariable(const DKInstalledFont& font);
+
 /// Does the font have every character? Answered without opening the font.
 bool dkInstalledFontHasText(const DKInstalledFont& font, istrview text);
 /// All its characters, in their order.

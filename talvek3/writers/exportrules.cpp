@@ -75,6 +75,8 @@ VNKReadOptions exportGetReadOptions(const ExportKind& kind, const ExportSettings
   options.keepLines = s.preserveLineBreaks;
   options.keepHyphens = !s.dehyphenation;
   options.partedWords = s.retainLayout && (word || (kind.number >= kRich && kind.number <= kLastRich));
+  options.variableFonts =
+      !word && std::string_view(kind.suffix) != "pptx" && !(kind.number >= kRich && kind.number <= kLastRich);
   options.drawings = s.illustrations;
   options.labels = s.retainLayout && (kind.number == kPlain || kind.number == kSimple || kind.number == kCSS);
   // Without pictures nothing else would show it.

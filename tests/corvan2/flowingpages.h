@@ -45,8 +45,8 @@ inline std::string ruledTable(int rows) {
 }
 
 // A page as large as a sheet of paper.
-inline PdfBuilder letterPage(const std::string& content) {
-  PdfBuilder pdf = PdfBuilder::Page(content, kFonts);
+inline PdfBuilder letterPage(const std::string& content, const std::string& fonts = kFonts) {
+  PdfBuilder pdf = PdfBuilder::Page(content, fonts);
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 595 842]>>");
   return pdf;
 }

@@ -1,6 +1,7 @@
 #include "corvan2/doc/content/boxedtexts.h"
 
 #include <algorithm>
+#include <cmath>
 #include <ranges>
 #include <utility>
 
@@ -29,9 +30,12 @@ std::optional<ParaRule> findLine(const VNKGrounds& grounds, const Rect& box) {
 void vnkItemsFindTextGrounds(VNKPageItems& items, const VNKGrounds& grounds) {
   constexpr double kLeastWidth = 40, kLeastHeight = 14;  // points
   constexpr double kMost = 0.5;                          // of the page; larger ones are its ground
-  const double page = dkPageGetShownWidth(items.page) * dkPageGetShownHeight(items.page);
+  constexpr double kHighest = 0.9;                       // likewise: a bar at its side, which is a column
+  const double high = dkPageGetShownHeight(items.page), page = dkPageGetShownWidth(items.page) * high;
   for (const auto& [box, colour, round] : grounds.GetAreas()) {
-    if (box.width() < kLeastWidth || box.height() < kLeastHeight || rectArea(box) > kMost * page) continue;
+    if (box.width() < kLeastWidth || box.height() < kLeastHeight || rectArea(box) > kMost * page ||
+        box.height() > kHighest * high)
+      continue;
     if (grounds.At(box, true) != colour) continue;  // something else lies on it
     // Texts that only stand beside each other may share a ground, such as a note with a sign before it.
     if (std::ranges::any_of(items.tables, [&](const VNKTableArea& table) {
@@ -126,7 +130,13 @@ DItem makeBox(const VNKTextGround& ground, std::vector<DItem> texts) {
   // Short lines in the middle or at an edge don't show how much stays white beside them.
   const double before = std::max(text.left - ground.box.left, 0.0),
                behind = std::max(ground.box.right - text.right, 0.0);
-  const double inside = std::min(before, behind), more = before - inside;
+  // What is centred keeps its middle without them, and needs their room in wider fonts.
+  constexpr double kBesideCentred = 9;
+  const bool centred = std::ranges::all_of(texts, [](const DItem& item) {
+    const auto* para = std::get_if<ParaInfo>(&item.what);
+    return para && para->props.align == DKTLAlign::Centre;
+  });
+  const double inside = std::min({before, behind, centred ? kBesideCentred : HUGE_VAL}), more = before - inside;
   for (DItem& item : texts) {
     dropFrame(item);
     if (auto* beside = std::get_if<VNKTable>(&item.what)) {

@@ -531,12 +531,17 @@ void vnkItemsKeepLetterheads(VNKPageItems& items) {
   items.running.erase(others.begin(), others.end());
 }
 
+static istr withoutBlanks(istr text) {
+  std::erase_if(text, [](ichar c) { return c == u' ' || c == u'\t'; });
+  return text;
+}
+
 // What one page has as two texts beside each other may be one with a tab on another page.
 static void joinAsElsewhere(std::vector<DItem>& running) {
   std::map<istr, const DItem*> known;
   std::map<std::pair<int, long>, std::vector<const DItem*>> lines;  // by page and height
   for (const DItem& item : running) {
-    known.emplace(lettersOf(vnkItemGetText(item)), &item);
+    known.emplace(withoutBlanks(vnkItemGetText(item)), &item);
     lines[{item.page, std::lround(item.box.bottom)}].push_back(&item);
   }
   std::set<const DItem*> parts;
@@ -544,9 +549,10 @@ static void joinAsElsewhere(std::vector<DItem>& running) {
   for (auto& [place, line] : lines) {
     std::ranges::sort(line, {}, [](const DItem* item) { return item->box.left; });
     istr text;
-    for (const DItem* item : line) text += lettersOf(vnkItemGetText(*item));
+    for (const DItem* item : line) text += withoutBlanks(vnkItemGetText(*item));
     const auto whole = known.find(text);
-    if (line.size() < 2 || !hasWords(text) || whole == known.end() || whole->second->page == place.first) continue;
+    if (line.size() < 2 || !hasWords(lettersOf(text)) || whole == known.end() || whole->second->page == place.first)
+      continue;
     joined.push_back(*whole->second);
     joined.back().page = place.first;
     parts.insert(line.begin(), line.end());

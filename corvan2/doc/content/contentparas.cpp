@@ -251,7 +251,9 @@ void VNKParaReader::readLines(DKTLStory& story, const std::vector<const DKTLLine
     const istr& last = info.runs.back().text;
     leaders = last.substr(last.find(u'\t', last.find_last_not_of(u" \t\u2028") + 1));
   }
+  const int style = info.runs.empty() ? 0 : info.runs.back().style;
   vnkParaTrimEnd(info);
+  if (info.runs.empty() && !leaders.empty()) info.runs.push_back({.style = style});  // a line to sign on by itself
   if (!info.runs.empty()) info.runs.back().text += leaders;
   if (info.props.align == DKTLAlign::Centre && !options_.layout) {  // what is centred has no stops
     info.props.tabs.reset();

@@ -68,8 +68,9 @@ Letters countLetters(const VNKContent& content, const VNKPageLook& page, const G
   for (const DItem& item : std::ranges::equal_range(content.items, page.page, {}, &DItem::page)) {
     const std::size_t before = letters.all;
     countLetters(content, item, false, false, grounds, letters);
-    if (hasGround(item) && item.box.left < kSame && item.box.right > page.width - kSame)
-      letters.bled += letters.all - before;
+    const bool across = item.box.left < kSame && item.box.right > page.width - kSame,
+               down = item.box.bottom < kSame && item.box.top > page.height - kSame;
+    if ((across || down) && hasGround(item)) letters.bled += letters.all - before;
     const auto box = std::ranges::find_if(
         boxes, [&item](const DItem& each) { return rectHasPoint(each.box, rectCentre(item.box)); });
     if (box != boxes.end() && !vnkIsAtPageEdge(content, *box)) letters.boxed += letters.all - before;

@@ -74,7 +74,7 @@ bool holdsLines(const DKTLStory& story, std::uint32_t at) {
 }  // namespace
 
 VNKRunReader::VNKRunReader(const VNKReadOptions& options, VNKLinks& links, VNKContent& content)
-    : options_(options), links_(links), content_(content), fonts_(options.layout) {}
+    : options_(options), links_(links), content_(content), fonts_(options.layout, options.variableFonts) {}
 
 void VNKRunReader::Begin(DKPage* page, int index, const std::vector<DKTLStory*>& stories) {
   if (!options_.layout) boxes_.Begin(page, index, stories);  // the picture of the page has them

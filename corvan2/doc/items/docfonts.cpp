@@ -90,7 +90,7 @@ double rounded(double value, double unit) {
 
 }  // namespace
 
-std::string vnkFontGetFamily(const DKFont* font, bool sameWidths) {
+std::string vnkFontGetFamily(const DKFont* font, bool sameWidths, bool variable) {
   const DKFontWish& wish = font->wish();
   const std::string key = dkFontFamilyKey(wish.name);
   const auto serves = [sameWidths](const Known& known) { return known.sameWidths || !sameWidths; };
@@ -98,7 +98,8 @@ std::string vnkFontGetFamily(const DKFont* font, bool sameWidths) {
       std::ranges::find_if(kWellKnown, [&key](const Known& each) { return key.starts_with(each.key); });
   if (known != std::end(kWellKnown) && serves(*known)) return known->family;
   if (const auto& installed = dkInstalledFontsByFamily(key); !key.empty() && !installed.empty())
-    return installed.front()->family;
+    if (variable || std::ranges::none_of(installed, [](const auto* each) { return dkInstalledFontIsVariable(*each); }))
+      return installed.front()->family;
   for (const std::string& family : dkFontStandInFamilies(wish.name)) {
     const auto* const other = std::ranges::find(kStandIns, std::string_view(family), &Known::key);
     if (other != std::end(kStandIns) && serves(*other)) return other->family;
@@ -113,7 +114,7 @@ CharStyle VNKDocFonts::GetStyle(const DKTLFormat& format) {
   const auto [known, fresh] = fonts_.try_emplace(font);
   if (fresh && font) {
     known->second.font = font->wish().name;
-    known->second.family = vnkFontGetFamily(font, sameWidths_);
+    known->second.family = vnkFontGetFamily(font, sameWidths_, variable_);
     known->second.fixed = isFixed(font) || known->second.family == "Courier New";
     known->second.serif = dkFontHasSerifs(font);
     known->second.bold = isMadeUp(font->wish().name) && hasThickStems(font);

@@ -10,17 +10,18 @@ struct DKTLFormat;
 
 /// The family by which office programs and browsers know a font: its own when that is installed or well known, else
 /// that of the best stand-in. With `sameWidths` only what is as wide in all programs is well known: the others take any
-/// font for it where they lack it, and text runs into its neighbours.
-std::string vnkFontGetFamily(const DKFont* font, bool sameWidths = false);
+/// font for it where they lack it, and text runs into its neighbours. Without `variable` an installed font that has all
+/// its weights in one file isn't taken: office programs print one of them only.
+std::string vnkFontGetFamily(const DKFont* font, bool sameWidths = false, bool variable = true);
 
 /// The looks of a document's letters, each font looked up once.
 class VNKDocFonts {
  public:
-  explicit VNKDocFonts(bool sameWidths) : sameWidths_(sameWidths) {}
+  VNKDocFonts(bool sameWidths, bool variable) : sameWidths_(sameWidths), variable_(variable) {}
   CharStyle GetStyle(const DKTLFormat& format);
 
  private:
-  const bool sameWidths_;
+  const bool sameWidths_, variable_;
   std::unordered_map<const DKFont*, CharStyle> fonts_;
 };
 

@@ -54,6 +54,7 @@ struct VNKReadOptions {
   bool inTurn = false;          ///< texts beside each other are read one after the other: nothing will show them so
   bool acrossFrames = true;     ///< paragraphs go on in the next column and on the next page
   bool darkLetters = true;      ///< white ones become black, unless they keep their ground
+  bool variableFonts = true;    ///< are known by their own names: not where only one of their weights would be printed
   bool singleBlanks = false;    ///< two blanks between words are one
   VNKReadLimits limits = {};
   std::shared_ptr<const VNKFontRules> fonts = {};  ///< what the user says of fonts

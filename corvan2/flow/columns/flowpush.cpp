@@ -16,6 +16,7 @@
 #include "corvan2/flow/state/flowrows.h"
 #include "corvan2/flow/state/flowstate.h"
 #include "corvan2/flow/state/pagerooms.h"
+#include "corvan2/page/basics/alike.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dktlstory.h"
@@ -85,6 +86,26 @@ void pushCardsBeside(VNKFlowSheet& sheet, const VNKFlowColumn& column, const VNK
                            [&rooms](const VNKFlowItem& other) { return rooms.MoveOfFoot(other) != nullptr; });
 }
 
+// The only side of a frame in a column: the other one stands in another column.
+bool isSide(const VNKFlowColumn& column, const VNKFlowItem& side) {
+  const auto isUpright = [&side](const VNKFlowItem& item) {
+    return !item.text && item.box.width() < kFlowThin && item.box.height() > 2 * kFlowThin &&
+           vnkIsNear(item.box.top, side.box.top) && vnkIsNear(item.box.bottom, side.box.bottom);
+  };
+  return isUpright(side) && std::ranges::count_if(column.items, isUpright) == 1;
+}
+
+// Both end at one height.
+void pushOtherSide(VNKFlowSheet& sheet, const VNKFlowColumn& column, const VNKFlowItem& side, double from, double by) {
+  if (!isSide(column, side)) return;
+  for (VNKFlowColumn& other : sheet.columns) {
+    if (&other == &column) continue;
+    for (VNKFlowItem& item : other.items)
+      if (vnkIsNear(item.box.top, side.box.top) && vnkIsNear(item.box.bottom, side.box.bottom) && isSide(other, item))
+        item.longer.Add(from, by);
+  }
+}
+
 void push(DKTLStory& story, VNKFlowColumn& column, const VNKGrowth& growth) {
   VNKFlowSheet& sheet = vnkFlowGetSheet(story, story.galleys[growth.galley].page);
   double& grown = column.grown[growth.galley];
@@ -111,7 +132,10 @@ void push(DKTLStory& story, VNKFlowColumn& column, const VNKGrowth& growth) {
     const auto foot = feet.find(&item);
     if (foot != feet.end() && item.box.top - item.down > growth.edited) {
       const double end = item.box.bottom - item.longer.all() + kFlowSame;  // the edited line may be where strips touch
-      if (std::fabs(foot->second) >= kFlowSame) item.longer.Add(std::max(growth.edited + item.down, end), foot->second);
+      if (std::fabs(foot->second) < kFlowSame) continue;
+      const double from = std::max(growth.edited + item.down, end);
+      item.longer.Add(from, foot->second);
+      pushOtherSide(sheet, column, item, from, foot->second);
       continue;
     }
     const auto move = moves.find(&item);

@@ -59,7 +59,7 @@ bool hasHole(const VNKFlowColumn& column, const VNKColumnFlow& flow) {
   return std::ranges::adjacent_find(lines, isHole) != lines.end();
 }
 
-// What a column begins with.
+// What a column begins with, but for the line that ends the section above it.
 struct Head {
   double top = -HUGE_VAL, height = 0;  ///< the second: of a picture, or of the letters of a title
   bool drawn = false, title = false;
@@ -72,7 +72,8 @@ struct Head {
 Head findHead(const VNKFlowColumn& column, const VNKColumnFlow& flow) {
   Head head;
   for (const VNKFlowItem& item : column.items) {
-    if (!column.Moves(item) || item.box.top <= head.top) continue;
+    const bool rule = !item.text && item.box.height() < kFlowThin;
+    if (!column.Moves(item) || item.box.top <= head.top || rule) continue;
     const bool drawn = !item.text && item.box.height() > flow.leading;
     const bool title = item.text && (item.bold || item.size > flow.size + kVNKSameSize);
     head = {item.box.top, item.text ? item.size : item.box.height(), drawn, title};
@@ -115,8 +116,12 @@ class SectionFinder {
 
   Section findBeside(std::size_t first) const {
     Section section;
+    const Rect& own = at(first).box;
+    const auto isBeside = [&own](const Rect& box) {  // one that begins where another ends may touch it
+      return std::min(box.top, own.top) - std::max(box.bottom, own.bottom) > kFlowSpare;
+    };
     for (std::size_t i = first; i < sheet_.columns.size(); ++i)
-      if (at(i).running && (i == first || rectOverlapY(at(i).box, at(first).box))) section.level.push_back(i);
+      if (at(i).running && (i == first || isBeside(at(i).box))) section.level.push_back(i);
     return section;
   }
 
@@ -145,9 +150,24 @@ class SectionFinder {
   }
 
   // The entries of a list end without a full stop, but most of them before the edge.
-  static bool runsOn(const VNKFlowColumn& column) {
+  bool runsOn(const VNKFlowColumn& column) const {
     constexpr double kFull = 0.85;  // of the width
-    return column.goesOn && column.lastEnd > column.box.left + kFull * column.box.width();
+    return column.goesOn && column.lastEnd > column.box.left + kFull * column.box.width() && !endsOwnPara(column);
+  }
+
+  // Somebody may be typing a sentence at its end, which the story knows to end before the next frame.
+  bool endsOwnPara(const VNKFlowColumn& column) const {
+    if (column.galleys.empty()) return false;
+    const std::uint32_t own = std::ranges::max(column.galleys);
+    double end = HUGE_VAL;
+    bool goesOn = false;
+    for (const VNKFlowMark& line : flow_.before) {
+      if (line.galley == own) end = std::min(end, line.y);
+      if (line.galley == own + 1 && !std::exchange(goesOn, true) && !line.begins) return false;
+    }
+    return goesOn && std::ranges::none_of(column.items, [&](const VNKFlowItem& item) {
+             return item.text && column.Moves(item) && item.base < end;
+           });
   }
 
   // Only what stands across all of them, such as a title, may be above them and below them.

@@ -5,6 +5,7 @@
 #include <span>
 #include <utility>
 
+#include "corvan2/flow/state/flowstate.h"
 #include "corvan2/flow/state/pagerooms.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/letterpaper.h"
@@ -85,6 +86,13 @@ static bool isOpenLine(const DKVisual* visual) {
   return line.ops[0] == DKPath::Move &&
          std::all_of(line.ops + 1, line.ops + line.opCount, [](auto op) { return op == DKPath::Line; }) &&
          std::hypot(to.x - from.x, to.y - from.y) > kApart;
+}
+
+// A circle around the letter of a figure's part, say: the title behind that was beyond it from the beginning.
+static bool isAroundLabel(const DKTLStory& story, const Rect& box) {
+  if (!story.flow || story.flow->first.empty()) return false;
+  const VNKFlowMark& first = story.flow->first.front();
+  return box.right < story.lines.front().x + first.width - first.size;
 }
 
 // Some programs lay such a shape under each text.
@@ -191,6 +199,7 @@ VNKNeighbours vnkGalleyFindNeighbours(const DKTLStory& story, const DKTLGalley& 
     if (behind && hides(each.visual))  // what lies beneath the ground of the text is no neighbour
       std::erase_if(found.drawn, [&box](const Rect& other) { return rectOverlap(other, box); });
     if (behind && isOpenLine(each.visual)) continue;  // its parts are rules
+    if (behind && isAroundLabel(story, box)) continue;
     if (behind)
       addEdges(box, found.drawn);
     else

@@ -64,6 +64,26 @@ std::vector<double> findRows(const Words& words, const VNKWord* title, double ri
   return rows;
 }
 
+// The baselines that words stand on between two heights, from the bottom up.
+struct Row {
+  double base, size = 0;
+  Words words;
+};
+
+std::vector<Row> findRowsUp(const Words& words, double bottom, double top) {
+  std::vector<Row> rows;
+  Words sorted;
+  std::ranges::copy_if(words, std::back_inserter(sorted),
+                       [=](const VNKWord* word) { return word->base > bottom && word->base < top; });
+  std::ranges::sort(sorted, {}, [](const VNKWord* word) { return word->base; });
+  for (const VNKWord* word : sorted) {
+    if (rows.empty() || !vnkIsNear(rows.back().base, word->base)) rows.push_back({word->base, 0, {}});
+    rows.back().size = std::max(rows.back().size, static_cast<double>(word->size));
+    rows.back().words.push_back(word);
+  }
+  return rows;
+}
+
 // Whether a box stands around one of some titles, and not around the next one. Such boxes stand in rows, and each row
 // makes room for the one above it.
 bool areOnCards(const Words& titles, const VNKObstacles& drawn) {
@@ -291,6 +311,40 @@ double VNKListsBeside::findEnd(const Words& words, const VNKObstacles& drawn, do
       end = std::max(end, std::min(rule.top + (box ? 0 : kHead * size), title - 1));
     }
   }
+  return findHeadAbove(words, end);
+}
+
+// The table or text that ends them begins with its head, and with the title above that: neither reaches over the white.
+double VNKListsBeside::findHeadAbove(const Words& words, double end) const {
+  constexpr std::size_t kCells = 3;
+  constexpr double kApart = 1.25;  // times as far from the text above as from its own
+  if (end == -HUGE_VAL) return end;
+  const std::vector<Row> rows = findRowsUp(words, -HUGE_VAL, top_);
+  auto next = std::ranges::find_if(rows, [end](const Row& row) { return row.base > end; });
+  if (next == rows.begin() || next == rows.end()) return end;
+  const auto findCells = [](const Row& row) {
+    std::vector<double> cells;
+    for (const VNKWord* word : row.words)
+      if (std::ranges::none_of(row.words, [word](const VNKWord* other) {
+            return other->left < word->left && other->right > word->left - word->size;
+          }))
+        cells.push_back(word->left);
+    return cells;
+  };
+  const std::vector<double> cells = findCells(*std::prev(next)), head = findCells(*next);
+  const auto isCell = [&cells](double left) {
+    return std::ranges::any_of(cells, [left](double cell) { return vnkIsNear(cell, left); });
+  };
+  if (head.size() >= kCells && head.size() == cells.size() && std::ranges::all_of(head, isCell))
+    end = next->base + next->size / 2, ++next;
+  if (next == rows.end() || std::next(next) == rows.end()) return end;
+  const Row &title = *next, &own = *std::prev(next), &above = *std::next(next);
+  const auto stands = [&](const VNKWord* word) {
+    return word->size > above.size + kVNKSameSize || dkFontStyleIsBold(dkFontGetStyleCode(word->text->font));
+  };
+  if (findCells(title).size() == 1 && std::ranges::all_of(title.words, stands) &&
+      above.base - title.base > kApart * (title.base - own.base))
+    end = title.base + title.size / 2;
   return end;
 }
 

@@ -43,6 +43,7 @@ class VNKListsBeside {
   template <class Lists>
   void noteTitles(const Lists& lists);
   double findEnd(const std::vector<const VNKWord*>& words, const VNKObstacles& drawn, double title, double size) const;
+  double findHeadAbove(const std::vector<const VNKWord*>& words, double end) const;
 
   std::vector<double> begins_;              ///< ascending
   std::vector<double> levels_;              ///< tops of titles beside each other

@@ -377,8 +377,8 @@ class BlockFinder {
     bool running = false;
     for (const Item& item : items_) {
       running |= item.line >= 0 && line(item).running;
-      if ((item.line >= 0 && line(item).running) || item.line == -2 || (item.line < 0 && item.box.height() < kThin))
-        continue;
+      const bool rule = item.line < 0 && std::min(item.box.width(), item.box.height()) < kThin;
+      if ((item.line >= 0 && line(item).running) || item.line == -2 || rule) continue;
       top = std::max(top, item.box.top);
       bottom = std::min(bottom, item.box.bottom);
     }

@@ -15,6 +15,7 @@ constexpr double kUp = 0.7;          // of their size, that letters reach up
 constexpr double kLarger = 1.08;     // times the size of the text
 constexpr double kFarthest = 5;      // ems of the title, from it to the text below
 constexpr double kSecondLine = 1.7;  // ems
+constexpr double kApart = 1.5;       // times as far from the text above as from its own
 constexpr double kShortest = 6;      // ems of running text
 
 class AcrossFinder {
@@ -75,7 +76,11 @@ class AcrossFinder {
     const VNKLine& title = *lines_[i];
     if (!isNear(i, i - 1) || !isNear(i, i + 1)) return false;
     const VNKLine &last = *lines_[i - 1], &text = *lines_[i + 1];
-    if (title.size < kLarger * text.size || title.base - text.base > last.base - title.base) return false;
+    const double above = last.base - title.base, below = title.base - text.base;
+    // A bold one stands farther from the text above, or it may be the last line of that.
+    const bool bold =
+        title.bold && !text.bold && vnkIsSameSize(title.size, text.size) && above > kApart * below && !title.lower;
+    if ((title.size < kLarger * text.size && !bold) || below > above) return false;
     const Rect* table = text.place.grid < 0 ? nullptr : &page_.grids[text.place.grid].box;
     const auto isUnder = [&](const VNKLine& line) {
       if (line.right - line.left <= kShortest * line.size) return false;

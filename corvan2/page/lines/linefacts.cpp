@@ -301,6 +301,12 @@ bool vnkPageIsFixedFont(const VNKPage& page, const DKFont* font) {
   return std::ranges::find(page.fixedFonts, font) != page.fixedFonts.end();
 }
 
+bool vnkLinesAreTypedAsOne(const VNKPage& page, const VNKLine& left, const VNKLine& right) {
+  const VNKWord &last = page.words[left.words.back()], &next = page.words[right.words.front()];
+  return last.text == next.text && left.words.back() + 1 == right.words.front() &&
+         vnkPageIsFixedFont(page, last.text->font);
+}
+
 bool vnkLineIsLabel(const VNKPage& page, const VNKLine& line) {
   istr text;
   for (const std::uint32_t i : line.words) text += vnkWordText(page, page.words[i]);

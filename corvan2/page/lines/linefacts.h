@@ -29,6 +29,9 @@ class VNKRedactedWhite {
 
 /// Whether all letters of a font are as wide as each other, as those of program text.
 bool vnkPageIsFixedFont(const VNKPage& page, const DKFont* font);
+/// Whether only blanks part what stands beside each other in such letters, as in what programs print: "Colour: ...
+/// yes".
+bool vnkLinesAreTypedAsOne(const VNKPage& page, const VNKLine& left, const VNKLine& right);
 /// Whether a line is nothing but the label of an item.
 bool vnkLineIsLabel(const VNKPage& page, const VNKLine& line);
 /// Whether it is nothing but a small letter, with which the notes of tables are often counted.

@@ -698,7 +698,8 @@ class LineFinder {
     if (gap < right.left - left.right) return gap < kWidestGap * size;  // something was redacted there
     if (gap < -overlapBehind(left, word(right.words.front())) * size)
       return right.left >= left.left && gap > -2 * size && left.words.size() + right.words.size() < 3;
-    if (gap < kTouching * size || areInTypedTable(left, right)) return true;
+    if (gap < kTouching * size || areInTypedTable(left, right) || vnkLinesAreTypedAsOne(page_, left, right))
+      return true;
     if (gap > kOtherSize * size && std::max(left.size, right.size) > 1.5 * size)
       return false;  // a headline beside text
     if (gap < kWidestGap * size && ((vnkLineIsLabel(page_, left) && !isMereNumber(left, right)) || endsWithDots(left)))
@@ -866,7 +867,7 @@ class LineFinder {
   }
   bool beginsComment(const VNKLine& line) const {
     const istrview first = vnkWordText(page_, word(line.words.front()));
-    return first.starts_with(u"//") || first.starts_with(u"/*") || first.starts_with(u";;");
+    return first.starts_with(u"//") || first.starts_with(u"/*") || first.starts_with(u";;") || first == u"#";
   }
   bool endsWithDots(const VNKLine& line) const {
     istr text;

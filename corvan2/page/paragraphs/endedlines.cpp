@@ -24,6 +24,11 @@ bool areLike(const VNKLine& above, const VNKLine& next) {
   return above.font == next.font && vnkIsSameSize(above.size, next.size);
 }
 
+bool isToSignOn(istrview text) {
+  constexpr std::size_t kLeast = 8;  // underscores
+  return text.size() >= kLeast && text.find_first_not_of(u"_ ") == istrview::npos;
+}
+
 }  // namespace
 
 VNKEndedLines::VNKEndedLines(const VNKParaFacts& facts) : facts_(facts) {
@@ -139,5 +144,8 @@ std::vector<bool> VNKEndedLines::Find(const VNKGalley& galley) const {
     if (std::ranges::any_of(runs_, tells))
       for (std::size_t i = run.first + 1; i < run.end; ++i) lines[i] = true;
   }
+  const auto textOf = [&](std::size_t i) { return vnkLineText(facts_.page, line(galley, i)); };
+  for (std::size_t i = 1; i < lines.size(); ++i)
+    if (!line(galley, i).lower && isToSignOn(textOf(i - 1)) && !isToSignOn(textOf(i))) lines[i] = true;
   return lines;
 }

@@ -584,9 +584,12 @@ bool isFoot(const VNKPageFacts& own, int index, double size, const Rect& crop) {
 }
 
 // Letters have their company and bank in small lines at the foot, below a line as wide as their text. White parts that
-// from the text, which no table has above its last line; a number or a sign begins footnotes.
+// from the text, which no table has above its last line; a number or a sign begins footnotes. A page of the web ends
+// with such lines, too, but right below its text, wherever on the sheet that is.
 void addRowsBelowRule(const VNKPageFacts& own, double usual, const Rect& crop, Running& running) {
   constexpr double kThin = 2, kWide = 0.9, kFoot = 0.25, kSmaller = 0.95;  // points; of text, sheet and its letters
+  constexpr double kMargin = 0.12;                                         // of the sheet, where its last line is
+  if (own.feet.empty() || own.feet.front().base > crop.bottom + kMargin * crop.height()) return;
   double widest = 0;
   for (const VNKSurroundings::Extent& line : own.extents)
     widest = std::max(widest, static_cast<double>(line.right - line.left));

@@ -340,6 +340,14 @@ TEST(ContentHeads, TheLastPageIsNumberedAsTheOthersAre) {
   EXPECT_EQ(istrtoUTF8(vnkItemsGetText(readPages(pages).footer)), "\uFFFC of 2");
 }
 
+TEST(ContentHeads, TheNumberBesideTheSameWordsOnAllPagesStays) {
+  std::vector<std::string> pages;
+  for (const char* text : {"Apples are red) Tj 0 -130 Td (Fruit Club) Tj 240 0 Td (1/2",
+                           "Pears are not) Tj 0 -130 Td (Fruit Club) Tj 240 0 Td (2/2"})
+    pages.push_back("BT /F 10 Tf 20 150 Td (" + std::string(text) + ") Tj ET");
+  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(readPages(pages).footer)), "Fruit Club\t\uFFFC/2");
+}
+
 // Its pages say much the same, but they are no letters to several people.
 TEST(ContentHeads, AnInvoiceOfTwoPagesHasOneFoot) {
   const auto page = [](const std::string& number, const std::string& goods) {

@@ -56,3 +56,14 @@ TEST(ContentParas, BracesDrawnBesideLinesAreNoText) {
   EXPECT_NE(textOfBrace("10 0 0 10").find('}'), std::string::npos);
   EXPECT_EQ(seenIn(read("BT /F 10 Tf 40 Tz 10 80 Td (Narrow \\(2013\\)) Tj ET", false)), "Narrow (2013)|");
 }
+
+// A line to sign on has no letters; a name stands below it.
+TEST(ContentParas, TabsThatLeadAcrossAreParagraphs) {
+  const VNKContent content =
+      read("BT /F 10 Tf 12 TL 10 80 Td (............................) Tj T* (Anna) Tj ET", false);
+  ASSERT_EQ(content.items.size(), 2U);
+  EXPECT_EQ(textOf(content.items[0]), u"\t");
+  const auto& tabs = std::get<ParaInfo>(content.items[0].what).props.tabs;
+  ASSERT_TRUE(tabs && !tabs->empty());
+  EXPECT_EQ(tabs->back().leader, U'.');
+}

@@ -67,11 +67,11 @@ TEST(DesignedPages, HaveTextsOnBoxes) {
 
 // What flows stays within the margins.
 TEST(DesignedPages, HaveTextsOnColoursThatReachOverThePaper) {
-  const auto isDesigned = [](double left, double right) {
+  const auto isDesigned = [](const Rect& box) {
     VNKContent content;
     content.styles.resize(1);
     content.pages = {{.page = 0, .width = 300, .height = 200}};
-    content.items.push_back({.box = {200, left, 140, right}});
+    content.items.push_back({.box = box});
     VNKTableCell cell;
     cell.ground = DKRGB{0.1F, 0.2F, 0.2F};
     cell.items.emplace_back().what.emplace<ParaInfo>().runs = {{.text = u"Some words"}};
@@ -79,8 +79,10 @@ TEST(DesignedPages, HaveTextsOnColoursThatReachOverThePaper) {
     vnkContentFindDesigned(content);
     return content.pages[0].designed;
   };
-  EXPECT_TRUE(isDesigned(0, 300));
-  EXPECT_FALSE(isDesigned(30, 270));
+  EXPECT_TRUE(isDesigned({200, 0, 140, 300}));
+  EXPECT_FALSE(isDesigned({200, 30, 140, 270}));
+  EXPECT_TRUE(isDesigned({200, 0, 0, 80})) << "a bar at the side";
+  EXPECT_FALSE(isDesigned({200, 0, 20, 80}));
 }
 
 TEST(DesignedPages, HaveSignsThatNoTextHas) {

@@ -59,6 +59,46 @@ TEST(ArticlesBeside, WhatStandsBelowBothGoesDownWithEither) {
   }
 }
 
+// Mail has all of it in one table, whose rows have sides of their own, and its titles are bold, but no larger.
+TEST(ArticlesBeside, InAFrameGrowBySidesOfBothColumns) {
+  const std::string fonts =
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/B<</Type/Font/Subtype/Type1/BaseFont/Helvetica-Bold>>"
+      ">>";
+  const auto title = [](int left, int top, const std::string& words) {
+    return "BT /B 9 Tf " + std::to_string(left) + " " + std::to_string(top) + " Td (" + words + ") Tj ET ";
+  };
+  std::string content =
+      text(90, 700,
+           {"Dear gardeners, the nights are free of frost at last and our greenhouse is full of young",
+            "plants, and this month we have more than forty kinds of tomatoes for you, from tiny ones",
+            "to giants of two pounds, which you should see before you buy any."}) +
+      ".2 .6 .4 rg 90 530 170 90 re f .9 .6 .1 rg 290 530 170 90 re f .8 g 90 636 185 .75 re f " +
+      "275 636 185 .75 re f ";
+  for (const auto& [top, bottom] : {std::pair(720, 636), {636, 460}, {460, 300}})
+    for (const int side : {70, 479})
+      content +=
+          std::to_string(side) + " " + std::to_string(bottom) + " .75 " + std::to_string(top - bottom) + " re f ";
+  content += "0 g " + title(90, 515, "The workshop") + title(290, 515, "The rose of the year") +
+             text(90, 501, {"Come on Saturday and learn how to build", "a bed and to fill it with good earth."}) +
+             text(290, 501, {"This one climbs up to three metres, it", "smells of lemons and blooms for long."}) +
+             title(90, 445, "Jobs for May") +
+             text(90, 431,
+                  {"Plant out the tomatoes, the beans and the courgettes, and tie in all that climbs. Mow the",
+                   "lawn once a week, and sow basil on the window sill, for it likes to be warm."});
+  const EditedPage edited(letterPage(content, fonts));
+  DKPage* page = edited.page();
+  const double jobs = boxOf(page, u"Jobs").bottom, rose = boxOf(page, u"The rose").bottom;
+  Typed typed(edited, u"good earth.");
+  typed.Type(u" You need no tools.");
+  EXPECT_NEAR(jobs - boxOf(page, u"Jobs").bottom, 14, 0.5);
+  EXPECT_NEAR(boxOf(page, u"The rose").bottom, rose, 0.1);
+  std::vector<double> ends;
+  for (const DKVisual* each = dkPageGetContent(page)->root->first; each; each = each->next)
+    if (each->bbox.width() < 3 && each->bbox.height() > 180) ends.push_back(each->bbox.bottom);
+  ASSERT_EQ(ends.size(), 2U) << "the sides of the row with the articles";
+  EXPECT_NEAR(ends[0], ends[1], 0.1);
+}
+
 TEST(ArticlesBeside, LinesEndWhereThePictureAboveThemDoes) {
   const EditedPage edited(letterPage(newsletter()));
   Typed typed(edited, u"for that.");

@@ -89,3 +89,26 @@ TEST(ProgramFlow, AProgramComesBackFromTheNextColumnAfterSaving) {
   Typed(edited, u"typed here by hand. One more sentence was typed here by hand.").Delete(2 * kSentence.size());
   EXPECT_EQ(placeOf(edited.page(), u"let{c}"), place);
 }
+
+// Each line is one text with blanks in it, as programs print them.
+TEST(ProgramFlow, ALineMoreInAListOfAnswersLeavesThemBesideTheirQuestions) {
+  std::string content = "BT /T 5 Tf 6 TL 10 90 Td (Features:) Tj T* ";
+  for (const char* question : {"Index:", "Pictures:", "Manual:", "Tests:", "Fonts:"}) {
+    std::string text = std::string(2, ' ') + question;
+    text.resize(20, ' ');
+    content += "(" + text + question[0] + "yes) Tj T* ";
+  }
+  const EditedPage edited(PdfBuilder::Page(content + "ET", kBoth));
+  const std::string first = placeOf(edited.page(), u"Pictures:");
+  Typed(edited, u"Pyes").Type(u"\nColours");
+  const auto heightOf = [&](istrview word) {
+    const std::string place = placeOf(edited.page(), word);
+    return place.empty() ? 0 : std::stoi(place.substr(place.find(' ')));
+  };
+  EXPECT_EQ(placeOf(edited.page(), u"Pictures:"), first);
+  EXPECT_EQ(placeOf(edited.page(), u"Colours"),
+            first.substr(0, first.find(' ') + 1) + std::to_string(heightOf(u"Pyes") - 6));
+  for (const auto& [question, answer] : {std::pair(u"Manual:", u"Myes"), {u"Tests:", u"Tyes"}, {u"Fonts:", u"Fyes"}})
+    EXPECT_EQ(heightOf(question), heightOf(answer));
+  EXPECT_EQ(heightOf(u"Myes"), heightOf(u"Pyes") - 12);
+}

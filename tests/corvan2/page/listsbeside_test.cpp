@@ -96,6 +96,28 @@ TEST(ListsBeside, HaveBoldTitlesOverFewerColumnsThanATable) {
   EXPECT_EQ(count(textOf({{60, 87, "Open"}})), 0);
 }
 
+// Its rows have lines between them, but none below the head.
+TEST(ListsBeside, EndAboveTheTitleOfATableBelowThem) {
+  const char* const fonts =
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/B<</Type/Font/Subtype/Type1/BaseFont/Helvetica-Bold>>"
+      ">>";
+  const std::string hours = "/F 5 Tf " + textOf({{10, 85, "Monday"}, {60, 85, "8 - 18"}, {110, 85, "Shore Road 4"}}) +
+                            textOf({{10, 78, "Tuesday"}, {60, 78, "8 - 18"}, {110, 78, "Ulm"}}) +
+                            textOf({{10, 71, "Thursday"}, {60, 71, "10 - 20"}, {110, 71, "Tram to the Town Gate"}});
+  const std::string events = "/B 6 Tf " + textOf({{10, 54, "Events"}}) + "/B 5 Tf " +
+                             textOf({{10, 44, "What"}, {60, 44, "Day"}, {120, 44, "Time"}}) + "/F 5 Tf " +
+                             textOf({{10, 33, "Stories"}, {60, 33, "Tuesday"}, {120, 33, "4 pm"}}) +
+                             textOf({{10, 22, "Book club"}, {60, 22, "Friday"}, {120, 22, "5 pm"}});
+  const std::string lines = "10 29 60 .5 re f 60 29 60 .5 re f 10 18 60 .5 re f 60 18 60 .5 re f ";
+  const EditedPage edited(PdfBuilder::Page(
+      lines + "BT /B 5 Tf " + textOf({{10, 92, "Hours"}, {110, 92, "Address"}}) + hours + events + "ET", fonts));
+  const VNKListsBeside found(*vnkPageRead(edited.page()), 0);
+  ASSERT_EQ(found.count(), 2);
+  EXPECT_EQ(found.Find({10, 71}), 1);
+  EXPECT_EQ(found.Find({120, 44}), 0) << "the head";
+  EXPECT_EQ(found.Find({10, 54}), 0) << "the title";
+}
+
 // Commands and what they do, as reference cards have them: each list is a table with its titles, though one line is so
 // long that it ends on the next list.
 TEST(ListsBeside, OfCommandsAreTwoTables) {

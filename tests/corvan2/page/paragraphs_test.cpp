@@ -442,6 +442,12 @@ TEST(Paragraphs, AreTheListingOfAProgramWithItsNumbersAndRemarks) {
   EXPECT_TRUE(page.galleys[0].paras[0].props.keepLines);
 }
 
+// The first name would have had no room there.
+TEST(Paragraphs, AreTheNamesBelowLinesToSignOn) {
+  const std::string text = "(Please sign both copies of this, and send one) Tj T* (back to us.) Tj 0 -16 Td ";
+  EXPECT_EQ(countParas(read(pageOf(text + "(" + std::string(40, '_') + ") Tj T* (Caroline Green) Tj"))), 3U);
+}
+
 TEST(Paragraphs, OfProgramTextInRowsAreOneText) {
   const std::vector<std::vector<std::string>> rows = {
       {"Tabular", "Array", "Matrix"}, {"Tabular*", "pArray", "pMatrix"}, {"TabularX", "bArray", "bMatrix"},

@@ -322,17 +322,18 @@ TEST(RunningHeads, ANumberInTheMiddleBelowTheTextOfASinglePageIsItsFoot) {
 }
 
 TEST(RunningHeads, SmallLinesBelowALineAtTheFootOfALetterAre) {
-  const auto withFoot = [](const std::string& first, int rule) {
+  const auto withFoot = [](const std::string& first, int rule, int up = 0) {
     return runningOn({{{10, 50, 600, kText},
                        {10, 50, 588, kText},
-                       {10, 50, 130, "Yours sincerely"},
-                       {8, 50, 90, first},
-                       {8, 50, 80, "Bank of the Harbour, account 2017"}}},
-                     "50 " + std::to_string(rule) + " 410 .5 re f")[0];
+                       {10, 50, 130 + up, "Yours sincerely"},
+                       {8, 50, 90 + up, first},
+                       {8, 50, 80 + up, "Bank of the Harbour, account 2017"}}},
+                     "50 " + std::to_string(rule + up) + " 410 .5 re f")[0];
   };
   EXPECT_EQ(withFoot("Lamps and Chairs, 14 Harbour Street", 104),
             "Lamps and Chairs, 14 Harbour Street|Bank of the "
             "Harbour, account 2017|");
+  EXPECT_EQ(withFoot("Lamps and Chairs, 14 Harbour Street", 104, 40), "") << "it ends a text, and not the sheet";
   EXPECT_EQ(withFoot("1 This is told elsewhere", 104), "") << "a footnote";
   EXPECT_EQ(withFoot("Source: what we counted ourselves", 122), "") << "the last line of a table";
 }
