@@ -13,6 +13,7 @@
 #include "corvan2/page/readpage.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/edit/dktledit.h"
+#include "dkd/layout/dklists.h"
 
 namespace {
 
@@ -37,12 +38,17 @@ std::optional<Line> findLine(const DKTLSelection& caret) {
   return Line{first, end, dkTLGetStr(story, above, first - 1)};
 }
 
-// Whether tabs lead from text to text within a line: the next one goes on in the same way.
+// Whether tabs lead from text to text within a line: the next one goes on in the same way. Behind its number there may
+// be one in any case.
 bool hasTabs(const DKTLStory& story, std::uint32_t first, std::uint32_t end) {
   const auto isText = [](const DKTLChar& c) { return !(c.flags & (DKTL_BLANK | DKTL_GAP | DKTL_TAB)); };
+  const auto isTab = [](const DKTLChar& c) { return (c.flags & DKTL_TAB) != 0; };
   const auto begin = story.chars.begin();
-  const auto tab = std::find_if(std::find_if(begin + first, begin + end, isText), begin + end,
-                                [](const DKTLChar& c) { return (c.flags & DKTL_TAB) != 0; });
+  const auto text = std::find_if(begin + first, begin + end, isText);
+  auto tab = std::find_if(text, begin + end, isTab);
+  const istr label =
+      dkTLGetStr(story, static_cast<std::uint32_t>(text - begin), static_cast<std::uint32_t>(tab - begin));
+  if (tab != begin + end && dkTLLabelGetKind(label) != DKTLList::None) tab = std::find_if(tab + 1, begin + end, isTab);
   return std::any_of(tab, begin + end, isText);
 }
 
@@ -125,6 +131,7 @@ int VNKBegunLine::MakeRow(const DKTLSelection& caret, VNKNewRow& made, istr& wor
   const Point at = findPlaceInRow(range.story, range.last);
   if (const int error = vnkPageAddRow(range.story->galleys.front().page, at, made)) return error;
   const auto column = std::ranges::upper_bound(made.columns, between_.value_or(-HUGE_VAL)) - made.columns.begin();
-  made.begin = static_cast<std::size_t>(std::clamp<std::ptrdiff_t>(column - 1, 0, std::ssize(made.columns) - 2));
+  const std::ptrdiff_t first = made.number.empty() ? 0 : 1;
+  made.begin = static_cast<std::size_t>(std::clamp<std::ptrdiff_t>(column - 1, first, std::ssize(made.columns) - 2));
   return 0;
 }

@@ -8,6 +8,7 @@
 #include <set>
 #include <vector>
 
+#include "corvan2/flow/countedrows.h"
 #include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/rowbelow.h"
 #include "corvan2/flow/rows/listrows.h"
@@ -25,6 +26,7 @@
 #include "corvan2/page/readpage.h"
 #include "corvan2/page/tables/gridtexts.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/edit/dklabels.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlstore.h"
@@ -430,6 +432,13 @@ void VNKNewRow::KeepTo(const VNKPage& read, const VNKOwnRow& above) {
   table.left = columns.front(), table.right = columns.back();
 }
 
+void VNKNewRow::JoinNumber() {
+  places[1].left = places[0].left;
+  places[1].from = places[0].from;
+  places.erase(places.begin());
+  columns.erase(columns.begin() + 1);
+}
+
 void VNKNewRow::BeginWithColumnOf(double text, const VNKGrid& grid, bool ruled) {
   while (columns.size() > 2 && columns[1] < text) SkipColumns(columns[1]);
   if (ruled) return;  // the name of a sum may have a cell over several columns
@@ -437,6 +446,15 @@ void VNKNewRow::BeginWithColumnOf(double text, const VNKGrid& grid, bool ruled) 
   if (next == grid.columns.begin() || next[-1] <= columns.front()) return;
   columns.front() = next[-1];  // the name of a sum may run over the edge before it
   if (!numbers.empty()) numbers.front() = static_cast<int>(next - grid.columns.begin()) - 1;
+}
+
+DKTLSelection VNKNewRow::FindNumberAgain(const DKTLSelection& caret) const {
+  const DKTLStory& story = *caret.story;
+  const std::uint32_t para = dkTLParaOf(story, caret.last), first = dkTLParaStart(story, para);
+  const bool again = !number.empty() && caret.empty() && caret.last + 1 == story.paras[para].end &&
+                     dkTLGetStr(story, first, caret.last) == number &&
+                     Holds(story.galleys.front().page, vnkGetCaretPlace(caret));
+  return {caret.story, again ? first : caret.last, caret.last};
 }
 
 bool VNKNewRow::IsOn(DKPage* on) const {
@@ -459,23 +477,27 @@ Point vnkGetCaretPlace(const DKTLSelection& caret) {
   return dkPointTransform(rectCentre(dkTLLineGetBox(line)), caret.story->galleys[line.galley].turn);
 }
 
+static std::optional<VNKEmptyCell> findEmptyCell(const VNKCellArea& cell, const std::optional<DKTLFormat>& letters) {
+  std::optional<VNKEmptyCell> empty = vnkPageGetEmptyCell(cell.page, cell.table, cell.box);
+  if (!empty) return empty;
+  empty->note = cell.note;
+  if (letters) empty->letters = *letters;
+  if (cell.base) empty->room.top = *cell.base + empty->letters.size.value_or(0);
+  if (cell.place && empty->leaders.empty()) keepTo(*cell.place, *empty);
+  return empty;
+}
+
 std::optional<VNKEmptyCell> vnkEnterCell(const VNKCellArea& cell, DKTLSelection& end) {
   const std::optional<DKTLFormat> letters = cell.place ? vnkGetFormatAt(cell.page, *cell.place) : std::nullopt;
   if (cell.place && cell.base) end = vnkFindBegunRow(cell.page, cell.box, *cell.base);
   if (end.story && letters && letters->size != dkTLSelectGetFormat(end).size) end = {};  // it stands below a note
   if (end.story) return {};
-  std::optional<VNKEmptyCell> empty = vnkPageGetEmptyCell(cell.page, cell.table, cell.box);
+  std::optional<VNKEmptyCell> empty = findEmptyCell(cell, letters);
   std::vector<DKTLStory*> stories;
   if (!empty && vnkPageBeginEdit(cell.page, stories) == 0 &&
       vnkPageKeepCell(cell.page, rectCentre(cell.box), stories)) {
     const std::uint32_t last = dkTLStoryEnd(*stories.back());
     end = {stories.back(), last, last};
-  }
-  if (empty) {
-    empty->note = cell.note;
-    if (letters) empty->letters = *letters;
-    if (cell.base) empty->room.top = *cell.base + empty->letters.size.value_or(0);
-    if (cell.place && empty->leaders.empty()) keepTo(*cell.place, *empty);
   }
   vnkErrorClear();
   return empty;
@@ -588,18 +610,35 @@ std::optional<double> vnkFindRoomOfNextRow(DKPage* page, Point at) {
   return cell == place->grid->cells.end() ? std::nullopt : std::optional(cell->box.width());
 }
 
+// A new row gets its number, and those below it count on.
+static int countRow(VNKNewRow& made, const istr& number) {
+  const VNKRowPlace column = made.places.front();
+  const std::optional<VNKEmptyCell> cell = findEmptyCell(made.GetCell(0), vnkGetFormatAt(made.page, column));
+  if (!cell) return 0;
+  if (const int error = vnkCountRowsOn(made.page, column, made.base, number)) return error;
+  made.begin = 1;
+  made.number = number;
+  return vnkWriteNumber(made.page, *cell, number);
+}
+
 // In a list that is no table. `saysMore`: a note of that row.
 static int addBelow(DKPage* page, const VNKOwnRow& row, VNKNewRow& made, bool saysMore = false) {
   constexpr double kDeep = 0.25;  // ems below the baseline
   DKTLSelection caret;
-  if (const int error = saysMore ? vnkBeginNoteBelow(page, row, caret) : vnkBeginRowBelow(page, row, caret))
+  const istr number = saysMore ? istr() : vnkFindNextNumber(page, row);
+  if (const int error =
+          saysMore ? vnkBeginNoteBelow(page, row, caret) : vnkBeginRowBelow(page, row, caret, !number.empty()))
     return error;
   const DKTLLine& line = caret.story->lines[dkTLLineOf(*caret.story, caret.caret())];
   const double top = line.y + row.size, bottom = line.y - kDeep * row.size;
   made = {caret.story->galleys[line.galley].page, top, bottom, {}, row.list, line.y};
   made.table.bottom = std::min(made.table.bottom, bottom);
   made.saysMore = saysMore;
-  if (!saysMore) return made.KeepTo(*vnkPageRead(page), row), 0;
+  if (!saysMore) {
+    made.KeepTo(*vnkPageRead(page), row);
+    if (dkTLIsBehindLabel(caret) && made.places.size() > 2 && made.places.front().number) made.JoinNumber();
+    return number.empty() ? 0 : countRow(made, number);
+  }
   made.columns = {row.list.left - kOnLine, row.list.right + kOnLine};
   made.places = {row.places.front()};
   made.places.front().base = line.y;  // its letters are no name's
@@ -629,6 +668,7 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
   if (!begin) return refuse();
   const Row row(page, grid, number);
   std::optional<VNKOwnRow> own = noted ? noted : vnkPageFindOwnRow(*place->read, at);
+  const istr count = own && own->rows > 1 && !own->ruled ? vnkFindNextNumber(page, *own) : istr();
   const bool isValue =
       own && own->places.size() == 2 && own->places.back().number;  // of a label, such as the first sum
   const bool named = !isValue && hasItemsBelow(page, *place, row);
@@ -713,7 +753,9 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
     if (const int error = named ? vnkPagePartHead(made.page, high, bottom - model.GetHeight())
                                 : vnkPagePartRow(made.page, high, line))
       return error;
-    return vnkPageMendStripes(made.page, {rectCentre(grid.box).x, (top + edge) / 2}, std::array{edge, bottom});
+    const Point middle{rectCentre(grid.box).x, (top + edge) / 2};
+    if (const int error = vnkPageMendStripes(made.page, middle, std::array{edge, bottom})) return error;
+    return count.empty() ? 0 : countRow(made, count);
   }
   const bool ends = number + 2 == std::ssize(grid.rows);
   const auto [next, heading] = ends ? findHeadingBehind(page, *place->read, grid) : std::pair<DKPage*, Point>();

@@ -35,6 +35,7 @@ struct VNKNewRow {
   std::vector<int> numbers = {};         ///< of its columns in the table, where these aren't the same
   std::vector<VNKRowPlace> places = {};  ///< of the texts above its columns, where nothing but white parts these
   std::size_t begin = 0;                 ///< the column where somebody goes on
+  istr number = {};                      ///< that it has got by itself in its first column
   bool saysMore = false;                 ///< of the row above, as others do: a row only once Tab makes it one
 
   VNKCellArea GetCell(std::size_t column) const;
@@ -42,8 +43,11 @@ struct VNKNewRow {
   std::ptrdiff_t FindColumn(double left, double right) const;
   void SkipColumns(double left);                             ///< that begin before this place
   void KeepTo(const VNKPage& read, const VNKOwnRow& above);  ///< its columns are those of that row
+  void JoinNumber();  ///< the first column only counts the rows, and its list does so by itself
   /// The row above has its first text there, such as the name of a sum.
   void BeginWithColumnOf(double text, const VNKGrid& grid, bool ruled);
+  /// The number that somebody has typed behind the same one, which the row had got; empty when nobody did.
+  DKTLSelection FindNumberAgain(const DKTLSelection& caret) const;
   /// Whether it is still there: after Undo, the next row may stand in its place.
   bool IsOn(DKPage* on) const;
   /// The same, and a place is within it.

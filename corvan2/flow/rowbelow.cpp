@@ -1,10 +1,12 @@
 #include "corvan2/flow/rowbelow.h"
 
 #include <algorithm>
+#include <cmath>
 #include <vector>
 
 #include "corvan2/flow/columns/columnflow.h"
 #include "corvan2/flow/frames/beginedit.h"
+#include "corvan2/flow/rows/listbehind.h"
 #include "corvan2/flow/rows/listrows.h"
 #include "corvan2/flow/rows/ownrow.h"
 #include "corvan2/flow/stories.h"
@@ -93,6 +95,35 @@ Note findNote(DKPage* page, const VNKOwnRow& row) {
   return note;
 }
 
+// What is said below the first line of a numbered item, up to the next number. `pitch`: from its last line to that.
+struct Rest {
+  DKTLSelection end;
+  double pitch = HUGE_VAL;
+};
+Rest findRestOfItem(DKPage* page, const VNKOwnRow& row) {
+  constexpr double kNear = 1.6;  // ems
+  const double number = row.places[0].left, text = row.places[1].left;
+  std::vector<VNKRowPlace> lines;  // from top to bottom
+  forEachLine(page, [&](DKTLStory&, const DKTLLine& line) {
+    if (line.width > 0 && (vnkIsNear(line.x, number) || vnkIsNear(line.x, text)))
+      lines.push_back({line.x, line.x + line.width, line.y});
+  });
+  std::ranges::sort(lines, std::ranges::greater(), &VNKRowPlace::base);
+  Rest rest;
+  double last = row.base;
+  bool own = true;
+  for (std::size_t i = 1; i < lines.size(); ++i) {
+    const VNKRowPlace& line = lines[i];
+    const double way = lines[i - 1].base - line.base;
+    const bool counts = vnkIsNear(line.left, number);
+    if (counts && way > row.size) rest.pitch = std::min(rest.pitch, way);
+    if (line.base > row.base - 1) continue;
+    own = own && !counts && last - line.base < kNear * row.size;
+    if (own) rest.end = findEndOf(page, line), last = line.base;
+  }
+  return rest;
+}
+
 // Prices, or the years of a job.
 bool isPriced(const VNKOwnRow& row) {
   return row.rows > 1 && !row.ruled && row.places.size() == 2 &&
@@ -117,10 +148,37 @@ std::optional<std::pair<double, DKTLStyle>> findLackingNote(DKPage* page, const 
 
 int beginLine(const VNKListPlace& place, DKTLSelection& caret) {
   caret = place.at;
-  return vnkChangeStory(*caret.story, [&](DKTLStory& text) {
+  const bool item = vnkIsLoneItem(*caret.story);
+  std::optional<VNKOpenItems> items;
+  const int error = vnkChangeStory(*caret.story, [&](DKTLStory& text) {
     vnkFlowKeepRows(text);
+    if (item) vnkTakeLoneItem(text), items.emplace(text);
     return place.BeginLine(caret);
   });
+  std::vector<DKTLDamage> damage;
+  if (!error && items) items->CountOn(*caret.story, damage, vnkChangeStory);
+  return error;
+}
+
+// Below the rest of an item, which is another text.
+int beginItemBelow(const VNKListPlace& place, const DKTLSelection& first, DKTLSelection& caret) {
+  const DKTLStyle letters = first.story->styles[first.story->chars[first.last - 1].style];
+  std::optional<VNKOpenItems> items;
+  const auto take = [&items](DKTLStory& text) {
+    vnkTakeLoneItem(text);
+    items.emplace(text);
+    return 0;
+  };
+  if (const int error = vnkChangeStory(*first.story, take)) return error;
+  caret = place.at;
+  const int error = vnkChangeStory(*caret.story, [&](DKTLStory& text) {
+    vnkFlowKeepRows(text);
+    const int failed = place.BeginLine(caret);
+    return failed ? failed : items->BeginNext(caret, letters);
+  });
+  std::vector<DKTLDamage> damage;
+  if (!error) items->CountOn(*caret.story, damage, vnkChangeStory);
+  return error;
 }
 
 }  // namespace
@@ -160,9 +218,17 @@ std::optional<VNKOwnRow> vnkFindRowWithNote(DKPage* page, Point at) {
   return {};
 }
 
-int vnkBeginRowBelow(DKPage* page, const VNKOwnRow& row, DKTLSelection& caret) {
-  const DKTLSelection first = vnkFindEndOfFirst(page, row);
+int vnkBeginRowBelow(DKPage* page, const VNKOwnRow& row, DKTLSelection& caret, bool counted) {
+  const DKTLSelection first = counted ? findEndOf(page, row.places[1]) : vnkFindEndOfFirst(page, row);
   if (!first.story) return vnkErrorSet(VNK_NOT_IN_SCOPE, "This list takes no more rows");
+  if (counted) {
+    const Rest rest = findRestOfItem(page, row);
+    return beginLine(rest.end.story ? VNKListPlace{rest.end, true, rest.pitch} : VNKListPlace{first, true, row.pitch},
+                     caret);
+  }
+  if (row.places.size() > 2 && row.places.front().number && vnkIsLoneItem(*first.story))
+    if (const Rest rest = findRestOfItem(page, row); rest.end.story && rest.end.story != first.story)
+      return beginItemBelow({rest.end, true, rest.pitch}, first, caret);
   VNKListPlace place{first, true, findLower(page, row)};
   if (const Note note = findNote(page, row); note.end.story) {
     const std::uint32_t name = dkTLParaStart(*first.story, dkTLParaOf(*first.story, first.last));

@@ -16,8 +16,8 @@ DKTLSelection vnkFindEndOfFirst(DKPage* page, const VNKOwnRow& row);
 /// The row with a price whose name has a note in smaller letters below it, by a place in either of them. No reading of
 /// a table tells which notes belong to which names.
 std::optional<VNKOwnRow> vnkFindRowWithNote(DKPage* page, Point at);
-/// Begins it. Returns 0 or an error code.
-int vnkBeginRowBelow(DKPage* page, const VNKOwnRow& row, DKTLSelection& caret);
+/// Begins it. `counted`: with its second text, for the first one is only its number. Returns 0 or an error code.
+int vnkBeginRowBelow(DKPage* page, const VNKOwnRow& row, DKTLSelection& caret, bool counted = false);
 /// Whether a row lacks the note that the next one above or below has. Begins that, in the same letters.
 bool vnkLacksNote(DKPage* page, const VNKOwnRow& row);
 int vnkBeginNoteBelow(DKPage* page, const VNKOwnRow& row, DKTLSelection& caret);

@@ -247,8 +247,11 @@ class TableTyping {
   /// False when the key means nothing else here than in other texts.
   bool Take(ichar key, int& error) {
     DKPage* page = empty_ ? page_ : caret_.story->galleys.front().page;
+    if (key == u'\t' && !empty_ && takeNumberAgain(error)) return true;
     if (key == u'\t' && !empty_ && line_.IsRow(caret_)) {
       if ((error = makeRow())) return true;
+      if (!empty_ && !dkTLFindLabelTwice(caret_).empty()) return error = typeKey(caret_, key), true;
+      if (takeNumberAgain(error)) return true;
       page = caret_.story->galleys.front().page;  // it may be the next one
     } else if (key == u'\t' && !empty_ && !made_.Holds(page, vnkGetCaretPlace(caret_)) && vnkIsInNewRow(caret_)) {
       return false;
@@ -272,6 +275,15 @@ class TableTyping {
 
  private:
   int enterMade(int error) { return error ? error : enter(made_.GetCell(made_.begin)); }
+
+  // Who types the number that the row has got already means that.
+  bool takeNumberAgain(int& error) {
+    const DKTLSelection again = empty_ ? DKTLSelection() : made_.FindNumberAgain(caret_);
+    if (!again.story || again.empty()) return false;
+    caret_ = again;
+    error = vnkChangeStory(*caret_.story, [this](DKTLStory&) { return dkTLSelectionDelete(caret_); });
+    return true;
+  }
 
   int makeRow() {
     istr words;
@@ -367,7 +379,10 @@ int type(DKDoc* doc, const Options& options, const Words& words) {
     if (!caret.story) return vnkErrorSet(VNK_DOES_NOT_EXIST, "The text that was typed isn't there any more");
     int error = 0;
     bool begins = false;
-    if (!table.Take(key, error)) {
+    const bool twice = key == u'\t' && !table.IsInEmptyCell() && !dkTLFindLabelTwice(caret).empty();
+    if (twice) {
+      error = typeKey(caret, key);
+    } else if (!table.Take(key, error)) {
       begins = key == u'\n' && !vnkFindNewRow(caret);
       error = typeInRow(caret, key);
     }

@@ -302,6 +302,38 @@ TEST(OwnRow, TabMakesARowBelowALastCellOfSeveralLines) {
   EXPECT_EQ(placeOf(edited.page(), u"The address"), "60 625");
 }
 
+// "2.  Minutes   7.35": times at the right keep the items from being read as one list. A new one gets its number, and
+// those behind it count on.
+TEST(OwnRow, NumberedItemsWithTimesCountOn) {
+  const Texts texts = {{60, 700, "1.    Welcome"},
+                       {450, 700, "7.30"},
+                       {60, 682, "2.    Minutes of the last meeting"},
+                       {450, 682, "7.35"},
+                       {78, 670, "They were sent to all members in May."},
+                       {60, 652, "3.    Play area"},
+                       {450, 652, "7.45"},
+                       {60, 634, "4.    Any other business"},
+                       {450, 634, "8.05"},
+                       {60, 590, "Please send other items to the clerk, and tell her who will come."}};
+  const struct {
+    istrview behind;
+    const char *item, *next;
+  } kCases[] = {{u"7.30", "78 679", "78 661"}, {u"7.45", "78 631", "78 613"}};
+  for (const auto& [behind, item, next] : kCases) {
+    const EditedPage edited(pageOf(texts));
+    const DKTLSelection caret = placeBehind(edited.page(), behind);
+    ASSERT_TRUE(vnkEndsTableRow(caret));
+    VNKNewRow made;
+    ASSERT_EQ(vnkEndTableRow(caret, made), 0);
+    EXPECT_EQ(made.begin, 1U) << "the number is there already";
+    typeInto(edited, made, made.begin, u"Guests");
+    EXPECT_EQ(placeOf(edited.page(), u"Guests"), item);
+    EXPECT_EQ(placeOf(edited.page(), behind == u"7.30" ? u"Minutes" : u"Any other"), next);
+    const istr text = vnkPageGetText(edited.page()).text;
+    EXPECT_NE(text.find(u"5. Any other business"), istr::npos) << istrtoUTF8(text);
+  }
+}
+
 // "6.05  2  Declarations  All": a time and a number are no list beside another one.
 TEST(OwnRow, ReachesOverFiguresBeforeItsText) {
   Texts texts;

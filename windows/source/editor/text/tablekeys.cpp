@@ -3,6 +3,8 @@
 #include "corvan2/flow/rowbelow.h"
 #include "corvan2/flow/rows/listrows.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/edit/dkclauses.h"
+#include "dkd/edit/dktledit.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/text/texteditor.h"
 #include "sevo/document/docedit.h"
@@ -21,9 +23,12 @@ bool TableKeys::GoOn(bool back) {
   if (!page) return false;
   // Behind a blank that ends a line the caret may stand in the next cell.
   const DKTLSelection* caret = editor_.GetSelection();
+  if (caret && !back && takeNumberAgain(*caret)) return true;
   if (caret && !back && line_.IsRow(*caret)) {
     if (!makeRowOfLine()) return true;
     caret = editor_.GetSelection();
+    if (caret && !dkTLFindLabelTwice(*caret).empty()) return editor_.Type(QStringLiteral("\t")), true;
+    if (caret && takeNumberAgain(*caret)) return true;
     page = dkDocGetPage(GetActiveDKDoc(), editor_.GetPage());  // it may be the next one
   } else if (caret && !back && !made_.Holds(page, vnkGetCaretPlace(*caret)) && vnkIsInNewRow(*caret)) {
     return false;
@@ -36,6 +41,14 @@ bool TableKeys::GoOn(bool back) {
   else if (!back)
     addBelow(page, at);
   return true;
+}
+
+// Who types the number that the row has got already means that.
+bool TableKeys::takeNumberAgain(const DKTLSelection& caret) {
+  const DKTLSelection again = made_.FindNumberAgain(caret);
+  if (again.empty()) return false;
+  editor_.Select(again);
+  return editor_.Change("Typing", [](DKTLSelection& at) { return dkTLSelectionDelete(at); });
 }
 
 void TableKeys::BeginLine() {

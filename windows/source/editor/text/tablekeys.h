@@ -25,6 +25,7 @@ class TableKeys {
   void BeginLine();
 
  private:
+  bool takeNumberAgain(const DKTLSelection& caret);
   bool makeRowOfLine();
   bool edit(const std::function<int()>& change);
   void addBelow(DKPage* page, Point at);

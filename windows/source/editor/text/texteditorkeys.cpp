@@ -113,6 +113,8 @@ bool TextEditor::OnKey(QKeyEvent& event) {
       if (whole) return false;
       if (selection_.empty() && dkTLIsBehindLabel(selection_))
         CommandRouter::get().Run(event.key() == Qt::Key_Tab ? Cmd::IndentParagraphs : Cmd::OutdentParagraphs);
+      else if (event.key() == Qt::Key_Tab && !dkTLFindLabelTwice(selection_).empty())
+        Type(QStringLiteral("\t"));  // which takes the number away that was typed behind the same one
       else if (!tableKeys_.GoOn(event.key() == Qt::Key_Backtab) && event.key() == Qt::Key_Tab &&
                !GoOnInList(vnkFindNextColumn(selection_)))
         Type(QStringLiteral("\t"));
