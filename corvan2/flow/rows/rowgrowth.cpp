@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <limits>
 #include <map>
 #include <memory>
@@ -79,6 +80,7 @@ class RowReader {
     row_.footer = vnkPageFindFooter(*reading_, watermarks_, row_.first);
     findReach();
     findObjects(dkPageGetContent(page_)->root);
+    findDots();
     findSides();
     findBars();
     findAnnots();
@@ -339,6 +341,16 @@ class RowReader {
       else if (each->kind == DKVisualKind::Path)
         beyond_.push_back(each);
     }
+  }
+  // Nor do the dots of a line; a few small squares join the sides of a table where its rows meet, and get longer.
+  void findDots() {
+    constexpr std::ptrdiff_t kFewest = 30;
+    const auto isDot = [edge = row_.first + row_.lines](const DKVisual* each) {
+      return std::max(each->bbox.width(), each->bbox.height()) < kVNKRuleThin && each->bbox.top > edge;
+    };
+    if (std::ranges::count_if(row_.across, isDot) < kFewest) return;
+    std::ranges::copy_if(row_.across, std::back_inserter(row_.below), isDot);
+    std::erase_if(row_.across, isDot);
   }
   // A bar along the side of a ground around the table is as high as that.
   void findBars() {

@@ -848,3 +848,33 @@ TEST(OwnRow, TabMakesARowBetweenRowsOfSeveralLines) {
   ASSERT_TRUE(cell);
   EXPECT_EQ(cell->letters.size, 9) << "its column begins with labels";
 }
+
+// Charges with dots below each of them, on a card beside a box: the card grows with them, and the box stays.
+TEST(OwnRow, DotsBelowRowsMakeATable) {
+  std::string content = "0.9 0.95 1 rg 50 560 300 160 re f 0 g 0.5 w 370 640 150 80 re S ";
+  const auto add = [&content](int x, int y, const std::string& text) {
+    content += "BT /F 9 Tf " + std::to_string(x) + " " + std::to_string(y) + " Td (" + text + ") Tj ET ";
+  };
+  add(60, 700, "Your charges"), add(380, 700, "Please pay by"), add(380, 672, "2 July"), add(380, 650, "98.46");
+  int y = 680;
+  for (const char* charge : {"Water", "Standing charge", "Paid so far", "To pay"}) {
+    add(60, y, charge), add(300, y, std::to_string(y) + ".00");
+    for (int x = 60; x < 340 && y > 620; x += 2)
+      content += std::to_string(x) + " " + std::to_string(y - 8) + " 0.8 0.8 re f ";
+    y -= 22;
+  }
+  add(50, 530, "How to pay");
+  const EditedPage edited(letterPage(content));
+  EXPECT_EQ(vnkPageRead(edited.page())->grids.size(), 1U);
+  const auto staying = [&edited] { return placeOf(edited.page(), u"98.46") + placeOf(edited.page(), u"Your charges"); };
+  const std::string before = staying(), total = placeOf(edited.page(), u"To pay");
+  const DKTLSelection caret = placeBehind(edited.page(), u"680.00");
+  ASSERT_TRUE(vnkEndsTableRow(caret));
+  VNKNewRow made;
+  ASSERT_EQ(vnkEndTableRow(caret, made), 0);
+  EXPECT_EQ(staying(), before);
+  EXPECT_NE(placeOf(edited.page(), u"To pay"), total);
+  const DKGroup* root = dkPageGetContent(edited.page())->root;
+  EXPECT_NEAR(root->first->bbox.top, 720, 1) << "the card";
+  EXPECT_LT(root->first->bbox.bottom, 550);
+}
