@@ -324,6 +324,7 @@ Rect VNKClosingPlan::widen(const Rect& place, const Rect& room) const {
              return other.line && rectHasPoint(thing.box, rectCentre(other.box));
            });
   };
+  const auto listOf = [this](const Thing& each) { return lists_.Find({each.box.left, each.box.bottom}); };
   std::vector<const Thing*> beside, others;
   for (const Thing& each : things_) {
     const bool before = each.box.right < place.left + kEdge;
@@ -334,7 +335,8 @@ Rect VNKClosingPlan::widen(const Rect& place, const Rect& room) const {
   }
   for (std::size_t i = 0; i < beside.size(); ++i)  // with all other lines of their columns
     std::erase_if(others, [&](const Thing* other) {
-      const bool same = other->line && beside[i]->line && vnkIsNear(other->box.left, beside[i]->box.left);
+      const bool same = other->line && beside[i]->line && vnkIsNear(other->box.left, beside[i]->box.left) &&
+                        listOf(*other) == listOf(*beside[i]);  // a title above all lists may be longer
       if (same) beside.push_back(other);
       return same;
     });

@@ -106,6 +106,28 @@ VNKListsBeside::VNKListsBeside(const VNKPage& page, std::uint16_t turn) {
   if (!findByTitles(page, words, drawn, size) && !findByMiddles(page, words, drawn, size) &&
       !findByRows(page, words, drawn, size) && !findByHeads(page, words, drawn, size))
     begins_.clear();
+  drawn_ = vnkFindDrawnBeside(page, words, drawn);
+  if (!begins_.empty())
+    std::erase_if(drawn_, [this](const VNKDrawnBeside& each) { return each.bottom < top_ && each.top > bottom_; });
+}
+
+int VNKListsBeside::count() const {
+  std::size_t count = begins_.size();
+  for (const VNKDrawnBeside& each : drawn_) count += each.begins.size();
+  return static_cast<int>(count);
+}
+
+// Where those begin that a list stands beside, and which one of them it is.
+const std::vector<double>* VNKListsBeside::findBegins(int list, std::size_t& place) const {
+  if (list <= 0) return nullptr;
+  place = static_cast<std::size_t>(list) - 1;
+  if (place < begins_.size()) return &begins_;
+  place -= begins_.size();
+  for (const VNKDrawnBeside& each : drawn_) {
+    if (place < each.begins.size()) return &each.begins;
+    place -= each.begins.size();
+  }
+  return nullptr;
 }
 
 // From where to where their titles stand, and which of these are beside each other.
@@ -349,18 +371,25 @@ double VNKListsBeside::findHeadAbove(const Words& words, double end) const {
 }
 
 bool VNKListsBeside::AreIn(const Rect& box) const {
-  return count() > 1 && box.top > top_ && box.bottom < last_;
+  return begins_.size() > 1 && box.top > top_ && box.bottom < last_;
 }
 
 int VNKListsBeside::Find(Point begin) const {
-  if (begins_.empty() || begin.y > top_ || begin.y <= bottom_) return 0;
-  const auto next = std::ranges::upper_bound(begins_, begin.x + 1);
-  return std::max(static_cast<int>(next - begins_.begin()), 1);
+  const auto findIn = [begin](const std::vector<double>& begins) {
+    return std::max(static_cast<int>(std::ranges::upper_bound(begins, begin.x + 1) - begins.begin()), 1);
+  };
+  if (!begins_.empty() && begin.y <= top_ && begin.y > bottom_) return findIn(begins_);
+  std::size_t before = begins_.size();
+  for (const VNKDrawnBeside& each : drawn_) {
+    if (begin.y <= each.top && begin.y > each.bottom) return static_cast<int>(before) + findIn(each.begins);
+    before += each.begins.size();
+  }
+  return 0;
 }
 
 double VNKListsBeside::FindLevelTitles(double below) const {
   double highest = -HUGE_VAL;
-  if (count() > 0)
+  if (!begins_.empty())
     for (const double level : levels_)
       if (level < below) highest = std::max(highest, level);
   return highest;
@@ -369,18 +398,23 @@ double VNKListsBeside::FindLevelTitles(double below) const {
 std::vector<Rect> VNKListsBeside::FindAreas(const Rect& text, double least) const {
   std::vector<Rect> areas;
   const Rect all{std::min(top_, text.top), text.left, std::max(bottom_, text.bottom), text.right};
-  if (count() < 2 || cards_ || all.height() < least) return areas;
-  for (int list = 1; list <= count(); ++list) KeepOwn(list, areas.emplace_back(all));
+  if (begins_.size() < 2 || cards_ || all.height() < least) return areas;
+  for (int list = 1; list <= static_cast<int>(begins_.size()); ++list) KeepOwn(list, areas.emplace_back(all));
   return areas;
 }
 
 void VNKListsBeside::KeepOwn(int list, Rect& box) const {
-  if (list > 1) box.left = std::max(box.left, begins_[static_cast<std::size_t>(list) - 1] - kBefore);
-  if (list > 0 && list < count()) box.right = std::min(box.right, begins_[static_cast<std::size_t>(list)] - kBefore);
+  std::size_t place = 0;
+  const std::vector<double>* begins = findBegins(list, place);
+  if (!begins) return;
+  if (place > 0) box.left = std::max(box.left, (*begins)[place] - kBefore);
+  if (place + 1 < begins->size()) box.right = std::min(box.right, (*begins)[place + 1] - kBefore);
 }
 
 bool VNKListsBeside::AreApart(Point own, const Rect& box) const {
   constexpr double kOver = 3.5;  // points that lines may run over their list
   const int list = Find(own), other = Find({box.left, box.bottom});
-  return list > 0 && other > 0 && list != other && Find({box.right - kOver, box.bottom}) == other;
+  std::size_t place = 0;
+  return list != other && findBegins(list, place) && findBegins(list, place) == findBegins(other, place) &&
+         Find({box.right - kOver, box.bottom}) == other;
 }

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <vector>
 
+#include "corvan2/page/basics/drawnbeside.h"
 #include "global/quad.h"
 
 struct VNKObstacles;
@@ -15,9 +16,11 @@ class VNKListsBeside {
  public:
   /// The page has its words.
   VNKListsBeside(const VNKPage& page, std::uint16_t turn);
-  int count() const { return begins_.empty() ? 0 : static_cast<int>(begins_.size()); }
+  int count() const;
   /// From the left one on; 0 for what stands above and below them.
   int Find(Point begin) const;
+  /// Whether the file draws it as a block of its own: then it is sure to be none of the columns of a table.
+  bool IsDrawn(int list) const { return list > static_cast<int>(begins_.size()); }
   /// Whether a box has all of their titles in it.
   bool AreIn(const Rect& box) const;
   /// The top of the next titles below a height that stand beside each other, as parts of the lists that begin together;
@@ -45,8 +48,11 @@ class VNKListsBeside {
   double findEnd(const std::vector<const VNKWord*>& words, const VNKObstacles& drawn, double title, double size) const;
   double findHeadAbove(const std::vector<const VNKWord*>& words, double end) const;
 
-  std::vector<double> begins_;              ///< ascending
+  const std::vector<double>* findBegins(int list, std::size_t& place) const;
+
+  std::vector<double> begins_;              ///< of those with titles, ascending
   std::vector<double> levels_;              ///< tops of titles beside each other
   bool cards_ = false;                      ///< no title stands by itself
   double top_ = 0, last_ = 0, bottom_ = 0;  ///< `last_`: the baseline of the lowest title
+  std::vector<VNKDrawnBeside> drawn_;       ///< others, above and below these
 };

@@ -8,6 +8,7 @@
 
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/labels.h"
+#include "corvan2/page/basics/listsbeside.h"
 #include "corvan2/page/basics/namedentries.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/textbands.h"
@@ -29,7 +30,7 @@ constexpr std::size_t kMost = 400;     // frames; a map has more
 
 class CellFinder {
  public:
-  explicit CellFinder(VNKPage& page) : page_(page) {}
+  explicit CellFinder(VNKPage& page) : page_(page), lists_(page, 0) {}
 
   void Run() {
     if (page_.galleys.size() > kMost || page_.cards) return;
@@ -54,7 +55,9 @@ class CellFinder {
           result.push_back(part(galley, first, end));
           continue;
         }
-        while (!cells[first] && end < cells.size() && !cells[end] && !isCaptionWithinText(galley, end)) ++end;
+        while (!cells[first] && end < cells.size() && !cells[end] && !isCaptionWithinText(galley, end) &&
+               !beginsList(galley, end))
+          ++end;
         result.push_back(part(galley, first, end));
         result.back().cell = cells[first];
         if (!cells[first] && cells.size() > end - first) widenShort(result.back());
@@ -83,6 +86,16 @@ class CellFinder {
           props.spaceAfter = std::max(props.spaceAfter, beside.props.spaceAfter);
       }
     }
+  }
+
+  // Whether others stand beside it than beside the text above it.
+  bool beginsList(const VNKGalley& galley, std::size_t para) const {
+    const auto listOf = [&](std::size_t each) {
+      const VNKLine& line = head(galley, galley.paras[each]);
+      return lists_.Find({line.left, line.base});
+    };
+    const int own = listOf(para), above = listOf(para - 1);
+    return galley.turn == 0 && own != above && (lists_.IsDrawn(own) || lists_.IsDrawn(above));
   }
 
   // Cards stand in rows, but what each of them says stays together.
@@ -353,9 +366,15 @@ class CellFinder {
   static bool isShort(const VNKPara& para) { return para.end - para.first == 1; }
   bool hasNeighbour(const VNKGalley& galley, const VNKPara& para) const {
     const VNKLine& line = head(galley, para);
+    const auto isInOtherList = [&](const VNKLine& beside) {
+      return line.turn == 0 && lists_.IsDrawn(lists_.Find({line.left, line.base})) &&
+             lists_.AreApart({line.left, line.base}, {beside.top, beside.left, beside.base, beside.right});
+    };
     const auto isBeside = [&](const VNKGalley& other) {
       return std::any_of(other.paras.begin(), other.paras.end(), [&](const VNKPara& beside) {
-        return (isShort(para) || isShort(beside)) && vnkIsAligned(head(other, beside).base, line.base, line.size);
+        const VNKLine& next = head(other, beside);
+        return (isShort(para) || isShort(beside)) && vnkIsAligned(next.base, line.base, line.size) &&
+               !isInOtherList(next);
       });
     };
     // The costly questions come last: maps have thousands of texts.
@@ -491,6 +510,7 @@ class CellFinder {
   };
 
   VNKPage& page_;
+  const VNKListsBeside lists_;  ///< of upright text
   const VNKMarginNotes notes_{page_};
   const VNKColumnEnds columns_{page_};
   std::map<std::uint16_t, std::vector<Rect>> clauses_;  ///< by turn

@@ -145,3 +145,22 @@ TEST(ListsBeside, OfCommandsAreTwoTables) {
     EXPECT_LT(grid.box.width(), 103);
   }
 }
+
+// Without titles, and with rows at one height: the order in which a browser has drawn them tells lists from a table.
+TEST(ListsBeside, AreDrawnOneAfterTheOtherByBrowsers) {
+  const std::vector<Word> left{{10, 80, "Waffles"}, {10, 70, "Sausages"}, {10, 60, "Soup"}},
+      right{{110, 80, "Face painting"}, {110, 70, "Bouncy castle"}, {110, 60, "Puppets"}},
+      prices{{110, 80, "3.50"}, {110, 70, "4.00"}, {110, 60, "5.20"}};
+  std::vector<Word> rows;
+  for (std::size_t i = 0; i < left.size(); ++i) rows.push_back(left[i]), rows.push_back(right[i]);
+  const auto read = [](const std::string& texts, istrview producer) {
+    EditedPage page(PdfBuilder::Page("BT /F 5 Tf " + texts + "ET", kFonts));
+    dkDocSetInfo(page.page()->doc, "Producer", producer);
+    return std::pair(VNKListsBeside(*vnkPageRead(page.page()), 0).count(), vnkPageRead(page.page())->galleys.size());
+  };
+  const istrview browser = u"Skia/PDF m120";
+  EXPECT_EQ(read(textOf(left) + textOf(right), browser), std::pair(2, std::size_t{2}));
+  EXPECT_EQ(read(textOf(rows), browser).first, 0) << "a table";
+  EXPECT_EQ(read(textOf(left) + textOf(prices), browser).first, 0) << "what each costs";
+  EXPECT_EQ(read(textOf(left) + textOf(right), u"Writer").first, 0) << "it may write tables column by column";
+}
