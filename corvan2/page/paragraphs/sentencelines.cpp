@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <ranges>
 
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
@@ -70,8 +71,8 @@ class Finder {
 
   bool hasRunningText() const {
     return std::ranges::any_of(facts_.page.galleys, [this](const VNKGalley& galley) {
-      return !galley.running && std::any_of(galley.lines.begin() + 1, galley.lines.end(),
-                                            [this](std::uint32_t i) { return facts_.page.lines[i].lower; });
+      return !galley.running && std::ranges::any_of(galley.lines | std::views::drop(1),
+                                                    [this](std::uint32_t i) { return facts_.page.lines[i].lower; });
     });
   }
 
