@@ -156,8 +156,7 @@ bool VNKGridTexts::IsTable(double leastFilled) const {
   return 2 * std::ranges::count_if(rows, several) > std::ssize(rows) && std::ranges::count_if(columns, several) > 1 &&
          static_cast<double>(cells) >= leastFilled * static_cast<double>(all) && cells >= kLeastCells &&
          !hasBullets() && !isNumbered() && !isContents() && !hasCaptions() &&
-         (2 * fixed < words || CountFigures() > 1 || (CountFigures() > 0 && hasBoldHeads()) ||
-          hasAmounts(columnOf(columns_ - 1)));
+         (2 * fixed < words || CountFigures() > 1 || (CountFigures() > 0 && hasBoldHeads()) || hasAmounts());
 }
 
 bool VNKGridTexts::HasHeading() const {
@@ -346,8 +345,10 @@ bool VNKGridTexts::hasPrices(const Column& column) {
   return column.size() > 2 && 3 * std::ranges::count_if(column, isPrice) >= 2 * std::ssize(column);
 }
 
-// Of money, such as those on a receipt.
-bool VNKGridTexts::hasAmounts(const Column& column) {
+// Of money in the last column, such as those on a receipt, perhaps below its name.
+bool VNKGridTexts::hasAmounts() const {
+  Column column = columnOf(columns_ - 1);
+  if (HasHeading()) column.erase(column.begin());
   const auto isAmount = [](const Text* text) {
     constexpr std::size_t kCents = 2;  // digits
     const std::size_t last = text->all.find_last_of(u".,");

@@ -78,7 +78,7 @@ class VNKGridTexts {
   static double findEnd(const Column& column);
   static bool hasValues(const Column& column);
   static bool hasPrices(const Column& column);
-  static bool hasAmounts(const Column& column);
+  bool hasAmounts() const;
   bool standsInRows(std::size_t column) const;
   bool isRegular(std::size_t& values, bool& last) const;
   static bool hasBoldHead(const Column& column);

@@ -127,6 +127,11 @@ TEST(Tables, RowsOfFiguresNeedNoLines) {
     contents += text(10, 172 - 8 * i, kBirds[static_cast<std::size_t>(i)] + std::string(" . . . . . . . . .")) +
                 text(90, 172 - 8 * i, std::to_string(3 + 5 * i));
   EXPECT_EQ(sizesOf(contents), "");
+  std::string bill = "BT /C 6 Tf 8 TL 10 90 Td ";
+  for (const char* row :
+       {"Item      Qty   Amount", "Paper      10    45.00", "Ink         2    43.80", "Clips       5     6.00"})
+    bill += "(" + std::string(row) + ") Tj T* ";
+  EXPECT_EQ(sizesOf(bill + "ET"), "4x3 ") << "typed bill";
 }
 
 TEST(Tables, FormsHaveEmptyCellsBesideTheirLabels) {
