@@ -432,6 +432,17 @@ void VNKNewRow::KeepTo(const VNKPage& read, const VNKOwnRow& above) {
   table.left = columns.front(), table.right = columns.back();
 }
 
+// A long text in its first column may have made that one wider, and moved the others.
+static VNKNewRow findMoved(const VNKPage& read, const VNKNewRow& made) {
+  if (made.places.size() < 2 || made.saysMore || !made.number.empty()) return made;
+  const VNKRowPlace& first = made.places.front();
+  const std::optional<VNKOwnRow> above = vnkPageFindOwnRow(read, {first.left + 1, first.base + 1});
+  if (!above || above->places.size() != made.places.size() || !vnkIsNear(above->base, first.base)) return made;
+  VNKNewRow moved = made;
+  moved.KeepTo(read, *above);
+  return moved;
+}
+
 void VNKNewRow::JoinNumber() {
   places[1].left = places[0].left;
   places[1].from = places[0].from;
@@ -507,9 +518,10 @@ std::optional<VNKTableWay> vnkFindTableWay(DKPage* page, Point from, bool back, 
   if (made.Holds(page, from)) {
     const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
     const VNKLine* line = findLineAt(*read, from);
-    const auto next = made.FindColumn(line ? line->left : from.x, line ? line->right : from.x) + (back ? -1 : 1);
-    if (next >= 0 && next + 1 < std::ssize(made.columns)) {
-      VNKCellArea cell = made.GetCell(static_cast<std::size_t>(next));
+    const VNKNewRow row = findMoved(*read, made);
+    const auto next = row.FindColumn(line ? line->left : from.x, line ? line->right : from.x) + (back ? -1 : 1);
+    if (next >= 0 && next + 1 < std::ssize(row.columns)) {
+      VNKCellArea cell = row.GetCell(static_cast<std::size_t>(next));
       if (!back && line && line->right < cell.box.right) {  // it may reach farther than those above it
         cell.box.left = std::max(cell.box.left, line->right);
         if (cell.place) cell.place->from = std::max(cell.place->from, line->right);

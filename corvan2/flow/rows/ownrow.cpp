@@ -125,6 +125,7 @@ class OwnList {
  public:
   OwnList(const VNKPage& page, std::uint16_t turn, const std::vector<Line>& lines, std::size_t own, double x)
       : lists_(page, turn), rules_(vnkPageFindRules(page.page)), base_(lines[own].base) {
+    std::ranges::sort(rules_, {}, &Rect::left);
     const Pieces& all = lines[own].pieces;
     findCards(page, turn, all.front().size);
     const auto next = std::ranges::find_if(all, [x](const VNKPiece& piece) { return piece.right > x - 1; });
@@ -178,7 +179,21 @@ class OwnList {
     // A time and a number before what they belong to are no label with its value.
     const bool counts = std::all_of(all.begin(), b, [](const VNKPiece& piece) { return piece.number; });
     if (counts && !all.back().number) return false;
-    return (before == 2 && behind == 2) || vnkRulesPart(rules_, base_, a->right, b->left);
+    return (before == 2 && behind == 2 && !isUnderlined(*a, *b)) || vnkRulesPart(rules_, base_, a->right, b->left);
+  }
+
+  // Whether the line above or below a row runs on from one piece to the next, perhaps cell by cell. Lists have lines of
+  // their own, with white between them.
+  bool isUnderlined(const VNKPiece& a, const VNKPiece& b) const {
+    constexpr double kNear = 2.5;  // ems
+    const auto runsOn = [&](const Rect& first) {
+      if (first.left > a.right || first.right < a.left || std::fabs(first.top - base_) > kNear * a.size) return false;
+      double end = first.right;
+      for (const Rect& rule : rules_)
+        if (vnkIsExactly(rule.top, first.top) && rule.left < end + 1) end = std::max(end, rule.right);
+      return end > b.left;
+    };
+    return std::ranges::any_of(rules_, runsOn);
   }
 
   // Columns of tables have grounds, too, but no ends above and below all others.
@@ -197,7 +212,7 @@ class OwnList {
   }
 
   const VNKListsBeside lists_;
-  const std::vector<Rect> rules_;
+  std::vector<Rect> rules_;  ///< from left to right
   std::vector<Rect> cards_;  // that stand at the height of the row
   double base_, left_ = -HUGE_VAL, right_ = HUGE_VAL;
 };

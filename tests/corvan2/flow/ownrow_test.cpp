@@ -66,6 +66,19 @@ TEST(OwnRow, EndsWhereTheNextListBegins) {
   }
 }
 
+TEST(OwnRow, GoesOnWhereItsLineDoes) {
+  constexpr char kRow[] = "50 690 100 1 re 150 690 100 1 re %d 690 100 1 re 350 690 100 1 re f";
+  for (const auto& [third, columns] : {std::pair(250, 4U), {260, 2U}}) {
+    std::string drawn(kRow);
+    drawn.replace(drawn.find("%d"), 2, std::to_string(third));
+    const EditedPage edited(
+        pageOf({{50, 700, "Binding"}, {150, 700, "14 10"}, {260, 700, "Studio"}, {350, 700, "£65"}}, drawn));
+    const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(edited.page()), {52, 702});
+    ASSERT_TRUE(row);
+    EXPECT_EQ(row->places.size(), columns);
+  }
+}
+
 TEST(OwnRow, AmountsEndBelowThoseAbove) {
   const EditedPage edited(pageOf(payslip(), kHalves));
   const DKTLSelection caret = placeBehind(edited.page(), u"107.50");
