@@ -84,10 +84,11 @@ void VNKBegunLine::Begin(const DKTLSelection& caret) {
   if (hasTabs(*caret.story, dkTLParaStart(*caret.story, para), line->first - 1)) return;
   DKPage* page = caret.story->galleys.front().page;
   const Point at = findPlaceInRow(caret.story, line->first - 1);
+  // Asked now, for what comes next may read all texts anew.
+  const bool several = vnkGetCaretPlace({caret.story, line->first - 1, line->first - 1}).y < at.y - 1;
   const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
   std::optional<VNKOwnRow> row = vnkFindRowWithNote(page, at);
   if (!row) row = vnkPageFindOwnRow(*read, at);
-  const bool several = vnkGetCaretPlace({caret.story, line->first - 1, line->first - 1}).y < at.y - 1;
   room_ = several || !row ? vnkFindRoomOfNextRow(page, at) : std::nullopt;
   if (room_) {
     page_ = page;

@@ -751,7 +751,10 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
     made.columns = columns.columns, made.numbers = columns.numbers;
     made.SkipColumns(grid.columns[static_cast<std::size_t>(*begin)]);
     if (begins) made.BeginWithColumnOf(*begins, grid, ruled);
-    if (keeps) made.KeepTo(*place->read, *own);
+    if (keeps) {
+      made.KeepTo(*place->read, *own);
+      made.top = std::max(made.top, made.base + own->size);  // another list beside it may reach farther down
+    }
     // On a full page what stands below it may have stayed.
     const Rect inner{edge - 1, keeps ? own->list.left : made.columns.front(), bottom + 1,
                      keeps ? own->list.right : grid.box.right};
