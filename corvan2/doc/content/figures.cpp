@@ -77,8 +77,10 @@ class FigureFinder {
     std::vector<Rect> figures;
     for (const VNKColumn& column : page_.columns) {
       for (std::size_t at = 0; at < column.blocks.size(); ++at) {
-        if (!isFigure(page_.blocks[column.blocks[at]])) continue;
+        const bool parts = isInParts(column, at);
+        if (!parts && !isFigure(page_.blocks[column.blocks[at]])) continue;
         Rect box = boxOf(page_.blocks[column.blocks[at]]);
+        if (parts) box = rectAddRect(box, boxOf(page_.blocks[column.blocks[++at]]));
         std::size_t first = at;
         while (first > 0 && goesOn(box, page_.blocks[column.blocks[first - 1]]))
           box = rectAddRect(box, boxOf(page_.blocks[column.blocks[--first]]));
@@ -96,11 +98,20 @@ class FigureFinder {
     return dkRectTransform(block.box, dkMatrixConcat(page_.turns[page_.mainTurn], shown_));
   }
 
+  // Drawings beside each other with a label below each of them, and one caption below them all.
+  bool isInParts(const VNKColumn& column, std::size_t at) const {
+    if (at + 2 >= column.blocks.size()) return false;
+    const VNKBlock &block = page_.blocks[column.blocks[at]], &below = page_.blocks[column.blocks[at + 2]];
+    return block.kind == VNKBlockKind::Picture && !block.lines.empty() && block.parts.size() > 1 &&
+           std::ranges::find(block.captions, column.blocks[at + 1]) != block.captions.end() && hasLabelsOnly(block) &&
+           hasLabelsOnly(page_.blocks[column.blocks[at + 1]]) && isCaption(below);
+  }
+
   bool isFigure(const VNKBlock& block) const {
-    constexpr std::size_t kFewest = 4;  // paths
+    constexpr std::size_t kFewest = 4;                                                              // paths
     if (block.kind == VNKBlockKind::Picture && block.lines.empty()) return hasShades(look(block));  // to get its axis
-    if ((block.kind == VNKBlockKind::Picture && !block.captions.empty()) || block.kind == VNKBlockKind::Running || block.drawn.size() < kFewest || !hasLabelsOnly(block) ||
-        isFull(block) || hasTable(block))
+    if ((block.kind == VNKBlockKind::Picture && !block.captions.empty()) || block.kind == VNKBlockKind::Running ||
+        block.drawn.size() < kFewest || !hasLabelsOnly(block) || isFull(block) || hasTable(block))
       return false;
     const Shapes shapes = look(block);
     return (isNamed(block) && !isListing(block) && shapes.solid >= kFewest) || hasArrows(shapes) ||
@@ -187,13 +198,13 @@ class FigureFinder {
 
   // By a caption of its own that doesn't speak of a table.
   bool isNamed(const VNKBlock& block) const {
-    return std::ranges::any_of(block.captions, [this](std::uint32_t i) {
-      const std::vector<std::uint32_t>& lines = page_.blocks[i].lines;
-      if (lines.empty()) return false;
-      const istr text = vnkLineText(page_, page_.lines[lines.front()]);
-      const istr label = text.substr(0, 3);
-      return vnkGetCaptionLabel(text) > 0 && label != u"Tab" && label != u"TAB" && label != u"Таб";
-    });
+    return std::ranges::any_of(block.captions, [this](std::uint32_t i) { return isCaption(page_.blocks[i]); });
+  }
+  bool isCaption(const VNKBlock& block) const {
+    if (block.lines.empty()) return false;
+    const istr text = vnkLineText(page_, page_.lines[block.lines.front()]);
+    const istr label = text.substr(0, 3);
+    return vnkGetCaptionLabel(text) > 0 && label != u"Tab" && label != u"TAB" && label != u"Таб";
   }
 
   Shapes look(const VNKBlock& block) const {
