@@ -349,7 +349,7 @@ Rect vnkPageGetWithFrames(const VNKPage& page, const DKMatrix& shown, const Rect
   for (const DKVisual* each : vnkPageListDrawn(page.page)) {
     Rect box, inside;
     if (each->kind != DKVisualKind::Path || !vnkGetSeenBox(page.page, each, box) ||
-        isWhite(*static_cast<const DKPathObject*>(each)))
+        !static_cast<const DKPathObject*>(each)->stroke)
       continue;
     box = dkRectTransform(box, shown);
     if (rectIntersect(inside, box, figure) && rectArea(inside) > kMost * rectArea(box) &&
