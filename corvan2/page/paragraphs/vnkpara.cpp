@@ -819,7 +819,7 @@ class ParaFinder {
         vnkLineFindHead(page_, each, around_.size) ||
         (count() == 1 && (vnkLineIsInMiddleOfShape(facts_, each) || vnkLineIsBelowChart(facts_, each))))
       return true;
-    if (beginsLikeOthers(each)) return false;
+    if (beginsLikeOthers(each) || vnkLineIsBehindPicture(facts_, each)) return false;
     if (vnkLineIsInMiddleOfTitle(page_, each, around_.size)) return true;
     const double left = each.left - galley_->box.left, right = edge_ - each.right;
     return !vnkLineBeginsWithNext(page_, *galley_, each) && left > 2 * each.size &&
