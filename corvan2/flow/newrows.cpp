@@ -432,17 +432,6 @@ void VNKNewRow::KeepTo(const VNKPage& read, const VNKOwnRow& above) {
   table.left = columns.front(), table.right = columns.back();
 }
 
-// A long text in its first column may have made that one wider, and moved the others.
-static VNKNewRow findMoved(const VNKPage& read, const VNKNewRow& made) {
-  if (made.places.size() < 2 || made.saysMore || !made.number.empty()) return made;
-  const VNKRowPlace& first = made.places.front();
-  const std::optional<VNKOwnRow> above = vnkPageFindOwnRow(read, {first.left + 1, first.base + 1});
-  if (!above || above->places.size() != made.places.size() || !vnkIsNear(above->base, first.base)) return made;
-  VNKNewRow moved = made;
-  moved.KeepTo(read, *above);
-  return moved;
-}
-
 void VNKNewRow::JoinNumber() {
   places[1].left = places[0].left;
   places[1].from = places[0].from;
@@ -514,11 +503,30 @@ std::optional<VNKEmptyCell> vnkEnterCell(const VNKCellArea& cell, DKTLSelection&
   return empty;
 }
 
+// A long text in its first cells may have made their columns wider, and moved the others.
+static VNKNewRow findMoved(DKPage* page, const VNKPage& read, const VNKNewRow& made, Point at) {
+  VNKNewRow moved = made;
+  if (made.places.empty()) {
+    const std::optional<Place> place = findPlace(page, at, false);
+    if (!place || !place->grid->ruled) return made;
+    const std::vector<double> edges = findEdgesOfCells(*place->grid, place->GetCell().row);
+    if (edges.size() < made.columns.size()) return made;
+    moved.columns.assign(edges.end() - std::ssize(made.columns), edges.end());  // it may begin behind the first ones
+    return moved;
+  }
+  if (made.places.size() < 2 || made.saysMore || !made.number.empty()) return made;
+  const VNKRowPlace& first = made.places.front();
+  const std::optional<VNKOwnRow> above = vnkPageFindOwnRow(read, {first.left + 1, first.base + 1});
+  if (!above || !vnkIsNear(above->base, first.base)) return made;
+  moved.KeepTo(read, *above);
+  return moved.places.size() == made.places.size() ? moved : made;
+}
+
 std::optional<VNKTableWay> vnkFindTableWay(DKPage* page, Point from, bool back, const VNKNewRow& made) {
   if (made.Holds(page, from)) {
     const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
     const VNKLine* line = findLineAt(*read, from);
-    const VNKNewRow row = findMoved(*read, made);
+    const VNKNewRow row = findMoved(page, *read, made, from);
     const auto next = row.FindColumn(line ? line->left : from.x, line ? line->right : from.x) + (back ? -1 : 1);
     if (next >= 0 && next + 1 < std::ssize(row.columns)) {
       VNKCellArea cell = row.GetCell(static_cast<std::size_t>(next));

@@ -1,4 +1,5 @@
 // Tables of web pages, whose columns share their width.
+#include "corvan2/flow/newrows.h"
 #include "corvan2/page/basics/rules.h"
 #include "tests/corvan2/flowingpages.h"
 
@@ -58,6 +59,16 @@ TEST(SharedColumns, ALongerNameTakesItsPartOfTheWidthAndGivesItBack) {
   Typed(page, u"of steel").Delete(9);
   EXPECT_NEAR(boxOf(page, u"Qty").right, 72, 0.3);
   EXPECT_NEAR(boxOf(page, u"4").right, 72, 0.3);
+}
+
+TEST(SharedColumns, TabInANewRowLeadsToWhereTheyAreNow) {
+  EditedPage page(tableOf(kParts, kShared));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(page.page(), vnkGetCaretPlace(placeBehind(page.page(), u"3.75")), made), 0);
+  Typed(page, u"Bolts").Type(u" of steel");
+  const std::optional<VNKTableWay> way = vnkFindTableWay(page.page(), {14, (made.top + made.bottom) / 2}, false, made);
+  ASSERT_TRUE(way && way->to);
+  EXPECT_NEAR(way->to->box.right, boxOf(page, u"Qty").right + 2, 0.5);
 }
 
 TEST(SharedColumns, TextsThatHaveNoRoomAnyMoreAreBroken) {
