@@ -178,8 +178,11 @@ class ParaFinder {
     const bool fills = full || (isSmall(next) && !above.fixed && !endsEarly(first, at));
     const bool waits = above.bold == next.bold && !endsEarly(first, at) && vnkIsSamePlace(above.left, next.left) &&
                        vnkLineWaitsFor(page_, above, next);
-    const bool goesOn = ((fills && (next.lower || (hangs && head.label))) || waits || goesOnInside(pair)) &&
-                        !above.sentenceEnd && !above.tab && !above.endsAtEdge;
+    const bool stretched = full && std::abs(next.left - (head.label ? head.textLeft : galley_->box.left)) < aligned &&
+                           vnkLineIsStretched(page_, above);
+    const bool goesOn =
+        ((fills && (next.lower || (hangs && head.label))) || stretched || waits || goesOnInside(pair)) &&
+        !above.sentenceEnd && !above.tab && !above.endsAtEdge;
     const double most = std::max(kMoreSpace * around_.Leading(size, vnkLineGetFontHeight(above)),
                                  goesOn ? (waits ? kLoosest : kLooseLines) * size : 0);
     if (above.base - next.base > most && !isDoublySpaced(first, at, goesOn)) return true;
@@ -820,7 +823,7 @@ class ParaFinder {
         vnkLineFindHead(page_, each, around_.size) ||
         (count() == 1 && (vnkLineIsInMiddleOfShape(facts_, each) || vnkLineIsBelowChart(facts_, each))))
       return true;
-    if (beginsLikeOthers(each)) return false;
+    if (beginsLikeOthers(each) || vnkLineIsBehindPicture(facts_, each)) return false;
     if (vnkLineIsInMiddleOfTitle(page_, each, around_.size)) return true;
     const double left = each.left - galley_->box.left, right = edge_ - each.right;
     return !vnkLineBeginsWithNext(page_, *galley_, each) && left > 2 * each.size &&
