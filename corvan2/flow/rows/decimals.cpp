@@ -4,6 +4,7 @@
 #include <cmath>
 #include <vector>
 
+#include "corvan2/flow/state/flowstate.h"
 #include "corvan2/flow/state/knownstories.h"
 #include "corvan2/page/basics/alike.h"
 #include "dkd/document/dkpage.h"
@@ -97,6 +98,13 @@ bool endAt(const std::vector<Number>& numbers, double left, double right) {
   return ends + both > 0 && (ends >= begins || both > begins);
 }
 
+// How wide a number was when its edges were the author's: after a few keys it may begin or end below others by chance.
+double findFirstWidth(const DKTLStory& story) {
+  const DKTLLine& line = story.lines.front();
+  const bool moved = (line.flags & DKTL_LINE_MOVED) != 0;
+  return !moved && story.flow && !story.flow->first.empty() ? story.flow->first.front().width : line.width;
+}
+
 }  // namespace
 
 VNKDecimalColumn::VNKDecimalColumn(DKTLStory& story) : story_(story) {
@@ -106,8 +114,8 @@ VNKDecimalColumn::VNKDecimalColumn(DKTLStory& story) : story_(story) {
   if (!standAtPoints(others)) {
     const DKTLLine& line = story.lines.front();
     if (others.empty() || story.paras.front().props.align != DKTLAlign::Left) return;
-    const double left = number.empty() ? others.front().left : line.x,
-                 right = number.empty() ? others.front().right : line.x + line.width;
+    const double width = findFirstWidth(story), left = width > 0 ? line.x : others.front().left,
+                 right = width > 0 ? line.x + width : others.front().right;
     if (endAt(others, left, right)) end_ = right;
     return;
   }

@@ -9,6 +9,7 @@
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/basics/wholecells.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkpage.h"
 #include "global/ichartype.h"
@@ -68,8 +69,9 @@ bool isOnCard(const VNKObstacles& drawn, const VNKWord& own, const VNKWord& othe
 }
 
 // The blocks on either side of a word that begins one beside what was drawn last. None where they are no such blocks.
-std::optional<VNKDrawnBeside> findBefore(const VNKPage& page, Words words, std::size_t next,
-                                         const VNKObstacles& drawn) {
+// `cells`: each cell of a table is drawn as a whole, too.
+std::optional<VNKDrawnBeside> findBefore(const VNKPage& page, Words words, std::size_t next, const VNKObstacles& drawn,
+                                         bool cells) {
   constexpr double kHigher = 0.8, kApart = 0.7;  // ems
   constexpr std::size_t kRows = 2;               // at one height
   constexpr double kDeep = 0.3;                  // ems below a baseline
@@ -89,11 +91,14 @@ std::optional<VNKDrawnBeside> findBefore(const VNKPage& page, Words words, std::
   while (end < words.size() && words[end]->left > edge && !isHigher(*words[end], *words[end - 1])) ++end;
 
   const std::vector<Row> left = findRows(page, words, begin, next), right = findRows(page, words, next, end);
-  const auto isLevel = [&left](const Row& row) {
-    return std::ranges::any_of(left, [&row](const Row& other) { return vnkIsNear(other.base, row.base); });
+  const auto isLevel = [&left, cells](const Row& row) {
+    // Text boxes may have lines of their own height.
+    return cells ? row.base > left.back().base - kVNKNear
+                 : std::ranges::any_of(left, [&row](const Row& other) { return vnkIsNear(other.base, row.base); });
   };
   if (static_cast<std::size_t>(std::ranges::count_if(right, isLevel)) < kRows || (isProse(left) && isProse(right)) ||
-      areColumns(left, right) || isOnCard(drawn, *words[begin], first))
+      areColumns(left, right) ||
+      (cells ? vnkAreCellsOfRow(words, begin, next, end) : isOnCard(drawn, *words[begin], first)))
     return {};
   const double from = std::ranges::min(right, {}, &Row::left).left;
   const double bottom = std::min(left.back().base, right.back().base) - kDeep * first.size;
@@ -113,9 +118,10 @@ bool isOfBrowser(const VNKPage& page) {
 
 std::vector<VNKDrawnBeside> vnkFindDrawnBeside(const VNKPage& page, Words words, const VNKObstacles& drawn) {
   std::vector<VNKDrawnBeside> found;
-  if (!isOfBrowser(page)) return found;
+  const bool cells = vnkPageHasWholeCells(page);
+  if (!cells && !isOfBrowser(page)) return found;
   for (std::size_t next = 1; next < words.size(); ++next) {
-    const std::optional<VNKDrawnBeside> blocks = findBefore(page, words, next, drawn);
+    const std::optional<VNKDrawnBeside> blocks = findBefore(page, words, next, drawn, cells);
     if (!blocks) continue;
     const auto overlaps = [&blocks](const VNKDrawnBeside& each) {
       return each.top > blocks->bottom && each.bottom < blocks->top;

@@ -48,3 +48,15 @@ TEST(Decimals, LongerAmountsEndWhereTheOthersDo) {
   amount.Type(u"1003.89");
   EXPECT_NEAR(endOf(u"1003.89"), end, 0.1);
 }
+
+TEST(Decimals, AColumnThatBeginsAtOnePlaceKeepsThat) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 5 Tf 8 TL 10 90 Td (Power) Tj 70 0 Td (28,406) Tj -70 0 Td T* (Gas) Tj "
+                       "70 0 Td (7,193) Tj -70 0 Td T* (Water) Tj 70 0 Td (412) Tj ET",
+                       kFonts));
+  const std::string place = placeOf(edited.page(), u"28,406");
+  Typed reading(edited, u"28,406");
+  reading.Delete(6);  // as long as the next one on the way
+  reading.Type(u"28,611");
+  EXPECT_EQ(placeOf(edited.page(), u"28,611"), place);
+}
