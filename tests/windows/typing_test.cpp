@@ -626,8 +626,9 @@ TEST_F(Typing, TabLosesNoWordsWhereNoRowCanStand) {
   type("Fire");
   EXPECT_NE(text().find("2130"), std::string::npos) << text();
   EXPECT_NE(text().find("Fire"), std::string::npos) << text();
-  EXPECT_NEAR(placeOf("2130").y(), placeOf("Fire").y(), 3);
-  EXPECT_GT(placeOf("2130").x(), placeOf("Songs10").x() + 20) << "in its own list";
+  const int left = placeOf("Songs10").x() + 20;
+  EXPECT_GT(placeOf("2130").x(), left) << "in its own list";
+  EXPECT_GT(placeOf("Fire").x(), left);
 }
 
 // Many programs write each letter by itself, and an edit leaves nothing of those that it moves.
