@@ -9,6 +9,7 @@
 #include "corvan2/flow/rows/ownrow.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/stories.h"
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/readpage.h"
@@ -82,6 +83,26 @@ istr textAt(const VNKPage& page, const VNKRowPlace& place, double size) {
   return text;
 }
 
+// Notes in two lists beside each other, such as the places of events, stand at one height, too. But each name above
+// them has its own label, and the note before it is none.
+bool isNoteBesideOther(const VNKPage& read, Point at) {
+  constexpr double kNear = 2.2;  // ems from a note up to its name
+  const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(read, at);
+  const int column = row ? row->Find(at.x) : -1;
+  if (column < 1) return false;
+  const VNKRowPlace &own = row->places[static_cast<std::size_t>(column)], &before = (&own)[-1];
+  const auto isName = [&](const VNKLine& line) {
+    return line.base > row->base + 1 && line.base < row->base + kNear * row->size && vnkIsNear(line.left, own.left);
+  };
+  const auto name = std::ranges::find_if(read.lines, isName);
+  if (name == read.lines.end()) return false;
+  const std::optional<VNKOwnRow> names = vnkPageFindOwnRow(read, {name->left + 1, name->base + 1});
+  return names && names->places.front().left < before.left - row->size &&
+         std::ranges::any_of(names->places, [&](const VNKRowPlace& label) {
+           return label.left > before.left + row->size && label.right < own.left;
+         });
+}
+
 }  // namespace
 
 std::optional<VNKBegunLine::Dated> VNKBegunLine::findDated(const DKTLSelection& caret) {
@@ -113,7 +134,9 @@ void VNKBegunLine::Begin(const DKTLSelection& caret) {
   const Point at = findPlaceInRow(caret.story, line->first - 1);
   // Asked now, for what comes next may read all texts anew.
   const bool several = vnkGetCaretPlace({caret.story, line->first - 1, line->first - 1}).y < at.y - 1;
+  const std::optional<Dated> dated = vnkPageKeepsPlaces(page) ? std::nullopt : findDated(caret);
   const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
+  if (isNoteBesideOther(*read, vnkGetCaretPlace({caret.story, line->first - 1, line->first - 1}))) return;
   std::optional<VNKOwnRow> row = vnkFindRowWithNote(page, at);
   if (!row) row = vnkPageFindOwnRow(*read, at);
   room_ = several || !row ? vnkFindRoomOfNextRow(page, at) : std::nullopt;
@@ -124,7 +147,7 @@ void VNKBegunLine::Begin(const DKTLSelection& caret) {
     return;
   }
   const auto beginDated = [&] {
-    dated_ = vnkPageKeepsPlaces(page) ? std::nullopt : findDated(caret);
+    dated_ = dated;
     if (dated_) page_ = page, above_ = line->above;
   };
   // What is said of a job is no note in its cell.

@@ -503,6 +503,16 @@ std::optional<VNKEmptyCell> vnkEnterCell(const VNKCellArea& cell, DKTLSelection&
   return empty;
 }
 
+bool vnkRowTakesWords(const VNKNewRow& made) {
+  constexpr double kOff = 0.5;  // ems from the height where its words are to stand
+  const VNKCellArea cell = made.GetCell(made.begin);
+  DKTLSelection end;
+  if (vnkEnterCell(cell, end)) return true;
+  if (!end.story) return cell.place && cell.base && vnkFindLineBelow(cell.page, *cell.place, *cell.base);
+  const DKTLLine& line = end.story->lines[dkTLLineOf(*end.story, end.caret())];
+  return !cell.base || std::fabs(line.y - *cell.base) < kOff * line.size;
+}
+
 // A long text in its first cells may have made their columns wider, and moved the others.
 static VNKNewRow findMoved(DKPage* page, const VNKPage& read, const VNKNewRow& made, Point at) {
   VNKNewRow moved = made;

@@ -65,6 +65,9 @@ std::optional<VNKTableWay> vnkFindTableWay(DKPage* page, Point from, bool back, 
 /// then.
 std::optional<VNKEmptyCell> vnkEnterCell(const VNKCellArea& cell, DKTLSelection& end);
 
+/// Whether somebody can begin in a row that was just made: other texts may have kept its place.
+bool vnkRowTakesWords(const VNKNewRow& made);
+
 /// Whether a row is in a table that takes more of them.
 bool vnkPageTakesRow(DKPage* page, const VNKOwnRow& row);
 /// How wide the first cell of a row below a place is, in a table with lines. None where something stands behind that

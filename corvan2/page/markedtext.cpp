@@ -98,7 +98,9 @@ class MeantPieces {
     const auto goesOn = [this](const Piece& before, const Piece& next) {
       return before.para == next.para && !areLevel(before, next) && vnkIsLower(char32_t{text_.text[next.first]});
     };
-    const auto at = std::ranges::find(all_, piece.first, &Piece::first);
+    // Marks may begin within a line, which is in `all_` as a whole.
+    const auto at = std::ranges::find_if(all_, [&piece](const Piece& each) { return each.end > piece.first; });
+    if (at == all_.end()) return false;
     return (at != all_.begin() && goesOn(*(at - 1), *at)) || (at + 1 != all_.end() && goesOn(*at, *(at + 1)));
   }
   // A price, a date or an amount, with its unit.

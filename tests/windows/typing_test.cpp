@@ -603,6 +603,34 @@ TEST_F(Typing, TabMakesARowOfALabelThatReturnHasBegun) {
   EXPECT_GT(placeOf("Subject").y(), placeOf("Policy").y() + 5);
 }
 
+// Two lists of events beside each other may look like one table, and then no row can stand below one of them.
+TEST_F(Typing, TabLosesNoWordsWhereNoRowCanStand) {
+  std::string events = "BT ";
+  for (const int x : {10, 105}) {
+    int y = 180;
+    for (const char* name : {"Opening", "Tales", "Ghosts", "Songs"}) {
+      const auto at = [&y](int left, int down) {
+        return "1 0 0 1 " + std::to_string(left) + " " + std::to_string(y - down) + " Tm (";
+      };
+      const std::string own = name + std::to_string(x);
+      events += "/F 5 Tf " + at(x, 0) + std::to_string(x + y) + ") Tj " + at(x + 20, 0) + own + ") Tj /F 4 Tf " +
+                at(x + 20, 5) + "Tent of " + own + ") Tj ";
+      y -= 15;
+    }
+  }
+  open((events + "/F 5 Tf 1 0 0 1 10 100 Tm (Children are free.) Tj ET").c_str());
+  click("Tent of Songs105", 16);
+  key(Qt::Key_Return);
+  type("2130");
+  key(Qt::Key_Tab);
+  type("Fire");
+  EXPECT_NE(text().find("2130"), std::string::npos) << text();
+  EXPECT_NE(text().find("Fire"), std::string::npos) << text();
+  const int left = placeOf("Songs10").x() + 20;
+  EXPECT_GT(placeOf("2130").x(), left) << "in its own list";
+  EXPECT_GT(placeOf("Fire").x(), left);
+}
+
 // Many programs write each letter by itself, and an edit leaves nothing of those that it moves.
 TEST_F(Typing, MarksOfBlanksAndLineEndsGoWithTheText) {
   std::string letters = "BT /F 10 Tf ";

@@ -7,6 +7,7 @@
 #include "dkd/edit/dktledit.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/text/texteditor.h"
+#include "global/vnkerror.h"
 #include "sevo/document/docedit.h"
 #include "sevo/shell/mainframe.h"
 #include "utils/appservices.h"
@@ -36,10 +37,8 @@ bool TableKeys::GoOn(bool back) {
   const Point at = caret ? vnkGetCaretPlace(*caret) : editor_.GetMark().at;
   const std::optional<VNKTableWay> way = vnkFindTableWay(page, at, back, made_);
   if (!way) return false;
-  if (way->to)
-    enter(*way->to);
-  else if (!back)
-    addBelow(page, at);
+  if (way->to) return enter(*way->to);
+  if (!back) addBelow(page, at);
   return true;
 }
 
@@ -55,14 +54,28 @@ void TableKeys::BeginLine() {
   if (const DKTLSelection* caret = editor_.GetSelection()) line_.Begin(*caret);
 }
 
+// Where no row can stand, or its words find no place there, the line stays as it was typed, and gets a tab.
 bool TableKeys::makeRowOfLine() {
   istr words;
-  const auto make = [&, at = *editor_.GetSelection()] { return line_.MakeRow(at, made_, words); };
+  bool made = false;
+  const auto make = [&, at = *editor_.GetSelection()] {
+    made = line_.MakeRow(at, made_, words) == 0 && vnkRowTakesWords(made_);
+    vnkErrorClear();
+    return 0;
+  };
   if (!edit(make)) return false;
-  enter(made_.GetCell(made_.begin));
-  // What stands beside a new line makes room for it once that has words.
-  for (const QChar letter : QString::fromStdU16String(words)) editor_.Type(letter);
-  return editor_.GetSelection() != nullptr;
+  if (made) {
+    enter(made_.GetCell(made_.begin));
+    // What stands beside a new line makes room for it once that has words.
+    for (const QChar letter : QString::fromStdU16String(words)) editor_.Type(letter);
+    const DKTLSelection* caret = editor_.GetSelection();
+    if (caret && dkTLGetStr(*caret->story, 0, caret->last).ends_with(words)) return true;
+  }
+  CTalvekSevoDoc& document = frame_.GetActiveDocument();
+  if (document.GetUndoName() != translated(kStep)) document.ForgetUndoStep();  // some of the words
+  document.ForgetUndoStep();
+  if (editor_.GetSelection()) editor_.Type(QStringLiteral("\t"));
+  return false;
 }
 
 // A row that finds no room has moved others before that is known.
@@ -99,12 +112,12 @@ bool TableKeys::EndRow() {
   return true;
 }
 
-void TableKeys::enter(const VNKCellArea& cell) {
+bool TableKeys::enter(const VNKCellArea& cell) {
   DKTLSelection end;
-  if (const std::optional<VNKEmptyCell> empty = vnkEnterCell(cell, end))
+  if (const std::optional<VNKEmptyCell> empty = vnkEnterCell(cell, end)) {
     editor_.BeginIn(dkDocFindPage(cell.page->doc, cell.page->ref), *empty);
-  else if (end.story)
-    editor_.Enter(end);
-  else if (cell.place && cell.base)
-    editor_.GoOnInList(vnkFindLineBelow(cell.page, *cell.place, *cell.base));
+    return true;
+  }
+  if (end.story) return editor_.Enter(end), true;
+  return cell.place && cell.base && editor_.GoOnInList(vnkFindLineBelow(cell.page, *cell.place, *cell.base));
 }

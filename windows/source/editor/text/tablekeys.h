@@ -29,7 +29,7 @@ class TableKeys {
   bool makeRowOfLine();
   bool edit(const std::function<int()>& change);
   void addBelow(DKPage* page, Point at);
-  void enter(const VNKCellArea& cell);
+  bool enter(const VNKCellArea& cell);
 
   CMainFrame& frame_;
   TextEditor& editor_;

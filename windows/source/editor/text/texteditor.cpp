@@ -12,6 +12,7 @@
 #include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/net/formfit.h"
 #include "corvan2/flow/net/pageguard.h"
+#include "corvan2/flow/newrows.h"
 #include "corvan2/flow/rows/emptycell.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/flow/textboxes.h"
@@ -352,6 +353,20 @@ void TextEditor::BeginIn(int index, const VNKEmptyCell& cell) {
   nextCell_ = cell;
 }
 
+// Whether the mouse went over another text on its way along a line. It may have been too fast to be seen there.
+static bool hasPassedOther(const std::vector<DKTLStory*>& stories, const DKTLSelection& from, const DKPage* page,
+                           Point to) {
+  const double begin = vnkGetCaretPlace(from).x;
+  return std::ranges::any_of(stories, [&](const DKTLStory* story) {
+    return story != from.story && std::ranges::any_of(story->lines, [&](const DKTLLine& line) {
+             const DKTLGalley& galley = story->galleys[line.galley];
+             const Rect box = dkTLLineGetBox(line);
+             return galley.page == page && dkMatrixIsIdentity(galley.turn) && box.top > to.y && box.bottom < to.y &&
+                    box.left > std::min(begin, to.x) && box.right < std::max(begin, to.x);
+           });
+  });
+}
+
 // The place of the story that is nearest; `other`: the mouse is over text that belongs to another story.
 DKTLPlace TextEditor::placeAt(QPoint client, bool beyond, bool& other) {
   const DKTLStory& story = *selection_.story;
@@ -363,7 +378,7 @@ DKTLPlace TextEditor::placeAt(QPoint client, bool beyond, bool& other) {
   std::vector<DKTLStory*> stories;
   if (vnkPageBeginEdit(page, stories)) vnkErrorClear();
   const DKTLStory* under = dkTLFindNearest(stories, page, point, 0.5, place);
-  other = under ? under != &story : beyond;
+  other = under ? under != &story : beyond || hasPassedOther(stories, clicked_, page, point);
   if (showsPage(story, page)) return dkTLCharNearest(story, page, point);
   return index > mark_.page ? DKTLPlace{dkTLStoryEnd(story)} : DKTLPlace{};
 }

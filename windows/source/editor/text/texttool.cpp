@@ -179,8 +179,10 @@ void TextTool::press(const QMouseEvent& event) {
 
 // What is marked beyond the text that flows on from the click is marked for copying.
 void TextTool::dragTo(QPoint client) {
+  constexpr int kLetter = 4;  // pixels; a narrow one can be marked, too
   const CTalvekSevoView& view = frame_.GetSevoView();
-  dragged_ |= (view.ClientToDoc(client) - pressed_).manhattanLength() >= QApplication::startDragDistance();
+  const int least = editor_.IsOpen() ? kLetter : QApplication::startDragDistance();
+  dragged_ |= (view.ClientToDoc(client) - pressed_).manhattanLength() >= least;
   if (!dragged_) return;
   if (editor_.IsOpen() && editor_.DragTo(client, !selection_.IsEmpty())) {
     if (!selection_.IsEmpty()) selection_.Clear();
