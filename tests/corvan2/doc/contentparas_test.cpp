@@ -79,7 +79,8 @@ TEST(ContentParas, CentredLinesEndWhereTheirAuthorEndedThem) {
 
 // "Class ........   Date of birth ........"
 TEST(ContentParas, LinesToWriteOnEndBeforeTheNextLabel) {
-  ParaInfo para{.runs = {{.text = u"Class\tBorn\t"}}};
+  ParaInfo para;
+  para.runs = {{.text = u"Class\tBorn\t"}};
   para.props.tabs = {{{.at = 180, .leader = U'.', .last = 168}, {450, DKTLTabKind::End, U'.'}}};
   vnkParaEndLeaders(para);
   EXPECT_EQ(para.runs[0].text, u"Class\t\tBorn\t");
