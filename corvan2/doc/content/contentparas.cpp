@@ -258,6 +258,7 @@ void VNKParaReader::readLines(DKTLStory& story, const std::vector<const DKTLLine
     info.props.tabs.reset();
     for (TextRun& run : info.runs) std::ranges::replace(run.text, u'\t', u' ');
   }
+  if (options_.grounds && !options_.layout) vnkParaEndLeaders(info);
   if (options_.singleBlanks && !info.props.keepLines) vnkParaJoinBlanks(info);
 }
 

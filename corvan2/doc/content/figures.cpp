@@ -9,7 +9,6 @@
 #include <set>
 #include <utility>
 
-#include "corvan2/doc/content/contentbackdrops.h"
 #include "corvan2/doc/items/grounds.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/labels.h"
@@ -346,7 +345,7 @@ Rect vnkPageGetWithFrames(const VNKPage& page, const DKMatrix& shown, const Rect
     return rectHasPoint(frame, middle) && !rectHasPoint(figure, middle);
   };
   Rect all = figure;
-  for (const DKVisual* each : vnkPageListDrawn(page.page)) {
+  for (const auto& [each, seen, said] : vnkPageFindDrawn(page.page)) {
     Rect box, inside;
     if (each->kind != DKVisualKind::Path || !vnkGetSeenBox(page.page, each, box) ||
         !static_cast<const DKPathObject*>(each)->stroke)

@@ -277,7 +277,10 @@ void alignTexts(const ColumnTexts& texts) {
     paras[0]->props.align = DKTLAlign::Right;
     return;
   }
-  if (begin || (!end && !centre) || paras.size() < 2) return;
+  // Where all are as wide as each other the white beside them tells.
+  const double before = fromRight ? box.right - first.right : first.left - box.left;
+  const bool atEnd = end && behind < kEdge && before > 2 * kEdge;
+  if ((begin && !atEnd) || (!end && !centre) || paras.size() < 2) return;
   for (ParaInfo* para : paras) para->props.align = end ? DKTLAlign::Right : DKTLAlign::Centre;
 }
 
@@ -394,17 +397,29 @@ void keepWhite(std::vector<DItem>& items) {
   }
 }
 
-// "Name" stands above the names, not above their numbers.
-void keepIndents(VNKTableCell& cell) {
+// "Name" stands above the names, not above their numbers. Texts below each other stay so where one of them is too long
+// for its indent in other fonts.
+void keepIndents(VNKTable& table) {
   constexpr double kBefore = 2, kLeast = 6;  // points from the edge of a cell to its text; an indent
   constexpr double kWider = 0.1;             // of a text, in other fonts
-  for (DItem& item : cell.items) {
-    auto* para = std::get_if<ParaInfo>(&item.what);
-    const double more = item.box.left - cell.box.left - kBefore;
-    const bool fits = item.box.right + kWider * item.box.width() < cell.box.right;
-    if (para && para->props.align == DKTLAlign::Left && para->props.start == 0 && para->props.first == 0 &&
-        more > kLeast && fits)
-      para->props.start = para->props.first = more;
+  struct Text {
+    ParaInfo* para;
+    double cell, left, fits;
+  };
+  std::vector<Text> texts;
+  for (auto& row : table.rows)
+    for (VNKTableCell& cell : row)
+      for (DItem& item : cell.items)
+        if (auto* para = std::get_if<ParaInfo>(&item.what);
+            para && para->props.align == DKTLAlign::Left && para->props.start == 0 && para->props.first == 0)
+          texts.push_back({para, cell.box.left + kBefore, item.box.left,
+                           cell.box.right - cell.box.left - kBefore - (1 + kWider) * item.box.width()});
+  for (const Text& text : texts) {
+    double indent = text.left - text.cell;
+    if (indent <= kLeast) continue;
+    for (const Text& other : texts)
+      if (vnkIsNear(other.cell, text.cell) && vnkIsNear(other.left, text.left)) indent = std::min(indent, other.fits);
+    text.para->props.start = text.para->props.first = std::max(indent, 0.0);
   }
 }
 
@@ -546,13 +561,13 @@ void arrangeCells(const VNKTableArea& area, const DKMatrix& upright, VNKTable& t
     fitIndents(table, column, columns);
   // Each row of texts beside each other has a cell in all columns.
   for (std::size_t column = 0; table.placed && column + 1 < table.columns.size(); ++column) keepEnds(table, column);
+  if (table.placed) keepIndents(table);
   constexpr float kDark = 0.5F;
   for (auto& row : table.rows) {
     for (VNKTableCell& cell : row) {
       setLeading(cell.items);
       if (!table.placed) std::ranges::for_each(cell.items, dropDots);
       if (!table.placed) std::ranges::for_each(cell.items, keepNearLabel);
-      if (table.placed) keepIndents(cell);
       // These are no cells to people: only light letters need what is behind them.
       if (table.placed && cell.ground && cell.ground->g > kDark) cell.ground.reset();
     }

@@ -119,3 +119,31 @@ istr vnkGetLineToWriteOn(double width, double size) {
   constexpr double kWidth = 0.55, kLeast = 3, kMost = 80;  // of an underscore, in ems; underscores
   return istr(static_cast<std::size_t>(std::clamp(width / (kWidth * std::max(size, 1.0)), kLeast, kMost)), u'_');
 }
+
+void vnkParaEndLeaders(ParaInfo& para) {
+  constexpr double kLeast = 4;  // points; a blank is narrower
+  if (!para.props.tabs) return;
+  const std::vector<DKTLTab>& stops = *para.props.tabs;
+  std::ptrdiff_t tabs = 0;
+  for (const TextRun& run : para.runs) tabs += std::ranges::count(run.text, u'\t');
+  if (tabs != std::ssize(stops)) return;  // nobody knows which of them leads where
+  std::vector<DKTLTab> parted;
+  auto stop = stops.begin();
+  for (TextRun& run : para.runs) {
+    istr text;
+    for (const ichar c : run.text) {
+      text += c;
+      if (c != u'\t') continue;
+      if (stop->leader && stop->kind == DKTLTabKind::Start && stop->last > 0 && stop->at - stop->last > kLeast) {
+        parted.push_back({.at = stop->last, .leader = stop->leader});
+        parted.push_back({.at = stop->at});
+        text += c;
+      } else {
+        parted.push_back(*stop);
+      }
+      ++stop;
+    }
+    run.text = std::move(text);
+  }
+  para.props.tabs = std::move(parted);
+}

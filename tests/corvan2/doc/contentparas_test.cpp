@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "corvan2/doc/content/readcontent.h"
+#include "corvan2/doc/items/paratext.h"
 #include "global/icharencode.h"
 #include "tests/corvan2/readcontents.h"
 #include "tests/visual/editedpage.h"
@@ -74,4 +75,16 @@ TEST(ContentParas, CentredLinesEndWhereTheirAuthorEndedThem) {
       readPages({"BT /F 10 Tf 120.3 150 Td (Please tell us) Tj ET BT /F 10 Tf 124.4 138 Td (if you come) Tj ET"}, {});
   ASSERT_EQ(content.items.size(), 1U);
   EXPECT_EQ(textOf(content.items[0]), u"Please tell us\u2028if you come");
+}
+
+// "Class ........   Date of birth ........"
+TEST(ContentParas, LinesToWriteOnEndBeforeTheNextLabel) {
+  ParaInfo para;
+  para.runs = {{.text = u"Class\tBorn\t"}};
+  para.props.tabs = {{{.at = 180, .leader = U'.', .last = 168}, {450, DKTLTabKind::End, U'.'}}};
+  vnkParaEndLeaders(para);
+  EXPECT_EQ(para.runs[0].text, u"Class\t\tBorn\t");
+  ASSERT_EQ(para.props.tabs->size(), 3U);
+  EXPECT_EQ(para.props.tabs->at(0), (DKTLTab{.at = 168, .leader = U'.'}));
+  EXPECT_EQ(para.props.tabs->at(1), (DKTLTab{.at = 180}));
 }

@@ -1,4 +1,7 @@
 // Texts that stand beside each other in exports, without lines between them.
+#include <cmath>
+#include <set>
+
 #include "tests/corvan2/readcontents.h"
 
 TEST(PlacedTexts, WhatALabelSaysGoesOnUpToTheNextOne) {
@@ -155,4 +158,30 @@ TEST(PlacedTexts, TwoThatStandInNoRowsStayWhole) {
   ASSERT_EQ(rows[0].size(), 2U);
   EXPECT_EQ(rows[0][0].items.size(), 4U);
   EXPECT_EQ(rows[0][1].items.size(), 5U);
+}
+
+// The longest one has no room for the indent of the others in other fonts.
+TEST(PlacedTexts, ValuesBeginBelowEachOther) {
+  std::string page =
+      "BT /F 10 Tf 20 180 Td (Mr Jonathan Pike) Tj 0 -13 Td (Pike Surveyors) Tj 0 -13 Td (Hereford) Tj ET ";
+  int y = 180;
+  for (const auto& [name, value] : {std::pair("Invoice", "25-3094"), {"Room", "204, sea view"}, {"Guests", "2"}}) {
+    page += "BT /F 10 Tf 180 " + std::to_string(y) + " Td (" + name + ") Tj 45 0 Td (" + value + ") Tj ET ";
+    y -= 13;
+  }
+  const VNKContent content =
+      readPages({page + "BT /F 10 Tf 20 100 Td (Company bills are payable within thirty days from now on.) Tj ET"});
+  std::set<long> begins;
+  const auto look = [&begins](const auto& items, const auto& self) -> void {
+    for (const DItem& item : items) {
+      if (const auto* table = std::get_if<VNKTable>(&item.what)) {
+        for (const auto& row : table->rows)
+          for (const VNKTableCell& cell : row) self(cell.items, self);
+      } else if (textOf(item).find_first_of(u"0123456789") != istr::npos) {
+        begins.insert(std::lround(std::get<ParaInfo>(item.what).props.start));
+      }
+    }
+  };
+  look(content.items, look);
+  EXPECT_EQ(begins.size(), 1U);
 }

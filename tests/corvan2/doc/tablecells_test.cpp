@@ -176,6 +176,18 @@ TEST(TableCells, WordsInPlaceOfFiguresStandAsTheseDo) {
             u"Region|2012|2007|\nAssam \t|104.8|17.7|\nBihar|2.4|NA|\nKerala|NA|3.4|\nGoa etc...|32.5|115.2|\n");
 }
 
+// They end at the edge of their cell, and white is before them.
+TEST(TableCells, FiguresOfOneLengthAreSetAtTheRight) {
+  std::string page = grid({180, 166, 152, 138}, {20, 160, 220, 280}) + text(24, 170, "Item") + text(24, 156, "Visa") +
+                     text(24, 142, "Bar");
+  for (const double y : {156, 142}) page += text(164, y, "100.00") + tablepages::figure(277, y, "100.00");
+  const VNKContent content = readPages({page});
+  const VNKTable& table = tableIn(content);
+  ASSERT_EQ(table.rows.size(), 3U);
+  for (const auto& [column, align] : {std::pair(1U, DKTLAlign::Left), std::pair(2U, DKTLAlign::Right)})
+    EXPECT_EQ(std::get<ParaInfo>(table.rows[1].at(column).items.at(0).what).props.align, align) << column;
+}
+
 TEST(TableCells, FiguresDontTouchWhatBeginsInTheNextColumn) {
   std::string text = "BT /F 8 Tf 10 90 Td (Name) Tj 82 0 Td (No.) Tj 38 0 Td (Rate) Tj ET ";
   const char* counts[] = {"82,595", "54,524", "548", "3,662"};
