@@ -394,14 +394,16 @@ void keepWhite(std::vector<DItem>& items) {
   }
 }
 
-// "Name" stands above the names, not above their numbers.
+// "Name" stands above the names, not above their numbers. What begins below each other does so again.
 void keepIndents(VNKTableCell& cell) {
   constexpr double kBefore = 2, kLeast = 6;  // points from the edge of a cell to its text; an indent
   constexpr double kWider = 0.1;             // of a text, in other fonts
   for (DItem& item : cell.items) {
     auto* para = std::get_if<ParaInfo>(&item.what);
     const double more = item.box.left - cell.box.left - kBefore;
-    const bool fits = item.box.right + kWider * item.box.width() < cell.box.right;
+    const bool fits = std::ranges::none_of(cell.items, [&](const DItem& other) {
+      return vnkIsNear(other.box.left, item.box.left) && other.box.right + kWider * other.box.width() >= cell.box.right;
+    });
     if (para && para->props.align == DKTLAlign::Left && para->props.start == 0 && para->props.first == 0 &&
         more > kLeast && fits)
       para->props.start = para->props.first = more;
