@@ -668,14 +668,15 @@ class DocxWriter {
     return xml;
   }
 
-  // What runs to the edge of the paper hangs on the first text of its page, else on the first one that lies on it, or
-  // the nearest one where nothing does: a bar code has its number below it.
+  // What runs to the edge of the paper hangs on the first text of its page, else on the first one that lies on it, also
+  // in a cell, or the nearest one where nothing does: a bar code has its number below it.
   void findBehind() {
     for (const DItem& picture : content_.backdrops) {
       const bool atEdge = vnkIsAtPageEdge(content_, picture);
       const auto page = std::ranges::equal_range(content_.items, picture.page, {}, &DItem::page);
       auto item = std::ranges::find_if(page, [&](const DItem& each) {
-        return !standsBeside(each) && (atEdge || rectHasPoint(picture.box, rectCentre(each.box)));
+        return !standsBeside(each) &&
+               (atEdge || rectHasPoint(picture.box, rectCentre(each.box)) || vnkHasTextOn(each, picture.box));
       });
       const auto liesOn = [&picture](const DItem& each) { return rectOverlap(each.box, picture.box); };
       if (item == page.end() && std::ranges::none_of(page, liesOn))

@@ -204,6 +204,19 @@ TEST(Docx, WhatLiesBehindTextsHangsOnThem) {
   EXPECT_GT(xml.find("<wp:positionV relativeFrom=\"paragraph\"><wp:posOffset>-127000<"), xml.find("above"));
 }
 
+// The date of a festival, violet on its yellow badge beside a title: on the violet head nobody could read it.
+TEST(Docx, BadgesBesideATitleStay) {
+  DItem title = text(u"Festival"), date = text(u"3 July");
+  title.box = {58, 20, 44, 80};
+  date.box = {56, 150, 46, 180};
+  const VNKTable beside{.placed = true, .columns = {120, 60}, .rows = {{{.items = {title}}, {.items = {date}}}}};
+  VNKContent content = contentOf({{.box = {58, 20, 44, 200}, .what = beside}});
+  content.pages = {{0, 200, 100}};
+  const Rect badge{60, 140, 42, 190};
+  content.backdrops = {{.box = badge, .what = PictureInfo{.captions = {}, .boxes = {{badge, {1, 1, 0}, 4}}}}};
+  EXPECT_EQ(countOf(partOf(content, "word/document.xml"), "<a:srgbClr val=\"FFFF00\"/>"), 1U);
+}
+
 TEST(Docx, ABarCodeHangsOnTheTextBesideIt) {
   const EditedPage page(PdfBuilder::Page("150 60 2 20 re 154 60 6 20 re 164 60 20 20 re f", ""));
   VNKContent content = contentOf({text(u"above"), text(u"beside"), text(u"number")});

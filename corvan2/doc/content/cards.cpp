@@ -5,53 +5,13 @@
 #include <functional>
 #include <utility>
 
+#include "corvan2/doc/content/framedtexts.h"
 #include "corvan2/page/basics/alike.h"
-#include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/columns/captions.h"
 #include "dkd/document/dkpage.h"
-#include "global/ichartype.h"
 
 namespace {
-
-std::vector<Rect> findBoxes(const VNKPage& page, const DKMatrix& upright) {
-  constexpr double kLeast = 60, kWidest = 0.5;  // points; of the page
-  constexpr std::size_t kMost = 3000;           // objects; maps and drawings have more
-  std::vector<Rect> boxes;
-  for (const auto& [visual, seen, said] : vnkPageFindDrawn(page.page, kLeast, kMost)) {
-    if (visual->kind != DKVisualKind::Path || visual->gstate->softMask) continue;  // the latter: a shadow
-    const Rect box = dkRectTransform(seen, upright);
-    if (box.width() > kLeast && box.height() > kLeast && box.width() < kWidest * dkPageGetShownWidth(page.page))
-      boxes.push_back(box);
-  }
-  // A card may have parts, such as a head of its own colour.
-  std::vector<Rect> whole;
-  for (const Rect& box : boxes) {
-    const auto isAround = [&box](const Rect& other) {
-      return rectArea(other) > rectArea(box) + 1 && rectInsideTol(box, other, kVNKSameWall);
-    };
-    const auto isAlike = [&box](const Rect& other) { return rectInsideTol(box, other, kVNKSameWall); };
-    if (std::ranges::none_of(boxes, isAround) && std::ranges::none_of(whole, isAlike)) whole.push_back(box);
-  }
-  return whole;
-}
-
-// Whether each line that begins in a card ends there, and there are some. Charts have figures, for the most part.
-bool hasOwnText(const VNKPage& page, const Rect& card) {
-  constexpr int kLeast = 3;
-  int lines = 0, figures = 0;
-  for (const VNKWord& word : page.words) {
-    if (word.turn != page.mainTurn || word.blank || !rectHasPoint(card, vnkWordGetMiddle(word))) continue;
-    if (word.left < card.left - 1 || word.right > card.right + 1) return false;
-  }
-  for (const VNKLine& line : page.lines) {
-    if (line.turn != page.mainTurn || line.left < card.left - 1 || line.left > card.right || line.base > card.top ||
-        line.base < card.bottom)
-      continue;
-    ++(vnkHasLetter(vnkLineText(page, line)) ? lines : figures);
-  }
-  return lines >= kLeast && lines > figures;
-}
 
 // The boxes of a diagram belong to its picture, which has more than these.
 bool isInFigure(const VNKPage& page, const Rect& row, const std::vector<Rect>& cards) {
@@ -68,11 +28,10 @@ bool isInFigure(const VNKPage& page, const Rect& row, const std::vector<Rect>& c
 }  // namespace
 
 void vnkPageFindCards(const VNKPage& page, std::vector<VNKTableArea>& tables) {
-  constexpr double kApart = 60;  // points between cards
-  DKMatrix upright;
-  if (page.turns.empty() || !page.fields.empty() || !calcInverseMatrix(upright, page.turns[page.mainTurn])) return;
-  std::vector<Rect> boxes = findBoxes(page, upright);
-  std::erase_if(boxes, [&page](const Rect& box) { return !hasOwnText(page, box); });
+  constexpr double kApart = 60;    // points between cards
+  constexpr double kWidest = 0.5;  // of the page
+  if (page.turns.empty() || !page.fields.empty()) return;
+  std::vector<Rect> boxes = vnkPageFindFramedTexts(page, VNKFrames::All, kWidest);
   std::ranges::sort(boxes, {}, &Rect::left);
   const std::vector<Rect> cards = boxes;
   const DKMatrix shown = dkMatrixConcat(page.turns[page.mainTurn], dkPageGetMatrix(page.page));

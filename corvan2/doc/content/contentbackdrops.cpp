@@ -267,6 +267,17 @@ bool vnkIsAtPageEdge(const VNKContent& content, const DItem& item) {
   return page != content.pages.end() && isAtEdge(*page, item.box);
 }
 
+bool vnkHasTextOn(const DItem& item, const Rect& box) {
+  const auto* table = std::get_if<VNKTable>(&item.what);
+  if (!table) return std::holds_alternative<ParaInfo>(item.what) && rectHasPoint(box, rectCentre(item.box));
+  if (!table->placed) return false;
+  const auto isOn = [&box](const DItem& each) { return vnkHasTextOn(each, box); };
+  return std::ranges::any_of(table->rows, [&isOn](const auto& row) {
+    return std::ranges::any_of(row,
+                               [&isOn](const VNKTableCell& cell) { return std::ranges::any_of(cell.items, isOn); });
+  });
+}
+
 std::map<int, int> vnkItemsTakeBackdrops(VNKPageItems& items) {
   std::map<int, int> lost;
   if (items.backdrops.empty()) return lost;

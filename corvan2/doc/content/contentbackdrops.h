@@ -28,3 +28,5 @@ void vnkItemsFindBackdrops(VNKPageItems& items);
 std::map<int, int> vnkItemsTakeBackdrops(VNKPageItems& items);
 /// Whether one of them adorns its page. Others lie behind a text, and go with it.
 bool vnkIsAtPageEdge(const VNKContent& content, const DItem& item);
+/// Whether a text lies on a box, also one that stands beside others. Cells of tables have grounds of their own.
+bool vnkHasTextOn(const DItem& item, const Rect& box);

@@ -17,7 +17,8 @@ struct Letters {
   std::size_t boxed =
       0;                 ///< on drawings that lie behind them, and which other fonts leave; in boxes with round corners
   std::size_t bled = 0;  ///< on colours from one edge of the paper to the other, where no text that flows reaches
-  double up = 0;         ///< of the page: how much higher items stood than the end of those before them
+  std::size_t framed = 0;  ///< within lines around them that no item shows
+  double up = 0;           ///< of the page: how much higher items stood than the end of those before them
 };
 
 using Grounds = std::span<const VNKTextGround>;
@@ -56,6 +57,33 @@ bool hasGround(const DItem& item) {
   return table && std::ranges::any_of(table->rows, [](const auto& row) {
            return std::ranges::any_of(row, [](const VNKTableCell& cell) { return cell.ground.has_value(); });
          });
+}
+
+// Tables show the lines around their cells, pictures all that is in them. Other fonts leave a drawing behind texts.
+bool showsFrame(const DItem& item, const Rect& frame) {
+  constexpr double kSame = 3;  // points
+  const auto isShown = [&frame](const Rect& box) { return rectInsideTol(frame, box, kSame); };
+  const auto* table = std::get_if<VNKTable>(&item.what);
+  if (!table) return std::holds_alternative<PictureInfo>(item.what) && isShown(item.box);
+  if (table->ruled && !table->onlyAcross && isShown(item.box)) return true;
+  return std::ranges::any_of(table->rows, [&](const auto& row) {
+    return std::ranges::any_of(row, [&](const VNKTableCell& cell) {
+      return (cell.ground && isShown(cell.box)) ||
+             std::ranges::any_of(cell.items, [&frame](const DItem& each) { return showsFrame(each, frame); });
+    });
+  });
+}
+
+std::size_t countFramed(const DItem& item, const Rect& frame) {
+  std::size_t count = 0;
+  if (const auto* table = std::get_if<VNKTable>(&item.what))
+    for (const auto& row : table->rows)
+      for (const VNKTableCell& cell : row)
+        for (const DItem& each : cell.items) count += countFramed(each, frame);
+  const auto* para = std::get_if<ParaInfo>(&item.what);
+  for (std::size_t i = 0; para && rectHasPoint(frame, rectCentre(item.box)) && i < para->runs.size(); ++i)
+    count += para->runs[i].text.size();
+  return count;
 }
 
 // Columns of running text go on at the top of the page, and turned texts become upright.
@@ -98,10 +126,10 @@ std::size_t countOnBand(const VNKContent& content, const VNKPageLook& page, cons
 
 }  // namespace
 
-void vnkContentFindDesigned(VNKContent& content, const std::map<int, int>& lost,
-                            std::span<const VNKTextGround> grounds) {
+void vnkContentFindDesigned(VNKContent& content, const std::map<int, int>& lost, std::span<const VNKTextGround> grounds,
+                            std::span<const std::pair<int, Rect>> frames) {
   constexpr std::size_t kMost = 2500;  // letters: more are there to be read
-  constexpr double kLight = 0.01, kBoxed = 0.08, kBled = 0.15;
+  constexpr double kLight = 0.01, kBoxed = 0.08, kBled = 0.15, kFramed = 0.15;
   constexpr double kUp = 0.15;  // of the page
   constexpr int kSigns = 5;
   Letters heads;
@@ -112,12 +140,19 @@ void vnkContentFindDesigned(VNKContent& content, const std::map<int, int>& lost,
     letters.light += heads.light;
     for (const std::vector<DItem>* items : {&content.header, &content.footer})
       for (const DItem& item : *items) letters.bled += countOnBand(content, page, item);
+    for (const auto& [number, frame] : frames) {
+      const auto items = std::ranges::equal_range(content.items, page.page, {}, &DItem::page);
+      const auto isShown = [&frame](const DItem& item) { return showsFrame(item, frame); };
+      if (number != page.page || std::ranges::any_of(items, isShown)) continue;
+      for (const DItem& item : items) letters.framed += countFramed(item, frame);
+    }
     const auto signs = lost.find(page.page);
     const auto areMore = [&letters](std::size_t count, double part) {
       return static_cast<double>(count) > part * static_cast<double>(letters.all);
     };
-    page.designed = letters.all > 0 && letters.all < kMost &&
-                    (areMore(letters.light, kLight) || areMore(letters.boxed, kBoxed) || areMore(letters.bled, kBled) ||
-                     letters.up > kUp || (signs != lost.end() && signs->second >= kSigns));
+    page.designed =
+        letters.all > 0 && letters.all < kMost &&
+        (areMore(letters.light, kLight) || areMore(letters.boxed, kBoxed) || areMore(letters.bled, kBled) ||
+         areMore(letters.framed, kFramed) || letters.up > kUp || (signs != lost.end() && signs->second >= kSigns));
   }
 }

@@ -3,11 +3,15 @@
 
 #include <map>
 #include <span>
+#include <utility>
+
+#include "global/quad.h"
 
 struct VNKContent;
 struct VNKTextGround;
 
 /// Sets VNKPageLook::designed. All items have their places by now, and letters their own colours still.
-/// `lost`: how many signs no item shows, by page. `grounds`: those of texts.
+/// `lost`: how many signs no item shows, by page. `grounds`: those of texts. `frames`: lines around these, by page.
 void vnkContentFindDesigned(VNKContent& content, const std::map<int, int>& lost = {},
-                            std::span<const VNKTextGround> grounds = {});
+                            std::span<const VNKTextGround> grounds = {},
+                            std::span<const std::pair<int, Rect>> frames = {});

@@ -343,7 +343,10 @@ class PlacedFinder {
     constexpr double kApart = 0.9;  // ems between its lines at most
     if (below.columns.size() > 1 || above.bottom - below.top > kApart * below.size) return false;
     const std::size_t column = columnOf(columns, below.pieces[0]);
-    return column > 0 && vnkIsSameWall(below.columns[0].left, columns[column].left) &&
+    // The lines of a letterhead may end below each other.
+    return column > 0 &&
+           (vnkIsSameWall(below.columns[0].left, columns[column].left) ||
+            vnkIsSameWall(below.columns[0].right, columns[column].right)) &&
            (below.columns[0].right - below.columns[0].left < kLong * below.size || haveOneText(above, below, columns));
   }
 

@@ -37,6 +37,7 @@
 #include "corvan2/doc/content/flowcharts.h"
 #include "corvan2/doc/content/formboxes.h"
 #include "corvan2/doc/content/formlines.h"
+#include "corvan2/doc/content/framedtexts.h"
 #include "corvan2/doc/content/iconpictures.h"
 #include "corvan2/doc/content/listingrows.h"
 #include "corvan2/doc/content/lonesigns.h"
@@ -226,7 +227,7 @@ class ContentReader {
     vnkContentBoxTexts(items_.grounds, content_);
     vnkContentPlaceSideColumns(items_.sides, content_);
     vnkContentDropGrounds(content_);
-    vnkContentFindDesigned(content_, vnkItemsTakeBackdrops(items_), items_.grounds);
+    vnkContentFindDesigned(content_, vnkItemsTakeBackdrops(items_), items_.grounds, items_.frames);
     formBoxes_.Mark(content_);
     if (options_.shortLines) vnkContentJoinShortLines(content_);
     if (options_.darkLetters) vnkContentDarkenLetters(content_);
@@ -269,8 +270,18 @@ class ContentReader {
       if (asPicture && VNKPagePictures(items_).AddScan()) ++scansAsPictures_;
     }
     content_.pages.push_back(lookOf(items_, paras.wraps()));
-    if (options_.grounds && !options_.layout) formBoxes_.Look(items_, analysed);
+    if (options_.grounds && !options_.layout) {
+      formBoxes_.Look(items_, analysed);
+      addFrames(analysed);
+    }
     return 0;
+  }
+
+  void addFrames(const VNKPage& page) {
+    if (page.turns.empty()) return;
+    const DKMatrix shown = dkMatrixConcat(page.turns[page.mainTurn], items_.shown);
+    for (const Rect& box : vnkPageFindFramedTexts(page, VNKFrames::Lines))
+      items_.frames.emplace_back(items_.index, dkRectTransform(box, shown));
   }
 
   // Nothing where neither pictures nor the order of the text are asked for.

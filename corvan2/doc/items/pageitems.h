@@ -66,6 +66,7 @@ struct VNKPageItems {
   std::vector<DItem> numbers = {};     ///< of lines, in the margins of all pages
   std::vector<VNKTextGround> grounds = {};
   std::vector<VNKBackdropPart> backdrops = {};
+  std::vector<std::pair<int, Rect>> frames = {};  ///< lines around texts, by page
   std::vector<VNKSideColumn> sides = {};
   std::vector<VNKIcon> icons = {};
   int frameCount = 0;

@@ -97,6 +97,28 @@ struct Block {
     return 2 * std::ranges::count_if(lines, isInRow) >= std::ssize(lines);
   }
 
+  // A name, and below it streets and towns with their numbers.
+  bool IsAddress() const {
+    constexpr std::size_t kMost = 7;  // lines
+    return lines.size() > 2 && lines.size() <= kMost && !lines.front()->digits && !HasValues() &&
+           std::ranges::any_of(lines, &Line::digits);
+  }
+
+  // Programs draw a row of a table or list before the next one, but a text of several lines before the one beside it.
+  // Only addresses may have been typed in rows, and are none.
+  bool IsDrawnInRowsWith(const Block& text) const {
+    constexpr std::size_t kFewest = 2;  // lines in each
+    if (std::min(lines.size(), text.lines.size()) < kFewest || (IsAddress() && text.IsAddress())) return false;
+    std::vector<std::pair<std::size_t, bool>> turns;
+    for (const Line* line : lines) turns.emplace_back(line->first->turn, false);
+    for (const Line* line : text.lines) turns.emplace_back(line->first->turn, true);
+    std::ranges::sort(turns);
+    const auto isOther = [](const auto& one, const auto& next) { return one.second != next.second; };
+    std::size_t changes = 0;
+    for (std::size_t i = 1; i < turns.size(); ++i) changes += isOther(turns[i - 1], turns[i]);
+    return changes > std::min(lines.size(), text.lines.size());
+  }
+
   // Names and what belongs to them are rows: figures, and what stands near its name or looks otherwise. Two addresses
   // or lists beside each other look alike, and have more white between them. But labels that have left their texts are
   // worse than a hole in a list.
@@ -115,7 +137,7 @@ struct Block {
       return one->font == two->font && vnkIsSameSize(own.size(), other->size()) &&
              dkColourEqual(one->gstate->fill, two->gstate->fill);
     };
-    return IsNamesOf(text) || text.IsNamesOf(*this) || HasValues() || text.HasValues() ||
+    return IsDrawnInRowsWith(text) || IsNamesOf(text) || text.IsNamesOf(*this) || HasValues() || text.HasValues() ||
            white < kApart * lines.front()->size() || std::ranges::none_of(text.lines, looksAlike);
   }
 };

@@ -96,3 +96,33 @@ TEST(DesignedPages, HaveSignsThatNoTextHas) {
   EXPECT_TRUE(readPages({dots + words + "ET"}, options).pages[0].designed);
   EXPECT_FALSE(readPages({words + "ET"}, options).pages[0].designed);
 }
+
+// Cards, and what a receipt stands on: in text that flows only tables have lines around them.
+TEST(DesignedPages, HaveLinesAroundTextsThatAreNoCells) {
+  const std::string text =
+      "BT /F 8 Tf 12 TL 40 150 Td (Outbound on Friday) Tj T* (Manchester, Terminal 3) Tj T* (Lisbon, Terminal 1) Tj "
+      "1 0 0 1 40 60 Tm (Check in online from Wednesday) Tj ET ";
+  struct Case {
+    const char* what;
+    std::string lines;
+    bool designed;
+  };
+  const Case cases[] = {
+      {"no lines", "", false},
+      {"a box", "0.6 G 30 100 170 65 re S ", true},
+      {"one side after the other",
+       "0.6 G 30 100 m 30 165 l S 200 100 m 200 165 l S 30 100 m 200 100 l S 2 w 30 165 m 200 165 l S ", true},
+      {"round corners",
+       "0.6 g 36 100 m 194 100 l 200 100 200 106 y 200 159 l 200 165 194 165 y 36 165 l 30 165 30 159 y 30 106 l 30 "
+       "100 "
+       "36 100 y 36 101 m 31 101 31 106 y 31 159 l 31 164 36 164 y 194 164 l 199 164 199 159 y 199 106 l 199 101 194 "
+       "101 y f* 0 g ",
+       true},
+      {"white on white", "1 g 30 100 170 65 re f 0 g ", false},
+      {"around all of the page", "0.6 G 5 5 290 190 re S ", false},
+  };
+  for (const Case& each : cases) {
+    const VNKContent content = readPages({each.lines + text}, {.sides = true, .grounds = true});
+    EXPECT_EQ(content.pages[0].designed, each.designed) << each.what;
+  }
+}

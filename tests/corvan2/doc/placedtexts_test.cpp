@@ -44,6 +44,18 @@ TEST(PlacedTexts, TheDateBelowAnAddressTakesNoMoreWhiteThanItHad) {
   EXPECT_LT(white, 18);
 }
 
+// "Street, town", "telephone" and "address of its page" at the right of a letterhead, all of them flush right.
+TEST(PlacedTexts, ALetterheadKeepsAllOfItsLines) {
+  const VNKContent content = readPages(
+      {"BT /F 10 Tf 20 180 Td (Surveyors) Tj ET BT /F 10 Tf 150 180 Td (33 Friar Street, RG1) Tj 37.2 -14 Td (0118 "
+       "55501) "
+       "Tj -4.6 -14 Td (mail@bell.ex) Tj ET BT /F 10 Tf 12 TL 20 100 Td (Thank you for your letter of May.) Tj ET"});
+  ASSERT_EQ(content.items.size(), 2U);
+  const auto* table = std::get_if<VNKTable>(&content.items[0].what);
+  ASSERT_TRUE(table);
+  EXPECT_EQ(table->rows[0][1].items.size(), 3U);
+}
+
 TEST(PlacedTexts, TextsAboveAndBelowThemAreNoFartherAwayThanLinesAre) {
   const VNKContent content = readPages(
       {"BT /F 10 Tf 14 TL 20 180 Td (Northbank School) Tj T* (Teacher) Tj 200 0 Td (2019 to 2026) Tj -200 0 Td T* "

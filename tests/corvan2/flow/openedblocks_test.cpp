@@ -1,5 +1,7 @@
 // A text grows, and what stands beside it is another text: that stays whole, though the lines of both may look like
 // rows.
+#include <array>
+
 #include "corvan2/flow/state/flowtext.h"
 #include "tests/corvan2/flowingpages.h"
 
@@ -13,15 +15,16 @@ static int heightOf(const EditedPage& edited, istrview word) {
 }
 
 TEST(OpenedBlocks, AnAddressStaysWholeWhenTheOneBesideItGetsALine) {
-  std::string content = "BT /F 10 Tf ";
+  std::string sender, receiver;
   int y = 700;
   for (const auto& [from, to] : {std::pair("Naomi Fairchild", "Fairchild Interiors"),
                                  {"Garden Flat", "Park Street"},
                                  {"Bristol South", "Bristol North"}}) {
-    content += textAt(60, y, from) + textAt(300, y, to);
+    sender += textAt(60, y, from), receiver += textAt(300, y, to);
     y -= 14;
   }
-  const EditedPage edited(letterPage(content + textAt(60, 630, "Thank you for your order.") + "ET"));
+  const EditedPage edited(
+      letterPage("BT /F 10 Tf " + sender + receiver + textAt(60, 630, "Thank you for your order.") + "ET"));
   const DrawnPage before(edited.doc(), 1);
   const int garden = heightOf(edited, u"Garden"), south = heightOf(edited, u"South"),
             thank = heightOf(edited, u"Thank");
@@ -69,6 +72,37 @@ TEST(OpenedBlocks, NamesGoDownWithTheirTexts) {
   EXPECT_LT(heightOf(edited, u"Driving"), driving);
   EXPECT_EQ(heightOf(edited, u"Cars"), heightOf(edited, u"Driving"));
   EXPECT_EQ(heightOf(edited, u"First"), heightOf(edited, u"Other"));
+}
+
+// Who plays whom, with much white between: what is drawn in rows is that, and lists that are drawn one after the other
+// are none.
+TEST(OpenedBlocks, RowsAreDrawnOneAfterTheOther) {
+  constexpr std::array kRoles{"Theseus Duke", "Hippolyta", "Lysander", "Hermia"};
+  constexpr std::array kPlayers{"Oliver Grant", "Maya Singh", "Tom Burke", "Eva Lind"};
+  for (const bool inRows : {true, false}) {
+    std::string roles, players, rows;
+    for (std::size_t i = 0; i < kRoles.size(); ++i) {
+      const int y = 700 - 14 * static_cast<int>(i);
+      const std::string role = textAt(60, y, kRoles[i]), player = textAt(300, y, kPlayers[i]);
+      roles += role, players += player, rows += role + player;
+    }
+    const EditedPage edited(letterPage("BT /F 10 Tf " + (inRows ? rows : roles + players) +
+                                       textAt(60, 610, "Rehearsals are on Tuesdays.") + "ET"));
+    const int lysander = heightOf(edited, u"Lysander");
+    Typed(edited, u"Singh").Type(u"\nand Charlotte");
+    EXPECT_EQ(heightOf(edited, u"Lysander"), lysander - (inRows ? 14 : 0));
+    EXPECT_EQ(heightOf(edited, u"Burke"), lysander - 14);
+  }
+}
+
+TEST(OpenedBlocks, AddressesThatWereTypedInRowsAreNone) {
+  const EditedPage edited(
+      letterPage("BT /F 10 Tf " + textAt(60, 700, "Naomi Fairchild") + textAt(300, 700, "Fairchild Interiors") +
+                 textAt(60, 686, "Garden Flat 3") + textAt(300, 686, "Park Street") + textAt(60, 672, "Bristol BS3") +
+                 textAt(300, 672, "Bristol BS6") + textAt(60, 630, "Thank you for your order.") + "ET"));
+  Typed(edited, u"Park Street").Type(u"\nSecond floor");
+  EXPECT_EQ(heightOf(edited, u"BS3"), 669) << "boxes reach three points below the baseline";
+  EXPECT_EQ(heightOf(edited, u"BS6"), 655);
 }
 
 // The edited line is the next one to both, and belongs to the block of one of them.
