@@ -24,12 +24,14 @@ struct Row {
   istr text;
 };
 
-// From top to bottom.
-std::vector<Row> findRows(const VNKPage& page, Words words, std::size_t begin, std::size_t end) {
+// From top to bottom. `raised`: bullets may stand a little higher than their lines, as on slides.
+std::vector<Row> findRows(const VNKPage& page, Words words, std::size_t begin, std::size_t end, bool raised) {
   std::vector<Row> rows;
   for (std::size_t i = begin; i < end; ++i) {
     const VNKWord& word = *words[i];
-    const auto row = std::ranges::find_if(rows, [&word](const Row& each) { return vnkIsNear(each.base, word.base); });
+    const auto row = std::ranges::find_if(rows, [&word, raised](const Row& each) {
+      return raised ? vnkIsInRow(each.base, word.base, word.size) : vnkIsNear(each.base, word.base);
+    });
     if (row == rows.end()) {
       rows.push_back({word.base, word.left, word.right, word.size, i, istr(vnkWordText(page, word))});
       continue;
@@ -90,7 +92,8 @@ std::optional<VNKDrawnBeside> findBefore(const VNKPage& page, Words words, std::
   if (edge > first.left - kApart * first.size) return {};
   while (end < words.size() && words[end]->left > edge && !isHigher(*words[end], *words[end - 1])) ++end;
 
-  const std::vector<Row> left = findRows(page, words, begin, next), right = findRows(page, words, next, end);
+  const std::vector<Row> left = findRows(page, words, begin, next, cells),
+                         right = findRows(page, words, next, end, cells);
   const auto isLevel = [&left, cells](const Row& row) {
     // Text boxes may have lines of their own height.
     return cells ? row.base > left.back().base - kVNKNear
@@ -98,7 +101,7 @@ std::optional<VNKDrawnBeside> findBefore(const VNKPage& page, Words words, std::
   };
   if (static_cast<std::size_t>(std::ranges::count_if(right, isLevel)) < kRows || (isProse(left) && isProse(right)) ||
       areColumns(left, right) ||
-      (cells ? vnkAreCellsOfRow(words, begin, next, end) : isOnCard(drawn, *words[begin], first)))
+      (cells ? vnkAreCellsOfRow(page, words, begin, next, end) : isOnCard(drawn, *words[begin], first)))
     return {};
   const double from = std::ranges::min(right, {}, &Row::left).left;
   const double bottom = std::min(left.back().base, right.back().base) - kDeep * first.size;

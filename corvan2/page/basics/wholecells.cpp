@@ -25,7 +25,7 @@ std::vector<Line> findLines(Words words, double most = HUGE_VAL) {
   std::vector<Line> lines;
   bool first = false;
   for (const VNKWord* word : words) {
-    if (lines.empty() || !vnkIsNear(lines.back().base, word->base) ||
+    if (lines.empty() || !vnkIsInRow(lines.back().base, word->base, word->size) ||
         word->left > lines.back().right + most * word->size) {
       lines.push_back({word->base, word->left, word->right, word->size, word->right - word->left});
       first = true;
@@ -60,13 +60,16 @@ bool vnkPageHasWholeCells(const VNKPage& page) {
   return istristr(dkDocGetInfo(page.page->doc, "Producer"), u"office") != istr::npos;
 }
 
-bool vnkAreCellsOfRow(Words words, std::size_t first, std::size_t next, std::size_t end) {
+bool vnkAreCellsOfRow(const VNKPage& page, Words words, std::size_t first, std::size_t next, std::size_t end) {
   constexpr double kApart = 0.7;              // ems between cells
   constexpr double kNext = 3, kLongest = 12;  // ems to the next row: from its longest cell, and from any
   const std::vector<Line> left = findLines(words.subspan(first, next - first)),
                           right = findLines(words.subspan(next, end - next));
-  double edge = -HUGE_VAL;  // of the page's text
-  for (const VNKWord* word : words) edge = std::max<double>(edge, word->right);
+  // The last cell reaches as far as the page's text may, which has as much white on either side.
+  double begin = HUGE_VAL, edge = -HUGE_VAL;
+  for (const VNKWord* word : words)
+    begin = std::min<double>(begin, word->left), edge = std::max<double>(edge, word->right);
+  edge = std::max(edge, page.page->cropBox.right + page.page->cropBox.left - begin);
   if (!breaksLines(left, right.front().left) && !breaksLines(right, edge)) return false;
   // How far above or below them the nearest line is that some others have in the column of a cell.
   const auto findWhite = [](const std::vector<Line>& others, const std::vector<Line>& cell, bool above) {

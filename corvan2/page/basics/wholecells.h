@@ -12,4 +12,5 @@ struct VNKWord;
 bool vnkPageHasWholeCells(const VNKPage& page);
 /// Whether two texts beside each other, drawn from `first` to `next` and from there to `end`, are cells of a row: their
 /// lines break where the cells end, and the same columns go on right above or below.
-bool vnkAreCellsOfRow(std::span<const VNKWord* const> words, std::size_t first, std::size_t next, std::size_t end);
+bool vnkAreCellsOfRow(const VNKPage& page, std::span<const VNKWord* const> words, std::size_t first, std::size_t next,
+                      std::size_t end);

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
+#include <vector>
 
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/labels.h"
@@ -11,6 +13,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkknownfonts.h"
+#include "dkd/visual/dkcolourlike.h"
 #include "dkd/visual/dkpathshape.h"
 #include "dkd/visual/dkvisquery.h"
 #include "global/ichartype.h"
@@ -144,7 +147,7 @@ class KindFinder {
     std::vector<char> held(block.lines.size());
     for (const DKVisual* visual : block.drawn) {
       Rect box;
-      const bool seen = vnkGetSeenBox(page_.page, visual, box) && !isAroundField(box);
+      const bool seen = vnkGetSeenBox(page_.page, visual, box) && !isAroundField(box) && !isPaper(visual, box);
       box = dkRectTransform(box, toUpright);
       if (seen) outline = rectAddRect(outline, box);
       if (visual->kind == DKVisualKind::Text)
@@ -191,6 +194,15 @@ class KindFinder {
                   rectArea(outline) > kMostOfIt * rectArea(block.box);
     drawn.picture |= shapes > 0.2 * rectArea(block.box) && shapes > 16 * size_ * size_;
     return drawn;
+  }
+
+  // Office programs lay a white ground under each text box. Nobody sees it where nothing is drawn beneath.
+  bool isPaper(const DKVisual* visual, const Rect& box) const {
+    const auto* path = visual->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(visual) : nullptr;
+    if (!path || !path->fill || path->stroke || !dkColourIsWhite(path->gstate->fill)) return false;
+    if (!drawn_) drawn_ = vnkPageFindDrawn(page_.page);
+    const auto own = std::ranges::find(*drawn_, visual, &VNKDrawn::visual);
+    return std::none_of(drawn_->begin(), own, [&box](const VNKDrawn& each) { return rectOverlap(each.box, box); });
   }
 
   // Lines and boxes part cells; what bends or leans over some lines is drawn for itself, like the course of a chart.
@@ -318,8 +330,9 @@ class KindFinder {
   VNKPage& page_;
   double size_;
   const VNKFormulas formulas_;
-  bool bold_ = false;  ///< most of the text is
-  double middle_ = 0;  ///< between the highest and the lowest column
+  mutable std::optional<std::vector<VNKDrawn>> drawn_;  ///< on all of the page, once somebody has asked
+  bool bold_ = false;                                   ///< most of the text is
+  double middle_ = 0;                                   ///< between the highest and the lowest column
 };
 
 }  // namespace

@@ -66,6 +66,17 @@ std::string linesAt(int x, int y, std::string_view first, std::string_view last)
          std::string(last) + ") Tj ET ";
 }
 
+// Office programs lay a white ground under each text box.
+TEST(Blocks, AreNoPicturesForGroundsThatNobodySees) {
+  const std::string boxes = " 10 30 60 50 re f 110 26 70 50 re f ";
+  const std::string texts =
+      "0 g BT /F 5 Tf 6 TL 1 0 0 1 10 74 Tm (Mrs) Tj T* (Anna Winkel) Tj T* (Garden Road) Tj T* (Leeds) Tj "
+      "7 TL 1 0 0 1 110 70 Tm (Our reference) Tj T* (Written by Tom) Tj T* (May) Tj ET ";
+  EXPECT_EQ(kindsOf("0.9 g" + boxes + texts), "PMrs ");
+  EXPECT_EQ(kindsOf("1 g" + boxes + texts), "TMrs ");
+  EXPECT_EQ(kindsOf("0.5 g 0 20 200 70 re f 1 g" + boxes + texts), "PMrs ") << "on a coloured page";
+}
+
 TEST(Blocks, StandInColumnsBelowWhatGoesAcross) {
   const std::string left = linesAt(10, 70, "One", "two"), right = linesAt(110, 70, "Five", "six");
   EXPECT_EQ(blocksOf(left + right), "One-two#Five-six#");
