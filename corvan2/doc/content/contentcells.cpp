@@ -134,6 +134,9 @@ bool vnkItemsReadCells(VNKPageItems& items, VNKRunReader& runs, DKTLStory& story
                        const std::vector<const DKTLLine*>& lines, const DItem& whole) {
   const std::vector<Part> parts = partLines(items, story, lines);
   if (std::ranges::none_of(parts, [](const Part& part) { return part.in.table; })) return false;
+  // What stands wholly in a cell with lines around it is a text like others, with its tabs.
+  const VNKTableArea* table = parts.front().in.table;
+  if (parts.size() == 1 && table->why == VNKTableArea::Aligned && table->grid.ruled) return false;
   const DKTLGalley& galley = story.galleys[lines.front()->galley];
   const std::pair label{dkTLParaStart(story, para), dkTLLabelEnd(story, para)};
   for (const Part& part : parts) {
