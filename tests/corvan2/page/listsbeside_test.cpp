@@ -169,12 +169,12 @@ TEST(ListsBeside, ArePagesWhereALineRunsDownTheWholeSheet) {
   std::string text = "BT /F 5 Tf ";
   for (int i = 0; i < 7; ++i) {
     const std::string y = std::to_string(90 - 10 * i);
-    text += "1 0 0 1 15 " + y + " Tm (What is asked) Tj 1 0 0 1 170 " + y + " Tm (How many) Tj ";
+    text += "1 0 0 1 15 " + y + " Tm (What is asked) Tj 1 0 0 1 120 " + y + " Tm (How many) Tj ";
   }
   const auto findIn = [&](const std::string& line) {
     const EditedPage sheet(PdfBuilder::Page(text + "ET " + line, kFonts));
     return VNKListsBeside(*vnkPageRead(sheet.page()), 0).count() == 2;
   };
-  EXPECT_TRUE(findIn("0 G 150 0 m 150 200 l S"));
-  EXPECT_FALSE(findIn("0 G 150 20 m 150 180 l S")) << "between columns";
+  EXPECT_TRUE(findIn("0 G 100 0 m 100 100 l S"));
+  EXPECT_FALSE(findIn("0 G 100 10 m 100 90 l S")) << "between columns";
 }
