@@ -109,8 +109,9 @@ VNKListsBeside::VNKListsBeside(const VNKPage& page, std::uint16_t turn) {
       !findByHeads(page, words, drawn, size))
     begins_.clear();
   drawn_ = vnkFindDrawnBeside(page, words, drawn);
-  if (!begins_.empty())
-    std::erase_if(drawn_, [this](const VNKDrawnBeside& each) { return each.bottom < top_ && each.top > bottom_; });
+  // The order in which a page was drawn is surer than looks.
+  const auto isAmong = [this](const VNKDrawnBeside& each) { return each.bottom < top_ && each.top > bottom_; };
+  if (std::ranges::any_of(drawn_, isAmong)) begins_.clear();
 }
 
 int VNKListsBeside::count() const {
