@@ -201,9 +201,11 @@ TEST(FormTables, NumbersInACellOfTheirOwnStandBesideTheirLines) {
   for (int i = 0; i < 6; ++i) {
     const double y = 158 - 20 * i;
     const std::string number = std::to_string(i + 1) + ".";
-    page += text(72, y, number) + text(90, y, "Amount") + text(230, y, number);
+    page += text(72, y, number) + text(90, y, "Amount that you have paid " + number);
     if (i % 3 == 0) page += text(24, y, i == 0 ? "Taxes" : "Gifts");
   }
   EXPECT_EQ(tablesOf(page),
-            "Taxes|1.|Amount 1.|\n2.|Amount 2.|\n3.|Amount 3.|\nGifts|4.|Amount 4.|\n5.|Amount 5.|\n6.|Amount 6.|\n\n");
+            "Taxes|1.|Amount that you have paid 1.|\n2.|Amount that you have paid 2.|\n"
+            "3.|Amount that you have paid 3.|\nGifts|4.|Amount that you have paid 4.|\n"
+            "5.|Amount that you have paid 5.|\n6.|Amount that you have paid 6.|\n\n");
 }
