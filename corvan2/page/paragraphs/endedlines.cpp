@@ -138,10 +138,12 @@ bool VNKEndedLines::areAlike(const Run& one, const Run& other) const {
 }
 
 // Where one of them ended early they all did: the others fill their room by chance.
-// "spheres, 15"
+// "spheres, 15"; four digits would be a year.
 static bool endsWithPage(istrview text) {
+  constexpr std::size_t kLongest = 3;
   const std::size_t comma = text.rfind(u", ");
-  return comma != istr::npos && comma + 2 < text.size() && vnkAreDigits(text.substr(comma + 2));
+  return comma != istr::npos && comma + 2 < text.size() && comma + 2 + kLongest >= text.size() &&
+         vnkAreDigits(text.substr(comma + 2));
 }
 
 std::vector<bool> VNKEndedLines::Find(const VNKGalley& galley) const {
