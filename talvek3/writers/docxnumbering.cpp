@@ -52,6 +52,10 @@ int DocxNumbering::Add(const ParaInfo& item) {
     if (same && (bullets ? list.label == item.label : dkTLLabelGetNext(list.label, {}) == item.label)) {
       list.label = item.label;
       for (Clauses& clauses : list.below) clauses.last.clear();
+      // "10." begins farther left than "9." where these end below each other, and needs its room.
+      const Form own = formOf(item, {});
+      Form& form = forms_[list.form];
+      if (own.start == form.start && form.hanging > 0) form.hanging = std::max(form.hanging, own.hanging);
       return known + 1;
     }
   }

@@ -28,10 +28,12 @@ bool isInFigure(const VNKPage& page, const Rect& row, const std::vector<Rect>& c
 }  // namespace
 
 void vnkPageFindCards(const VNKPage& page, std::vector<VNKTableArea>& tables) {
-  constexpr double kApart = 60;    // points between cards
-  constexpr double kWidest = 0.5;  // of the page
+  constexpr double kApart = 60;                     // points between cards
+  constexpr double kWidest = 0.5, kHighest = 0.97;  // of the page; higher ones are pages on one sheet
   if (page.turns.empty() || !page.fields.empty()) return;
   std::vector<Rect> boxes = vnkPageFindFramedTexts(page, VNKFrames::All, kWidest);
+  std::erase_if(
+      boxes, [height = dkPageGetShownHeight(page.page)](const Rect& box) { return box.height() > kHighest * height; });
   std::ranges::sort(boxes, {}, &Rect::left);
   const std::vector<Rect> cards = boxes;
   const DKMatrix shown = dkMatrixConcat(page.turns[page.mainTurn], dkPageGetMatrix(page.page));

@@ -134,6 +134,13 @@ bool vnkItemsReadCells(VNKPageItems& items, VNKRunReader& runs, DKTLStory& story
                        const std::vector<const DKTLLine*>& lines, const DItem& whole) {
   const std::vector<Part> parts = partLines(items, story, lines);
   if (std::ranges::none_of(parts, [](const Part& part) { return part.in.table; })) return false;
+  // What stands wholly in a cell with lines around it is a text like others, with its tabs, unless one leads out of it.
+  const VNKTableArea* table = parts.front().in.table;
+  const auto [first, end] = parts.front().chars.back();
+  const auto isWhite = [](const auto& each) { return (each.flags & kBlank & ~DKTL_PARA_END) != 0; };
+  if (parts.size() == 1 && table->why == VNKTableArea::Aligned && table->grid.ruled &&
+      std::none_of(story.chars.begin() + first, story.chars.begin() + end, isWhite))
+    return false;
   const DKTLGalley& galley = story.galleys[lines.front()->galley];
   const std::pair label{dkTLParaStart(story, para), dkTLLabelEnd(story, para)};
   for (const Part& part : parts) {

@@ -89,12 +89,18 @@ std::size_t findPageNumber(istrview text, istrview number) {
              : first;
 }
 
+// "3.2" names a part of the text, or begins a date.
+bool isBehindNumber(istrview text, std::size_t at) {
+  return at > 1 && text[at - 1] == u'.' && isDigit(text[at - 2]);
+}
+
 // Where a text has the number of its page, alone or behind words, the number counts on.
 bool markPageNumber(DItem& item, const istr& number) {
   for (TextRun& run : std::get<ParaInfo>(item.what).runs) {
     const std::size_t at = findPageNumber(run.text, number);
     if (at == istr::npos) continue;
     const std::size_t end = at + number.size();
+    if (isBehindNumber(run.text, at)) continue;
     if ((at > 0 && isWordSign(run.text[at - 1])) || (end < run.text.size() && isWordSign(run.text[end]))) continue;
     run.text.replace(at, number.size(), 1, kNumber);
     return true;

@@ -31,6 +31,7 @@
 #include "corvan2/doc/content/contentpictures.h"
 #include "corvan2/doc/content/contentrules.h"
 #include "corvan2/doc/content/designedpages.h"
+#include "corvan2/doc/content/dottedentries.h"
 #include "corvan2/doc/content/drawnmaps.h"
 #include "corvan2/doc/content/figures.h"
 #include "corvan2/doc/content/filledlines.h"
@@ -311,6 +312,7 @@ class ContentReader {
     vnkItemsAddLoneSigns(items_, page, runs_);
     vnkItemsNameEntities(items_, page);
     vnkItemsJoinListings(items_);
+    if (!options_.table) vnkItemsLeadToNumbers(items_);
     vnkItemsJoinLines(items_);
     if (options_.acrossFrames && !options_.keepHyphens) vnkItemsJoinWords(items_, page.vocabulary);
     if (options_.limits.centredSizes >= 0) vnkItemsJoinCentred(items_);

@@ -6,7 +6,9 @@
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/paragraphs/entrylines.h"
 #include "corvan2/page/paragraphs/lineplaces.h"
+#include "global/ichartype.h"
 
 namespace {
 
@@ -136,6 +138,14 @@ bool VNKEndedLines::areAlike(const Run& one, const Run& other) const {
 }
 
 // Where one of them ended early they all did: the others fill their room by chance.
+// "spheres, 15"; four digits would be a year.
+static bool endsWithPage(istrview text) {
+  constexpr std::size_t kLongest = 3;
+  const std::size_t comma = text.rfind(u", ");
+  return comma != istr::npos && comma + 2 < text.size() && comma + 2 + kLongest >= text.size() &&
+         vnkAreDigits(text.substr(comma + 2));
+}
+
 std::vector<bool> VNKEndedLines::Find(const VNKGalley& galley) const {
   std::vector<bool> lines(galley.lines.size());
   for (const Run& run : runs_) {
@@ -147,5 +157,8 @@ std::vector<bool> VNKEndedLines::Find(const VNKGalley& galley) const {
   const auto textOf = [&](std::size_t i) { return vnkLineText(facts_.page, line(galley, i)); };
   for (std::size_t i = 1; i < lines.size(); ++i)
     if (!line(galley, i).lower && isToSignOn(textOf(i - 1)) && !isToSignOn(textOf(i))) lines[i] = true;
+  const bool index = vnkGalleyIsIndex(facts_.page, galley);
+  for (std::size_t i = 1; index && i < lines.size(); ++i)
+    if (endsWithPage(textOf(i - 1)) && !vnkIsDigit(char32_t{textOf(i).front()})) lines[i] = true;
   return lines;
 }

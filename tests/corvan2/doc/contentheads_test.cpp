@@ -348,6 +348,15 @@ TEST(ContentHeads, TheNumberBesideTheSameWordsOnAllPagesStays) {
   EXPECT_EQ(istrtoUTF8(vnkItemsGetText(readPages(pages).footer)), "Fruit Club\t\uFFFC/2");
 }
 
+TEST(ContentHeads, TheNumberOfASectionIsNotThatOfItsPage) {
+  std::vector<std::string> pages;
+  for (const char* number : {"1", "2", "3"})
+    pages.push_back("BT /F 8 Tf 200 185 Td (Rivers | 3." + std::string(number) +
+                    ") Tj ET BT /F 10 Tf 20 150 Td (Here are some words) Tj ET BT /F 8 Tf 150 12 Td (" + number +
+                    ") Tj ET");
+  EXPECT_EQ(textsOf(pages).find("3.\uFFFC"), std::string::npos) << textsOf(pages);
+}
+
 // Its pages say much the same, but they are no letters to several people.
 TEST(ContentHeads, AnInvoiceOfTwoPagesHasOneFoot) {
   const auto page = [](const std::string& number, const std::string& goods) {

@@ -192,3 +192,20 @@ TEST(FormTables, ATotalFartherRightIsTheLastLine) {
   const std::string tables = tablesOf(page);
   EXPECT_NE(tables.find("4 Amount|4|||\n5 Total||5||"), std::string::npos) << tables;
 }
+
+// Lines stand between the parts of such a form only, whose names are at the left.
+TEST(FormTables, NumbersInACellOfTheirOwnStandBesideTheirLines) {
+  std::string page;
+  for (const double x : {20.0, 70.0, 86.0, 284.0}) page += upright(x, 50, 170);
+  for (const double y : {170.0, 110.0, 50.0}) page += line(20, y, 284);
+  for (int i = 0; i < 6; ++i) {
+    const double y = 158 - 20 * i;
+    const std::string number = std::to_string(i + 1) + ".";
+    page += text(72, y, number) + text(90, y, "Amount that you have paid " + number);
+    if (i % 3 == 0) page += text(24, y, i == 0 ? "Taxes" : "Gifts");
+  }
+  EXPECT_EQ(tablesOf(page),
+            "Taxes|1.|Amount that you have paid 1.|\n2.|Amount that you have paid 2.|\n"
+            "3.|Amount that you have paid 3.|\nGifts|4.|Amount that you have paid 4.|\n"
+            "5.|Amount that you have paid 5.|\n6.|Amount that you have paid 6.|\n\n");
+}

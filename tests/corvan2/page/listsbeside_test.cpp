@@ -164,3 +164,17 @@ TEST(ListsBeside, AreDrawnOneAfterTheOtherByBrowsers) {
   EXPECT_EQ(read(textOf(left) + textOf(prices), browser).first, 0) << "what each costs";
   EXPECT_EQ(read(textOf(left) + textOf(right), u"Writer").first, 0) << "it may write tables column by column";
 }
+
+TEST(ListsBeside, ArePagesWhereALineRunsDownTheWholeSheet) {
+  std::string text = "BT /F 5 Tf ";
+  for (int i = 0; i < 7; ++i) {
+    const std::string y = std::to_string(90 - 10 * i);
+    text += "1 0 0 1 15 " + y + " Tm (What is asked) Tj 1 0 0 1 120 " + y + " Tm (How many) Tj ";
+  }
+  const auto findIn = [&](const std::string& line) {
+    const EditedPage sheet(PdfBuilder::Page(text + "ET " + line, kFonts));
+    return VNKListsBeside(*vnkPageRead(sheet.page()), 0).count() == 2;
+  };
+  EXPECT_TRUE(findIn("0 G 100 0 m 100 100 l S"));
+  EXPECT_FALSE(findIn("0 G 100 10 m 100 90 l S")) << "between columns";
+}
