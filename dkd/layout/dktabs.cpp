@@ -324,6 +324,14 @@ bool isDot(const DKTLChar& c) {
   return (c.unit == u'.' || c.unit == u'_') && !(c.flags & (DKTL_TAB | kWhite));
 }
 
+// Some programs set the colour anew for each dot.
+bool lookAlike(const DKTLStory& story, const DKTLChar& a, const DKTLChar& b) {
+  if (a.style == b.style) return true;
+  const DKTLStyle &one = story.styles[a.style], &other = story.styles[b.style];
+  return one.font == other.font && one.size == other.size && one.rise == other.rise && one.gstate && other.gstate &&
+         dkColourEqual(one.gstate->fill, other.gstate->fill);
+}
+
 // The dots from a character on, as far as they are even; returns how many.
 int readDots(const DKTLStory& story, const DKTLLine& line, std::uint32_t first, double x, Dots& dots) {
   constexpr double kEven = 0.25;  // of a step
@@ -334,7 +342,8 @@ int readDots(const DKTLStory& story, const DKTLLine& line, std::uint32_t first, 
     const DKTLChar& c = story.chars[i];
     if (isDot(c) && c.unit == story.chars[first].unit) {
       const double step = x - last;
-      if (c.style != story.chars[first].style || (count > 1 && std::abs(step - dots.step) > kEven * dots.step)) break;
+      if (!lookAlike(story, c, story.chars[first]) || (count > 1 && std::abs(step - dots.step) > kEven * dots.step))
+        break;
       if (count == 1) dots.step = step;
       last = x;
       dots.end = i + 1;

@@ -765,6 +765,9 @@ class ParaFinder {
              (!head.label || vnkIsSamePlace(other.textLeft, head.textLeft));
     };
     for (VNKPara& para : galley_->paras) {
+      if (!isLong(para) && para.props.align == DKTLAlign::Left && !line(para.first).label &&
+          vnkLineBeginsLikeParagraphs(page_, *galley_, line(para.first)))
+        para.props.start = 0;
       const bool unsure = isLong(para) ? para.props.align == DKTLAlign::Justify && para.props.end > 0
                                        : para.props.align == DKTLAlign::Left;
       if (!unsure || !isPlain(line(para.first))) continue;
@@ -810,7 +813,8 @@ class ParaFinder {
     if (white > kVNKSamePlace) props.spaceAfter = white;
   }
   bool standsInMiddle(const VNKLine& each) const {
-    return hasMiddleWhereOthersDo(each) && !vnkLineGoesOnWithRow(page_, each);
+    return hasMiddleWhereOthersDo(each) && !vnkLineGoesOnWithRow(page_, each) &&
+           !vnkLineBeginsLikeParagraphs(page_, *galley_, each);
   }
   bool hasMiddleWhereOthersDo(const VNKLine& each) const {
     if (vnkLineIsInMiddleOfSheet(facts_, each) || vnkLineIsInMiddleOfColumn(facts_, each) ||
