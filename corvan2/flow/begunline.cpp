@@ -127,6 +127,9 @@ void VNKBegunLine::Begin(const DKTLSelection& caret) {
     dated_ = vnkPageKeepsPlaces(page) ? std::nullopt : findDated(caret);
     if (dated_) page_ = page, above_ = line->above;
   };
+  // What is said of a job is no note in its cell.
+  if (vnkPageFindCell(*read, 0, at).grid < 0 && !vnkPageFindOwnRow(*read, at)) beginDated();
+  if (dated_) return;
   if (!row || row->rows < 2 || !vnkPageTakesRow(page, *row)) return beginDated();
   const int column = row->Find(at.x);
   // Where texts of a table have several lines, people may want another one, and go on to the next cell then. Elsewhere

@@ -254,6 +254,7 @@ class BlockFinder {
   // above them is shorter still.
   void joinNotes(const std::vector<std::size_t>& order) {
     constexpr double kSmall = 0.93;  // times the size of the text
+    constexpr double kIndent = 2;    // ems, of the first note
     if (ranges_.size() < 2) return;
     std::size_t first = order.size();
     bool across = false;
@@ -265,7 +266,8 @@ class BlockFinder {
     }
     if (!across || first == 0 || first == order.size()) return;
     const Item &rule = items_[order[first - 1]], &note = items_[order[first]];
-    if (rule.line >= 0 || !vnkIsRule(rule.box) || std::abs(rule.box.left - note.box.left) > size_ / 2) return;
+    const double indent = note.box.left - rule.box.left;
+    if (rule.line >= 0 || !vnkIsRule(rule.box) || indent < -size_ / 2 || indent > kIndent * size_) return;
     for (std::size_t i = first - 1; i < order.size(); ++i)
       items_[order[i]].first = 0, items_[order[i]].last = ranges_.size() - 1;
   }

@@ -246,6 +246,14 @@ TEST(Blocks, NotesOfWordProcessorsStandBelowAllColumns) {
       "TOne TFive N1\tA! ");
 }
 
+// As on the first page of a paper, whose notes have an indent.
+TEST(Blocks, AnIndentedNoteBelowAllColumnsKeepsItsLine) {
+  const std::string text = linesAt(10, 90, "One", "two") + linesAt(110, 90, "Five", "six");
+  EXPECT_EQ(kindsOf(text + "10 34 50 .3 re f BT /F 4 Tf 17 28 Td (* We thank all who have helped us with their time, "
+                           "and with what they know of rivers) Tj ET"),
+            "TOne TFive N*! ");
+}
+
 // The line above them is as wide as the column, and nothing there begins with a number.
 TEST(Blocks, NotesGoOnAtTheFootOfTheNextColumn) {
   const std::string text = linesAt(10, 90, "One", "two") + linesAt(110, 90, "Five", "six");
