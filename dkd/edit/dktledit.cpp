@@ -388,9 +388,13 @@ class Edit {
     const auto isAlike = [&](std::uint32_t i) { return areAlike(i, para) && hangs(i) == hangs(para); };
     // The last one of some lines that stand close, as those of addresses and imprints do, has more white behind it.
     const double own = paras[para].props.spaceAfter;
-    if (para > 0 && isAlike(para - 1) && paras[para - 1].props.spaceAfter < own &&
-        galleyAt(dkTLParaStart(story_, para - 1)) == galleyAt(dkTLParaStart(story_, para)))
-      return paras[para - 1].props.spaceAfter;
+    // A postcode on the line between looks like the number of an item.
+    const auto after = [&paras](std::uint32_t i) { return paras[i].props.spaceAfter; };
+    const bool code = para > 1 && hangs(para - 1) > hangs(para) && std::fabs(after(para - 1) - after(para - 2)) < 1;
+    const std::uint32_t above = code ? para - 2 : para - 1;
+    if (para > 0 && isAlike(above) && after(above) < own &&
+        galleyAt(dkTLParaStart(story_, above)) == galleyAt(dkTLParaStart(story_, para)))
+      return after(above);
     if (isAlike(para + 1)) return own;
     for (std::uint32_t i = para; i-- > 0;)
       if (isAlike(i) && isAlike(i + 1)) return paras[i].props.spaceAfter;

@@ -447,7 +447,9 @@ class GalleyFinder {
              (other.left >= next.right || other.right <= next.left) && !isSignBesideText(other) &&
              (caption || !isCaptionBeside(other, above));
     };
-    const double near = 0.7 * next.size;
+    // A caption in small letters may stand between two lines of the text.
+    const double size = page_.lines[page_.galleys[above.galley].lines.back()].size;
+    const double near = 0.7 * (caption ? std::max(next.size, size) : next.size);
     for (std::size_t i = at; i-- > 0 && areOfOneText(line(i), next) && line(i).base - next.base < near;)
       if (beside(line(i))) return true;
     for (std::size_t i = at + 1; i < order_.size() && areOfOneText(line(i), next) && next.base - line(i).base < near;

@@ -826,7 +826,7 @@ class ParaFinder {
     if (beginsLikeOthers(each) || vnkLineIsBehindPicture(facts_, each)) return false;
     if (vnkLineIsInMiddleOfTitle(page_, each, around_.size)) return true;
     const double left = each.left - galley_->box.left, right = edge_ - each.right;
-    return !vnkLineBeginsWithNext(page_, *galley_, each) && left > 2 * each.size &&
+    return !vnkLineBeginsWhereOthersDo(page_, each, false) && left > 2 * each.size &&
            std::abs(left - right) < 0.5 * each.size;
   }
 

@@ -855,3 +855,17 @@ TEST(ColumnFlow, ListsInJustifiedTextAreNotSetRight) {
     EXPECT_EQ(vnkFlowBeginAnywhere(begins), anywhere) << shares.size();
   }
 }
+
+// The number of the postcode looks like that of an item.
+TEST(ColumnFlow, ALineMoreInAnAddressStandsRightBelowTheLastOne) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 5 Tf 6 TL 10 90 Td (Anna Bell) Tj T* (Am Park 8) Tj T* (48155 Hill) Tj T* (Staff 204) Tj "
+                       "0 -14 Td (West House) Tj T* (Mill Lane 5) Tj T* (48155 Hill) Tj ET",
+                       kFonts));
+  Typed(edited, u"204").Type(u"\nRoom 7", 1);
+  const auto heightOf = [&](istrview word) {
+    const std::string place = placeOf(edited.page(), word);
+    return std::atoi(place.substr(place.find(' ') + 1).c_str());
+  };
+  EXPECT_EQ(heightOf(u"Staff") - heightOf(u"Room"), 6);
+}

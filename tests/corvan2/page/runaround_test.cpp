@@ -74,16 +74,19 @@ TEST(Runaround, AQuotationHasItsPlaceAsPicturesDo) {
   EXPECT_EQ(stories[1]->lines.size(), 2);
 }
 
+// It may stand at the height of a line, or between two.
 TEST(Runaround, ACaptionDoesNotPartTheTextBesideIt) {
-  const EditedPage edited(
-      PdfBuilder::Page(std::string(kText) + "BT /F 3 Tf 80 68 Td (The old chair) Tj ET 78 71 32 14 re f",
-                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  ASSERT_EQ(stories.size(), 2);
-  EXPECT_EQ(stories[0]->lines.size(), 7);
-  EXPECT_EQ(stories[0]->paras.size(), 1);
-  EXPECT_EQ(stories[1]->lines.size(), 1);
+  for (const char* place : {"80 68 Td", "80 69 Td"}) {
+    const EditedPage edited(
+        PdfBuilder::Page(std::string(kText) + "BT /F 3 Tf " + place + " (The old chair) Tj ET 78 72.5 32 12 re f",
+                         "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
+    std::vector<DKTLStory*> stories;
+    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    ASSERT_EQ(stories.size(), 2) << place;
+    EXPECT_EQ(stories[0]->lines.size(), 7);
+    EXPECT_EQ(stories[0]->paras.size(), 1);
+    EXPECT_EQ(stories[1]->lines.size(), 1);
+  }
 }
 
 // Letters stand over the empty corner of the image, but none of the lines beside it comes to its middle.
