@@ -386,8 +386,19 @@ const VNKLine* findLineAt(const VNKPage& read, Point at) {
 // Where a row ends that may have grown since it was made.
 double findBottom(const VNKNewRow& made, Point from) {
   const std::optional<Place> place = findPlace(made.page, from, false);
-  const bool same = place && std::fabs(place->GetCell().box.top - made.top) < (made.top - made.bottom) / 2;
-  return same ? std::min(made.bottom, place->GetCell().box.bottom) : made.bottom;
+  if (place) {
+    const bool same = std::fabs(place->GetCell().box.top - made.top) < (made.top - made.bottom) / 2;
+    return same ? std::min(made.bottom, place->GetCell().box.bottom) : made.bottom;
+  }
+  double bottom = made.bottom;  // a long text of its own may have more lines
+  const std::shared_ptr<const VNKPage> read = vnkPageRead(made.page);
+  for (const VNKGalley& galley : read->galleys)
+    for (const VNKPara& para : galley.paras) {
+      const VNKLine &first = read->lines[galley.lines[para.first]], &last = read->lines[galley.lines[para.end - 1]];
+      if (vnkIsNear(first.base, made.base) && from.x > galley.box.left && from.x < galley.box.right)
+        bottom = std::min(bottom, last.bottom);
+    }
+  return bottom;
 }
 
 }  // namespace

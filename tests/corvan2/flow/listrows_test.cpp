@@ -330,6 +330,29 @@ TEST(ListRows, ReceiptsGetNewRows) {
   EXPECT_EQ(placeOf(edited.page(), u"Rye"), "10 64") << "a row lower";
 }
 
+// Who and what a receipt is for stands above its charges, and reaches farther to the left.
+TEST(ListRows, LongNamesHaveTheRoomOfTheirGroup) {
+  std::string content = "BT /F 10 Tf ";
+  int y = 700;
+  for (const auto& [name, left, value] :
+       std::initializer_list<std::tuple<const char*, int, const char*>>{{"Customer", 290, "Mrs Emily Chaudhry"},
+                                                                        {"Car", 310, "Small and white"},
+                                                                        {"", 0, ""},
+                                                                        {"Full service", 352, "165.00"},
+                                                                        {"Front blades", 358, "24.00"},
+                                                                        {"Engine oil", 358, "43.00"}}) {
+    if (*name)
+      content += "1 0 0 1 60 " + std::to_string(y) + " Tm (" + name + ") Tj 1 0 0 1 " + std::to_string(left) + " " +
+                 std::to_string(y) + " Tm (" + value + ") Tj ";
+    y -= 22;
+  }
+  const EditedPage edited(letterPage(content + "ET"));
+  VNKNewRow made;
+  ASSERT_EQ(vnkEndTableRow(placeBehind(edited.page(), u"43.00"), made), 0);
+  ASSERT_EQ(made.places.size(), 2U);
+  EXPECT_NEAR(made.places.front().to, 352, 1);
+}
+
 TEST(ListRows, ANewRowCanBeTakenOutAgain) {
   const EditedPage edited(PdfBuilder::Page(stripedList(), kFonts));
   DKPage* page = edited.page();
