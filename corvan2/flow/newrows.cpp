@@ -541,9 +541,11 @@ std::optional<VNKTableWay> vnkFindTableWay(DKPage* page, Point from, bool back, 
     const auto next = row.FindColumn(line ? line->left : from.x, line ? line->right : from.x) + (back ? -1 : 1);
     if (next >= 0 && next + 1 < std::ssize(row.columns)) {
       VNKCellArea cell = row.GetCell(static_cast<std::size_t>(next));
-      if (!back && line && line->right < cell.box.right) {  // it may reach farther than those above it
-        cell.box.left = std::max(cell.box.left, line->right);
-        if (cell.place) cell.place->from = std::max(cell.place->from, line->right);
+      const VNKLine* first = findLineAt(*read, {from.x, made.base + 1});  // else `from` is in the last one of several
+      for (const VNKLine* each : {line, first}) {
+        if (back || !each || each->right >= cell.box.right) continue;  // it may reach farther than those above it
+        cell.box.left = std::max(cell.box.left, each->right);
+        if (cell.place) cell.place->from = std::max(cell.place->from, each->right);
       }
       return VNKTableWay{cell};
     }

@@ -351,6 +351,16 @@ TEST(ListRows, LongNamesHaveTheRoomOfTheirGroup) {
   ASSERT_EQ(vnkEndTableRow(placeBehind(edited.page(), u"43.00"), made), 0);
   ASSERT_EQ(made.places.size(), 2U);
   EXPECT_NEAR(made.places.front().to, 352, 1);
+  DKTLSelection at;
+  const std::optional<VNKEmptyCell> cell = vnkEnterCell(made.GetCell(0), at);
+  ASSERT_TRUE(cell);
+  const istrview name = u"Filters for the heating and the cabin, with fitting, and a test of the whole cooling system";
+  ASSERT_EQ(vnkPageNewTextBox(edited.page(), cell->room, dkDocGetDefaultFont(edited.doc()), 10, name, at), 0);
+  ASSERT_EQ(vnkBeginInCell(*cell, at), 0);
+  ASSERT_EQ(at.story->lines.size(), 2U);
+  const std::optional<VNKTableWay> way = vnkFindTableWay(edited.page(), vnkGetCaretPlace(at), false, made);
+  ASSERT_TRUE(way && way->to);
+  EXPECT_TRUE(vnkEnterCell(*way->to, at)) << "its price stands beside the first line";
 }
 
 TEST(ListRows, ANewRowCanBeTakenOutAgain) {
