@@ -44,6 +44,14 @@
     if (!cells || cells.join('').length < 4) continue;
     const kind = cells.length > 1 ? 'row' : row.tagName === 'LI' ? 'item' : 'line', last = cells.at(-1);
     if (isOnce(last)) add(kind, last, cells, () => row.after(row.cloneNode(true)));
+    const name = cells.findIndex(cell => /\p{L}{3}/u.test(cell));
+    if (kind === 'row' && isOnce(last) && name >= 0 && textsOf(row).some(each => each.text === cells[name]))
+      add('row-long', last, cells.with(name, cells[name] + ' ' + cells[name]), () => {
+        const copy = row.cloneNode(true), walk = document.createTreeWalker(copy, NodeFilter.SHOW_TEXT);
+        row.after(copy);
+        while (walk.nextNode() && clean(walk.currentNode.data) !== cells[name]);
+        walk.currentNode.data += ' ' + cells[name];
+      });
     if (kind !== 'line' && isOnce(cells[0]) && isOnce(last)) add(kind + '-out', cells[0], cells, () => row.remove());
   }
   for (const end of document.body.querySelectorAll('br')) {

@@ -141,7 +141,8 @@ bool VNKGoesAlong::isAtEndOfText(const VNKFlowItem& item) const {
   return first && growth_.left + first->width < item.box.left && now && std::fabs(now->y - growth_.edited) < 1;
 }
 
-// Pictures below each other at the side of a text are a column of their own, but for those that had text beside them.
+// Pictures below each other at the side of a text are a column of their own, but for those that had text beside them. A
+// box to tick may stand a little above the baseline of its answer.
 bool VNKGoesAlong::isInPictureColumn(const VNKFlowItem& picture) const {
   const auto isPicture = [](const VNKFlowItem& item) {
     return !item.text && std::min(item.box.width(), item.box.height()) > kFlowThin;
@@ -152,9 +153,14 @@ bool VNKGoesAlong::isInPictureColumn(const VNKFlowItem& picture) const {
     return isPicture(item) && rectCentre(item.box).y - item.down > growth_.from && rectOverlapY(item.box, text) &&
            std::fabs(item.box.left - picture.box.left) < 1 && std::fabs(item.box.right - picture.box.right) < 1;
   };
-  const auto isBeside = [&picture](double base) { return base < picture.box.top && base > picture.box.bottom; };
-  return std::ranges::any_of(column_.items, isAbove) && std::ranges::none_of(state_.first, isBeside, &VNKFlowMark::y) &&
-         std::ranges::none_of(column_.items, [&](const VNKFlowItem& item) { return item.text && isBeside(item.base); });
+  const auto isBeside = [&picture](double base, double size) {
+    const double middle = rectCentre(picture.box).y;
+    return (base < picture.box.top && base > picture.box.bottom) || (base < middle && base + size > middle);
+  };
+  return std::ranges::any_of(column_.items, isAbove) &&
+         std::ranges::none_of(state_.first, [&](const VNKFlowMark& line) { return isBeside(line.y, line.size); }) &&
+         std::ranges::none_of(column_.items,
+                              [&](const VNKFlowItem& item) { return item.text && isBeside(item.base, item.size); });
 }
 
 // Two texts beside each other may be followed by a section that has the width of both. Its title is as narrow as the

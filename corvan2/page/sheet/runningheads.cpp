@@ -187,8 +187,19 @@ auto standsAt(const Row& row) {
 
 // On pages that belong to one person each, what is set as their text is text, though it comes again at one place:
 // "Yours sincerely", and the name below it. So is what stands within it: the sender's small line above an address.
+// Chapters of a manual may say much the same, too, but their heads are also on the pages that say something else.
 void dropSeries(const Facts& own, const std::vector<const Facts*>& others, double size, Running& running) {
-  if (std::ranges::none_of(others, [&own](const Facts* page) { return vnkSayTheSame(page->said, own.said); })) return;
+  const auto belongsToSeries = [&own](const Facts* page) { return vnkSayTheSame(page->said, own.said); };
+  if (std::ranges::none_of(others, belongsToSeries)) return;
+  const auto isOnOtherPages = [&](const Row& row) {
+    int within = 0, elsewhere = 0;
+    for (const Facts* page : others)
+      if (std::ranges::any_of(page->margins, [&row](const Row& other) {
+            return vnkIsNear(other.base, row.base) && other.letters == row.letters;
+          }))
+        ++(belongsToSeries(page) ? within : elsewhere);
+    return elsewhere > within;
+  };
   const auto isText = [&](const Row& row) {
     return vnkGetSizeKey(row.size) == vnkGetSizeKey(size) && vnkIsNear(row.left, own.left);
   };
@@ -197,7 +208,7 @@ void dropSeries(const Facts& own, const std::vector<const Facts*>& others, doubl
     for (std::size_t i = 0; i < rows->size(); ++i) {
       const Row& row = (*rows)[i];
       text |= isText(row) || (i + 1 < rows->size() && !row.apart && isText((*rows)[i + 1]));
-      if (text && !isNumber(row.text)) std::erase_if(running, standsAt(row));
+      if (text && !isNumber(row.text) && !isOnOtherPages(row)) std::erase_if(running, standsAt(row));
     }
   }
 }

@@ -2,6 +2,7 @@
 #include "corvan2/page/basics/listsbeside.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/readpage.h"
+#include "dkd/layout/dkpagepaths.h"
 #include "tests/corvan2/flowingpages.h"
 
 namespace {
@@ -617,4 +618,26 @@ TEST(BesideText, ACardKeepsItsTextsWhenAListBesideItGetsARow) {
   Typed(edited, u"Breakfast").Type(u"\nLunch");
   EXPECT_EQ(placeOf(edited.page(), u"Parking"), parking);
   EXPECT_NEAR(findTop(), 750, 0.5);
+}
+
+// The boxes stand a little above the baselines, on the ground of the page.
+TEST(BesideText, BoxesToTickGoWithTheirAnswers) {
+  const std::vector<std::string> answers{"Yes, in all towns", "Yes, in some towns", "Other", "Not applicable"};
+  std::string content = rectangle(0, 0, 600, 800, ".8");
+  for (int i = 0; i < 4; ++i) content += rectangle(60, 701 - 30 * i, 8, 8, "1");
+  const EditedPage edited(letterPage(content + text(80, 700, 10, 30, answers)));
+  const auto boxes = [&edited] {
+    std::vector<long> all;
+    for (const DKPathObject* path : dkPageGetPaths(edited.page()))
+      if (path->bbox.width() < 10) all.push_back(std::lround(path->bbox.bottom));
+    return all;
+  };
+  const std::vector<long> first = boxes();
+  const Ways below(edited, {u"Other", u"Not applicable"});
+  Typed(edited, u"in some towns")
+      .Type(u" where people asked for it, and in those villages that have a court and at least one judge of their own");
+  const std::vector<long> ways = below.Down(), now = boxes();
+  ASSERT_GT(ways[0], 5);
+  ASSERT_EQ(now.size(), 4U);
+  EXPECT_EQ(now, (std::vector<long>{first[0], first[1], first[2] - ways[0], first[3] - ways[1]}));
 }

@@ -444,3 +444,28 @@ TEST(RunningHeads, WordsOverALineOfSignsAreThoughNoOtherPageSaysThem) {
                  page(12, 640, "Healthy Lives", "Another one")}),
       (std::vector<std::string>{"Healthy Lives|" + line, "What We Found|" + line, "Healthy Lives|" + line}));
 }
+
+// Letters to many people end with the same words at one place. Two chapters of a manual may say much the same, too, but
+// their heads are those of all pages.
+TEST(RunningHeads, AreAlsoThoseOfPagesThatSayTheSame) {
+  const auto page = [](int number, const std::vector<std::string>& lines) {
+    std::vector<Line> all{{10, 230, 660, "PUBLIC"}, {10, 40, 646, "18 February"}};
+    for (int i = 0; i < 20; ++i) {
+      const std::string& text = lines[static_cast<std::size_t>(i) % lines.size()];
+      all.push_back({10, 40, 618 - 14 * i, text + std::string(static_cast<std::size_t>(i) / lines.size(), '.')});
+    }
+    all.push_back({10, 245, 40, std::to_string(number)});
+    return all;
+  };
+  const std::vector<std::string> fields{
+      "The first field is an angle that each projection has, east of the zero line",
+      "The second field is a distance in metres, which may have three decimal places"};
+  const auto own = [](const std::string& word) {
+    return std::vector<std::string>{"This page tells of " + word + ", and nothing that it says is said on others"};
+  };
+  const Pages pages{page(1, own("maps")), page(2, fields), page(3, own("rivers")), page(4, fields),
+                    page(5, own("ice"))};
+  std::vector<std::string> expected;
+  for (int i = 1; i <= 5; ++i) expected.push_back("PUBLIC|18 February|" + std::to_string(i) + "|");
+  EXPECT_EQ(runningOn(pages), expected);
+}
