@@ -354,9 +354,10 @@ TEST(ListRows, LongNamesHaveTheRoomOfTheirGroup) {
   DKTLSelection at;
   const std::optional<VNKEmptyCell> cell = vnkEnterCell(made.GetCell(0), at);
   ASSERT_TRUE(cell);
-  const istrview name = u"Filters for the heating and the cabin, with fitting, and a test of the whole cooling system";
-  ASSERT_EQ(vnkPageNewTextBox(edited.page(), cell->room, dkDocGetDefaultFont(edited.doc()), 10, name, at), 0);
+  const istrview name = u"ilters for the heating and the cabin, with fitting, and a test of the whole cooling system";
+  ASSERT_EQ(vnkPageNewTextBox(edited.page(), cell->room, dkDocGetDefaultFont(edited.doc()), 10, u"F", at), 0);
   ASSERT_EQ(vnkBeginInCell(*cell, at), 0);
+  ASSERT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLInsertText(at, name); }), 0);
   ASSERT_EQ(at.story->lines.size(), 2U);
   const std::optional<VNKTableWay> way = vnkFindTableWay(edited.page(), vnkGetCaretPlace(at), false, made);
   ASSERT_TRUE(way && way->to);
