@@ -150,6 +150,11 @@ bool isPriced(const VNKOwnRow& row) {
          (row.places.back().number || row.places.back().align == DKTLAlign::Right);
 }
 
+// An event or a job behind its time: what is said of it stands below its name.
+bool isTimed(const VNKOwnRow& row) {
+  return row.rows > 1 && !row.ruled && row.places.size() == 2 && row.places.front().number && !row.places.back().number;
+}
+
 // Where the next row has one, this row lacks it: how far below its name that begins, and its letters.
 std::optional<std::pair<double, DKTLStyle>> findLackingNote(DKPage* page, const VNKOwnRow& row) {
   if (!isPriced(row) || findNote(page, row).end.story) return {};
@@ -232,9 +237,15 @@ std::optional<VNKOwnRow> vnkFindRowWithNote(DKPage* page, Point at) {
   };
   std::erase_if(names, [&](const auto& line) { return !isName(line); });
   std::ranges::sort(names, {}, [](const auto& line) { return line.first.y; });
-  for (const auto& [name, size] : names)
-    if (std::optional<VNKOwnRow> row = findRow({name.x + 1, name.y + 1}); row && vnkIsSamePlace(row->base, name.y))
+  const bool alone = !vnkPageFindOwnRow(*vnkPageRead(page), at);  // else it has a time of its own
+  for (const auto& [name, size] : names) {
+    const Point place{name.x + 1, name.y + 1};
+    if (std::optional<VNKOwnRow> row = findRow(place); row && vnkIsSamePlace(row->base, name.y))
       return findNote(page, *row).base < at.y ? row : std::nullopt;
+    std::optional<VNKOwnRow> row = alone ? vnkPageFindOwnRow(*vnkPageRead(page), place) : std::nullopt;
+    if (row && isTimed(*row) && vnkIsSamePlace(row->base, name.y) && vnkIsNear(row->places.back().left, name.x))
+      return row;
+  }
   return {};
 }
 

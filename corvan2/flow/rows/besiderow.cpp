@@ -13,6 +13,8 @@
 
 namespace {
 
+constexpr double kCard = 24;  // points; lower grounds are those of a word or a row
+
 struct Unit {
   Rect box;
   bool card = false;    // or below one that stays
@@ -27,18 +29,21 @@ class Units {
       : row_{list.box.top, list.box.left, edge, list.box.right},
         end_(list.apart ? list.box.bottom : HUGE_VAL),
         rules_(vnkPageFindRules(page.page)) {
-    constexpr double kCard = 24;  // points; lower grounds are those of a word or a row
     const auto holdsRow = [this](const Rect& box) {
       return rectOverlapX(box, row_) && box.top > row_.bottom && box.bottom < row_.bottom;
     };
-    for (const VNKDrawn& each : vnkPageFindDrawn(page.page, kVNKRuleThin))
-      if (!holdsRow(each.box) && each.box.width() > kVNKRuleThin) {
-        const bool card = each.box.height() > kCard;
-        units_.push_back({each.box, card});
-        if (card) cards_.push_back(each.box);
-      }
     for (const Rect& frame : vnkPageGetObstacles(page, turn).frames)
       if (!holdsRow(frame)) units_.push_back({frame, true}), cards_.push_back(frame);
+    const std::size_t frames = cards_.size();
+    for (const VNKDrawn& each : vnkPageFindDrawn(page.page, kVNKRuleThin)) {
+      const auto isSide = [&each](const Rect& frame) { return rectInsideTol(each.box, frame, kVNKNear); };
+      if (holdsRow(each.box) || each.box.width() <= kVNKRuleThin ||
+          std::any_of(cards_.begin(), cards_.begin() + static_cast<std::ptrdiff_t>(frames), isSide))
+        continue;
+      const bool card = each.box.height() > kCard;
+      units_.push_back({each.box, card});
+      if (card) cards_.push_back(each.box);
+    }
     for (const VNKLine& line : page.lines) {
       const Rect box{line.top, line.left, line.bottom, line.right};
       const auto holds = [&box](const Rect& card) { return rectHasPoint(card, rectCentre(box)); };
@@ -68,9 +73,10 @@ class Units {
   }
 
  private:
-  // What is below it or on it, and the next cell of the same bar or line.
+  // What is below it or on it, the next cell of the same bar or line, and the next card of a row.
   static bool takesAlong(const Rect& goes, const Rect& box) {
-    const bool next = std::min(std::fabs(goes.right - box.left), std::fabs(goes.left - box.right)) < kVNKNear;
+    const bool next =
+        box.height() > kCard || std::min(std::fabs(goes.right - box.left), std::fabs(goes.left - box.right)) < kVNKNear;
     const bool below = goes.bottom > box.bottom && goes.top >= box.top;
     return (below && rectOverlapX(goes, box)) || rectHasPoint(goes, rectCentre(box)) ||
            (next && vnkIsNear(goes.top, box.top) && vnkIsNear(goes.bottom, box.bottom));

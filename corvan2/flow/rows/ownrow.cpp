@@ -125,7 +125,7 @@ void addBeside(const std::vector<Line>& lines, std::size_t own, Pieces& texts) {
 class OwnList {
  public:
   OwnList(const VNKPage& page, std::uint16_t turn, const std::vector<Line>& lines, std::size_t own, double x)
-      : lists_(page, turn), rules_(vnkPageFindRules(page.page)), base_(lines[own].base) {
+      : page_(page), turn_(turn), lists_(page, turn), rules_(vnkPageFindRules(page.page)), base_(lines[own].base) {
     std::ranges::sort(rules_, {}, &Rect::left);
     const Pieces& all = lines[own].pieces;
     findCards(page, turn, all.front().size);
@@ -169,10 +169,12 @@ class OwnList {
  private:
   // Lists beside each other have labels and values each, and something parts them; else all columns of a table are.
   bool isParted(const Pieces& all, Pieces::const_iterator a, Pieces::const_iterator b, bool lists) const {
-    if (isOnOtherCard(*a, *b)) return true;
+    if (isOnOtherCard(*a, *b) || areOfTwoTables(*a, *b)) return true;
+    const int one = lists_.Find({a->left, base_}), other = lists_.Find({b->left, base_});
+    if (one != other && lists_.IsDrawn(one) && lists_.IsDrawn(other)) return true;
     const bool amounts = std::all_of(b, all.end(), [](const VNKPiece& piece) { return piece.number; });
     if (amounts) return false;
-    if (lists && lists_.Find({a->left, base_}) != lists_.Find({b->left, base_})) return true;
+    if (lists && one != other) return true;
     constexpr double kBlank = 1;  // em; as in "Apples 1.2 kg", where typewriters have wide ones
     if (b->number || !a->number || b->left - a->right < kBlank * a->size) return false;
     const auto before = b - all.begin(), behind = all.end() - b;
@@ -181,6 +183,14 @@ class OwnList {
     const bool counts = std::all_of(all.begin(), b, [](const VNKPiece& piece) { return piece.number; });
     if (counts && !all.back().number) return false;
     return (before == 2 && behind == 2 && !isUnderlined(*a, *b)) || vnkRulesPart(rules_, base_, a->right, b->left);
+  }
+
+  bool areOfTwoTables(const VNKPiece& a, const VNKPiece& b) const {
+    const auto gridOf = [this](const VNKPiece& piece) {
+      return findGrid(page_, turn_, {(piece.left + piece.right) / 2, piece.base});
+    };
+    const VNKGrid *one = gridOf(a), *other = gridOf(b);
+    return one && other && one != other;
   }
 
   // Whether the line above or below a row runs on from one piece to the next, perhaps cell by cell. Lists have lines of
@@ -212,6 +222,8 @@ class OwnList {
     });
   }
 
+  const VNKPage& page_;
+  const std::uint16_t turn_;
   const VNKListsBeside lists_;
   std::vector<Rect> rules_;  ///< from left to right
   std::vector<Rect> cards_;  // that stand at the height of the row

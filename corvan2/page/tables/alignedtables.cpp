@@ -642,7 +642,9 @@ class AlignedFinder {
     constexpr double kMost = 350;  // points
     std::vector<const VNKWord*> inside, left;
     const auto isOfOther = [&](const VNKWord& word) {
-      return lists_.Find({word.left, word.base}) != lists_.Find({box.left + kVNKSameWall, word.base});
+      const auto isIn = [&word](const Rect& known) { return rectHasPoint(known, vnkWordGetMiddle(word)); };
+      return std::ranges::any_of(taken_, isIn) ||
+             lists_.Find({word.left, word.base}) != lists_.Find({box.left + kVNKSameWall, word.base});
     };
     for (std::size_t i = 0; i < page_.words.size(); ++i) {
       const VNKWord& word = page_.words[i];

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <map>
 #include <utility>
 
@@ -18,23 +19,35 @@ bool areBeside(const Rect& a, const Rect& b) {
          (a.left > b.right + kSame || b.left > a.right + kSame);  // cells touch each other
 }
 
-// How many lines stand in a box; none where white parts one of them.
-std::size_t countLines(const std::vector<const VNKWord*>& words, const Rect& box) {
+struct Card {
+  Rect box;
+  std::size_t lines = 0;  ///< none where a text sticks out
+  bool columns = false;   ///< white parts some of them
+  bool titled = false;    ///< but not the first one
+
+  /// Columns of a table have a name each, and cards one title.
+  bool HasOwnText() const { return lines > 0 && (!columns || titled); }
+};
+
+Card readCard(const std::vector<const VNKWord*>& words, const Rect& box) {
   constexpr double kWhite = 1.6;  // ems; a tick stands a little before its text
-  std::map<long, std::vector<std::pair<double, double>>> lines;
+  std::map<long, std::vector<std::pair<double, double>>, std::greater<>> lines;
   double size = 0;
   for (const VNKWord* word : words) {
     if (!rectHasPoint(box, {(word->left + word->right) / 2, word->base})) continue;
-    if (word->left < box.left || word->right > box.right) return 0;
+    if (word->left < box.left || word->right > box.right) return {box};
     lines[std::lround(word->base)].emplace_back(word->left, word->right);
     size = std::max(size, word->size);
   }
+  Card card{box, lines.size()};
   for (auto& [base, line] : lines) {
     std::ranges::sort(line);
-    for (std::size_t i = 1; i < line.size(); ++i)
-      if (line[i].first - line[i - 1].second > kWhite * size) return 0;
+    const auto isApart = [&](const auto& one, const auto& next) { return next.first - one.second > kWhite * size; };
+    const bool parted = std::ranges::adjacent_find(line, isApart) != line.end();
+    card.columns |= parted;
+    if (base == lines.begin()->first) card.titled = !parted;
   }
-  return lines.size();
+  return card;
 }
 
 }  // namespace
@@ -45,11 +58,12 @@ std::vector<Rect> vnkPageFindCardTexts(const VNKPage& page, std::uint16_t turn) 
   DKMatrix upright;
   if (!calcInverseMatrix(upright, page.turns[turn])) return {};
   std::vector<Rect> boxes;
-  for (const VNKDrawn& each : vnkPageFindDrawn(page.page, kHigh)) {
-    const Rect box = dkRectTransform(each.box, upright);
+  const auto add = [&](const Rect& box) {
     if (box.height() > kHigh && box.width() > kWide && rectArea(box) < kMost * rectArea(page.page->cropBox))
       boxes.push_back(box);
-  }
+  };
+  for (const VNKDrawn& each : vnkPageFindDrawn(page.page, kHigh)) add(dkRectTransform(each.box, upright));
+  for (const Rect& frame : vnkPageGetObstacles(page, turn).frames) add(frame);  // whose sides are drawn one by one
   std::vector<Rect> found;
   if (boxes.size() > kMostBoxes) return found;
   std::vector<const VNKWord*> words;
@@ -58,15 +72,15 @@ std::vector<Rect> vnkPageFindCardTexts(const VNKPage& page, std::uint16_t turn) 
   const auto hasBeside = [&boxes](const Rect& box) {
     return std::ranges::any_of(boxes, [&box](const Rect& other) { return areBeside(box, other); });
   };
-  std::vector<std::pair<Rect, std::size_t>> cards;  // with their lines
+  std::vector<Card> cards;
   for (const Rect& box : boxes)
-    if (hasBeside(box)) cards.emplace_back(box, countLines(words, box));
-  for (const auto& [box, own] : cards) {
-    std::size_t most = own;
-    bool plain = own > 0;
-    for (const auto& [other, lines] : cards)
-      if (areBeside(box, other)) plain &= lines > 0, most = std::max(most, lines);
-    if (plain && most >= kLines) found.push_back(box);
+    if (hasBeside(box)) cards.push_back(readCard(words, box));
+  for (const Card& card : cards) {
+    std::size_t most = card.lines;
+    bool own = card.HasOwnText() && !card.columns;
+    for (const Card& other : cards)
+      if (areBeside(card.box, other.box)) own &= other.HasOwnText(), most = std::max(most, other.lines);
+    if (own && most >= kLines) found.push_back(card.box);
   }
   return found;
 }

@@ -9,5 +9,6 @@
 
 struct VNKPage;
 
-/// In the upright space of a turn. Boxes whose lines have columns of their own are left out, with those beside them.
+/// In the upright space of a turn. Boxes whose lines have columns of their own are left out: they may be tables. So are
+/// those beside them, unless a title stands above these columns.
 std::vector<Rect> vnkPageFindCardTexts(const VNKPage& page, std::uint16_t turn);

@@ -184,6 +184,34 @@ TEST(OwnRow, TabMakesARowOfABegunLine) {
   EXPECT_FALSE(line.IsRow(placeBehind(edited.page(), u"Date:"))) << "nobody has begun that";
 }
 
+// Return behind the place of an event, in one of two programmes beside each other.
+TEST(OwnRow, TabMakesAnEventOfALineBegunBelowAPlace) {
+  Texts texts;
+  int y = 720;
+  for (const auto& [time, name, place, other] : {std::tuple("9:00", "Welcome", "Hall", "Garden"),
+                                                 {"10:15", "First aid", "Room 4", "Kitchen"},
+                                                 {"14:00", "Guided tour", "Gate", "Terrace"}}) {
+    texts.insert(texts.end(), {{60, y, time}, {110, y, name}, {110, y - 12, place}});
+    texts.insert(texts.end(), {{320, y, time}, {370, y, "Games"}, {370, y - 12, other}});
+    y -= 36;
+  }
+  const EditedPage edited(pageOf(texts));
+  DKTLSelection caret = placeBehind(edited.page(), u"Terrace");
+  VNKBegunLine line;
+  ASSERT_EQ(typeAt(caret, u"\n"), 0);
+  line.Begin(caret);
+  ASSERT_EQ(typeAt(caret, u"17:00"), 0);
+  ASSERT_TRUE(line.IsRow(caret));
+  VNKNewRow made;
+  istr words;
+  ASSERT_EQ(line.MakeRow(caret, made, words), 0);
+  typeInto(edited, made, 0, words);
+  typeInto(edited, made, 1, u"Party");
+  EXPECT_EQ(placeOf(edited.page(), u"17:00"), "320 609");
+  EXPECT_EQ(placeOf(edited.page(), u"Party"), "370 609");
+  EXPECT_EQ(placeOf(edited.page(), u"Gate"), "110 633");
+}
+
 // Return behind a label stands before the mark of its note, and before the dots that lead to its figures.
 TEST(OwnRow, TabMakesARowBelowALabelThatEndsWithDots) {
   const EditedPage edited(pageOf({{60, 720, "Robbery . . . . . . . . . . ."},

@@ -62,3 +62,45 @@ TEST(TablesBelowEachOther, NamesOfColumnsGoWithTheRowsBelowThem) {
   EXPECT_NE(found.find("Article|Description|Sent|To follow|Checked\nAB-1|Seed tray|12|0|no\n"), std::string::npos)
       << found;
 }
+
+// One card has amounts, and its lines stand at the height of those beside it.
+TEST(TablesBesideOthers, CardsWithTitlesAreNoTableTogether) {
+  const auto pageWith = [](const std::string& amounts) {
+    std::string page;
+    for (const int x : {10, 140, 270}) page += std::to_string(x) + " 100 120 90 re S ";
+    int y = 170;
+    for (const char* const row : {"Ship to", "M Etcheverry", "7 Juniper Street", "Boise"})
+      page += text(18, y -= 12, row);
+    y = 170;
+    for (const char* const row : {"Delivery", "UPS Ground", "March 8", "Side door"}) page += text(148, y -= 12, row);
+    y = 170;
+    for (const char* const row : {"Summary", "Items", "Shipping", "Tax"}) page += text(278, y -= 12, row);
+    return page + amounts + text(350, 146, "149.50") + text(350, 134, "7.95") + text(350, 122, "8.97");
+  };
+  const std::string cards = rowsOf(pageWith(""));
+  EXPECT_NE(cards.find("Items|149.50\nShipping|7.95\nTax|8.97"), std::string::npos) << cards;
+  EXPECT_EQ(cards.find("Boise"), std::string::npos) << cards;
+  const std::string columns = rowsOf(pageWith(text(350, 158, "Amount")));
+  EXPECT_NE(columns.find("Boise"), std::string::npos) << "a name for each column: " << columns;
+}
+
+// Two days beside each other, with the place below each event.
+TEST(TablesBesideOthers, ProgrammesOfTwoDaysAreTwoTables) {
+  const char* const events[][4] = {{"9:00", "Welcome", "9:00", "Team games"},
+                                   {"10:15", "First aid", "11:00", "Cooking"},
+                                   {"14:00", "Guided tour", "15:30", "Farewell"}};
+  const auto pageWith = [&](const char* more) {
+    std::string page = text(10, 220, "Monday") + text(200, 220, "Tuesday");
+    int y = 200;
+    for (const auto& [time, name, next, other] : events) {
+      page += text(10, y, time) + text(50, y, name) + text(200, y, next) + text(240, y, other) + text(330, y, more);
+      page += text(50, y - 10, "Hall") + text(240, y - 10, "Kitchen");
+      y -= 30;
+    }
+    return page + text(10, 60, "Lunch is at noon on both days.");
+  };
+  EXPECT_EQ(rowsOf(pageWith("")),
+            "9:00|Welcome Hall\n10:15|First aid Hall\n14:00|Guided tour Hall\n\n"
+            "9:00|Team games Kitchen\n11:00|Cooking Kitchen\n15:30|Farewell Kitchen\n\n");
+  EXPECT_EQ(rowsOf(pageWith("4.50")).find("15:30|Farewell Kitchen\n"), std::string::npos) << "that has a price";
+}
