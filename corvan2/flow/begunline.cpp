@@ -113,6 +113,12 @@ void VNKBegunLine::Begin(const DKTLSelection& caret) {
   const Point at = findPlaceInRow(caret.story, line->first - 1);
   // Asked now, for what comes next may read all texts anew.
   const bool several = vnkGetCaretPlace({caret.story, line->first - 1, line->first - 1}).y < at.y - 1;
+  if (!vnkPageKeepsPlaces(page)) dated_ = findDated(caret);
+  if (dated_ && dated_->title < para) {  // with what is said of it in between
+    page_ = page, above_ = line->above;
+    return;
+  }
+  dated_.reset();
   const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
   std::optional<VNKOwnRow> row = vnkFindRowWithNote(page, at);
   if (!row) row = vnkPageFindOwnRow(*read, at);
