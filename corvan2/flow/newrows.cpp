@@ -386,8 +386,19 @@ const VNKLine* findLineAt(const VNKPage& read, Point at) {
 // Where a row ends that may have grown since it was made.
 double findBottom(const VNKNewRow& made, Point from) {
   const std::optional<Place> place = findPlace(made.page, from, false);
-  const bool same = place && std::fabs(place->GetCell().box.top - made.top) < (made.top - made.bottom) / 2;
-  return same ? std::min(made.bottom, place->GetCell().box.bottom) : made.bottom;
+  if (place) {
+    const bool same = std::fabs(place->GetCell().box.top - made.top) < (made.top - made.bottom) / 2;
+    return same ? std::min(made.bottom, place->GetCell().box.bottom) : made.bottom;
+  }
+  double bottom = made.bottom;  // a long text of its own may have more lines
+  const std::shared_ptr<const VNKPage> read = vnkPageRead(made.page);
+  for (const VNKGalley& galley : read->galleys)
+    for (const VNKPara& para : galley.paras) {
+      const VNKLine &first = read->lines[galley.lines[para.first]], &last = read->lines[galley.lines[para.end - 1]];
+      if (vnkIsNear(first.base, made.base) && from.x > galley.box.left && from.x < galley.box.right)
+        bottom = std::min(bottom, last.bottom);
+    }
+  return bottom;
 }
 
 }  // namespace
@@ -540,9 +551,11 @@ std::optional<VNKTableWay> vnkFindTableWay(DKPage* page, Point from, bool back, 
     const auto next = row.FindColumn(line ? line->left : from.x, line ? line->right : from.x) + (back ? -1 : 1);
     if (next >= 0 && next + 1 < std::ssize(row.columns)) {
       VNKCellArea cell = row.GetCell(static_cast<std::size_t>(next));
-      if (!back && line && line->right < cell.box.right) {  // it may reach farther than those above it
-        cell.box.left = std::max(cell.box.left, line->right);
-        if (cell.place) cell.place->from = std::max(cell.place->from, line->right);
+      const VNKLine* first = findLineAt(*read, {from.x, made.base + 1});  // else `from` is in the last one of several
+      for (const VNKLine* each : {line, first}) {
+        if (back || !each || each->right >= cell.box.right) continue;  // it may reach farther than those above it
+        cell.box.left = std::max(cell.box.left, each->right);
+        if (cell.place) cell.place->from = std::max(cell.place->from, each->right);
       }
       return VNKTableWay{cell};
     }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <iterator>
+#include <utility>
 
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/listsbeside.h"
@@ -376,10 +377,12 @@ class Column {
  public:
   explicit Column(const VNKRowPlace& own) : own_(own), left_(own.left), right_(own.right) {}
 
-  void Add(const VNKPiece& piece) {
+  /// `near`: it tells how far the texts reach, too. Those of the next group may be much longer.
+  void Add(const VNKPiece& piece, bool near) {
     begins_ += vnkIsNear(piece.left, own_.left);
     ends_ += vnkIsNear(piece.right, own_.right);
     middles_ += vnkIsNear(piece.left + piece.right, own_.left + own_.right);
+    if (!near) return;
     left_ = std::min(left_, piece.left);
     right_ = std::max(right_, piece.right);
   }
@@ -423,6 +426,8 @@ std::optional<VNKOwnRow> vnkPageFindOwnRow(const VNKPage& page, Point at) {
   constexpr std::size_t kAround = 30;  // lines
   constexpr int kOthers = 3;           // lines of another kind that do
   constexpr double kSmaller = 0.92;    // times the size of the row
+  constexpr double kNextGroup = 1.5;   // times the distance of rows
+  constexpr double kLeastPitch = 1.8;  // ems
   const std::optional<std::uint16_t> turn = findUpright(page, at);
   if (!turn) return {};
   std::vector<Line> lines = findLines(page, *turn);
@@ -460,7 +465,8 @@ std::optional<VNKOwnRow> vnkPageFindOwnRow(const VNKPage& page, Point at) {
   std::vector<Column> columns(row.places.begin(), row.places.end());
   const auto look = [&](int step) {
     int others = 0;
-    double last = row.base;
+    double last = row.base, pitch = 0;
+    bool near = true;
     for (std::size_t i = own + static_cast<std::size_t>(step); i < lines.size(); i += static_cast<std::size_t>(step)) {
       const Pieces pieces = list.Keep(lines, i);
       const auto isBeside = [&row](const VNKPiece& piece) {  // such as a bar along the side of the page
@@ -468,7 +474,9 @@ std::optional<VNKOwnRow> vnkPageFindOwnRow(const VNKPage& page, Point at) {
       };
       if (std::ranges::all_of(pieces, isBeside) || isInRowOfOther(page, *turn, list, lines, i)) continue;
       if (std::fabs(lines[i].base - last) > kFar * row.size || others == kOthers) break;
-      last = lines[i].base;
+      const double way = std::fabs(lines[i].base - std::exchange(last, lines[i].base));
+      if (pitch == 0) pitch = std::max(way, kLeastPitch * row.size);  // notes stand closer
+      near = near && way < kNextGroup * pitch;
       std::vector<const VNKPiece*> below;
       for (const VNKRowPlace& place : row.places) {
         const auto piece = std::ranges::find_if(pieces, [&](const VNKPiece& each) { return standsBelow(place, each); });
@@ -483,7 +491,7 @@ std::optional<VNKOwnRow> vnkPageFindOwnRow(const VNKPage& page, Point at) {
       others = 0;
       for (std::size_t place = 0; place < below.size(); ++place)
         if (const VNKPiece* piece = below[place]) {
-          columns[place].Add(*piece);
+          columns[place].Add(*piece, near);
           row.list = rectUnion(row.list, {last + row.size, piece->left, last, piece->right});
         }
       // The heads of columns may have other letters: rows below are better models. Smaller ones are of another table.

@@ -331,7 +331,7 @@ VNKRowLine vnkTableFindLine(DKPage* page, const VNKGrid& grid, int row) {
   const auto count = [&looks](int look) { return std::count(looks.begin() + 1, looks.end() - 1, look); };
   const int above = looks[static_cast<std::size_t>(row)], below = looks[static_cast<std::size_t>(row) + 1];
   const auto most = std::max(count(above), count(below));
-  const bool single = most == 1 && count(0) == 1;  // below the heading, or above the sum
+  const bool single = most == 1 && count(0) == 1 && above != below;  // below the heading, or above the sum
   if ((above == 0 && below == 0) || count(0) > most || single) return VNKRowLine::None;
   if (count(above) != count(below)) return count(above) > count(below) ? VNKRowLine::Above : VNKRowLine::Below;
   return row > 1 ? VNKRowLine::Above : VNKRowLine::Below;

@@ -330,6 +330,40 @@ TEST(ListRows, ReceiptsGetNewRows) {
   EXPECT_EQ(placeOf(edited.page(), u"Rye"), "10 64") << "a row lower";
 }
 
+// Who and what a receipt is for stands above its charges, and reaches farther to the left.
+TEST(ListRows, LongNamesHaveTheRoomOfTheirGroup) {
+  std::string content = "BT /F 10 Tf ";
+  int y = 700;
+  for (const auto& [name, left, value] :
+       std::initializer_list<std::tuple<const char*, int, const char*>>{{"Customer", 290, "Mrs Emily Chaudhry"},
+                                                                        {"Car", 310, "Small and white"},
+                                                                        {"", 0, ""},
+                                                                        {"Full service", 352, "165.00"},
+                                                                        {"Front blades", 358, "24.00"},
+                                                                        {"Engine oil", 358, "43.00"}}) {
+    if (*name)
+      content += "1 0 0 1 60 " + std::to_string(y) + " Tm (" + name + ") Tj 1 0 0 1 " + std::to_string(left) + " " +
+                 std::to_string(y) + " Tm (" + value + ") Tj ";
+    y -= 22;
+  }
+  const EditedPage edited(letterPage(content + "ET"));
+  VNKNewRow made;
+  ASSERT_EQ(vnkEndTableRow(placeBehind(edited.page(), u"43.00"), made), 0);
+  ASSERT_EQ(made.places.size(), 2U);
+  EXPECT_NEAR(made.places.front().to, 352, 1);
+  DKTLSelection at;
+  const std::optional<VNKEmptyCell> cell = vnkEnterCell(made.GetCell(0), at);
+  ASSERT_TRUE(cell);
+  const istrview name = u"ilters for the heating and the cabin, with fitting, and a test of the whole cooling system";
+  ASSERT_EQ(vnkPageNewTextBox(edited.page(), cell->room, dkDocGetDefaultFont(edited.doc()), 10, u"F", at), 0);
+  ASSERT_EQ(vnkBeginInCell(*cell, at), 0);
+  ASSERT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLInsertText(at, name); }), 0);
+  ASSERT_EQ(at.story->lines.size(), 2U);
+  const std::optional<VNKTableWay> way = vnkFindTableWay(edited.page(), vnkGetCaretPlace(at), false, made);
+  ASSERT_TRUE(way && way->to);
+  EXPECT_TRUE(vnkEnterCell(*way->to, at)) << "its price stands beside the first line";
+}
+
 TEST(ListRows, ANewRowCanBeTakenOutAgain) {
   const EditedPage edited(PdfBuilder::Page(stripedList(), kFonts));
   DKPage* page = edited.page();

@@ -1,6 +1,8 @@
 // A new row looks like the others, whatever stands above and below it.
 #include "corvan2/flow/rows/rowlook.h"
 
+#include <set>
+
 #include "corvan2/flow/newrows.h"
 #include "corvan2/flow/rows/emptycell.h"
 #include "corvan2/flow/textboxes.h"
@@ -137,4 +139,26 @@ TEST(RowLook, ARowEndsWithTheLastPieceOfItsGround) {
       kFonts));
   const Rect table{100, 10, 66, 190};
   EXPECT_NEAR(vnkTableFindFoot(edited.page(), table, 80, 66), 60, 0.1);
+}
+
+// The last row has fewer texts, so that it doesn't count as one of them.
+TEST(RowLook, AFewRowsAreEnoughToShowTheirLines) {
+  std::string content = "0.95 0.9 0.85 rg 50 700 400 20 re f 0.8 g ";
+  for (const int y : {680, 660, 640}) content += "50 " + std::to_string(y) + " 400 0.5 re f ";
+  content += "0 g BT /F 9 Tf ";
+  int y = 706;
+  for (const auto& [name, units, cost] :
+       std::initializer_list<std::tuple<const char*, const char*, const char*>>{{"Meter", "Units", "Cost"},
+                                                                                {"Day", "485", "120.57"},
+                                                                                {"Night", "166", "20.43"},
+                                                                                {"Standing", "", "47.26"}}) {
+    for (const auto& [x, text] : {std::pair(55, name), std::pair(250, units), std::pair(400, cost)})
+      if (*text) content += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
+    y -= 20;
+  }
+  const EditedPage edited(letterPage(content + "ET"));
+  addBelow(edited, u"20.43");
+  std::set<long> lines;
+  for (const Rect& rule : vnkPageFindRules(edited.page())) lines.insert(std::lround(rule.bottom));
+  EXPECT_EQ(lines, (std::set<long>{680, 660, 640, 620}));
 }
