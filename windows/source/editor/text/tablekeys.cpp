@@ -62,7 +62,14 @@ bool TableKeys::makeRowOfLine() {
   enter(made_.GetCell(made_.begin));
   // What stands beside a new line makes room for it once that has words.
   for (const QChar letter : QString::fromStdU16String(words)) editor_.Type(letter);
-  return editor_.GetSelection() != nullptr;
+  if (editor_.GetSelection()) return true;
+  // Nobody can go on there, and the next letters would be commands: the words stay where they were typed.
+  CTalvekSevoDoc& document = frame_.GetActiveDocument();
+  const QString step = translated(kStep);
+  while (document.CanUndo() && document.GetUndoName() != step) document.ForgetUndoStep();
+  document.ForgetUndoStep();
+  if (editor_.GetSelection()) editor_.Type(QStringLiteral("\t"));
+  return false;
 }
 
 // A row that finds no room has moved others before that is known.
