@@ -7,6 +7,7 @@
 #include "corvan2/flow/rowbelow.h"
 #include "corvan2/flow/rows/listrows.h"
 #include "corvan2/flow/rows/ownrow.h"
+#include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
@@ -14,6 +15,7 @@
 #include "dkd/edit/dkselformat.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dklists.h"
+#include "global/ichartype.h"
 
 namespace {
 
@@ -72,11 +74,36 @@ Point findPlaceInRow(DKTLStory* story, std::uint32_t end) {
   return row && row->rows > 2 ? ends : begins;
 }
 
+istr textAt(const VNKPage& page, const VNKRowPlace& place, double size) {
+  istr text;
+  for (const VNKWord* word :
+       vnkPageFindWordsIn(page, 0, {place.base + size, place.left - 1, place.base - 1, place.right + 1}))
+    text += vnkWordText(page, *word);
+  return text;
+}
+
 }  // namespace
+
+std::optional<VNKBegunLine::Dated> VNKBegunLine::findDated(const DKTLSelection& caret) {
+  constexpr std::uint32_t kMost = 8;  // paragraphs that are said of one row
+  const DKTLStory& story = *caret.story;
+  const std::shared_ptr<const VNKPage> read = vnkPageRead(story.galleys.front().page);
+  const std::uint32_t own = dkTLParaOf(story, caret.last);
+  for (std::uint32_t para = own; para-- > own - std::min(own, kMost);) {
+    const std::uint32_t first = dkTLParaStart(story, para);
+    const Point at = vnkGetCaretPlace({caret.story, first, first});
+    const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*read, at);
+    if (!row || row->ruled || row->rows < 2 || row->places.size() != 2 || row->Find(at.x) != 1) continue;
+    if (vnkHasDigit(textAt(*read, row->places.front(), row->size))) return Dated{*row, para};
+    break;
+  }
+  return {};
+}
 
 // Now, for the words of the line may move the text above it out of its row: cells have their texts in the middle.
 void VNKBegunLine::Begin(const DKTLSelection& caret) {
   page_ = nullptr;
+  dated_.reset();
   const std::optional<Line> line = findLine(caret);
   if (!line || line->above.empty()) return;
   const std::uint32_t para = dkTLParaOf(*caret.story, line->first - 1);
@@ -96,13 +123,17 @@ void VNKBegunLine::Begin(const DKTLSelection& caret) {
     between_.reset();
     return;
   }
-  if (!row || row->rows < 2 || !vnkPageTakesRow(page, *row)) return;
+  const auto beginDated = [&] {
+    dated_ = vnkPageKeepsPlaces(page) ? std::nullopt : findDated(caret);
+    if (dated_) page_ = page, above_ = line->above;
+  };
+  if (!row || row->rows < 2 || !vnkPageTakesRow(page, *row)) return beginDated();
   const int column = row->Find(at.x);
   // Where texts of a table have several lines, people may want another one, and go on to the next cell then. Elsewhere
   // these tell of no row, but in long lists of dates and the like.
   constexpr int kManyRows = 5;
   const bool list = vnkPageFindCell(*read, 0, at).grid < 0 && row->rows < kManyRows;
-  if (several && (column + 1 < std::ssize(row->places) || list)) return;
+  if (several && (column + 1 < std::ssize(row->places) || list)) return beginDated();
   page_ = page;
   above_ = line->above;
   between_.reset();
@@ -117,8 +148,22 @@ bool VNKBegunLine::IsRow(const DKTLSelection& caret) const {
   const std::optional<Line> line = findLine(caret);
   if (!line || line->above != above_ || caret.last != line->end || line->first >= line->end) return false;
   const DKTLStory& story = *caret.story;
+  if (dated_) return vnkHasDigit(dkTLGetStr(story, line->first, line->end));
   const std::size_t own = dkTLLineOf(story, {line->first, false});
   return !room_ || (own == dkTLLineOf(story, caret.caret()) && story.lines[own].width < *room_);
+}
+
+// The line stays, and gets its date beside it.
+int VNKBegunLine::makeDated(DKTLSelection words, VNKNewRow& made) {
+  constexpr double kDeep = 0.25;  // ems below the baseline
+  const VNKOwnRow& row = dated_->row;
+  DKPage* page = words.story->galleys.front().page;
+  if (const int error = vnkBeginRowInLine(page, row, dated_->title, words)) return error;
+  const DKTLLine& line = words.story->lines[dkTLLineOf(*words.story, words.caret())];
+  made = {words.story->galleys[line.galley].page, line.y + row.size, line.y - kDeep * row.size, {}, row.list, line.y};
+  made.table.bottom = std::min(made.table.bottom, made.bottom);
+  made.KeepTo(*vnkPageRead(page), row);
+  return 0;
 }
 
 int VNKBegunLine::MakeRow(const DKTLSelection& caret, VNKNewRow& made, istr& words) {
@@ -126,6 +171,7 @@ int VNKBegunLine::MakeRow(const DKTLSelection& caret, VNKNewRow& made, istr& wor
   words = dkTLGetStr(*caret.story, line->first, line->end);
   if (vnkIsNumber(words)) between_.reset();
   page_ = nullptr;
+  if (dated_) return makeDated({caret.story, line->first, line->end}, made);
   DKTLSelection range{caret.story, line->first - 1, line->end};
   const auto take = [&range](DKTLStory&) { return dkTLSelectionDelete(range); };
   if (const int error = vnkChangeStory(*caret.story, take)) return error;

@@ -12,7 +12,9 @@
 #include "corvan2/flow/stories.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/readpage.h"
+#include "dkd/edit/dkparaformat.h"
 #include "dkd/edit/dkselformat.h"
+#include "dkd/edit/dktledit.h"
 #include "dkd/layout/dktlplace.h"
 #include "global/vnkerror.h"
 
@@ -42,6 +44,24 @@ DKTLSelection findEndOf(DKPage* page, const VNKRowPlace& place) {
   return end;
 }
 
+// From one row to the next, without the lines that go on below the first one: the row above may have some, or another
+// list begin there.
+double findPitch(DKPage* page, const VNKOwnRow& row) {
+  std::vector<double> firsts, texts;  // baselines of two columns
+  forEachLine(page, [&](const DKTLStory&, const DKTLLine& line) {
+    if (line.width > 0 && vnkIsNear(line.x, row.places[0].left)) firsts.push_back(line.y);
+    if (line.width > 0 && vnkIsNear(line.x, row.places[1].left)) texts.push_back(line.y);
+  });
+  double pitch = row.pitch;
+  for (const double base : firsts) {
+    const auto isBeside = [base](double text) { return vnkIsSamePlace(text, base); };
+    if (std::ranges::none_of(texts, isBeside)) continue;
+    for (const double text : texts)
+      if (text > base + row.size) pitch = std::min(pitch, text - base);
+  }
+  return pitch;
+}
+
 // From its first baseline to that of a new row below it. Its texts and those around it may have several lines.
 double findLower(DKPage* page, const VNKOwnRow& row) {
   const auto findPlace = [&row](const DKTLLine& line) {
@@ -55,7 +75,7 @@ double findLower(DKPage* page, const VNKOwnRow& row) {
     const DKTLLine& last = story.lines[dkTLLineOf(story, {story.paras[dkTLParaOf(story, line.first)].end - 1})];
     if (last.galley == line.galley) foot = std::min(foot, static_cast<double>(last.y));
   });
-  if (foot == row.base) return row.pitch;
+  if (foot == row.base) return findPitch(page, row);
   forEachLine(page, [&](const DKTLStory&, const DKTLLine& line) {
     if (findPlace(line) == row.places.end()) return;
     if (line.y > row.base + kVNKSamePlace) apart = std::min(apart, line.y - row.base);
@@ -250,6 +270,25 @@ int vnkBeginRowBelow(DKPage* page, const VNKOwnRow& row, DKTLSelection& caret, b
   return beginLine(place, caret);
 }
 
+int vnkBeginRowInLine(DKPage* page, const VNKOwnRow& row, std::uint32_t title, DKTLSelection& words) {
+  const double pitch = findPitch(page, row);
+  return vnkChangeStory(*words.story, [&](DKTLStory& story) {
+    vnkFlowKeepRows(story);
+    const DKTLLine& first = story.lines[dkTLLineOf(story, {dkTLParaStart(story, title)})];
+    std::uint32_t letter = first.end - 1;  // the first ones may stand out
+    while (letter > first.first && story.chars[letter].flags & (DKTL_PARA_END | DKTL_BLANK | DKTL_GAP)) --letter;
+    const std::uint16_t style = story.chars[letter].style;
+    if (const int error = dkTLSelectionDelete(words)) return error;
+    story.chars[words.last].style = style;
+    story.paras[dkTLParaOf(story, words.last)].before.letters = 0;  // else what is below would take its place
+    const auto baseOf = [&story](std::uint32_t at) { return story.lines[dkTLLineOf(story, {at})].y; };
+    DKTLSelection above{&story, words.last - 1, words.last - 1};
+    const double after = dkTLSelectGetParaFormat(above).spaceAfter.value_or(0),
+                 more = pitch - (baseOf(above.last) - baseOf(words.last));
+    return dkTLSelectSetParaFormat(above, {.spaceAfter = std::max(after + more, 0.0)});
+  });
+}
+
 bool vnkLacksNote(DKPage* page, const VNKOwnRow& row) {
   return findLackingNote(page, row).has_value();
 }
@@ -268,6 +307,10 @@ std::optional<DKTLFormat> vnkGetFormatAt(DKPage* page, const VNKRowPlace& place)
     std::uint32_t at = line.first;
     while (at + 1 < line.end && story.chars[at].flags & DKTL_LABEL) ++at;  // its looks are those of the list
     format = dkTLSelectGetFormat({&story, at, at + 1});
+    std::uint32_t last = line.end - 1;
+    while (last > at && story.chars[last].flags & (DKTL_PARA_END | DKTL_BLANK | DKTL_GAP)) --last;
+    const DKTLFormat end = dkTLSelectGetFormat({&story, last, last + 1});
+    if (format->bold == true && end.bold == false) format = end;  // only its first words stand out
   });
   return format;
 }

@@ -33,11 +33,12 @@ static int changeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& e
   VNKModestWays ways(story);
   VNKDecimalColumn decimals(story);
   const VNKDottedLines dots(story);
-  const VNKRowSigns signs(story);
+  VNKRowSigns signs(story);
   VNKLabelGround label(story);
   const auto editAndShare = [&](DKTLStory& text) {
     const VNKItemParts parts(text);
     if (const int failed = edit(text)) return failed;
+    signs.Find(text);
     if (const int failed = parts.Follow(text)) return failed;
     decimals.Align();
     if (const int failed = columns.Share(text)) return failed;

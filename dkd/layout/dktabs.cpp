@@ -324,6 +324,14 @@ bool isDot(const DKTLChar& c) {
   return (c.unit == u'.' || c.unit == u'_') && !(c.flags & (DKTL_TAB | kWhite));
 }
 
+// Some programs set the colour anew for each dot.
+bool lookAlike(const DKTLStory& story, const DKTLChar& a, const DKTLChar& b) {
+  if (a.style == b.style) return true;
+  const DKTLStyle &one = story.styles[a.style], &other = story.styles[b.style];
+  return one.font == other.font && one.size == other.size && one.rise == other.rise && one.gstate && other.gstate &&
+         dkColourEqual(one.gstate->fill, other.gstate->fill);
+}
+
 // The dots from a character on, as far as they are even; returns how many.
 int readDots(const DKTLStory& story, const DKTLLine& line, std::uint32_t first, double x, Dots& dots) {
   constexpr double kEven = 0.25;  // of a step
@@ -334,7 +342,8 @@ int readDots(const DKTLStory& story, const DKTLLine& line, std::uint32_t first, 
     const DKTLChar& c = story.chars[i];
     if (isDot(c) && c.unit == story.chars[first].unit) {
       const double step = x - last;
-      if (c.style != story.chars[first].style || (count > 1 && std::abs(step - dots.step) > kEven * dots.step)) break;
+      if (!lookAlike(story, c, story.chars[first]) || (count > 1 && std::abs(step - dots.step) > kEven * dots.step))
+        break;
       if (count == 1) dots.step = step;
       last = x;
       dots.end = i + 1;
@@ -438,6 +447,7 @@ Dots findDots(const DKTLStory& story, const DKTLLine& line, bool known, bool alo
     const std::uint32_t next = std::max(i + 1, dots.end);
     for (; i < next; ++i) x += dkTLCharWidth(story, story.chars[i]);
   }
+  if (best.end > 0 && !known && dkTLHasBlanksInSentence(dkTLGetStr(story, line.first, line.end))) return {};
   if (best.end > 0) takeWhiteSpace(story, line, best);
   return best;
 }
@@ -497,6 +507,25 @@ bool dkTLIsLeader(int dots, istrview behind) {
           (behind.size() <= kLongestFigure && std::ranges::all_of(behind, isOfFigure)));
 }
 
+bool dkTLHasBlanksInSentence(istrview line) {
+  constexpr istrview kDots = u"....";
+  constexpr std::ptrdiff_t kFewestBlanks = 3;
+  for (std::size_t at = line.find(kDots, 1); at != istrview::npos; at = line.find(kDots, at)) {
+    at = std::min(line.find_first_not_of(u'.', at), line.size());
+    const istrview behind = line.substr(std::min(line.find_first_not_of(u' ', at), line.size()));
+    if (!behind.empty() && vnkIsLower(char32_t{behind.front()}) &&
+        (std::ranges::count(behind, u' ') >= kFewestBlanks || behind.find(kDots) != istrview::npos))
+      return true;
+  }
+  return false;
+}
+
+// Whether a letter or a digit is the next thing to be seen.
+static bool isWord(const DKTLStory& story, std::uint32_t at, std::uint32_t end) {
+  while (at < end && story.chars[at].flags & kWhite) ++at;
+  return at < end && vnkIsAlnum(char32_t{story.chars[at].unit});
+}
+
 // Where a line's letters end, without the blanks behind them.
 static double endOf(const DKTLStory& story, const DKTLLine& line) {
   double end = line.x + static_cast<double>(line.width);
@@ -516,6 +545,9 @@ static void findLeaders(DKTLStory& story) {
     taken = end;
   };
   std::vector<std::optional<DKTLTab>> stops(story.galleys.size());  // where the last such line of each frame ends
+  // Where the line above ends. A paragraph whose last line is shorter than that has no number at its edge: its dots are
+  // to be written on.
+  double above = 0;
   for (DKTLLine& line : story.lines) {
     const bool program = para < story.paras.size() && story.paras[para].props.keepLines;
     const double right = endOf(story, line) - story.galleys[line.galley].box.left;
@@ -523,12 +555,15 @@ static void findLeaders(DKTLStory& story) {
     const bool known = stop && std::abs(stop->at - right) < kSameStop;
     const bool last = para < story.paras.size() && story.paras[para].end == line.end;
     const bool alone = last && line.flags & DKTL_LINE_FIRST;
+    const bool runsOn = !known && !(line.flags & DKTL_LINE_FIRST) && above > right + kSameStop;
+    above = right;
     std::vector<Dots> fields = program ? std::vector<Dots>() : findFields(story, line, last, alone);
     Dots dots;
     if (!fields.empty())
       dots = fields.back(), fields.pop_back();
     else if (!program)
       dots = findDots(story, line, known, alone);
+    if (runsOn && dots.end > 0 && areTight(story, dots) && isWord(story, dots.end, line.end)) dots = {};
     const bool single = known && dots.end == dots.first;
     if (single && !program) dots = findNumber(story, line);
     const std::uint32_t end = line.end;

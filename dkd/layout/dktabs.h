@@ -28,8 +28,8 @@ std::optional<DKTLTab> dkTLLineGetTrailing(const DKTLStory& story, std::size_t l
 void dkTLDropTrailing(DKTLStory& story);
 /// The stop that a tab of the story leads to.
 std::optional<DKTLTab> dkTLTabOf(const DKTLStory& story, std::uint32_t tab);
-/// Whether a tab ends its paragraph, and its dots only lead on to what stands beside that: where the text before them has
-/// filled the line, there are none.
+/// Whether a tab ends its paragraph, and its dots only lead on to what stands beside that: where the text before them
+/// has filled the line, there are none.
 bool dkTLLeadsToNothing(const DKTLStory& story, std::uint32_t tab);
 /// Whether people write on a character: it is a tab that underscores or dots fill, or one of a row of these.
 bool dkTLIsBlankToFillIn(const DKTLStory& story, std::uint32_t at);
@@ -41,6 +41,10 @@ int dkTLFewestSigns(const DKTLChar& sign);
 /// Whether so many dots lead to what stands behind them in their line: more than an ellipsis, and a few only to a
 /// number.
 bool dkTLIsLeader(int dots, istrview behind);
+
+/// Whether a sentence goes on behind dots that stand in it, as "on the .... day of .... 2026" does: people write on
+/// them, and they lead to nothing.
+bool dkTLHasBlanksInSentence(istrview line);
 
 /// Whether a line has some between two places, and no letter: what is drawn below them is the edge of a field.
 bool dkTLLineHasDotsOnly(const DKTLStory& story, const DKTLLine& line, double left, double right);

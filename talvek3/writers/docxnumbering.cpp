@@ -56,7 +56,8 @@ int DocxNumbering::Add(const ParaInfo& item) {
     }
   }
   open_[level] = static_cast<int>(lists_.size());
-  return addList(formOf(item, {}), std::max(dkTLLabelParse(item.label, {}).value, 1), item.label);
+  const DKTLLabel label = dkTLLabelParse(item.label, {});
+  return addList(formOf(item, {}), label.kind == DKTLLabel::None ? 1 : label.value, item.label);
 }
 
 int DocxNumbering::addList(const Form& form, int start, istrview label) {

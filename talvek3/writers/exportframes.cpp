@@ -81,6 +81,7 @@ struct ExportFrameFinder::Gap {
   double from;
   DKTLTab to;
   bool wide;
+  bool blank = false;  ///< behind a line to write on, before the next label
 };
 
 // Wide ones are tabs, each with a stop where the text behind it begins, or ends, if it was so.
@@ -105,6 +106,14 @@ std::vector<ExportFrameFinder::Gap> ExportFrameFinder::findGaps(const Para& para
         return tab.kind == DKTLTabKind::End && std::fabs(tab.at - from - behind) < kSameStop;
       });
       if (gap.wide && stop != old.end()) gap.to = *stop;
+      // "Date ______ Signature ______"
+      const auto leader = std::ranges::find_if(old, [&](const DKTLTab& tab) {
+        return tab.leader && tab.at > gap.from + kSameStop && tab.at < from + word.left + kSameStop;
+      });
+      if (gap.wide && !gap.to.leader && leader != old.end()) {
+        gap.blank = from + word.left - leader->at > blankAt(info, before.end - 1) / 2;
+        gap.to = {.at = gap.blank ? leader->at : gap.to.at, .leader = leader->leader};
+      }
       if (gap.wide) behind = 0;
       gaps.push_back(gap);
     }
@@ -143,7 +152,7 @@ void ExportFrameFinder::fitGaps(Para& para, double left) const {
       else if (!gap->wide)
         text += c == u'\t' ? u' ' : c;
       else if (letter == gap->first)
-        text.append(tabsOf(*gap), u'\t');
+        text.append(tabsOf(*gap), u'\t').append(gap->blank, u' ');
     }
     run.text = std::move(text);
   }

@@ -354,7 +354,7 @@ int isNumbered(ExportScene& scene, const Arguments& arguments, std::string& out)
 }
 
 int writeListStart(ExportScene& scene, const Arguments&, std::string& out) {
-  append(out, std::max(dkTLLabelParse(scene.para->label, {}).value, 1));
+  append(out, dkTLLabelParse(scene.para->label, {}).value);
   return 0;
 }
 

@@ -167,6 +167,18 @@ TEST(Tabs, WhatIsWrittenOnDotsStandsApartFromItsLabel) {
   }
 }
 
+// They lead to nothing: however the lines of the sentence break, people go on writing on them.
+TEST(Tabs, DotsInASentenceStayAsTheyAre) {
+  const std::vector<std::string> sentences[] = {
+      {"Signed by us on the ........ day of ............ 2026\n"},
+      {"All of this was read aloud to both of them there and then", "signed on .................... 2026\n"}};
+  for (const std::vector<std::string>& sentence : sentences) {
+    FlowingPage page(sentence);
+    page.Type(u"igned", u" in the old town hall at York");
+    EXPECT_EQ(std::ranges::count(page.Lines(), '.'), 20) << page.Lines();
+  }
+}
+
 // The longest one isn't the last.
 TEST(Tabs, BlanksOfAFormMayBeDotted) {
   FlowingPage page({"Phone:................       Town:..........\n"});

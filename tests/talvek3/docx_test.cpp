@@ -75,6 +75,8 @@ TEST(Docx, ListsCountOnAndBeginAnew) {
   const std::string numbering = partOf(content, "word/numbering.xml");
   EXPECT_EQ(countOf(numbering, "<w:lvlText w:val=\"%1)\"/>"), 1U);
   EXPECT_EQ(countOf(numbering, "<w:startOverride w:val=\"3\"/>"), 1U);
+  const VNKContent contents = contentOf({item(u"0.", u"How to read this", true), item(u"1.", u"Words")});
+  EXPECT_EQ(countOf(partOf(contents, "word/numbering.xml"), "<w:startOverride w:val=\"0\"/>"), 1U);
 }
 
 TEST(Docx, ClausesAreCountedWithTheTitlesAboveThem) {

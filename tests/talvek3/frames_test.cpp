@@ -138,6 +138,13 @@ TEST(ExportFrames, OnlyWideGapsAreTabs) {
   const ParaInfo entry = paraOf(framesOf(contentOf({contents})).at(0), 0);
   EXPECT_EQ(entry.props.tabs->at(0).leader, U'.') << "dots still lead to the number";
 
+  DItem form = paraOf(u"Date\tName", {lineAt(50, 700, u"Date\tName", 6, 100)});
+  std::get<ParaInfo>(form.what).props.tabs = {{{.at = 118, .leader = U'_'}}};
+  const ParaInfo written = paraOf(framesOf(contentOf({form})).at(0), 0);
+  EXPECT_EQ(written.runs[0].text, u"Date\t Name");
+  EXPECT_EQ(written.props.tabs->at(0).leader, U'_') << "the line to write on stays, and ends before the next label";
+  EXPECT_NEAR(written.props.tabs->at(0).at, 118, 0.1);
+
   DItem flowing = paraOf(u"one,\ttwo six", {lineAt(50, 700, u"one,\ttwo", 6, 6), lineAt(50, 688, u"six", 6, 6, 9)});
   EXPECT_EQ(paraOf(framesOf(contentOf({flowing})).at(0), 0).runs[0].text, u"one, two six");
 }

@@ -171,6 +171,41 @@ TEST_F(Find, MuchMarkedTextIsWhereIsSearched) {
   find.reject();
 }
 
+// In the rows of a form each line of a label is a text by itself.
+TEST_F(Find, ALabelThatGoesOnBelowItself) {
+  std::string content = "BT /F 8 Tf ";
+  const auto row = [&content](int y, const char* label, const char* other, const char* number) {
+    const auto add = [&](int x, const char* text) {
+      content += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
+    };
+    add(10, label), add(100, other), add(180, number);
+  };
+  row(80, "Repairs that", "Taxes", "23");
+  row(68, "nobody claims", "Fees", "24");
+  row(56, "Feed", "Rent", "25");
+  row(44, "Seeds that", "Fuel", "26");
+  row(32, "nobody claims", "Oil", "27");
+  const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+  const PdfBuilder pdf = PdfBuilder::Page(content + "ET", fonts);
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("form.pdf", pdf.File()))));
+  ASSERT_TRUE(run(Cmd::FindAndReplace));
+  auto& find = dialog<CFindDialog>();
+  find.findChild<QComboBox*>("text")->setEditText("that nobody");
+  for (int time = 0; time < 2; ++time) {  // the second one knows the page
+    click(find, "findAll");
+    EXPECT_EQ(status(find), "2 found");
+  }
+  find.findChild<QComboBox*>("replacement")->setEditText("that you");
+  click(find, "next");
+  click(find, "next");
+  click(find, "replace");
+  EXPECT_NE(text(0).find("nobody claims"), std::string::npos) << text(0);
+  EXPECT_NE(text(0).find("you claims"), std::string::npos) << text(0);
+  click(find, "replaceAll");
+  EXPECT_EQ(text(0).find("nobody"), std::string::npos) << text(0);
+  find.reject();
+}
+
 TEST_F(Find, TheStoryWithTheCaretIsSearchedAlone) {
   const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
   const PdfBuilder pdf = PdfBuilder::Page(

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "corvan2/doc/content/contentheads.h"
+#include "corvan2/doc/content/figures.h"
 #include "corvan2/doc/content/linecharts.h"
 #include "corvan2/doc/content/scanmarks.h"
 #include "corvan2/doc/items/pageitems.h"
@@ -92,6 +93,12 @@ void VNKPagePictures::Read(const VNKPage& page) {
     std::erase_if(items_.running, [&](const DItem& item) {
       return item.page == items_.index && rectHasPoint(chart, rectCentre(item.box));
     });
+    // Labels at its side may have been read before its title.
+    constexpr double kTitle = 36;  // points
+    const auto isTitle = [&](const DItem& item) {
+      return item.box.bottom > chart.top - 1 && item.box.height() < kTitle && rectOverlapX(item.box, chart);
+    };
+    while (!labels.empty() && place < items_.size() && isTitle(items_[place])) ++place;
     addPicture(chart, place, chart, {.words = vnkItemsGetText(labels), .captions = {}});
   }
   for (const VNKColumn& column : page.columns) {
@@ -312,6 +319,7 @@ Rect VNKPagePictures::pictureBox(const VNKPage& page, const VNKBlock& block) con
     const bool label = rectHasPoint(inside, centre) || (rectHasPoint(near, centre) && box.height() < kNear);
     if (label && rectHasPoint(all, centre)) drawn = rectAddRect(drawn, box);
   }
+  if (paths) drawn = vnkPageGetWithFrames(page, items_.shown, drawn);
   return drawn;
 }
 

@@ -59,6 +59,26 @@ bool hasGround(const DItem& item) {
          });
 }
 
+// On a band that runs to the edge of the paper. It stays where it is, and each text that follows another one there goes
+// a little farther down in other fonts.
+std::size_t countOnBands(const VNKContent& content, const VNKPageLook& page) {
+  constexpr double kHighest = 0.4;  // of the page; the ground of all of it keeps its texts
+  constexpr int kMost = 2;          // items: a name, and what stands below it
+  std::size_t count = 0;
+  for (const DItem& band : std::ranges::equal_range(content.backdrops, page.page, {}, &DItem::page)) {
+    if (!vnkIsAtPageEdge(content, band) || band.box.height() > kHighest * page.height) continue;
+    Letters letters;
+    int items = 0;
+    for (const DItem& item : std::ranges::equal_range(content.items, page.page, {}, &DItem::page)) {
+      if (!rectHasPoint(band.box, rectCentre(item.box))) continue;
+      countLetters(content, item, true, false, {}, letters);
+      ++items;
+    }
+    if (items > kMost) count += letters.all;
+  }
+  return count;
+}
+
 // Tables show the lines around their cells, pictures all that is in them. Other fonts leave a drawing behind texts.
 bool showsFrame(const DItem& item, const Rect& frame) {
   constexpr double kSame = 3;  // points
@@ -132,6 +152,8 @@ void vnkContentFindDesigned(VNKContent& content, const std::map<int, int>& lost,
   constexpr double kLight = 0.01, kBoxed = 0.08, kBled = 0.15, kFramed = 0.15;
   constexpr double kUp = 0.15;  // of the page
   constexpr int kSigns = 5;
+  constexpr double kLarge = 0.6;      // of the page: a frame around all of it
+  constexpr std::size_t kFew = 1000;  // letters of an invitation or a menu; else the frame adorns what flows in it
   Letters heads;
   for (const std::vector<DItem>* items : {&content.header, &content.footer, &content.firstHeader, &content.firstFooter})
     for (const DItem& item : *items) countLetters(content, item, false, false, {}, heads);
@@ -140,10 +162,12 @@ void vnkContentFindDesigned(VNKContent& content, const std::map<int, int>& lost,
     letters.light += heads.light;
     for (const std::vector<DItem>* items : {&content.header, &content.footer})
       for (const DItem& item : *items) letters.bled += countOnBand(content, page, item);
+    letters.boxed += countOnBands(content, page);
     for (const auto& [number, frame] : frames) {
       const auto items = std::ranges::equal_range(content.items, page.page, {}, &DItem::page);
       const auto isShown = [&frame](const DItem& item) { return showsFrame(item, frame); };
-      if (number != page.page || std::ranges::any_of(items, isShown)) continue;
+      const bool isLarge = rectArea(frame) > kLarge * page.width * page.height;
+      if (number != page.page || (isLarge && letters.all > kFew) || std::ranges::any_of(items, isShown)) continue;
       for (const DItem& item : items) letters.framed += countFramed(item, frame);
     }
     const auto signs = lost.find(page.page);

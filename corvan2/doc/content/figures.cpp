@@ -1,6 +1,7 @@
 #include "corvan2/doc/content/figures.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstddef>
 #include <cstdint>
@@ -8,6 +9,7 @@
 #include <set>
 #include <utility>
 
+#include "corvan2/doc/content/contentbackdrops.h"
 #include "corvan2/doc/items/grounds.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/labels.h"
@@ -23,11 +25,12 @@ namespace {
 
 // What the paths of a block show, in page space.
 struct Shapes {
-  std::size_t solid = 0;      ///< neither thin nor white
-  std::vector<Rect> heads;    ///< that may be those of arrows
-  std::vector<Point> ends;    ///< of lines
-  std::vector<Rect> courses;  ///< lines that bend or lean on their way
-  std::vector<Rect> bars;     ///< filled boxes
+  std::size_t solid = 0;                      ///< neither thin nor white
+  std::vector<Rect> heads;                    ///< that may be those of arrows
+  std::vector<Point> ends;                    ///< of lines
+  std::vector<Rect> courses;                  ///< lines that bend or lean on their way
+  std::vector<Rect> bars;                     ///< filled boxes
+  std::vector<std::array<float, 3>> colours;  ///< of each of these
 };
 
 bool isWhite(const DKPathObject& path) {
@@ -74,14 +77,16 @@ class FigureFinder {
     std::vector<Rect> figures;
     for (const VNKColumn& column : page_.columns) {
       for (std::size_t at = 0; at < column.blocks.size(); ++at) {
-        if (!isFigure(page_.blocks[column.blocks[at]])) continue;
+        const bool parts = isInParts(column, at);
+        if (!parts && !isFigure(page_.blocks[column.blocks[at]])) continue;
         Rect box = boxOf(page_.blocks[column.blocks[at]]);
+        if (parts) box = rectAddRect(box, boxOf(page_.blocks[column.blocks[++at]]));
         std::size_t first = at;
         while (first > 0 && goesOn(box, page_.blocks[column.blocks[first - 1]]))
           box = rectAddRect(box, boxOf(page_.blocks[column.blocks[--first]]));
         while (at + 1 < column.blocks.size() && goesOn(box, page_.blocks[column.blocks[at + 1]]))
           box = rectAddRect(box, boxOf(page_.blocks[column.blocks[++at]]));
-        figures.push_back(box);
+        figures.push_back(vnkPageGetWithFrames(page_, shown_, box));
       }
     }
     if (const Rect all = findWhole(figures); all.width() > 0) return {all};
@@ -93,15 +98,24 @@ class FigureFinder {
     return dkRectTransform(block.box, dkMatrixConcat(page_.turns[page_.mainTurn], shown_));
   }
 
+  // Drawings beside each other with a label below each of them, and one caption below them all.
+  bool isInParts(const VNKColumn& column, std::size_t at) const {
+    if (at + 2 >= column.blocks.size()) return false;
+    const VNKBlock &block = page_.blocks[column.blocks[at]], &below = page_.blocks[column.blocks[at + 2]];
+    return block.kind == VNKBlockKind::Picture && !block.lines.empty() && block.parts.size() > 1 &&
+           std::ranges::find(block.captions, column.blocks[at + 1]) != block.captions.end() && hasLabelsOnly(block) &&
+           hasLabelsOnly(page_.blocks[column.blocks[at + 1]]) && isCaption(below);
+  }
+
   bool isFigure(const VNKBlock& block) const {
-    constexpr std::size_t kFewest = 4;  // paths
-    const bool known = block.kind == VNKBlockKind::Picture && (block.lines.empty() || !block.captions.empty());
-    if (known || block.kind == VNKBlockKind::Running || block.drawn.size() < kFewest || !hasLabelsOnly(block) ||
-        isFull(block) || hasTable(block))
+    constexpr std::size_t kFewest = 4;                                                              // paths
+    if (block.kind == VNKBlockKind::Picture && block.lines.empty()) return hasShades(look(block));  // to get its axis
+    if ((block.kind == VNKBlockKind::Picture && !block.captions.empty()) || block.kind == VNKBlockKind::Running ||
+        block.drawn.size() < kFewest || !hasLabelsOnly(block) || isFull(block) || hasTable(block))
       return false;
     const Shapes shapes = look(block);
     return (isNamed(block) && !isListing(block) && shapes.solid >= kFewest) || hasArrows(shapes) ||
-           (hasAxis(block) && (hasCurves(block, shapes) || hasBars(shapes)));
+           (hasAxis(block) && (hasCurves(block, shapes) || hasBars(shapes) || hasShades(shapes)));
   }
 
   bool isFigures(std::uint32_t line) const {
@@ -147,7 +161,7 @@ class FigureFinder {
       const VNKLine& line = page_.lines[i];
       const istr text = vnkLineText(page_, line);
       const bool sentence = text.ends_with(u'.') && std::ranges::count(text, u' ') >= static_cast<long>(kWords);
-      if (text.size() > kLongest || sentence || vnkGetCaptionLabel(text) > 0) return false;
+      if ((text.size() > kLongest && !isFigures(i)) || sentence || vnkGetCaptionLabel(text) > 0) return false;
       full = text.size() >= kFull ? full + 1 : 0;
       if (full >= kManyLines) return false;
     }
@@ -184,13 +198,13 @@ class FigureFinder {
 
   // By a caption of its own that doesn't speak of a table.
   bool isNamed(const VNKBlock& block) const {
-    return std::ranges::any_of(block.captions, [this](std::uint32_t i) {
-      const std::vector<std::uint32_t>& lines = page_.blocks[i].lines;
-      if (lines.empty()) return false;
-      const istr text = vnkLineText(page_, page_.lines[lines.front()]);
-      const istr label = text.substr(0, 3);
-      return vnkGetCaptionLabel(text) > 0 && label != u"Tab" && label != u"TAB" && label != u"Таб";
-    });
+    return std::ranges::any_of(block.captions, [this](std::uint32_t i) { return isCaption(page_.blocks[i]); });
+  }
+  bool isCaption(const VNKBlock& block) const {
+    if (block.lines.empty()) return false;
+    const istr text = vnkLineText(page_, page_.lines[block.lines.front()]);
+    const istr label = text.substr(0, 3);
+    return vnkGetCaptionLabel(text) > 0 && label != u"Tab" && label != u"TAB" && label != u"Таб";
   }
 
   Shapes look(const VNKBlock& block) const {
@@ -210,7 +224,11 @@ class FigureFinder {
       if (path.fill && low > kSmallest && high < kLargest && path.path.pointCount <= kCorners &&
           !dkPathIsRectangle(path.path))
         shapes.heads.push_back(box);
-      if (path.fill && low > kVNKRuleThin && dkPathIsRectangle(path.path)) shapes.bars.push_back(box);
+      if (path.fill && low > kVNKRuleThin && dkPathIsRectangle(path.path)) {
+        shapes.bars.push_back(box);
+        const DKRGB colour = path.gstate->fill.rgb();
+        shapes.colours.push_back({colour.r, colour.g, colour.b});
+      }
       if (!path.stroke) return;
       const std::size_t before = shapes.ends.size();
       const bool leans = addEnds(path.path, shapes.ends);
@@ -247,8 +265,11 @@ class FigureFinder {
   }
 
   bool hasAxis(const VNKBlock& block) const {
-    constexpr std::ptrdiff_t kFewest = 4;
-    return std::ranges::count_if(block.lines, [this](std::uint32_t i) { return isFigures(i); }) >= kFewest;
+    constexpr std::size_t kFewest = 4;
+    std::size_t figures = 0;
+    for (const std::uint32_t i : block.lines)
+      if (isFigures(i)) figures += std::max<std::size_t>(page_.lines[i].words.size(), 1);
+    return figures >= kFewest;
   }
 
   // Several that reach over much of it. A signature stands in one place.
@@ -289,6 +310,24 @@ class FigureFinder {
     return areBars(left, width, height, bottom) || areBars(bottom, height, width, left);
   }
 
+  // Heat maps: fields of one size that touch, and say by their colours what others say by figures. Tables have a ground
+  // or two.
+  static bool hasShades(const Shapes& shapes) {
+    constexpr std::size_t kFewest = 8;  // colours
+    constexpr double kTouch = 1;        // point
+    std::set<std::array<float, 3>> colours;
+    for (std::size_t i = 1; i < shapes.bars.size(); ++i) {
+      const Rect &one = shapes.bars[i - 1], &next = shapes.bars[i];
+      const bool same = vnkIsNear(one.width(), next.width()) && vnkIsNear(one.height(), next.height());
+      const bool beside = std::fabs(one.bottom - next.bottom) < kTouch &&
+                          std::min(std::fabs(one.right - next.left), std::fabs(next.right - one.left)) < kTouch;
+      const bool below = std::fabs(one.left - next.left) < kTouch &&
+                         std::min(std::fabs(one.bottom - next.top), std::fabs(next.bottom - one.top)) < kTouch;
+      if (same && (beside || below)) colours.insert(shapes.colours[i]);
+    }
+    return colours.size() >= kFewest;
+  }
+
   const VNKPage& page_;
   const DKMatrix& shown_;
 };
@@ -297,4 +336,25 @@ class FigureFinder {
 
 std::vector<Rect> vnkPageFindFigures(const VNKPage& page, const DKMatrix& shown) {
   return page.mainTurn < page.turns.size() ? FigureFinder(page, shown).Run() : std::vector<Rect>();
+}
+
+Rect vnkPageGetWithFrames(const VNKPage& page, const DKMatrix& shown, const Rect& figure) {
+  constexpr double kMost = 0.5;  // of a frame that lies outside
+  const auto isAround = [&](const Rect& frame, const VNKLine& line) {
+    const Point middle = dkPointTransform({(line.left + line.right) / 2, line.base + line.size / 4},
+                                          dkMatrixConcat(page.turns[line.turn], shown));
+    return rectHasPoint(frame, middle) && !rectHasPoint(figure, middle);
+  };
+  Rect all = figure;
+  for (const DKVisual* each : vnkPageListDrawn(page.page)) {
+    Rect box, inside;
+    if (each->kind != DKVisualKind::Path || !vnkGetSeenBox(page.page, each, box) ||
+        !static_cast<const DKPathObject*>(each)->stroke)
+      continue;
+    box = dkRectTransform(box, shown);
+    if (rectIntersect(inside, box, figure) && rectArea(inside) > kMost * rectArea(box) &&
+        std::ranges::none_of(page.lines, [&](const VNKLine& line) { return isAround(box, line); }))
+      all = rectAddRect(all, box);
+  }
+  return all;
 }

@@ -15,3 +15,7 @@ struct VNKPage;
 /// Where they stand on the shown page; `shown` leads there from page space. The blocks of the page are known: those
 /// that count as pictures already aren't looked at.
 std::vector<Rect> vnkPageFindFigures(const VNKPage& page, const DKMatrix& shown);
+
+/// A drawing with the frames around its parts and the lines that lead there, which may reach farther than what they
+/// hold. What lies around other texts is none of it.
+Rect vnkPageGetWithFrames(const VNKPage& page, const DKMatrix& shown, const Rect& figure);

@@ -79,7 +79,7 @@ std::vector<FramedText> findWalled(const VNKPage& page) {
 }
 
 std::vector<FramedText> findBoxes(const VNKPage& page, const DKMatrix& upright, VNKFrames wanted, double widest) {
-  constexpr double kMostOfPage = 0.6;  // more is its ground, or an adornment around all of it
+  constexpr double kMostOfPage = 0.9;  // more is its ground
   constexpr std::size_t kMost = 3000;  // objects; maps and drawings have more
   std::vector<FramedText> boxes = findWalled(page);
   for (const auto& [visual, seen, said] : vnkPageFindDrawn(page.page, kLeast, kMost)) {

@@ -88,9 +88,79 @@ void partCells(const VNKPage& page, VNKGrid& grid) {
   vnkGridFinish(grid);
 }
 
+// Where the lines of a form begin whose numbers have a cell of their own beside the one of their texts: the heights
+// below the first one. The texts say most numbers once more, before what is filled in.
+std::vector<double> findLinesBeside(const VNKPage& page, const VNKGrid& grid, const VNKGridCell& numbers,
+                                    const VNKGridCell& texts) {
+  constexpr double kAbove = 0.9;  // ems that a line reaches above its baseline
+  Words own, others;
+  for (const VNKWord& word : page.words) {
+    if (word.turn != grid.turn || word.blank) continue;
+    if (rectHasPoint(numbers.box, vnkWordGetMiddle(word))) own.push_back(&word);
+    if (rectHasPoint(texts.box, vnkWordGetMiddle(word))) others.push_back(&word);
+  }
+  const auto numberOf = [&page](const VNKWord* word) { return vnkGetLineNumber(vnkWordText(page, *word)); };
+  if (own.empty() || std::ranges::any_of(own, [&](const VNKWord* word) { return numberOf(word).empty(); })) return {};
+  // A wide number may reach over the line between the cells.
+  const VNKGridCell both{numbers.row, numbers.column, 1, 2, rectUnion(numbers.box, texts.box)};
+  std::vector<double> lines;
+  LineCounter counter;
+  std::ptrdiff_t again = 0;
+  for (const VNKWord* word : findFirsts(page, grid, both)) {
+    const double top = word->base + kAbove * word->size;
+    const bool number = word->left < numbers.box.right && !numberOf(word).empty();
+    if (!number && !lines.empty()) continue;
+    if (number && counter.Read(vnkWordText(page, *word)) != LineCounter::Next) return {};
+    again += number && std::ranges::any_of(others, [&](const VNKWord* other) {
+               return other != word && numberOf(other) == numberOf(word);
+             });
+    if (number || lines.empty()) lines.push_back(top);
+  }
+  if (lines.size() < 2 || 2 * again < std::ssize(lines)) return {};
+  lines.erase(lines.begin());
+  return lines;
+}
+
+// Each numbered line gets a row, and what stands beside them all goes on beside these.
+bool partRows(const VNKPage& page, VNKGrid& grid) {
+  const std::size_t before = grid.rows.size();
+  for (int row = static_cast<int>(grid.rows.size()) - 2; row >= 0; --row) {
+    const auto isIn = [row](const VNKGridCell& cell) { return cell.row == row && cell.rowSpan == 1; };
+    std::vector<double> lines;
+    int column = 0;  // of the numbers
+    for (std::size_t i = 0; i + 1 < grid.cells.size() && lines.empty(); ++i) {
+      const VNKGridCell &numbers = grid.cells[i], &texts = grid.cells[i + 1];
+      if (!isIn(numbers) || !isIn(texts) || texts.column != numbers.column + 1) continue;
+      lines = findLinesBeside(page, grid, numbers, texts);
+      column = numbers.column;
+    }
+    if (lines.empty()) continue;
+    const int more = static_cast<int>(lines.size());
+    std::vector<VNKGridCell> cells;
+    for (VNKGridCell cell : grid.cells) {
+      const bool parted = isIn(cell) && (cell.column == column || cell.column == column + 1);
+      if (cell.row > row)
+        cell.row += more;
+      else if (!parted && cell.row + cell.rowSpan > row)
+        cell.rowSpan += more;
+      cells.push_back(cell);
+      for (int next = 1; parted && next <= more; ++next)
+        cells.push_back({row + next, cell.column, 1, cell.columnSpan, {}});
+    }
+    grid.rows.insert(grid.rows.begin() + row + 1, lines.begin(), lines.end());
+    std::ranges::stable_sort(cells, {}, [](const VNKGridCell& cell) { return std::pair(cell.row, cell.column); });
+    grid.cells = std::move(cells);
+    vnkGridFinish(grid);
+  }
+  return grid.rows.size() > before;
+}
+
 }  // namespace
 
 void vnkPagePartNumberedCells(const VNKPage& page, std::vector<VNKTableArea>& tables) {
-  for (VNKTableArea& table : tables)
-    if (!table.annot) partCells(page, table.grid);
+  for (VNKTableArea& table : tables) {
+    if (table.annot) continue;
+    partCells(page, table.grid);
+    if (partRows(page, table.grid)) table.why = VNKTableArea::Aligned;  // no lines part its texts any more
+  }
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 #include <optional>
+#include <unordered_map>
 #include <vector>
 
 #include "corvan2/doc/recognise/showscanned.h"
@@ -43,22 +44,33 @@ struct Marked {
   std::uint32_t first, end;
 };
 
-// What is marked of each story, object by object: a range of the page may run through several of them.
-std::vector<Marked> findMarked(DKTLStory& story, const DKPage* page, const DKPageText& text, const DKTextRange& range) {
-  std::vector<Marked> marked;
-  DKTLStory* const only[] = {&story};
-  const std::unordered_set<const DKText*> own = dkTLGetTexts(story);
+// What is marked of each story, object by object: a range of the page may run through several of them. One object may
+// show the texts of several cells, of which only the first has it.
+std::map<const DKTLStory*, std::vector<Marked>> findMarked(const std::vector<DKTLStory*>& stories, const DKPage* page,
+                                                           const DKPageText& text, const DKTextRange& range) {
+  std::unordered_map<const DKText*, DKTLStory*> owners;
+  for (DKTLStory* story : stories)
+    for (const DKText* each : dkTLGetTexts(*story)) owners.emplace(each, story);
+  std::map<const DKTLStory*, std::vector<Marked>> marked;
   const std::size_t end = range.first + range.length;
   for (std::size_t at = range.first; at < end;) {
     std::size_t behind = at + 1;
     while (behind < end && text.owners[behind] == text.owners[at]) ++behind;
-    if (text.owners[at] && own.contains(text.owners[at])) {
-      const DKTLSelection found = dkFindInStories(only, page, text, {at, behind - at});
-      if (found.story) marked.push_back({found.begin(), found.end()});
-    }
+    const auto owner = text.owners[at] ? owners.find(text.owners[at]) : owners.end();
+    const auto find = [&](std::size_t first, std::size_t last) {
+      DKTLSelection found = dkFindInStories({&owner->second, 1}, page, text, {first, last - first});
+      if (!found.story) found = dkFindInStories(stories, page, text, {first, last - first});
+      if (found.story) marked[found.story].push_back({found.begin(), found.end()});
+      return found.story != nullptr;
+    };
+    if (owner != owners.end() && !find(at, behind))
+      for (std::size_t word = at, blank = at; word < behind; word = blank + 1) {
+        blank = std::min(text.text.find(u' ', word), behind);
+        if (blank > word) find(word, blank);
+      }
     at = behind;
   }
-  std::ranges::sort(marked, {}, &Marked::first);
+  for (auto& [story, own] : marked) std::ranges::sort(own, {}, &Marked::first);
   return marked;
 }
 
@@ -210,11 +222,12 @@ static int deleteSeen(DKPage* page, const DKPageText& text, const DKTextRange& r
   std::vector<DKTLStory*> stories;
   if (const int error = vnkPageBeginEdit(page, stories)) return error;
   std::vector<std::pair<DKTLStory*, std::vector<Marked>>> changing;
+  std::map<const DKTLStory*, std::vector<Marked>> marked = findMarked(stories, page, text, range);
   for (DKTLStory* story : stories) {
-    std::vector<Marked> marked = findMarked(*story, page, text, range);
-    if (marked.empty()) continue;
-    join(*story, marked);
-    changing.emplace_back(story, std::move(marked));
+    const auto own = marked.find(story);
+    if (own == marked.end()) continue;
+    join(*story, own->second);
+    changing.emplace_back(story, std::move(own->second));
   }
   if (changing.empty()) return vnkErrorSet(VNK_NOT_IN_SCOPE, "This text cannot be changed");
   std::vector<MarkedRow> rows = findMarkedRows(page, text, range);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "corvan2/doc/replace/overlines.h"
 #include "corvan2/doc/replace/pagebreaks.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/edit/dkannotredact.h"
@@ -114,6 +115,8 @@ VNKRedacted vnkDocRedactText(DKDoc* doc, const DKTextSearch& wanted, const DKRed
     const VNKPageBreak pageBreak(text, search);
     const std::vector<VNKPartedMatch> columns = pageBreak.FindInColumns();
     for (const VNKPartedMatch& match : columns) parts.insert(parts.end(), {match.begin, match.rest});
+    for (const std::vector<DKTextRange>& lines : vnkPageFindOverLines(text, search))
+      parts.insert(parts.end(), lines.begin(), lines.end());
     for (const VNKPartedMatch& match : pageBreak.Find([&next]() -> const DKPageText& { return next; })) {
       parts.push_back(match.begin);
       begins.push_back(match.rest);

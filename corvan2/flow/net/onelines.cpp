@@ -61,16 +61,26 @@ std::vector<Rect> joinWords(std::vector<Rect> words, double apart) {
   return lines;
 }
 
-// Whether running text around it ends where the frame does.
+// Whether running text around it ends where the frame does: where several lines end at the very same place, wherever
+// they begin, for items are set in; else, near to it, those that begin with the frame.
 bool isInColumn(const DKTLStory& story, const std::vector<Rect>& texts) {
-  constexpr double kBlank = 0.6, kRagged = 4;  // ems
-  constexpr std::ptrdiff_t kFewest = 2;        // lines
+  constexpr double kBlank = 0.6, kRagged = 4;          // ems
+  constexpr std::ptrdiff_t kFewest = 2, kSeveral = 3;  // lines
   const Rect& box = story.galleys.front().box;
   const double size = story.lines.front().size;
-  return std::ranges::count_if(joinWords(texts, kBlank * size), [&](const Rect& line) {
-           return vnkIsSamePlace(line.left, box.left) && line.width() > kRunning * size &&
-                  line.right < box.right + kVNKSamePlace && line.right > box.right - kRagged * size;
-         }) >= kFewest;
+  std::ptrdiff_t ragged = 0;
+  std::vector<double> ends;  // some files have a blank there
+  for (const Rect& line : joinWords(texts, kBlank * size)) {
+    if (line.width() <= kRunning * size) continue;
+    if (line.right > box.right - kVNKSamePlace && line.right < box.right + kBlank / 2 * size)
+      ends.push_back(line.right);
+    ragged += vnkIsSamePlace(line.left, box.left) && line.right < box.right + kVNKSamePlace &&
+              line.right > box.right - kRagged * size;
+  }
+  const auto isEdge = [&ends](double end) {
+    return std::ranges::count_if(ends, [end](double other) { return vnkIsSamePlace(end, other); }) >= kSeveral;
+  };
+  return ragged >= kFewest || std::ranges::any_of(ends, isEdge);
 }
 
 // Whether its text has the middle of a card, and as much white at one side as at the other: its author wants that.

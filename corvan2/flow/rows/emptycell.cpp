@@ -182,12 +182,12 @@ std::optional<DKTLAlign> findAlign(const std::vector<Neighbour>& all, const Rect
   };
   if (left == right && left == middle && left > 1 && std::ranges::count_if(texts, isInMiddle) >= left)
     return DKTLAlign::Centre;
+  if (middle > std::max(left, right)) return DKTLAlign::Centre;  // two of them may be as long as each other
   // Two names of sums may be nearly as long as each other.
   const bool ends = left == right && count(rightOf, vnkIsExactly) > count(leftOf, vnkIsExactly);
   if (left > std::max(right, middle) || (words && left == right && !ends)) return DKTLAlign::Left;
   if (ends && right >= middle) return DKTLAlign::Right;
-  if (right > std::max(left, middle)) return DKTLAlign::Right;
-  return middle > std::max(left, right) ? std::optional(DKTLAlign::Centre) : std::nullopt;
+  return right > std::max(left, middle) ? std::optional(DKTLAlign::Right) : std::nullopt;
 }
 
 // Letters begin or end where others of the column do, or have their middle. `last`: where no lines are, the frames of

@@ -192,7 +192,7 @@ int VNKListPlace::BeginLine(DKTLSelection& caret) const {
     if (const int error = beginEntry(caret, *entry)) return error;
   const DKTLLine& line = lineOf(caret);
   const double more = base ? line.y - *base : lower - (before - line.y);
-  if (more < 0.1) return 0;
+  if (std::fabs(more) < 0.1) return 0;
   DKTLSelection above{caret.story, caret.last - 1, caret.last - 1};
   const double after = dkTLSelectGetParaFormat(above).spaceAfter.value_or(0);
   // Lines that were read may stand a trace nearer to each other than their size asks for.

@@ -6,6 +6,8 @@
 #include <unordered_set>
 
 #include "corvan2/flow/state/knownstories.h"
+#include "corvan2/page/basics/rules.h"
+#include "corvan2/page/basics/textbands.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/layout/dklists.h"
@@ -64,11 +66,13 @@ VNKRowSigns::VNKRowSigns(const DKTLStory& story)
     : written_(dkTLStoryEnd(story) > 0 && story.galleys.size() == 1 && dkMatrixIsIdentity(story.galleys.front().turn)) {
   if (!written_) return;
   const DKTLLine& first = story.lines.front();
+  number_ = story.lines.size() == 1 && vnkIsNumber(dkTLGetStr(story, 0, dkTLStoryEnd(story)));
   begin_ = {first.x, first.y};
   size_ = static_cast<double>(first.size);
 }
 
-// All that stands close before the text, as long as it is small. None where its row goes on with fields or other text.
+// All that stands close before the text, as long as it is small. None where its row goes on with fields or other text,
+// and in the next cell of a table: figures before others are no signs of these.
 std::vector<DKVisual*> VNKRowSigns::find(const DKTLStory& story) const {
   constexpr double kOff = 0.4, kApart = 4, kWidest = 2, kHighest = 1.6;  // ems
   const double middle = begin_.y + kMiddle * size_, from = begin_.x - kApart * size_;
@@ -80,13 +84,15 @@ std::vector<DKVisual*> VNKRowSigns::find(const DKTLStory& story) const {
     Rect field;
     if (dkAnnotGetRect(dkPageGetAnnot(page, i), field) && field.bottom < middle && field.top > middle) return {};
   }
+  const std::unordered_set<const DKText*> own = dkTLGetTexts(story);
   std::vector<DKVisual*> found;
   std::vector<const DKText*> texts;
   const DKGroup* root = dkPageGetContent(page)->root;
   for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
     const bool text = each->kind == DKVisualKind::Text;
     if (each->kind == DKVisualKind::Group || each->kind == DKVisualKind::Mark || !isOnRow(each->bbox)) continue;
-    if (text && dkTextGetCodeCount(static_cast<DKText*>(each)) == 0) continue;
+    if (text && (own.contains(static_cast<DKText*>(each)) || dkTextGetCodeCount(static_cast<DKText*>(each)) == 0))
+      continue;
     if (each->bbox.left > begin_.x && text) return {};
     if (each->bbox.right > begin_.x + 1) continue;
     if (text) texts.push_back(static_cast<DKText*>(each));
@@ -94,8 +100,19 @@ std::vector<DKVisual*> VNKRowSigns::find(const DKTLStory& story) const {
     if (each->bbox.width() > kWidest * size_) return {};
     found.push_back(each);
   }
-  if (!areSigns(std::move(texts), size_, from)) return {};
+  if (found.empty() || !areSigns(std::move(texts), size_, from)) return {};
+  const std::vector<Rect> rules = vnkPageFindRules(page);
+  std::erase_if(found, [&](const DKVisual* each) {
+    const bool figures =
+        number_ && each->kind == DKVisualKind::Text && vnkIsNumber(dkTextGetString(static_cast<const DKText*>(each)));
+    return figures || vnkRulesPart(rules, begin_.y, each->bbox.right, begin_.x);
+  });
   return found;
+}
+
+void VNKRowSigns::Find(const DKTLStory& story) {
+  signs_.clear();
+  if (written_ && dkTLStoryEnd(story) == 0) signs_ = find(story);
 }
 
 bool VNKRowSigns::Follow(DKTLStory& story) const {
@@ -104,7 +121,10 @@ bool VNKRowSigns::Follow(DKTLStory& story) const {
   if (!empties && gone.all.empty()) return false;
   DKPage* page = story.galleys.front().page;
   if (empties) {
-    const std::vector<DKVisual*> signs = find(story);
+    std::vector<DKVisual*> signs;  // others have gone with their row
+    const DKGroup* root = dkPageGetContent(page)->root;
+    for (DKVisual* each = signs_.empty() ? nullptr : root->first; each; each = dkVisGetNextInTree(each, root))
+      if (std::ranges::find(signs_, each) != signs_.end()) signs.push_back(each);
     if (signs.empty()) return false;
     for (DKVisual* sign : signs) {
       dkTLAddDamageOf(story, page, sign);

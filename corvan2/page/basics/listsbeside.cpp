@@ -9,6 +9,7 @@
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
+#include "dkd/document/dkpage.h"
 #include "dkd/font/dkfont.h"
 #include "global/ichartype.h"
 #include "global/vnkmiddle.h"
@@ -103,8 +104,9 @@ VNKListsBeside::VNKListsBeside(const VNKPage& page, std::uint16_t turn) {
   for (const VNKWord* word : words) sizes.push_back(word->size);
   const double size = vnkGetMiddle(sizes);
   const VNKObstacles& drawn = vnkPageGetObstacles(page, turn);
-  if (!findByTitles(page, words, drawn, size) && !findByMiddles(page, words, drawn, size) &&
-      !findByRows(page, words, drawn, size) && !findByHeads(page, words, drawn, size))
+  if (!findByPages(page, turn, words) && !findByTitles(page, words, drawn, size) &&
+      !findByMiddles(page, words, drawn, size) && !findByRows(page, words, drawn, size) &&
+      !findByHeads(page, words, drawn, size))
     begins_.clear();
   drawn_ = vnkFindDrawnBeside(page, words, drawn);
   // The order in which a page was drawn is surer than looks.
@@ -149,6 +151,31 @@ void VNKListsBeside::noteTitles(const Lists& lists) {
   cards_ = std::ranges::none_of(bases, [&bases](double base) {
     return std::ranges::count_if(bases, [base](double other) { return vnkIsNear(other, base); }) == 1;
   });
+}
+
+// Two pages on one sheet: a line runs down between them, from one edge of the paper to the other, and no text crosses
+// it. It counts as the ground of the page, so that nothing else knows it.
+bool VNKListsBeside::findByPages(const VNKPage& page, std::uint16_t turn, const Words& words) {
+  constexpr double kWhole = 0.97, kMiddle = 0.1;  // of the sheet; how far from its middle
+  constexpr std::ptrdiff_t kFewest = 12;          // words on each page
+  constexpr std::size_t kMost = 200;              // drawn things
+  const double height = dkPageGetShownHeight(page.page), width = dkPageGetShownWidth(page.page);
+  DKMatrix upright;
+  if (width < height || !calcInverseMatrix(upright, page.turns[turn])) return false;
+  for (const VNKDrawn& line : vnkPageFindDrawn(page.page, 0, kMost)) {
+    const Rect wall = dkRectTransform(line.box, upright);
+    if (wall.width() > kVNKRuleThin || wall.height() < kWhole * height) continue;
+    const double seam = rectCentre(wall).x;
+    const auto before = std::ranges::count_if(words, [seam](const VNKWord* word) { return word->right < seam; }),
+               behind = std::ranges::count_if(words, [seam](const VNKWord* word) { return word->left > seam; });
+    if (std::min(before, behind) < kFewest || before + behind < std::ssize(words) ||
+        std::fabs((seam - page.page->cropBox.left) / width - 0.5) > kMiddle)
+      continue;
+    begins_ = {(*std::ranges::min_element(words, {}, &VNKWord::left))->left, seam + kBefore};
+    top_ = wall.top, last_ = bottom_ = wall.bottom;
+    return true;
+  }
+  return false;
 }
 
 // Each has several titles, and these begin below each other.

@@ -35,6 +35,7 @@ class VNKListsBeside {
   bool AreApart(Point own, const Rect& box) const;
 
  private:
+  bool findByPages(const VNKPage& page, std::uint16_t turn, const std::vector<const VNKWord*>& words);
   bool findByTitles(const VNKPage& page, const std::vector<const VNKWord*>& words, const VNKObstacles& drawn,
                     double size);
   bool findByMiddles(const VNKPage& page, const std::vector<const VNKWord*>& words, const VNKObstacles& drawn,

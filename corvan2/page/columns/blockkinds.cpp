@@ -110,8 +110,17 @@ class KindFinder {
     if (block.lines.empty() || drawn.picture || plan) return VNKBlockKind::Picture;
     if (fixed && (block.lines.size() > 1 || drawn.ground)) return VNKBlockKind::Listing;
     if (drawn.ground) return VNKBlockKind::Box;
-    if (formulas_.Is(block.lines, block.box, column, drawn.bar || drawn.unread)) return VNKBlockKind::Formula;
+    if (formulas_.Is(block.lines, block.box, column, drawn.bar || (drawn.unread && !isAnswer(block))))
+      return VNKBlockKind::Formula;
     return isHeading(block, column, below) ? VNKBlockKind::Heading : VNKBlockKind::Text;
+  }
+
+  // "□ No": a sign that nobody can read may be a box to tick, before what it stands for.
+  bool isAnswer(const VNKBlock& block) const {
+    const istr answer = vnkLineText(page_, line(block.lines.front()));
+    const std::size_t first = std::min(answer.find_first_not_of(u" \t"), answer.size());
+    return first + 1 < answer.size() && vnkIsAlpha(char32_t{answer[first]}) && !vnkIsLower(char32_t{answer[first]}) &&
+           vnkIsLower(char32_t{answer[first + 1]});
   }
 
   struct Drawn {

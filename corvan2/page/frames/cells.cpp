@@ -470,12 +470,25 @@ class CellFinder {
     for (const Rect& wall : vnkPageGetObstacles(page_, galley.turn).walls) look(wall);
   }
 
+  // Where several lines end and none goes farther, but for running heads; HUGE_VAL without such a place.
+  double findEndOfText(const VNKGalley& text) const {
+    constexpr int kSeveral = 4;
+    double end = -HUGE_VAL;
+    int lines = 0;
+    for (const VNKLine& line : page_.lines) {
+      if (line.running || line.turn != text.turn || line.right < end - kVNKSamePlace) continue;
+      lines = line.right > end + kVNKSamePlace ? 1 : lines + 1;
+      end = std::max(end, line.right);
+    }
+    return lines >= kSeveral ? end : HUGE_VAL;
+  }
+
   // Short lines above and below a row of entries don't end where the second entry begins.
   void widenShort(VNKGalley& text) const {
     const auto isPlain = [](const VNKPara& para) { return isShort(para) && para.props.align == DKTLAlign::Left; };
     if (text.running || !std::ranges::all_of(text.paras, isPlain)) return;
     const double size = head(text, text.paras.front()).size;
-    double right = columns_.Keep(text, VNKMargins(page_, text.turn).right);
+    double right = columns_.Keep(text, std::min(VNKMargins(page_, text.turn).right, findEndOfText(text)));
     forEachBeside(text, [&](const Rect& box) {
       if (box.left > text.box.left + size) right = std::min(right, box.left - size / 2);
     });

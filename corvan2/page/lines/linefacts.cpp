@@ -263,7 +263,8 @@ class LineReader {
   }
   static bool hasLeader(istrview text) {
     int dots = 0;
-    for (std::size_t i = 0; i < text.size(); ++i) {
+    const std::size_t end = dkTLHasBlanksInSentence(text) ? 0 : text.size();
+    for (std::size_t i = 0; i < end; ++i) {
       if (text[i] == u'.' && dkTLIsLeader(++dots, text.substr(i + 1))) return true;
       if (text[i] != u'.' && !vnkIsSpace(char32_t{text[i]})) dots = 0;
     }

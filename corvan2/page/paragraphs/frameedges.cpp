@@ -13,6 +13,7 @@
 #include "corvan2/page/paragraphs/entrylines.h"
 #include "corvan2/page/paragraphs/headtitles.h"
 #include "corvan2/page/paragraphs/linebegins.h"
+#include "corvan2/page/paragraphs/lineblanks.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/layout/dkwordparts.h"
@@ -237,8 +238,13 @@ double VNKFrameEdges::findEdge() const {
   if (facts_.linesAround.edge() && std::ranges::any_of(own, endsWithOthers) &&
       countBeyond(own, *facts_.linesAround.edge() + hangs) * 4 <= std::ssize(own) && !runOn(*facts_.linesAround.edge()))
     return *facts_.linesAround.edge();
-  // A footnote of two lines has one that tells: it ends where all other text does. So do two full lines of a letter.
-  if ((facts_.linesAround.edge() && vnkIsSamePlace(own.back(), *facts_.linesAround.edge())) || doTwoReach(own.back()))
+  // A footnote of two lines has one that tells: it ends where all other text does. So do two full lines of a letter,
+  // and one with wide blanks.
+  const VNKLine& longest =
+      facts_.page
+          .lines[*std::ranges::max_element(galley_.lines, {}, [this](auto i) { return facts_.page.lines[i].right; })];
+  if ((facts_.linesAround.edge() && vnkIsSamePlace(own.back(), *facts_.linesAround.edge())) || doTwoReach(own.back()) ||
+      vnkLineIsStretched(facts_.page, longest))
     return own.back();
   return raggedEdge(own.back());
 }

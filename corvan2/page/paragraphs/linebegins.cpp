@@ -32,6 +32,21 @@ bool vnkLineBeginsWithNext(const VNKPage& page, const VNKGalley& galley, const V
   return at != end && ((at != begin && beginsThere(*(at - 1))) || (at + 1 != end && beginsThere(*(at + 1))));
 }
 
+bool vnkLineBeginsLikeParagraphs(const VNKPage& page, const VNKGalley& galley, const VNKLine& each) {
+  constexpr double kMostIndent = 5, kEdge = 0.3;  // ems; the second one: lines of a scan are a little askew
+  constexpr std::ptrdiff_t kFewest = 2;
+  const double indent = (each.left - galley.box.left) / each.size;
+  if (indent < 1 || indent > kMostIndent) return false;
+  std::ptrdiff_t found = 0;
+  for (auto next = galley.lines.begin(); next != galley.lines.end() && std::next(next) != galley.lines.end(); ++next) {
+    const VNKLine &first = page.lines[*next], &second = page.lines[*std::next(next)];
+    found += &first != &each && vnkIsAligned(first.left, each.left, each.size) &&
+             std::abs(second.left - galley.box.left) < kEdge * each.size &&
+             !vnkIsAligned(first.right, each.right, each.size);
+  }
+  return found >= kFewest;
+}
+
 bool vnkLineGoesOnWithRow(const VNKPage& page, const VNKLine& each) {
   constexpr double kFar = 3;  // ems
   const auto findBefore = [&page](const VNKLine& line) {

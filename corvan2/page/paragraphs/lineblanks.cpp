@@ -77,3 +77,21 @@ bool VNKLineBlanks::areNearlyAlike(double apart) const {
 bool VNKLineBlanks::EndByChance(double right, double shortest) const {
   return areAlike(right) || isOnlyFullLine() || areNearlyAlike(right - shortest);
 }
+
+bool vnkLineIsStretched(const VNKPage& page, const VNKLine& line) {
+  constexpr std::size_t kWords = 4;  // fewer don't tell the width
+  constexpr double kWider = 0.04;    // ems
+  if (line.tab || line.fixed || line.words.size() < kWords) return false;
+  double usual = 0;
+  bool edge = false;  // another line ends there, with other blanks
+  for (const VNKLine& other : page.lines) {
+    if (other.tab || other.fixed || other.font != line.font || !vnkIsSameSize(other.size, line.size) ||
+        other.words.size() < kWords)
+      continue;
+    if (!vnkIsAligned(other.right, line.right, line.size))
+      usual = std::max(usual, other.blank);
+    else
+      edge |= std::abs(other.blank - line.blank) > kSameBlank * line.size;
+  }
+  return edge && usual > 0 && line.blank > usual + kWider * line.size;
+}

@@ -31,3 +31,7 @@ class VNKLineBlanks {
   std::span<const std::uint32_t> lines_;
   bool edge_;
 };
+
+/// Whether a line was made as wide as an edge wants it, at which another one ends, too: its blanks are wider than those
+/// of all lines in its letters that end elsewhere. Its paragraph goes on then, for nobody stretches a last line.
+bool vnkLineIsStretched(const VNKPage& page, const VNKLine& line);

@@ -179,6 +179,15 @@ bool vnkLineIsBelowChart(const VNKParaFacts& facts, const VNKLine& each) {
   return std::ranges::any_of(vnkPageGetObstacles(page, each.turn).pictures, isAbove);
 }
 
+bool vnkLineIsBehindPicture(const VNKParaFacts& facts, const VNKLine& each) {
+  constexpr double kNear = 1.5, kSmallest = 1.5;  // ems; smaller ones are bullets
+  return std::ranges::any_of(vnkPageGetObstacles(facts.page, each.turn).pictures, [&](const Rect& picture) {
+    return picture.right < each.left && picture.right > each.left - kNear * each.size &&
+           std::min(picture.width(), picture.height()) > kSmallest * each.size && picture.top > each.base + each.size &&
+           picture.bottom < each.base + each.size / 2;
+  });
+}
+
 double vnkLineGetFontHeight(const VNKLine& line) {
   const DKFontFace* face = line.font ? line.font->face() : nullptr;
   if (!face) return 0;

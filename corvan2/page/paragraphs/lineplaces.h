@@ -31,6 +31,9 @@ bool vnkLineIsInMiddleOfShape(const VNKParaFacts& facts, const VNKLine& each);
 /// What its scale measures, below the numbers of that and in the middle.
 bool vnkLineIsBelowChart(const VNKParaFacts& facts, const VNKLine& each);
 
+/// Whether it begins right behind a picture, as a name beside a portrait does, whatever its middle is.
+bool vnkLineIsBehindPicture(const VNKParaFacts& facts, const VNKLine& each);
+
 /// Of the letters of its font, as that tells it: Arabic ones need much more than Latin ones.
 double vnkLineGetFontHeight(const VNKLine& line);
 

@@ -21,14 +21,17 @@ static bool beginsWordAt(const VNKPage& page, const VNKLine& line, double left) 
 static double findBehindNumber(const VNKPage& page, const VNKLine& line) {
   bool white = false;
   istrview before;
-  for (const std::uint32_t i : line.words) {
-    const VNKWord& word = page.words[i];
+  for (auto each = line.words.begin(); each != line.words.end(); ++each) {
+    const VNKWord& word = page.words[*each];
     if (word.blank) continue;
     const istrview text = vnkWordText(page, word);
     const bool number = vnkIsNumber(text), apart = white || word.gap;
     if (number == apart || (apart && dkTLIsWithinFigure({}, before, text, {}))) return line.left;
-    // "2013 to 2018", "12 double rooms": one phrase.
-    if (apart && !word.gap && !text.empty() && vnkIsLower(char32_t{text.front()})) return line.left;
+    // "2013 to 2018", "2013 - 2018", "12 double rooms": one phrase.
+    const auto next = std::find_if(each + 1, line.words.end(), [&](std::uint32_t i) { return !page.words[i].blank; });
+    const bool span = !vnkHasLetter(text) && next != line.words.end() && !page.words[*next].gap &&
+                      vnkIsNumber(vnkWordText(page, page.words[*next]));
+    if (apart && !word.gap && !text.empty() && (span || vnkIsLower(char32_t{text.front()}))) return line.left;
     if (apart) return word.left < line.left + kLongestNumber * line.size ? word.left : line.left;
     white = word.blankBehind;
     before = text;

@@ -178,8 +178,11 @@ class ParaFinder {
     const bool fills = full || (isSmall(next) && !above.fixed && !endsEarly(first, at));
     const bool waits = above.bold == next.bold && !endsEarly(first, at) && vnkIsSamePlace(above.left, next.left) &&
                        vnkLineWaitsFor(page_, above, next);
-    const bool goesOn = ((fills && (next.lower || (hangs && head.label))) || waits || goesOnInside(pair)) &&
-                        !above.sentenceEnd && !above.tab && !above.endsAtEdge;
+    const bool stretched = full && std::abs(next.left - (head.label ? head.textLeft : galley_->box.left)) < aligned &&
+                           vnkLineIsStretched(page_, above);
+    const bool goesOn =
+        ((fills && (next.lower || (hangs && head.label))) || stretched || waits || goesOnInside(pair)) &&
+        !above.sentenceEnd && !above.tab && !above.endsAtEdge;
     const double most = std::max(kMoreSpace * around_.Leading(size, vnkLineGetFontHeight(above)),
                                  goesOn ? (waits ? kLoosest : kLooseLines) * size : 0);
     if (above.base - next.base > most && !isDoublySpaced(first, at, goesOn)) return true;
@@ -762,6 +765,9 @@ class ParaFinder {
              (!head.label || vnkIsSamePlace(other.textLeft, head.textLeft));
     };
     for (VNKPara& para : galley_->paras) {
+      if (!isLong(para) && para.props.align == DKTLAlign::Left && !line(para.first).label &&
+          vnkLineBeginsLikeParagraphs(page_, *galley_, line(para.first)))
+        para.props.start = 0;
       const bool unsure = isLong(para) ? para.props.align == DKTLAlign::Justify && para.props.end > 0
                                        : para.props.align == DKTLAlign::Left;
       if (!unsure || !isPlain(line(para.first))) continue;
@@ -807,7 +813,8 @@ class ParaFinder {
     if (white > kVNKSamePlace) props.spaceAfter = white;
   }
   bool standsInMiddle(const VNKLine& each) const {
-    return hasMiddleWhereOthersDo(each) && !vnkLineGoesOnWithRow(page_, each);
+    return hasMiddleWhereOthersDo(each) && !vnkLineGoesOnWithRow(page_, each) &&
+           !vnkLineBeginsLikeParagraphs(page_, *galley_, each);
   }
   bool hasMiddleWhereOthersDo(const VNKLine& each) const {
     if (vnkLineIsInMiddleOfSheet(facts_, each) || vnkLineIsInMiddleOfColumn(facts_, each) ||
@@ -816,7 +823,7 @@ class ParaFinder {
         vnkLineFindHead(page_, each, around_.size) ||
         (count() == 1 && (vnkLineIsInMiddleOfShape(facts_, each) || vnkLineIsBelowChart(facts_, each))))
       return true;
-    if (beginsLikeOthers(each)) return false;
+    if (beginsLikeOthers(each) || vnkLineIsBehindPicture(facts_, each)) return false;
     if (vnkLineIsInMiddleOfTitle(page_, each, around_.size)) return true;
     const double left = each.left - galley_->box.left, right = edge_ - each.right;
     return !vnkLineBeginsWithNext(page_, *galley_, each) && left > 2 * each.size &&

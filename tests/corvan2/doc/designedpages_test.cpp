@@ -65,6 +65,27 @@ TEST(DesignedPages, HaveTextsOnBoxes) {
   EXPECT_FALSE(isDesigned({200, 0, 0, 220}));
 }
 
+// A band stays where it is, but each text on it goes a little farther down than the one before.
+TEST(DesignedPages, HaveSeveralTextsOnABand) {
+  const auto isDesigned = [](int texts, double bottom) {
+    VNKContent content;
+    content.styles.resize(1);
+    content.pages = {{.page = 0, .width = 300, .height = 200}};
+    for (int i = 0; i < texts; ++i) {
+      const double top = 190 - 12 * i;
+      DItem& item = content.items.emplace_back(DItem{.box = {top, 40, top - 10, 200}});
+      item.what.emplace<ParaInfo>().runs = {{.text = u"Some words"}};
+    }
+    content.backdrops.push_back({.box = {200, 0, bottom, 300}});
+    content.backdrops[0].what.emplace<PictureInfo>();
+    vnkContentFindDesigned(content);
+    return content.pages[0].designed;
+  };
+  EXPECT_TRUE(isDesigned(4, 140));
+  EXPECT_FALSE(isDesigned(2, 140));
+  EXPECT_FALSE(isDesigned(4, 0)) << "the colour of the paper";
+}
+
 // What flows stays within the margins.
 TEST(DesignedPages, HaveTextsOnColoursThatReachOverThePaper) {
   const auto isDesigned = [](const Rect& box) {
@@ -119,8 +140,11 @@ TEST(DesignedPages, HaveLinesAroundTextsThatAreNoCells) {
        "101 y f* 0 g ",
        true},
       {"white on white", "1 g 30 100 170 65 re f 0 g ", false},
-      {"around all of the page", "0.6 G 5 5 290 190 re S ", false},
+      {"around an invitation", "0.6 G 10 10 270 180 re S ", true},
   };
+  std::string much = "0.6 G 10 10 270 180 re S BT /F 4 Tf 5 TL 20 170 Td ";
+  for (int i = 0; i < 25; ++i) much += "(We open at nine and close at six, and on Sundays we) Tj T* ";
+  EXPECT_FALSE(readPages({much + "ET"}, {.sides = true, .grounds = true}).pages[0].designed) << "around all that flows";
   for (const Case& each : cases) {
     const VNKContent content = readPages({each.lines + text}, {.sides = true, .grounds = true});
     EXPECT_EQ(content.pages[0].designed, each.designed) << each.what;

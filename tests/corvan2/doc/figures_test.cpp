@@ -60,6 +60,22 @@ TEST(Figures, AreOnePictureWithTheirLabels) {
     bars += textAt(52 + 40 * i, 42, std::to_string(2004 + i)) + textAt(25, 55 + 16 * i, std::to_string(20 * i));
   }
   EXPECT_EQ(kindsOf(bars), "text|picture|") << "bars, with the highest figure above them all";
+
+  std::string heat = kText;
+  for (int i = 0; i < 40; ++i) {
+    const int column = i % 10, row = i / 10;
+    heat += "1 0." + std::to_string(i * 7 % 10) + " 0.4 rg " + std::to_string(50 + 15 * column) + " " +
+            std::to_string(70 + 15 * row) + " 15 15 re f ";
+    if (row == 0) heat += "0 g " + textAt(54 + 15 * column, 58, std::to_string(column));
+  }
+  EXPECT_EQ(kindsOf(heat), "text|picture|") << "fields whose colours tell what they mean";
+}
+
+TEST(Figures, HaveTheFramesAroundTheirParts) {
+  const VNKContent content = readPages({kText + diagram(true) + "12 50 235 85 re S "});
+  ASSERT_EQ(content.items.size(), 2U);
+  EXPECT_LT(content.items[1].box.left, 13);
+  EXPECT_GT(content.items[1].box.right, 246);
 }
 
 TEST(Figures, AreNeitherListsNorTables) {

@@ -80,3 +80,39 @@ TEST(Replace, APhraseInTwoParagraphsDoesNotGoOnOnTheNextPage) {
   EXPECT_EQ(count.replaced, 1);
   EXPECT_EQ(istrtoUTF8(vnkPageGetText(edited.page(1)).text).substr(0, 13), "CDS contracts");
 }
+
+// Each line of such a label is a text by itself, with those of other rows between them.
+TEST(Replace, ALabelMayGoOnBelowItself) {
+  const std::vector<std::vector<std::string>> rows{{"12 Repairs that", "12", "23 Taxes", "23"},
+                                                   {"nobody claims", "", "24 Fees", "24"},
+                                                   {"elsewhere", "", "25 Rent", "25"},
+                                                   {"13 Feed", "13", "26 Fuel", "26"},
+                                                   {"14 Seeds", "14", "27 Oil", "27"}};
+  std::string content = "BT /F 8 Tf ";
+  for (int row = 0; row < 5; ++row)
+    for (int column = 0; column < 4; ++column)
+      content += "1 0 0 1 " + std::to_string(std::array{10, 100, 140, 220}[static_cast<std::size_t>(column)]) + " " +
+                 std::to_string(80 - 12 * row) + " Tm (" +
+                 rows[static_cast<std::size_t>(row)][static_cast<std::size_t>(column)] + ") Tj ";
+  const struct {
+    istr old, with;
+    int replaced;
+    std::vector<istr> now;
+  } kCases[] = {
+      {u"that nobody claims elsewhere", u"that you claim elsewhere", 1, {u"Repairs that", u"you claim", u"elsewhere"}},
+      {u"repairs that nobody claims elsewhere", u"Paint", 1, {u"12 Paint"}},
+      {u"claims elsewhere", u"claims in another form", 1, {u"nobody claims", u"in another form"}},
+      {u"that nobody clai", u"any", 0, {u"Repairs that", u"nobody claims"}},
+      {u"that elsewhere", u"any", 0, {u"Repairs that", u"elsewhere"}}};
+  for (const auto& [old, with, replaced, now] : kCases) {
+    const EditedPage edited(PdfBuilder::Page(content + "ET", kFonts));
+    DKReplaceCount count;
+    EXPECT_EQ(vnkPageReplaceText(edited.page(), {{old}, with}, count), 0);
+    EXPECT_EQ(count.replaced, replaced) << istrtoUTF8(old);
+    const istr text = vnkPageGetText(edited.page()).text;
+    for (const istr& line : now)
+      EXPECT_NE(text.find(line), istr::npos) << istrtoUTF8(line) << " in " << istrtoUTF8(text);
+    for (const istrview other : {u"23 Taxes", u"24 Fees", u"25 Rent", u"13 Feed"})
+      EXPECT_NE(text.find(other), istr::npos);
+  }
+}

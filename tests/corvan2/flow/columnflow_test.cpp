@@ -37,6 +37,19 @@ TEST(ColumnFlow, ParagraphsStayApartWhereOneGoesOnToTheNextPage) {
   EXPECT_EQ(heightOf(u"123") - heightOf(u"124"), 10);
 }
 
+// One lies under each part of a page, drawn with it: nobody sees them.
+TEST(ColumnFlow, WhiteGroundsDoNotCoverWhatComesDown) {
+  const std::string ground = "1 g 5 0 190 60 re f 0 g ";
+  const auto drawTyped = [](const std::string& first, const std::string& second) {
+    const EditedPage edited(PdfBuilder::Page(
+        first + "BT /F 5 Tf " + column(10, 90, 0, 5) + "ET " + second + "BT /F 5 Tf " + column(10, 54, 5, 4) + "ET",
+        kFonts));
+    Typed(edited, u"101 goes").Type(kSentence, 2);
+    return DrawnPage(edited.doc(), 2, 0);
+  };
+  EXPECT_EQ(drawTyped("", ground).Difference(drawTyped(ground, "")), 0);
+}
+
 // Word processors level the columns of a section, also below a title. White between paragraphs leaves one a little
 // lower.
 TEST(ColumnFlow, ColumnsThatEndAtOneHeightDoSoAgain) {

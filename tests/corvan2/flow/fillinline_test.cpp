@@ -135,3 +135,22 @@ TEST(DottedLines, SingleDotsMakeRoomForTheLabelAndComeBack) {
   typed.Delete(12);
   EXPECT_NEAR(first(), 28, 1.5);
 }
+
+// Some programs set the colour anew for each dot of a table of contents.
+TEST(FillInLine, ANewEntryOfAListHasItsDots) {
+  std::string content = "BT /F 8 Tf 10 80 Td ";
+  for (const char* title : {"(Rivers)", "(Stones)"}) {
+    content += title + std::string(" Tj");
+    for (int i = 0; i < 30; ++i) content += " 0 g 0 G (.) Tj";
+    content += title[1] == 'R' ? " (4) Tj 0 -12 Td " : " (5) Tj ";
+  }
+  const EditedPage edited(PdfBuilder::Page(content + "ET", kFonts));
+  typeBehind(edited.page(), u"4", u"\nIndex\t7");
+  const istr text = vnkPageGetText(edited.page()).text;
+  const std::size_t index = text.find(u"Index"), stones = text.find(u"Stones");
+  ASSERT_LT(index, stones);
+  EXPECT_GT(std::count(text.begin() + static_cast<std::ptrdiff_t>(index),
+                       text.begin() + static_cast<std::ptrdiff_t>(stones), u'.'),
+            20)
+      << istrtoUTF8(text);
+}

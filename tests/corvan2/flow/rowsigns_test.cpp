@@ -54,3 +54,14 @@ TEST(RowSigns, TheLastLettersOfAnotherTextAreNone) {
   Typed(edited, u"Tram").Delete(4);
   EXPECT_NE(textOf(edited).find("open"), std::string::npos) << textOf(edited);
 }
+
+TEST(RowSigns, TheNextCellOfATableHasNone) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 5 Tf 1 0 0 1 40 80 Tm (0.13) Tj 14 0 Td (0.19) Tj -14 -20 Td (B) Tj 14 0 Td (Good) Tj ET "
+                       "50 55 m 50 70 l S",
+                       kFonts));
+  Typed(edited, u"0.19").Delete(4);
+  Typed(edited, u"Good").Delete(4);
+  EXPECT_NE(placeOf(edited.page(), u"0.13"), "");
+  EXPECT_NE(placeOf(edited.page(), u"B"), "");
+}

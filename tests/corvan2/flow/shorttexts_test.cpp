@@ -525,3 +525,21 @@ TEST(ShortTexts, StayOnOneLineWhileThereIsWhiteBesideThem) {
   EXPECT_EQ(story->lines.size(), 3U);
   EXPECT_LT(grow(edited.page(), "12 Mill", u"Old Harbour Gate ").second, 120);
 }
+
+// By chance it has as much white at one side as at the other.
+TEST(ShortTexts, ANameBesideAPortraitBeginsThere) {
+  const EditedPage edited =
+      pageOf({{60, 200, "Callum Drum"}, {10, 180, "teaches all of us how to count it"}}, "0.5 g 20 190 30 30 re f 0 g");
+  EXPECT_NEAR(grow(edited.page(), "Callum", u"Dr Mac ").first, 60, 0.1);
+}
+
+// An item is set in, and its frame ends where the text around it does.
+TEST(ShortTexts, AnItemBreaksAtTheEdgeOfItsColumn) {
+  const std::string full = "these lines all end at the very same edge";
+  std::vector<Line> lines;
+  for (int i = 0; i < 5; ++i) lines.push_back({10, 280.0 - 12 * i, full});
+  lines.push_back({40, 200, "An item of one line"});
+  for (int i = 0; i < 3; ++i) lines.push_back({10, 170.0 - 12 * i, full});
+  const EditedPage edited = pageOf(lines);
+  EXPECT_LT(grow(edited.page(), "An item", u"Here we have some words more and then ").second, 10 + widthOf(full) + 1);
+}

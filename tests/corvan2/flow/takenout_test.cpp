@@ -201,3 +201,26 @@ TEST(TakenOut, AThingGoesWithItsPriceAndItsPicture) {
   const DKPageText now = vnkPageGetMarkedText(edited.page());
   EXPECT_EQ(std::lround(now.boxes[now.text.find(u"56.00")].bottom - text.boxes[text.text.find(u"56.00")].bottom), 60);
 }
+
+// Two figures of a row may be written as one text; on a page that is turned nothing comes up.
+TEST(TakenOut, AllFiguresOfATurnedRowGo) {
+  std::string content = "BT /F 9 Tf ";
+  const char* const rows[][4] = {{"Lowest", "15.9", "19.9", "14.6"},
+                                 {"Second", "16.9", "11.2", "16.7"},
+                                 {"Middle", "22.7", "13.4", "18.9"},
+                                 {"Fourth", "21.6", "11.5", "19.9"},
+                                 {"Highest", "33.8", "18.2", "15.6"}};
+  for (int i = 0; i < 5; ++i) {
+    const std::string x = std::to_string(100 + 14 * i);
+    content += "0 1 -1 0 " + x + " 100 Tm (" + rows[i][0] + ") Tj 0 1 -1 0 " + x + " 200 Tm [";
+    for (int column = 1; column < 4; ++column)
+      content += std::string("(") + rows[i][column] + (column == 2 ? " ) -980 " : " ) -2000 ");
+    content += "] TJ ";
+  }
+  const EditedPage edited(letterPage(content + "ET"));
+  const DKPageText text = vnkPageGetMarkedText(edited.page());
+  const std::size_t first = text.text.find(u"Middle"), end = text.text.find(u"18.9") + 4;
+  ASSERT_EQ(vnkPageDeleteText(edited.page(), text, {first, end - first}), 0);
+  for (const istrview gone : {u"Middle", u"22.7", u"13.4", u"18.9"}) EXPECT_EQ(placeOf(edited.page(), gone), "");
+  for (const istrview left : {u"Fourth", u"21.6", u"16.7", u"15.6"}) EXPECT_NE(placeOf(edited.page(), left), "");
+}

@@ -214,6 +214,21 @@ TEST(LineEdges, AParagraphOfOneLineIsIndentedAsOthersAre) {
   EXPECT_NEAR(props.start, 0, 0.01);
 }
 
+// Typewritten letters have ragged lines, and the last paragraph stands in the middle of the sheet by chance.
+TEST(LineEdges, AParagraphOfOneLineIsIndentedAsRaggedOnesAre) {
+  const std::string words = "abcdefg abcdefg abcdefg abcdefg abcdefg abcdefg abcdefg ";
+  const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf 35 90 Td (" + words + "a) Tj -15 -6 Td (" + words +
+                                               "abcdef) Tj 0 -6 Td (end.) Tj 15 -12 Td (" + words +
+                                               "abc) Tj -15 -6 Td (" + words + "abcdefg) Tj 0 -6 Td (" + words +
+                                               "ab.) Tj 15 -12 Td (abcdefg " + words.substr(8) + ") Tj ET",
+                                           evenFont()));
+  const DKTLStory& story = onlyStory(edited);
+  ASSERT_EQ(story.paras.size(), 3U);
+  EXPECT_EQ(story.paras[2].props.align, DKTLAlign::Left);
+  EXPECT_NEAR(story.paras[2].props.first, 15, 0.1);
+  EXPECT_NEAR(story.paras[2].props.start, 0, 0.1);
+}
+
 TEST(LineEdges, HyphensHangOverTheEdgeOfJustifiedText) {
   const EditedPage edited(PdfBuilder::Page(
       "BT /F 5 Tf 6 TL 10 90 Td (Some men leave stones on high hills) Tj T* (when the water pushes at them there) Tj "

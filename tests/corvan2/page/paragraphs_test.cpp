@@ -87,6 +87,17 @@ TEST(Paragraphs, OfTwoLinesAreJustifiedWhereTheFirstOneIsStretchedNearlyToTheEdg
   EXPECT_EQ(alignOfFirst("0"), DKTLAlign::Left) << "its blanks are as wide as all others";
 }
 
+// Nobody stretches the last line of a paragraph, however far below it the next one stands.
+TEST(Paragraphs, GoOnBelowALineThatWasStretched) {
+  const auto count = [](const std::string& blanks) {
+    return countParas(
+        read(pageOf(blanks + " Tw (four men and two of us go up) Tj 0 -7.5 Td 0 Tw (York is home to us.) Tj "
+                             "0 -12 Td 0.9625 Tw (we go up on a hill to be at) Tj T* 0 Tw (home.) Tj")));
+  };
+  EXPECT_EQ(count("0.6"), 2U);
+  EXPECT_EQ(count("0"), 3U) << "its blanks are as wide as all others";
+}
+
 TEST(Paragraphs, AreNotJustifiedThoughTheirLinesAreAsLongAsEachOther) {
   std::string text;
   for (int i = 0; i < 4; ++i)

@@ -177,6 +177,16 @@ TEST(Tables, EmptyCellsBelowABoldHeadingGetTheLettersOfThePage) {
   EXPECT_EQ(cell->letters.size, 6);
 }
 
+TEST(Tables, EmptyCellsAreCentredWhereOthersAreThoughTwoAreAsLong) {
+  const std::string lines = "10 10 120 80 re 10 30 m 130 30 l 10 50 m 130 50 l 10 70 m 130 70 l 50 10 m 50 90 l S ";
+  const std::string days = text(12, 78, "Mon") + text(12, 58, "Tue") + text(12, 38, "Wed") + text(12, 18, "Thu");
+  const EditedPage page(
+      PdfBuilder::Page(lines + days + text(79, 78, "Lunch") + text(79, 58, "Lunch") + text(83, 38, "No"), kFonts));
+  const std::optional<VNKEmptyCell> cell = vnkPageFindEmptyCell(page.page(), {90, 20});
+  ASSERT_TRUE(cell);
+  EXPECT_EQ(cell->align, DKTLAlign::Centre);
+}
+
 // The guests at each table of a feast, and who does what in each week.
 TEST(Tables, ListsWithTitlesAreCellsOfSeveralLines) {
   const auto list = [](int left, int top, const char* title) {

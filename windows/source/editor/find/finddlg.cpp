@@ -8,6 +8,7 @@
 #include <algorithm>
 
 #include "commandnames.h"
+#include "corvan2/doc/replace/overlines.h"
 #include "corvan2/doc/replace/pagebreaks.h"
 #include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/page/vnkpagetext.h"
@@ -373,7 +374,8 @@ bool CFindDialog::replaceInDocument(DKReplaceCount& count, int& last) {
   const auto hasMatch = [&](DKPage* page) {
     const DKPageText text = vnkPageGetText(page);
     return !vnkPageFindText(page, text, search_, range_.range.areas).empty() ||
-           (range_.range.areas.empty() && !vnkPageFindParted(page, text, search_).empty());
+           (range_.range.areas.empty() &&
+            (!vnkPageFindParted(page, text, search_).empty() || !vnkPageFindOverLines(text, search_).empty()));
   };
   const auto change = [&](VNKProgress* progress) {
     VNKReplaceWhat replacement;

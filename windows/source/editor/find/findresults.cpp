@@ -7,6 +7,7 @@
 #include <algorithm>
 
 #include "commandnames.h"
+#include "corvan2/doc/replace/overlines.h"
 #include "corvan2/doc/replace/pagebreaks.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "editor/find/findsource.h"
@@ -125,6 +126,11 @@ int FindResults::FindText(const DKTextSearch& search, const SearchRange& range, 
     }
     if (range.areas.empty() && range.Has(index + 1)) {
       for (const VNKPartedMatch& match : vnkPageFindParted(page, text, search)) found.push_back(match.begin);
+    }
+    if (range.areas.empty()) {
+      std::vector<std::vector<DKTextRange>> lines = vnkPageFindOverLines(text, search);
+      if (!lines.empty() && text.owners.empty()) lines = vnkPageFindOverLines(vnkPageGetText(page), search);
+      for (const std::vector<DKTextRange>& parts : lines) found.push_back(parts.front());
     }
     const QString pageName = found.empty() ? QString() : GetPageName(page->doc, index);
     for (const DKTextRange& match : found) Add({{}, member, name, index, pageName, match.first}, text, match);

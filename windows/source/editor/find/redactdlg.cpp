@@ -137,12 +137,17 @@ void CFindRedactDialog::redactNext() {
   } else {
     const int index = finder_.page();
     const bool goesOn = finder_.GoesOn();
-    const DKTextRange match = finder_.range(), behind = finder_.behind();
-    const std::size_t place = match.first;
+    std::vector<DKTextRange> match = finder_.lines();
+    match.insert(match.begin(), finder_.range());
+    const std::vector<DKTextRange> behind{finder_.behind()};
+    const std::size_t place = match.front().first;
     DocChange what{kRedactChanges, index, index + goesOn};
-    const auto redact = [&](int at, const DKTextRange& range) {
+    const auto redact = [&](int at, const std::vector<DKTextRange>& ranges) {
       DKPage* page = dkDocGetPage(GetActiveDKDoc(), at);
-      const std::vector<Quad> places = dkPageTextGetQuads(vnkPageGetText(page), range);
+      const DKPageText seen = vnkPageGetText(page);
+      std::vector<Quad> places;
+      for (const DKTextRange& range : ranges)
+        std::ranges::copy(dkPageTextGetQuads(seen, range), std::back_inserter(places));
       const DKPageText text = vnkPageGetText(page, true);
       // A part of a word doesn't go elsewhere.
       const std::vector<DKTextRange> found = goesOn ? std::vector<DKTextRange>() : dkPageTextFindInside(text, places);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "corvan2/doc/replace/overlines.h"
 #include "corvan2/doc/replace/pagebreaks.h"
 #include "dkd/document/dkdoc.h"
 #include "global/ichartype.h"
@@ -44,5 +45,6 @@ bool SearchedPages::MayHave(int page, const DKTextSearch& search) const {
   if (search.text.empty() || !Get(page, text)) return true;
   DKTextSearch words = search;
   words.format = {};
-  return !dkPageTextFind(text, words).empty() || VNKPageBreak(text, words).MayGoOn();
+  return !dkPageTextFind(text, words).empty() || VNKPageBreak(text, words).MayGoOn() ||
+         !vnkPageFindOverLines(text, words).empty();
 }

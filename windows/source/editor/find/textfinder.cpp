@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "corvan2/doc/dkflightcheck.h"
+#include "corvan2/doc/replace/overlines.h"
 #include "corvan2/doc/replace/pagebreaks.h"
 #include "corvan2/doc/replace/vnkreplace.h"
 #include "corvan2/flow/frames/beginedit.h"
@@ -73,7 +74,9 @@ bool TextFinder::searchPage(int index) {
     const double height = dkTextBoxIsUpright(letter) ? letter.height() : letter.width();
     matches_.push_back({number - 1, range, std::move(boxes), height, seen, invisible});
   }
+  if (range_.areas.empty()) addOverLines(page, text, number);
   if (range_.areas.empty() && range_.Has(index + 1)) addParted(page, text, number);
+  std::ranges::stable_sort(matches_, {}, [](const Match& match) { return match.range.first; });
   if (matches_.empty()) frame_.GetSevoView().ReleasePage(index);
   return !matches_.empty();
 }
@@ -95,6 +98,19 @@ void TextFinder::addParted(DKPage* page, const DKPageText& text, std::size_t num
       matches_.push_back({number, match.begin, boxes, boxes.front().height(), true, false,
                           boxesOf(next, behind, match.rest), match.rest});
     ++number;
+  }
+}
+
+void TextFinder::addOverLines(const DKPage* page, const DKPageText& text, std::size_t& number) {
+  for (std::vector<DKTextRange>& parts : vnkPageFindOverLines(text, search_)) {
+    std::vector<Rect> boxes;
+    for (const DKTextRange& part : parts)
+      for (const Rect& box : dkPageTextGetBoxes(text, part))
+        boxes.push_back(dkRectTransform(box, dkPageGetMatrix(page)));
+    const DKTextRange first = parts.front();
+    parts.erase(parts.begin());
+    const double height = boxes.front().height();
+    matches_.push_back({number++, first, std::move(boxes), height, true, false, {}, {}, std::move(parts)});
   }
 }
 
@@ -307,6 +323,7 @@ DKTLSelection TextFinder::findInStory() const {
     return dkFindInStories(stories, page, text, range);
   };
   const Match& match = matches_[current_];
+  if (!match.lines.empty()) return {};
   if (match.rest.empty()) return findOn(page_, match.range);
   const DKTLSelection rest = findOn(page_ + 1, match.behind), begin = findOn(page_, match.range);
   if (!begin.story || rest.story != begin.story) return {};

@@ -37,6 +37,8 @@ class TextFinder : public QObject {
   bool GoesOn() const { return !matches_[current_].rest.empty(); }       ///< on the next page
   const DKTextRange& range() const { return matches_[current_].range; }  ///< in the page's text
   const DKTextRange& behind() const { return matches_[current_].behind; }  ///< where it goes on, in that page's text
+  /// Where it goes on on its own page, in lines that are texts by themselves.
+  const std::vector<DKTextRange>& lines() const { return matches_[current_].lines; }
   /// Invisible text, as below the picture of a scan, and text beside the page are found too.
   bool IsSeen() const { return matches_[current_].seen; }
   /// It has no room in its box; that is shown and marked in its place.
@@ -69,6 +71,7 @@ class TextFinder : public QObject {
     bool invisible;               ///< its letters have no colour: it belongs to a scan, or has no room
     std::vector<Rect> rest = {};  ///< on the next page
     DKTextRange behind = {};      ///< the same in that page's text
+    std::vector<DKTextRange> lines = {};
   };
   struct Place {
     int member = -1, page = -1;  ///< in its portfolio, and in the document
@@ -78,6 +81,7 @@ class TextFinder : public QObject {
 
   bool searchPage(int page);
   void addParted(DKPage* page, const DKPageText& text, std::size_t number);
+  void addOverLines(const DKPage* page, const DKPageText& text, std::size_t& number);
   std::size_t findStart(int page, bool forward, bool takesMarked, bool again) const;
   bool chooseMatch(std::size_t place, bool forward);
   bool searchPages(DKDoc* doc, int member, int from, int count, bool forward, VNKProgress& progress, double share);
