@@ -237,7 +237,8 @@ std::optional<VNKOwnRow> vnkFindRowWithNote(DKPage* page, Point at) {
   };
   std::erase_if(names, [&](const auto& line) { return !isName(line); });
   std::ranges::sort(names, {}, [](const auto& line) { return line.first.y; });
-  const bool alone = !vnkPageFindOwnRow(*vnkPageRead(page), at);  // else it has a time of its own
+  // Of a table with times: else it has one of its own.
+  const bool alone = vnkPageFindCell(*vnkPageRead(page), 0, at).grid >= 0 && !vnkPageFindOwnRow(*vnkPageRead(page), at);
   for (const auto& [name, size] : names) {
     const Point place{name.x + 1, name.y + 1};
     if (std::optional<VNKOwnRow> row = findRow(place); row && vnkIsSamePlace(row->base, name.y))

@@ -336,6 +336,31 @@ TEST_F(Typing, ReturnMakesARowBetweenLevelLines) {
   EXPECT_NE(all.find("7.25/Crabs/3.50/Birds/40.75"), std::string::npos) << all;
 }
 
+// In one of two days beside each other.
+TEST_F(Typing, TabMakesAnEventOfABegunLine) {
+  std::string content = "BT /F 5 Tf ";
+  const auto add = [&content](int x, int y, const char* words) {
+    content += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + words + ") Tj ";
+  };
+  int y = 90;
+  for (const auto& [time, place, other, yard] : {std::tuple("9:00", "Hall", "9:15", "Garden"),
+                                                 {"10:30", "Library", "11:00", "Kitchen"},
+                                                 {"14:00", "Gate", "15:45", "Terrace"}}) {
+    add(10, y, time), add(35, y, "Songs"), add(35, y - 7, place);
+    add(110, y, other), add(135, y, "Games"), add(135, y - 7, yard);
+    y -= 20;
+  }
+  open((content + "ET").c_str());
+  click("Terrace");
+  key(Qt::Key_End);
+  key(Qt::Key_Return);
+  type("17:00");
+  key(Qt::Key_Tab);
+  type("Party");
+  EXPECT_NEAR(placeOf("17:00").x(), placeOf("15:45").x(), 3) << text();
+  EXPECT_NEAR(placeOf("Party").y(), placeOf("17:00").y(), 2) << text();
+}
+
 TEST_F(Typing, TablesTakeRowsAndGiveThemBack) {
   open(
       "0.5 w 10 80 180 10 re S 10 70 180 10 re S 10 60 180 10 re S 100 60 m 100 90 l S BT /F 6 Tf 10 TL 12 82 Td "

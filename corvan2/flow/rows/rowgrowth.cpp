@@ -80,6 +80,7 @@ class RowReader {
     row_.footer = vnkPageFindFooter(*reading_, watermarks_, row_.first);
     findReach();
     findObjects(dkPageGetContent(page_)->root);
+    growCardsBeside();
     findDots();
     findSides();
     findBars();
@@ -200,6 +201,33 @@ class RowReader {
     row_.tight = before.tight;
   }
 
+  // The table may stand on one of several cards that are as high as each other: what is below it is below all of them.
+  void findCardsBeside() {
+    constexpr double kHigh = 24;  // points; lower grounds are those of a word or a row
+    const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page_, kHigh);
+    const Rect table = boxOf(*grid_);
+    for (const VNKDrawn& card : drawn) {
+      if (!rectInside(table, card.box)) continue;
+      for (const VNKDrawn& other : drawn) {
+        const bool apart = other.box.left > card.box.right + kNear || other.box.right < card.box.left - kNear;
+        if (!apart || other.visual->kind != DKVisualKind::Path || !vnkIsNear(other.box.top, card.box.top) ||
+            !vnkIsNear(other.box.bottom, card.box.bottom))
+          continue;
+        cardsBeside_.emplace_back(card.visual, other.visual);
+        cardFoot_ = std::min(cardFoot_.value_or(HUGE_VAL), card.box.bottom);
+        left_ = std::min(left_, other.box.left);
+        right_ = std::max(right_, other.box.right);
+      }
+    }
+  }
+  void growCardsBeside() {
+    const auto grows = [this](const DKVisual* each) {
+      return std::ranges::find(row_.across, each) != row_.across.end();
+    };
+    for (const auto& [card, other] : cardsBeside_)
+      if (grows(card) && !grows(other)) row_.across.push_back(other);
+  }
+
   // A single line in the left margin, at the height of one below the table. Another column has longer texts.
   bool isLabel(const VNKGalley& galley) const {
     constexpr double kWidest = 0.3;  // of what moves
@@ -263,6 +291,7 @@ class RowReader {
     findBeside();
     left_ = around_.left;
     right_ = around_.right;
+    findCardsBeside();
     for (bool more = true; more;) {
       more = false;
       for (const VNKGrid& grid : reading_->grids) {
@@ -299,14 +328,14 @@ class RowReader {
     }
     for (std::uint32_t i = 0; i < reading_->lines.size(); ++i) {
       const VNKLine& line = reading_->lines[i];
-      const bool stays = line.running || isWatermark(i);
+      const bool ofSheet = line.running || isWatermark(i);
       for (const std::uint32_t word : line.words)
-        if (stays) staying_.insert(reading_->words[word].text);
-      if (stays || vnkLineIsOverset(*reading_, line)) continue;
+        if (ofSheet) staying_.insert(reading_->words[word].text);
+      if (ofSheet || vnkLineIsOverset(*reading_, line)) continue;
       const Rect box = boxOf(line);
       const double base = vnkTurnIsUpright(reading_->turns[line.turn]) ? line.base : box.bottom;
       if (base > row_.first || box.top < row_.footer + kVNKRounding || box.right < left_ || box.left > right_ ||
-          beside_.Stays(box))
+          stays(box))
         continue;
       row_.lowest = std::min(row_.lowest, box.bottom);
     }
@@ -387,8 +416,9 @@ class RowReader {
       if (std::ranges::any_of(row_.below, endsThere)) row_.below.push_back(edge);
     }
   }
+  bool stays(const Rect& box) const { return beside_.Stays(box) && (!cardFoot_ || box.top > *cardFoot_ + kVNKNear); }
   bool areApart(const DKTLLine& own, const Rect& box) const {
-    return beside_.Stays(box) || (!one_ && lists_.AreApart({own.x, own.y}, box));
+    return stays(box) || (!one_ && lists_.AreApart({own.x, own.y}, box));
   }
   void sort(DKVisual* each) {
     // That of a path has room for the corners of thick lines, and that of a form may be larger than all it shows.
@@ -581,7 +611,9 @@ class RowReader {
   const VNKGrid* grid_ = nullptr;
   const VNKGridCell* cell_ = nullptr;
   Rect cellBox_;
-  const VNKListsBeside lists_{*reading_, 0};  ///< rows of others stay
+  std::vector<std::pair<DKVisual*, DKVisual*>> cardsBeside_;  ///< that of the table, and one as high as that
+  std::optional<double> cardFoot_;                            ///< of these
+  const VNKListsBeside lists_{*reading_, 0};                  ///< rows of others stay
   VNKBesideRow beside_;
   VNKMergedCells merged_;
   std::vector<Rect> rules_;  ///< all thin lines of the page

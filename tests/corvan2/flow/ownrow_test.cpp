@@ -212,6 +212,30 @@ TEST(OwnRow, TabMakesAnEventOfALineBegunBelowAPlace) {
   EXPECT_EQ(placeOf(edited.page(), u"Gate"), "110 633");
 }
 
+// Cards beside each other stay as high as each other, and what is below them goes down as one.
+TEST(OwnRow, ANewOneMakesTheCardsBesideItHigher) {
+  Texts texts{
+      {60, 720, "Opening hours"}, {320, 720, "Contact"}, {320, 704, "Phone 052 555"}, {320, 688, "Fax 052 556"}};
+  int y = 704;
+  for (const char* const day : {"Monday", "Tuesday", "Thursday", "Friday"}) {
+    texts.insert(texts.end(), {{60, y, day}, {160, y, "8:00 - 18:00"}});
+    y -= 16;
+  }
+  texts.insert(texts.end(), {{60, 600, "Marit Solberg"}, {320, 600, "Jonas Falk"}});
+  const EditedPage edited(pageOf(texts, ".9 g 50 640 200 100 re f 310 640 200 100 re f 0 g"));
+  VNKNewRow made;
+  DKTLSelection caret = placeBehind(edited.page(), u"Friday");
+  ASSERT_EQ(vnkPageAddRow(edited.page(), vnkGetCaretPlace(caret), made), 0);
+  typeInto(edited, made, 0, u"Saturday");
+  EXPECT_EQ(placeOf(edited.page(), u"Marit"), "60 581");
+  EXPECT_EQ(placeOf(edited.page(), u"Jonas"), "320 581");
+  std::vector<double> feet;
+  for (const VNKDrawn& card : vnkPageFindDrawn(edited.page(), 50)) feet.push_back(card.box.bottom);
+  ASSERT_EQ(feet.size(), 2U);
+  EXPECT_NEAR(feet[0], 624, 1);
+  EXPECT_NEAR(feet[1], 624, 1);
+}
+
 // Return behind a label stands before the mark of its note, and before the dots that lead to its figures.
 TEST(OwnRow, TabMakesARowBelowALabelThatEndsWithDots) {
   const EditedPage edited(pageOf({{60, 720, "Robbery . . . . . . . . . . ."},
