@@ -332,6 +332,12 @@ bool lookAlike(const DKTLStory& story, const DKTLChar& a, const DKTLChar& b) {
          dkColourEqual(one.gstate->fill, other.gstate->fill);
 }
 
+// Whether a full stop belongs to the letter before it, as in "etc. . . . .".
+bool endsWord(const DKTLStory& story, const DKTLLine& line, std::uint32_t stop) {
+  return stop > line.first && vnkIsAlnum(char32_t{story.chars[stop - 1].unit}) &&
+         story.chars[stop - 1].style == story.chars[stop].style;
+}
+
 // The dots from a character on, as far as they are even; returns how many.
 int readDots(const DKTLStory& story, const DKTLLine& line, std::uint32_t first, double x, Dots& dots) {
   constexpr double kEven = 0.25;  // of a step
@@ -342,7 +348,8 @@ int readDots(const DKTLStory& story, const DKTLLine& line, std::uint32_t first, 
     const DKTLChar& c = story.chars[i];
     if (isDot(c) && c.unit == story.chars[first].unit) {
       const double step = x - last;
-      if (!lookAlike(story, c, story.chars[first]) || (count > 1 && std::abs(step - dots.step) > kEven * dots.step))
+      if (!lookAlike(story, c, story.chars[first]) || (count > 1 && std::abs(step - dots.step) > kEven * dots.step) ||
+          (count == 1 && c.style != story.chars[first].style && endsWord(story, line, first)))
         break;
       if (count == 1) dots.step = step;
       last = x;

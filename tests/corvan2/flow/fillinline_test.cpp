@@ -154,3 +154,13 @@ TEST(FillInLine, ANewEntryOfAListHasItsDots) {
             20)
       << istrtoUTF8(text);
 }
+
+TEST(FillInLine, TheFullStopOfAWordIsNoneOfTheDotsBehindIt) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 5 Tf 10 80 Td (Tips, etc. ) Tj 28 0 Td 6 Tc (............) Tj 0 Tc "
+                       "1 0 0 1 132 80 Tm (1) Tj ET",
+                       kFonts));
+  const std::string number = placeOf(edited.page(), u"1");
+  Typed(edited, u"etc.").Delete(5);
+  EXPECT_EQ(placeOf(edited.page(), u"1"), number);
+}
