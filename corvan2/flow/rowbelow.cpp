@@ -136,11 +136,13 @@ Rest findRestOfItem(DKPage* page, const VNKOwnRow& row) {
     const VNKRowPlace& line = lines[i];
     const double way = lines[i - 1].base - line.base;
     const bool counts = vnkIsNear(line.left, number);
-    if (counts && way > row.size) rest.pitch = std::min(rest.pitch, way);
+    const bool inList = line.base > row.list.bottom - 1 && line.base < row.list.top;  // other text may begin there, too
+    if (counts && inList && way > row.size) rest.pitch = std::min(rest.pitch, way);
     if (line.base > row.base - 1) continue;
     own = own && !counts && last - line.base < kNear * row.size;
     if (own) rest.end = findEndOf(page, line), last = line.base;
   }
+  if (rest.pitch == HUGE_VAL) rest.pitch = row.pitch;
   return rest;
 }
 
