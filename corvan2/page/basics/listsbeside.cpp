@@ -107,9 +107,9 @@ VNKListsBeside::VNKListsBeside(const VNKPage& page, std::uint16_t turn) {
   if (!findByPages(page, turn, words) && !findByTitles(page, words, drawn, size) &&
       !findByMiddles(page, words, drawn, size) && !findByRows(page, words, drawn, size) &&
       !findByHeads(page, words, drawn, size))
-    begins_.clear();
+    begins_.clear(), levels_.clear();
   drawn_ = vnkFindDrawnBeside(page, words, drawn);
-  // The order in which a page was drawn is surer than looks.
+  // The order in which a page was drawn is surer than looks. Titles found by these stay beside each other.
   const auto isAmong = [this](const VNKDrawnBeside& each) { return each.bottom < top_ && each.top > bottom_; };
   if (std::ranges::any_of(drawn_, isAmong)) begins_.clear();
 }
@@ -417,9 +417,8 @@ int VNKListsBeside::Find(Point begin) const {
 
 double VNKListsBeside::FindLevelTitles(double below) const {
   double highest = -HUGE_VAL;
-  if (!begins_.empty())
-    for (const double level : levels_)
-      if (level < below) highest = std::max(highest, level);
+  for (const double level : levels_)
+    if (level < below) highest = std::max(highest, level);
   return highest;
 }
 

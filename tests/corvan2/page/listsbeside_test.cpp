@@ -165,6 +165,19 @@ TEST(ListsBeside, AreDrawnOneAfterTheOtherByBrowsers) {
   EXPECT_EQ(read(textOf(left) + textOf(right), u"Writer").first, 0) << "it may write tables column by column";
 }
 
+TEST(ListsBeside, KeepTheirTitlesBesideEachOtherInBrowsersToo) {
+  std::string content = "BT ";
+  for (const int x : {10, 110})
+    for (const int y : {90, 50})
+      content += "/F 8 Tf " + textOf({{x, y, x < 100 ? "Women" : "Men"}}) + "/F 5 Tf " +
+                 textOf({{x, y - 10, "Wash and cut"}, {x, y - 18, "Cut only"}, {x, y - 26, "Beard or fringe"}});
+  for (const istrview producer : {u"Writer", u"Skia/PDF m120"}) {
+    EditedPage edited(PdfBuilder::Page(content + "ET", kFonts));
+    dkDocSetInfo(edited.page()->doc, "Producer", producer);
+    EXPECT_NEAR(VNKListsBeside(*vnkPageRead(edited.page()), 0).FindLevelTitles(80), 58, 1);
+  }
+}
+
 TEST(ListsBeside, ArePagesWhereALineRunsDownTheWholeSheet) {
   std::string text = "BT /F 5 Tf ";
   for (int i = 0; i < 7; ++i) {
