@@ -135,7 +135,8 @@ void VNKBegunLine::Begin(const DKTLSelection& caret) {
   // Asked now, for what comes next may read all texts anew.
   const bool several = vnkGetCaretPlace({caret.story, line->first - 1, line->first - 1}).y < at.y - 1;
   const std::optional<Dated> dated = vnkPageKeepsPlaces(page) ? std::nullopt : findDated(caret);
-  if (dated && dated->title < para) {  // with what is said of it in between
+  const bool inTable = vnkPageFindCell(*vnkPageRead(page), 0, at).grid >= 0;
+  if (dated && !inTable && dated->title < para) {  // with what is said of it in between
     dated_ = dated, page_ = page, above_ = line->above;
     return;
   }

@@ -402,7 +402,11 @@ class RowReader {
     const std::size_t known = row_.below.size();
     for (DKVisual* side : beyond_) {
       const auto isOn = [side](const DKVisual* each) {
-        return each->kind == DKVisualKind::Path && rectInsideTol(side->bbox, each->bbox, kOver);
+        const Rect &own = side->bbox, &box = each->bbox;
+        // Browsers draw each edge by itself, where these have their own colours.
+        const bool corner = own.width() < kOver && own.height() > own.width() && std::fabs(own.top - box.top) < kOver &&
+                            (std::fabs(own.left - box.left) < kOver || std::fabs(own.right - box.right) < kOver);
+        return each->kind == DKVisualKind::Path && (corner || rectInsideTol(own, box, kOver));
       };
       if (std::any_of(row_.below.begin(), row_.below.begin() + static_cast<std::ptrdiff_t>(known), isOn))
         row_.below.push_back(side);

@@ -524,3 +524,27 @@ TEST(NewRows, AmongSumsHaveRoomForALongerName) {
   EXPECT_NEAR(next->to->box.top, 200, 1);
   EXPECT_NEAR(next->to->box.left, 280, 1);
 }
+
+// Browsers draw each edge of a card by itself, where one has a colour of its own.
+TEST(NewRows, TakeAWiderCardBelowAlongWithAllOfItsEdges) {
+  std::string content = "0.5 w ";
+  for (const int y : {700, 680, 660, 640})
+    content += "100 " + std::to_string(y) + " m 400 " + std::to_string(y) + " l S ";
+  for (const int x : {100, 300, 400}) content += std::to_string(x) + " 640 m " + std::to_string(x) + " 700 l S ";
+  content += "80 617 340 3 re f 0.8 g 80 560 340 1 re f 80 560 1 60 re f 419 560 1 60 re f 0 g BT /F 10 Tf ";
+  for (const auto& [x, y, text] : {std::tuple(104, 686, "Item"),
+                                   {304, 686, "Price"},
+                                   {104, 666, "Tea"},
+                                   {304, 666, "2.50"},
+                                   {104, 646, "Cake"},
+                                   {304, 646, "3.75"},
+                                   {100, 590, "Thank you"}})
+    content += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
+  const EditedPage edited(letterPage(content + "ET"));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), vnkGetCaretPlace(placeBehind(edited.page(), u"3.75")), made), 0);
+  std::set<long> tops;
+  for (const Rect& rule : vnkPageFindRules(edited.page()))
+    if (rule.left < 90 || rule.left > 410) tops.insert(std::lround(rule.top));
+  EXPECT_EQ(tops, (std::set<long>{541, 600}));
+}
