@@ -135,12 +135,13 @@ void VNKBegunLine::Begin(const DKTLSelection& caret) {
   // Asked now, for what comes next may read all texts anew.
   const bool several = vnkGetCaretPlace({caret.story, line->first - 1, line->first - 1}).y < at.y - 1;
   const std::optional<Dated> dated = vnkPageKeepsPlaces(page) ? std::nullopt : findDated(caret);
-  const bool inTable = vnkPageFindCell(*vnkPageRead(page), 0, at).grid >= 0;
-  if (dated && !inTable && dated->title < para) {  // with what is said of it in between
-    dated_ = dated, page_ = page, above_ = line->above;
-    return;
-  }
   const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
+  const bool inTable = vnkPageFindCell(*read, 0, at).grid >= 0;
+  const auto beginDated = [&] {
+    dated_ = dated;
+    if (dated_) page_ = page, above_ = line->above;
+  };
+  if (dated && !inTable && dated->title < para) return beginDated();  // with what is said of it in between
   if (isNoteBesideOther(*read, vnkGetCaretPlace({caret.story, line->first - 1, line->first - 1}))) return;
   std::optional<VNKOwnRow> row = vnkFindRowWithNote(page, at);
   if (!row) row = vnkPageFindOwnRow(*read, at);
@@ -151,19 +152,14 @@ void VNKBegunLine::Begin(const DKTLSelection& caret) {
     between_.reset();
     return;
   }
-  const auto beginDated = [&] {
-    dated_ = dated;
-    if (dated_) page_ = page, above_ = line->above;
-  };
   // What is said of a job is no note in its cell.
-  if (vnkPageFindCell(*read, 0, at).grid < 0 && !vnkPageFindOwnRow(*read, at)) beginDated();
-  if (dated_) return;
+  if (dated && !inTable && !vnkPageFindOwnRow(*read, at)) return beginDated();
   if (!row || row->rows < 2 || !vnkPageTakesRow(page, *row)) return beginDated();
   const int column = row->Find(at.x);
   // Where texts of a table have several lines, people may want another one, and go on to the next cell then. Elsewhere
   // these tell of no row, but in long lists of dates and the like.
   constexpr int kManyRows = 5;
-  const bool list = vnkPageFindCell(*read, 0, at).grid < 0 && row->rows < kManyRows;
+  const bool list = !inTable && row->rows < kManyRows;
   if (several && (column + 1 < std::ssize(row->places) || list)) return beginDated();
   page_ = page;
   above_ = line->above;
