@@ -67,11 +67,10 @@ bool vnkLinesAreListed(const VNKPage& page, const VNKLine& left, const VNKLine& 
     return each.words.empty() ||
            (vnkPageIsFixedFont(page, page.words[each.words.front()].text->font) && each.size == left.size);
   };
-  const bool amongText = hasOtherLetters(page);
   if (last.text == next.text && left.words.back() + 1 == right.words.front() &&
       vnkPageIsFixedFont(page, last.text->font))
-    return amongText || vnkWordText(page, last).ends_with(u':');
+    return vnkWordText(page, last).ends_with(u':') || hasOtherLetters(page);
   return std::min(left.right - left.left, right.right - right.left) < kShort * left.size &&
          right.left - left.right < kFarthest * left.size && standsBelowLetters(last, right) &&
-         std::ranges::all_of(row, isListed) && amongText;
+         std::ranges::all_of(row, isListed) && hasOtherLetters(page);
 }
