@@ -45,6 +45,17 @@ double typeInto(const EditedPage& edited, const VNKNewRow& made, std::size_t col
   return line.x + line.width;
 }
 
+// Types a line below the one of a caret, and Tab behind it. Gives its words; none where it is no row.
+istr makeRowOf(DKTLSelection& caret, istrview text, VNKNewRow& made) {
+  VNKBegunLine line;
+  istr words;
+  EXPECT_EQ(typeAt(caret, u"\n"), 0);
+  line.Begin(caret);
+  EXPECT_EQ(typeAt(caret, text), 0);
+  if (!line.IsRow(caret) || line.MakeRow(caret, made, words) != 0) words.clear();
+  return words;
+}
+
 }  // namespace
 
 TEST(OwnRow, EndsWhereTheNextListBegins) {
@@ -197,14 +208,9 @@ TEST(OwnRow, TabMakesAnEventOfALineBegunBelowAPlace) {
   }
   const EditedPage edited(pageOf(texts));
   DKTLSelection caret = placeBehind(edited.page(), u"Terrace");
-  VNKBegunLine line;
-  ASSERT_EQ(typeAt(caret, u"\n"), 0);
-  line.Begin(caret);
-  ASSERT_EQ(typeAt(caret, u"17:00"), 0);
-  ASSERT_TRUE(line.IsRow(caret));
   VNKNewRow made;
-  istr words;
-  ASSERT_EQ(line.MakeRow(caret, made, words), 0);
+  const istr words = makeRowOf(caret, u"17:00", made);
+  ASSERT_EQ(words, u"17:00");
   typeInto(edited, made, 0, words);
   typeInto(edited, made, 1, u"Party");
   EXPECT_EQ(placeOf(edited.page(), u"17:00"), "320 609");
@@ -252,15 +258,9 @@ TEST(OwnRow, TabMakesARowBelowALabelThatEndsWithDots) {
                                   {235, 684, "5.1"},
                                   {60, 640, "All of them were told by the police."}}));
   DKTLSelection caret = placeBehind(edited.page(), u"Burglary");
-  VNKBegunLine line;
-  const auto type = [&caret](istrview text) { return typeAt(caret, text); };
-  ASSERT_EQ(type(u"\n"), 0);
-  line.Begin(caret);
-  ASSERT_EQ(type(u"Piracy"), 0);
-  ASSERT_TRUE(line.IsRow(caret));
   VNKNewRow made;
-  istr words;
-  ASSERT_EQ(line.MakeRow(caret, made, words), 0);
+  const istr words = makeRowOf(caret, u"Piracy", made);
+  ASSERT_EQ(words, u"Piracy");
   EXPECT_EQ(istrtoUTF8(words), "Piracy");
   ASSERT_EQ(made.columns.size(), 4U) << "dots are no column";
   typeInto(edited, made, 0, words);
@@ -293,15 +293,9 @@ TEST(OwnRow, WordsOfABegunLineStayBehindNumbers) {
     for (const char* x : {"50", "100", "300", "450"}) lines += std::string(x) + " 635 m " + x + " 715 l S ";
     const EditedPage edited(pageOf(texts, lines));
     DKTLSelection caret = placeBehind(edited.page(), behind);
-    VNKBegunLine line;
-    const auto type = [&caret](istrview text) { return typeAt(caret, text); };
-    ASSERT_EQ(type(u"\n"), 0);
-    line.Begin(caret);
-    ASSERT_EQ(type(typed), 0);
-    ASSERT_TRUE(line.IsRow(caret));
     VNKNewRow made;
-    istr words;
-    ASSERT_EQ(line.MakeRow(caret, made, words), 0);
+    const istr words = makeRowOf(caret, typed, made);
+    ASSERT_EQ(words, typed);
     EXPECT_EQ(made.begin, column) << istrtoUTF8(behind) << " " << first;
   }
 }
@@ -318,14 +312,9 @@ TEST(OwnRow, TabMakesARowBelowATextOfSeveralLinesInALongList) {
   }
   const EditedPage edited(pageOf(texts));
   DKTLSelection caret = placeBehind(edited.page(), u"switch them on.");
-  VNKBegunLine line;
-  ASSERT_EQ(typeAt(caret, u"\n"), 0);
-  line.Begin(caret);
-  ASSERT_EQ(typeAt(caret, u"Friday"), 0);
-  ASSERT_TRUE(line.IsRow(caret));
   VNKNewRow made;
-  istr words;
-  ASSERT_EQ(line.MakeRow(caret, made, words), 0);
+  const istr words = makeRowOf(caret, u"Friday", made);
+  ASSERT_EQ(words, u"Friday");
   typeInto(edited, made, 0, words);
   const auto heightOf = [&](istrview word) {
     const std::string place = placeOf(edited.page(), word);
@@ -352,15 +341,9 @@ TEST(OwnRow, TabMakesARowBelowALastCellOfSeveralLines) {
                                  lines));
   DKTLSelection caret = placeBehind(edited.page(), u"10 minutes.");
   ASSERT_FALSE(vnkEndsTableRow(caret));
-  VNKBegunLine line;
-  const auto type = [&caret](istrview text) { return typeAt(caret, text); };
-  ASSERT_EQ(type(u"\n"), 0);
-  line.Begin(caret);
-  ASSERT_EQ(type(u"A new phone"), 0);
-  ASSERT_TRUE(line.IsRow(caret));
   VNKNewRow made;
-  istr words;
-  ASSERT_EQ(line.MakeRow(caret, made, words), 0);
+  const istr words = makeRowOf(caret, u"A new phone", made);
+  ASSERT_EQ(words, u"A new phone");
   EXPECT_EQ(made.begin, 0U);
   ASSERT_EQ(made.columns.size(), 3U);
   EXPECT_EQ(placeOf(edited.page(), u"messages back"), "210 665");
