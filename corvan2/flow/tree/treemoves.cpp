@@ -1,0 +1,134 @@
+#include "corvan2/flow/tree/treemoves.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+constexpr double kSame = 2, kLeast = 0.01;  // points
+
+bool isUprightRule(const VNKNode& node) {
+  return node.kind == VNKNodeKind::Drawn && node.box.width() < 6 && node.box.height() > 3 * node.box.width();
+}
+
+// Where what stands on a card ends.
+double contentFootOf(const VNKNode& node) {
+  return node.kind == VNKNodeKind::Card ? node.kids.front()->box.bottom : node.box.bottom;
+}
+
+}  // namespace
+
+VNKTreeMoves::VNKTreeMoves(const VNKPageTree& tree) : tree_(tree) {
+  constexpr double kLeastMargin = 12, kMostMargin = 60;  // points
+  const Rect& paper = tree.root->box;
+  Rect all = paper;
+  bool any = false;
+  vnkNodeForEach(*tree.root, [&](const VNKNode& node) {
+    if (node.kind == VNKNodeKind::Text) all = any ? rectUnion(all, node.box) : node.box, any = true;
+  });
+  const double margin = std::clamp(std::min(paper.top - all.top, all.left - paper.left), kLeastMargin, kMostMargin);
+  foot_ = std::min(paper.bottom + margin, all.bottom);
+}
+
+void VNKTreeMoves::Shift(const VNKNode& node, double down) {
+  vnkNodeForEach(node, [&](const VNKNode& each) {
+    if (!each.visuals.empty()) down_[&each] += down;
+  });
+}
+
+double VNKTreeMoves::Of(const VNKNode& node) const {
+  const auto found = down_.find(&node);
+  return found == down_.end() ? 0 : found->second;
+}
+
+void VNKTreeMoves::lengthen(const VNKNode& node, double by) {
+  if (std::fabs(by) < kLeast) return;
+  const double from = node.kind == VNKNodeKind::Card ? node.kids.front()->box.bottom : rectCentre(node.box).y;
+  longer_[&node].push_back({std::max(from, node.box.bottom + kLeast), by});
+}
+
+bool VNKTreeMoves::endsAtPage(const VNKNode& card) const {
+  return card.box.bottom < tree_.root->box.bottom + kSame;
+}
+
+// The first of the last nodes of a stack that stand by themselves at the foot of the page; else their number.
+std::size_t VNKTreeMoves::findFoot(const VNKNode& stack, std::size_t from, double by) const {
+  constexpr double kFar = 30, kKept = 6, kLow = 0.12, kHigh = 0.15;  // points; parts of the page
+  const Rect& paper = tree_.root->box;
+  for (const VNKNode* up = stack.up; up; up = up->up)
+    if (up->kind != VNKNodeKind::Card || !endsAtPage(*up)) return stack.kids.size();
+  if (stack.box.bottom > paper.bottom + kLow * paper.height()) return stack.kids.size();
+  double widest = 0;
+  for (std::size_t i = 1; i < stack.kids.size(); ++i) {
+    const double white = stack.kids[i - 1]->box.bottom - stack.kids[i]->box.top;
+    if (i >= from && white > std::max(kFar, 1.8 * widest) && white - by > kKept &&
+        stack.kids[i]->box.top - stack.box.bottom < kHigh * paper.height())
+      return i;
+    widest = std::max(widest, white);
+  }
+  return stack.kids.size();
+}
+
+// Returns how much higher it gets.
+double VNKTreeMoves::growRow(const VNKNode& row, const VNKNode& node, double by) {
+  double pad = HUGE_VAL;
+  bool even = true;  // its cards end at one height
+  for (const auto& kid : row.kids) {
+    if (kid->kind != VNKNodeKind::Card) continue;
+    pad = std::min(pad, contentFootOf(*kid) - kid->box.bottom);
+    even &= std::fabs(kid->box.bottom - row.box.bottom) < kSame;
+  }
+  const auto footOf = [&](const VNKNode& kid) {
+    return kid.kind == VNKNodeKind::Card && even ? contentFootOf(kid) - pad : kid.box.bottom;
+  };
+  double others = HUGE_VAL;
+  for (const auto& kid : row.kids)
+    if (kid.get() != &node && !isUprightRule(*kid)) others = std::min(others, footOf(*kid));
+  const double own = footOf(node), grown = std::min(others, own) - std::min(others, own - by);
+  if (node.kind == VNKNodeKind::Card && even) lengthen(node, grown - by);
+  if (std::fabs(grown) < kLeast) return 0;
+  for (const auto& kid : row.kids) {
+    if (kid.get() == &node) continue;
+    const bool isHigh = kid->box.height() > 0.8 * row.box.height();
+    if ((kid->kind == VNKNodeKind::Card && even) || (isUprightRule(*kid) && isHigh))
+      lengthen(*kid, grown);
+    else if (row.box.height() > 1.6 * kid->box.height() && row.box.top - kid->box.top > kSame &&
+             std::fabs(rectCentre(kid->box).y - rectCentre(row.box).y) < kSame)
+      Shift(*kid, grown / 2);
+  }
+  return grown;
+}
+
+void VNKTreeMoves::Grow(const VNKNode& from, double by) {
+  for (const VNKNode* node = &from; node->up && std::fabs(by) >= kLeast; node = node->up) {
+    const VNKNode& up = *node->up;
+    if (up.kind == VNKNodeKind::Card) {
+      if (endsAtPage(up)) continue;
+      lengthen(up, by);
+    } else if (up.kind == VNKNodeKind::Stack) {
+      const std::size_t begin = node->PlaceInUp() + 1, foot = findFoot(up, begin, by);
+      for (std::size_t i = begin; i < foot; ++i) Shift(*up.kids[i], by);
+      if (foot < up.kids.size()) return;
+    } else {
+      by = growRow(up, *node, by);
+    }
+  }
+}
+
+bool VNKTreeMoves::Fits() const {
+  return std::ranges::all_of(down_, [this](const auto& each) {
+    const auto& [node, down] = each;
+    return down <= 0 || node->box.bottom - down > foot_ - kSame;
+  });
+}
+
+const VNKNode* VNKTreeMoves::FindUnder(const Rect& box) const {
+  const VNKNode* under = nullptr;
+  const Point middle = rectCentre(box);
+  vnkNodeForEach(*tree_.root, [&](const VNKNode& node) {
+    if (!node.visuals.empty() && rectHasPoint(node.box, middle) &&
+        (!under || rectArea(node.box) < rectArea(under->box)))
+      under = &node;
+  });
+  return under;
+}

@@ -1,0 +1,296 @@
+#include "corvan2/page/tree/pagetree.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "corvan2/page/basics/rules.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextchars.h"
+
+namespace {
+
+using Node = std::unique_ptr<VNKNode>;
+using Nodes = std::vector<Node>;
+
+constexpr double kUp = 0.8, kDown = 0.22;  // ems that letters reach from their baseline
+constexpr double kHair = 1, kOver = 1.5;   // points that neighbours may overlap, and that things may stick out of a box
+constexpr double kStrip = 2;               // points of white between columns
+
+Node makeNode(VNKNodeKind kind, const Rect& box) {
+  Node node = std::make_unique<VNKNode>();
+  node->kind = kind;
+  node->box = box;
+  return node;
+}
+
+void add(VNKNode& node, Node kid) {
+  node.box = node.kids.empty() && node.kind != VNKNodeKind::Card ? kid->box : rectUnion(node.box, kid->box);
+  node.first = std::min(node.first, kid->first);
+  node.last = std::max(node.last, kid->last);
+  kid->up = &node;
+  node.kids.push_back(std::move(kid));
+}
+
+// ---- Texts
+
+// Without the blanks at its ends. False when nobody sees it.
+bool readText(const DKText* text, VNKNode& node) {
+  if (text->mode == 3 || text->hidden || text->excluded) return false;
+  Rect box{-1e9, 1e9, 1e9, -1e9};
+  dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+    const istr said = dkTextOfCode(text->font, c.code, c.length);
+    if (said.empty() || said == u" " || said == u"\u00a0") return;
+    const Point from = dkPointTransform({c.pen.x, 0}, c.matrix), to = dkPointTransform({c.next.x, 0}, c.matrix);
+    const Point up = dkVectorTransform({0, 1}, c.matrix);
+    node.base = from.y;
+    node.size = std::max(node.size, std::hypot(up.x, up.y));
+    rectAddPoint(box, from);
+    rectAddPoint(box, to);
+  });
+  if (box.left > box.right) return false;
+  node.box = {box.top + kUp * node.size, box.left, box.bottom - kDown * node.size, box.right};
+  return true;
+}
+
+bool goesOn(const VNKNode& line, const VNKNode& next) {
+  const double white = next.box.left - line.box.right, size = std::max(line.size, next.size);
+  return std::fabs(line.base - next.base) < 0.15 * size && white > -0.3 * size && white < 0.45 * size;
+}
+
+void addText(Nodes& texts, Node next) {
+  if (!texts.empty() && goesOn(*texts.back(), *next)) {
+    VNKNode& line = *texts.back();
+    line.box = rectUnion(line.box, next->box);
+    line.size = std::max(line.size, next->size);
+    line.last = next->last;
+    line.visuals.push_back(next->visuals.front());
+  } else {
+    texts.push_back(std::move(next));
+  }
+}
+
+// ---- White parts what stands in a box
+
+using Groups = std::vector<Nodes>;
+
+Groups part(Nodes& nodes, bool bands) {
+  const auto begin = [bands](const Node& node) { return bands ? -node->box.top : node->box.left; };
+  const auto end = [bands](const Node& node) { return bands ? -node->box.bottom : node->box.right; };
+  std::ranges::stable_sort(nodes, {}, begin);
+  Groups groups;
+  double last = 0;
+  for (Node& node : nodes) {
+    const double over = std::min(kHair, node->box.height() / 2);
+    if (groups.empty() || begin(node) >= last + (bands ? -over : kStrip)) {
+      last = end(node);
+      groups.emplace_back();
+    }
+    last = std::max(last, end(node));
+    groups.back().push_back(std::move(node));
+  }
+  return groups;
+}
+
+struct Span {
+  int first = INT_MAX, last = -1;
+  bool Crosses(const Span& other) const {
+    return last >= 0 && other.last >= 0 && first <= other.last && other.first <= last;
+  }
+};
+Span spanOf(const Nodes& nodes) {
+  Span span;
+  for (const Node& node : nodes) span = {std::min(span.first, node->first), std::max(span.last, node->last)};
+  return span;
+}
+
+// Groups that weren't drawn one behind the other belong together, with what is between them.
+void joinAsDrawn(Groups& groups) {
+  std::vector<Span> spans;
+  for (const Nodes& group : groups) spans.push_back(spanOf(group));
+  for (bool any = true; any;) {
+    any = false;
+    for (std::size_t i = 0; i < groups.size() && !any; ++i) {
+      for (std::size_t j = groups.size(); --j > i && !any;) {
+        if (!spans[i].Crosses(spans[j])) continue;
+        for (std::size_t k = i + 1; k <= j; ++k) {
+          std::ranges::move(groups[k], std::back_inserter(groups[i]));
+          spans[i] = {std::min(spans[i].first, spans[k].first), std::max(spans[i].last, spans[k].last)};
+        }
+        const auto from = static_cast<std::ptrdiff_t>(i) + 1, to = static_cast<std::ptrdiff_t>(j) + 1;
+        groups.erase(groups.begin() + from, groups.begin() + to);
+        spans.erase(spans.begin() + from, spans.begin() + to);
+        any = true;
+      }
+    }
+  }
+}
+
+Nodes gather(Groups groups) {
+  Nodes nodes;
+  for (Nodes& group : groups) std::ranges::move(group, std::back_inserter(nodes));
+  return nodes;
+}
+
+// How often the drawing goes to another group and comes back.
+std::size_t countReturns(const Groups& groups) {
+  std::vector<std::pair<int, std::size_t>> drawn;
+  for (std::size_t i = 0; i < groups.size(); ++i)
+    for (const Node& node : groups[i])
+      if (node->HasText()) drawn.emplace_back(node->first, i);
+  std::ranges::sort(drawn);
+  std::size_t changes = 0;
+  std::vector<bool> seen(groups.size());
+  for (std::size_t i = 0; i < drawn.size(); ++i) {
+    if (i == 0 || drawn[i].second != drawn[i - 1].second) changes += seen[drawn[i].second];
+    seen[drawn[i].second] = true;
+  }
+  return changes;
+}
+
+Node lay(Nodes nodes) {
+  if (nodes.size() == 1) return std::move(nodes.front());
+  const auto make = [](VNKNodeKind kind, Groups& groups) {
+    Node node = makeNode(kind, {});
+    for (Nodes& group : groups) add(*node, lay(std::move(group)));
+    return node;
+  };
+  Groups bands = part(nodes, true);
+  const std::size_t backToBands = countReturns(bands), bandCount = bands.size();
+  joinAsDrawn(bands);
+  if (bands.size() > 1) return make(VNKNodeKind::Stack, bands);
+  nodes = gather(std::move(bands));
+  Groups strips = part(nodes, false);
+  const std::size_t backToStrips = countReturns(strips), stripCount = strips.size();
+  joinAsDrawn(strips);
+  if (strips.size() > 1) return make(VNKNodeKind::Row, strips);
+  nodes = gather(std::move(strips));
+  // The order tells nothing, for some programs draw what has a place of its own later.
+  if (bandCount > 1 && (stripCount == 1 || backToBands <= backToStrips)) {
+    bands = part(nodes, true);
+    return make(VNKNodeKind::Stack, bands);
+  }
+  if (stripCount > 1) {
+    strips = part(nodes, false);
+    return make(VNKNodeKind::Row, strips);
+  }
+  Node heap = makeNode(VNKNodeKind::Heap, {});
+  for (Node& node : nodes) add(*heap, std::move(node));
+  return heap;
+}
+
+// ---- Boxes
+
+bool canHold(const VNKNode& node) {
+  return node.kind == VNKNodeKind::Drawn && std::min(node.box.width(), node.box.height()) > 2 * kVNKRuleThin;
+}
+
+bool isSameBox(const Rect& a, const Rect& b) {
+  return rectInsideTol(a, b, 2) && rectInsideTol(b, a, 2);
+}
+
+// A border at one side of a box.
+bool isEdge(const VNKNode& thing, const Rect& box) {
+  constexpr double kAll = 0.95, kThin = 0.2;
+  const Rect& own = thing.box;
+  if (thing.kind != VNKNodeKind::Drawn) return false;
+  const auto near = [](double a, double b) { return std::fabs(a - b) < 2; };
+  const bool side = own.height() > kAll * box.height() && own.width() < kThin * box.width() && own.width() < 12 &&
+                    (near(own.left, box.left) || near(own.right, box.right));
+  return side || (own.width() > kAll * box.width() && own.height() < kThin * box.height() && own.height() < 12 &&
+                  (near(own.top, box.top) || near(own.bottom, box.bottom)));
+}
+
+class Builder {
+ public:
+  explicit Builder(DKPage* page) : page_(page) {}
+
+  Node Run() {
+    Nodes things = readDrawn();
+    Nodes texts = readTexts();
+    // The largest ones first, and what was drawn first of those of one size.
+    std::ranges::stable_sort(things, std::greater<>(), [](const Node& node) { return rectArea(node->box); });
+    Nodes boxes;
+    for (Node& thing : things) {
+      const auto same = std::ranges::find_if(boxes, [&thing](const Node& box) {
+        return canHold(*box) && canHold(*thing) && isSameBox(box->box, thing->box);
+      });
+      if (same == boxes.end())
+        boxes.push_back(std::move(thing));
+      else
+        (*same)->visuals.push_back(thing->visuals.front());
+    }
+    std::vector<Nodes> in(boxes.size() + 1);  // the last one is the paper
+    const auto holder = [&boxes](const VNKNode& thing, std::size_t end) {
+      while (end-- > 0)
+        if (canHold(*boxes[end]) && rectInsideTol(thing.box, boxes[end]->box, kOver)) return end;
+      return boxes.size();
+    };
+    for (Node& text : texts) in[holder(*text, boxes.size())].push_back(std::move(text));
+    for (std::size_t i = boxes.size(); i-- > 0;) {
+      const std::size_t up = holder(*boxes[i], i);
+      in[up].push_back(hold(std::move(boxes[i]), std::move(in[i])));
+    }
+    Node paper = makeNode(VNKNodeKind::Card, page_->cropBox);
+    if (!in.back().empty()) add(*paper, lay(std::move(in.back())));
+    paper->box = page_->cropBox;
+    return paper;
+  }
+
+ private:
+  static Node hold(Node box, Nodes things) {
+    for (Node& thing : things)
+      if (isEdge(*thing, box->box)) box->visuals.push_back(std::exchange(thing, nullptr)->visuals.front());
+    std::erase(things, nullptr);
+    if (things.empty()) return box;
+    box->kind = VNKNodeKind::Card;
+    const Rect own = box->box;
+    add(*box, lay(std::move(things)));
+    box->box = own;
+    return box;
+  }
+
+  Nodes readDrawn() {
+    constexpr double kDot = 0.1;  // points
+    Nodes drawn;
+    for (const VNKDrawn& each : vnkPageFindDrawn(page_)) {
+      if (each.box.width() < kDot && each.box.height() < kDot) continue;
+      drawn.push_back(makeNode(VNKNodeKind::Drawn, each.box));
+      drawn.back()->visuals.push_back(each.visual);
+    }
+    return drawn;
+  }
+
+  Nodes readTexts() {
+    Nodes texts;
+    int order = 0;
+    const DKGroup* root = dkPageGetContent(page_)->root;
+    for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+      if (each->kind != DKVisualKind::Text) continue;
+      Node text = makeNode(VNKNodeKind::Text, {});
+      if (!readText(static_cast<const DKText*>(each), *text)) continue;
+      text->first = text->last = order++;
+      text->visuals.push_back(each);
+      addText(texts, std::move(text));
+    }
+    return texts;
+  }
+
+  DKPage* page_;
+};
+
+}  // namespace
+
+std::size_t VNKNode::PlaceInUp() const {
+  const auto own = [this](const Node& kid) { return kid.get() == this; };
+  return static_cast<std::size_t>(std::ranges::find_if(up->kids, own) - up->kids.begin());
+}
+
+VNKPageTree vnkPageMakeTree(DKPage* page) {
+  VNKPageTree tree{Builder(page).Run(), {}};
+  vnkNodeForEach(*tree.root, [&tree](VNKNode& node) {
+    for (const DKVisual* each : node.visuals) tree.nodes[each] = &node;
+  });
+  return tree;
+}
