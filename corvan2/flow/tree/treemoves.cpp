@@ -11,9 +11,15 @@ bool isUprightRule(const VNKNode& node) {
   return node.kind == VNKNodeKind::Drawn && node.box.width() < 6 && node.box.height() > 3 * node.box.width();
 }
 
-// Where what stands on a card ends.
-double contentFootOf(const VNKNode& node) {
-  return node.kind == VNKNodeKind::Card ? node.kids.front()->box.bottom : node.box.bottom;
+const VNKNode& contentOf(const VNKNode& card) {
+  return *card.kids.front();
+}
+
+// The white below the content of a card as far as it is no more than above: else its author gave it a height.
+double padOf(const VNKNode& card) {
+  constexpr double kMore = 18;  // points; a paragraph may have white of its own below it
+  const double above = card.box.top - contentOf(card).box.top, below = contentOf(card).box.bottom - card.box.bottom;
+  return below - above > kMore ? std::max(above, 0.0) : below;
 }
 
 }  // namespace
@@ -51,9 +57,16 @@ bool VNKTreeMoves::endsAtPage(const VNKNode& card) const {
   return card.box.bottom < tree_.root->box.bottom + kSame;
 }
 
+// Whether all cards beside this one end where it does.
+bool VNKTreeMoves::endsWithRow(const VNKNode& card) const {
+  return std::ranges::all_of(card.up->kids, [&card](const auto& kid) {
+    return kid->kind != VNKNodeKind::Card || std::fabs(kid->box.bottom - card.up->box.bottom) < kSame;
+  });
+}
+
 // The first of the last nodes of a stack that stand by themselves at the foot of the page; else their number.
 std::size_t VNKTreeMoves::findFoot(const VNKNode& stack, std::size_t from, double by) const {
-  constexpr double kFar = 30, kKept = 6, kLow = 0.12, kHigh = 0.15;  // points; parts of the page
+  constexpr double kFar = 30, kKept = 6, kLow = 0.12, kHigh = 0.2;  // points; parts of the page
   const Rect& paper = tree_.root->box;
   for (const VNKNode* up = stack.up; up; up = up->up)
     if (up->kind != VNKNodeKind::Card || !endsAtPage(*up)) return stack.kids.size();
@@ -70,29 +83,37 @@ std::size_t VNKTreeMoves::findFoot(const VNKNode& stack, std::size_t from, doubl
 }
 
 // Returns how much higher it gets.
+double VNKTreeMoves::growCard(const VNKNode& card, double by) {
+  const double foot = contentOf(card).box.bottom - padOf(card);
+  by = card.box.bottom - std::min(foot - by, foot > card.box.bottom + kLeast ? card.box.bottom : HUGE_VAL);
+  lengthen(card, by);
+  return by;
+}
+
+// Likewise. `node` is a part of it that has grown by so much.
 double VNKTreeMoves::growRow(const VNKNode& row, const VNKNode& node, double by) {
   double pad = HUGE_VAL;
   bool even = true;  // its cards end at one height
   for (const auto& kid : row.kids) {
     if (kid->kind != VNKNodeKind::Card) continue;
-    pad = std::min(pad, contentFootOf(*kid) - kid->box.bottom);
+    pad = std::min(pad, padOf(*kid));
     even &= std::fabs(kid->box.bottom - row.box.bottom) < kSame;
   }
   const auto footOf = [&](const VNKNode& kid) {
-    return kid.kind == VNKNodeKind::Card && even ? contentFootOf(kid) - pad : kid.box.bottom;
+    return kid.kind == VNKNodeKind::Card && even ? contentOf(kid).box.bottom - pad : kid.box.bottom;
   };
   double others = HUGE_VAL;
   for (const auto& kid : row.kids)
     if (kid.get() != &node && !isUprightRule(*kid)) others = std::min(others, footOf(*kid));
-  const double own = footOf(node), grown = std::min(others, own) - std::min(others, own - by);
-  if (node.kind == VNKNodeKind::Card && even) lengthen(node, grown - by);
+  const double own = footOf(node), before = std::min(others, own), now = std::min(others, own - by);
+  const bool given = before > row.box.bottom + kSame;  // its height
+  const double grown = given ? row.box.bottom - std::min(now, row.box.bottom) : before - now;
   if (std::fabs(grown) < kLeast) return 0;
   for (const auto& kid : row.kids) {
-    if (kid.get() == &node) continue;
     const bool isHigh = kid->box.height() > 0.8 * row.box.height();
     if ((kid->kind == VNKNodeKind::Card && even) || (isUprightRule(*kid) && isHigh))
       lengthen(*kid, grown);
-    else if (row.box.height() > 1.6 * kid->box.height() && row.box.top - kid->box.top > kSame &&
+    else if (kid.get() != &node && row.box.height() > 1.6 * kid->box.height() && row.box.top - kid->box.top > kSame &&
              std::fabs(rectCentre(kid->box).y - rectCentre(row.box).y) < kSame)
       Shift(*kid, grown / 2);
   }
@@ -103,8 +124,9 @@ void VNKTreeMoves::Grow(const VNKNode& from, double by) {
   for (const VNKNode* node = &from; node->up && std::fabs(by) >= kLeast; node = node->up) {
     const VNKNode& up = *node->up;
     if (up.kind == VNKNodeKind::Card) {
-      if (endsAtPage(up)) continue;
-      lengthen(up, by);
+      // Cards beside each other end at one height.
+      const bool beside = up.up && (up.up->kind == VNKNodeKind::Row || up.up->kind == VNKNodeKind::Heap);
+      if (!endsAtPage(up) && !(beside && endsWithRow(up))) by = growCard(up, by);
     } else if (up.kind == VNKNodeKind::Stack) {
       const std::size_t begin = node->PlaceInUp() + 1, foot = findFoot(up, begin, by);
       for (std::size_t i = begin; i < foot; ++i) Shift(*up.kids[i], by);

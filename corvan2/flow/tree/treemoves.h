@@ -36,6 +36,8 @@ class VNKTreeMoves {
   const std::unordered_map<const VNKNode*, std::vector<Longer>>& longer() const { return longer_; }
 
  private:
+  double growCard(const VNKNode& card, double by);
+  bool endsWithRow(const VNKNode& card) const;
   double growRow(const VNKNode& row, const VNKNode& node, double by);
   void lengthen(const VNKNode& node, double by);
   bool endsAtPage(const VNKNode& card) const;

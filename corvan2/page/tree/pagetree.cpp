@@ -75,15 +75,17 @@ void addText(Nodes& texts, Node next) {
 
 using Groups = std::vector<Nodes>;
 
-Groups part(Nodes& nodes, bool bands) {
+// `over`: the part of its height that a node may reach into the one before.
+Groups part(Nodes& nodes, bool bands, double over = 0) {
   const auto begin = [bands](const Node& node) { return bands ? -node->box.top : node->box.left; };
   const auto end = [bands](const Node& node) { return bands ? -node->box.bottom : node->box.right; };
   std::ranges::stable_sort(nodes, {}, begin);
   Groups groups;
   double last = 0;
   for (Node& node : nodes) {
-    const double over = std::min(kHair, node->box.height() / 2);
-    if (groups.empty() || begin(node) >= last + (bands ? -over : kStrip)) {
+    const double high = node->box.height(), hair = std::min(kHair, high / 2);
+    const double white = bands ? -std::max(hair, over * high) : node->kind == VNKNodeKind::Text ? kStrip : -kHair;
+    if (groups.empty() || begin(node) >= last + white) {
       last = end(node);
       groups.emplace_back();
     }
@@ -95,6 +97,7 @@ Groups part(Nodes& nodes, bool bands) {
 
 struct Span {
   int first = INT_MAX, last = -1;
+  bool Holds(const Span& other) const { return first <= other.first && other.last <= last; }
   bool Crosses(const Span& other) const {
     return last >= 0 && other.last >= 0 && first <= other.last && other.first <= last;
   }
@@ -105,26 +108,48 @@ Span spanOf(const Nodes& nodes) {
   return span;
 }
 
-// Groups that weren't drawn one behind the other belong together, with what is between them.
-void joinAsDrawn(Groups& groups) {
+// Whether the drawing goes from one group to the other, back, and there again, as it does for columns.
+bool takeTurns(const Nodes& one, const Nodes& other) {
+  std::vector<std::pair<int, bool>> drawn;
+  for (const Node& node : one)
+    if (node->HasText()) drawn.emplace_back(node->first, false);
+  for (const Node& node : other)
+    if (node->HasText()) drawn.emplace_back(node->first, true);
+  std::ranges::sort(drawn);
+  int turns = 0;
+  for (std::size_t i = 1; i < drawn.size(); ++i) turns += drawn[i].second != drawn[i - 1].second;
+  return turns > 2;
+}
+
+// Groups that weren't drawn one behind the other belong together, with what is between them. `turns`: only those that
+// were drawn in turns, with what was drawn in between: some programs draw what has a place of its own later.
+void joinAsDrawn(Groups& groups, bool turns) {
   std::vector<Span> spans;
+  std::vector<bool> joined(groups.size());
   for (const Nodes& group : groups) spans.push_back(spanOf(group));
-  for (bool any = true; any;) {
-    any = false;
-    for (std::size_t i = 0; i < groups.size() && !any; ++i) {
-      for (std::size_t j = groups.size(); --j > i && !any;) {
-        if (!spans[i].Crosses(spans[j])) continue;
-        for (std::size_t k = i + 1; k <= j; ++k) {
-          std::ranges::move(groups[k], std::back_inserter(groups[i]));
-          spans[i] = {std::min(spans[i].first, spans[k].first), std::max(spans[i].last, spans[k].last)};
-        }
-        const auto from = static_cast<std::ptrdiff_t>(i) + 1, to = static_cast<std::ptrdiff_t>(j) + 1;
-        groups.erase(groups.begin() + from, groups.begin() + to);
-        spans.erase(spans.begin() + from, spans.begin() + to);
-        any = true;
-      }
+  const auto belong = [&](std::size_t i, std::size_t j) {
+    if (!spans[i].Crosses(spans[j])) return false;
+    return !turns || takeTurns(groups[i], groups[j]) || (joined[i] && spans[i].Holds(spans[j])) ||
+           (joined[j] && spans[j].Holds(spans[i]));
+  };
+  const auto join = [&](std::size_t i, std::size_t j) {
+    for (std::size_t k = i + 1; k <= j; ++k) {
+      std::ranges::move(groups[k], std::back_inserter(groups[i]));
+      spans[i] = {std::min(spans[i].first, spans[k].first), std::max(spans[i].last, spans[k].last)};
     }
-  }
+    const auto from = static_cast<std::ptrdiff_t>(i) + 1, to = static_cast<std::ptrdiff_t>(j) + 1;
+    groups.erase(groups.begin() + from, groups.begin() + to);
+    spans.erase(spans.begin() + from, spans.begin() + to);
+    joined.erase(joined.begin() + from, joined.begin() + to);
+    joined[i] = true;
+  };
+  for (std::size_t i = 0; i < groups.size(); ++i)
+    for (std::size_t j = groups.size(); --j > i;)
+      if (belong(i, j)) {
+        join(i, j);
+        i = SIZE_MAX;  // from the first one again
+        break;
+      }
 }
 
 Nodes gather(Groups groups) {
@@ -156,24 +181,25 @@ Node lay(Nodes nodes) {
     for (Nodes& group : groups) add(*node, lay(std::move(group)));
     return node;
   };
+  for (const bool turns : {false, true}) {
+    for (const bool bands : {true, false}) {
+      Groups groups = part(nodes, bands);
+      joinAsDrawn(groups, turns);
+      if (groups.size() > 1) return make(bands ? VNKNodeKind::Stack : VNKNodeKind::Row, groups);
+      nodes = gather(std::move(groups));
+    }
+  }
+  // The order tells nothing.
   Groups bands = part(nodes, true);
   const std::size_t backToBands = countReturns(bands), bandCount = bands.size();
-  joinAsDrawn(bands);
-  if (bands.size() > 1) return make(VNKNodeKind::Stack, bands);
   nodes = gather(std::move(bands));
   Groups strips = part(nodes, false);
-  const std::size_t backToStrips = countReturns(strips), stripCount = strips.size();
-  joinAsDrawn(strips);
-  if (strips.size() > 1) return make(VNKNodeKind::Row, strips);
+  if (strips.size() > 1 && (bandCount == 1 || countReturns(strips) < backToBands)) return make(VNKNodeKind::Row, strips);
   nodes = gather(std::move(strips));
-  // The order tells nothing, for some programs draw what has a place of its own later.
-  if (bandCount > 1 && (stripCount == 1 || backToBands <= backToStrips)) {
-    bands = part(nodes, true);
-    return make(VNKNodeKind::Stack, bands);
-  }
-  if (stripCount > 1) {
-    strips = part(nodes, false);
-    return make(VNKNodeKind::Row, strips);
+  for (const double over : {0.0, 0.15, 0.3}) {
+    bands = part(nodes, true, over);
+    if (bands.size() > 1) return make(VNKNodeKind::Stack, bands);
+    nodes = gather(std::move(bands));
   }
   Node heap = makeNode(VNKNodeKind::Heap, {});
   for (Node& node : nodes) add(*heap, std::move(node));
@@ -184,6 +210,15 @@ Node lay(Nodes nodes) {
 
 bool canHold(const VNKNode& node) {
   return node.kind == VNKNodeKind::Drawn && std::min(node.box.width(), node.box.height()) > 2 * kVNKRuleThin;
+}
+
+// A badge may stick out at the head of its card.
+bool isOn(const Rect& thing, const Rect& box) {
+  constexpr double kMost = 0.5, kSmall = 0.25;
+  if (rectInsideTol(thing, box, kOver)) return true;
+  return thing.left > box.left - kOver && thing.right < box.right + kOver && thing.top > box.top &&
+         thing.height() < kSmall * box.height() && thing.height() > 2 * kVNKRuleThin &&
+         box.top - thing.bottom > kMost * thing.height();
 }
 
 bool isSameBox(const Rect& a, const Rect& b) {
@@ -224,7 +259,7 @@ class Builder {
     std::vector<Nodes> in(boxes.size() + 1);  // the last one is the paper
     const auto holder = [&boxes](const VNKNode& thing, std::size_t end) {
       while (end-- > 0)
-        if (canHold(*boxes[end]) && rectInsideTol(thing.box, boxes[end]->box, kOver)) return end;
+        if (canHold(*boxes[end]) && isOn(thing.box, boxes[end]->box)) return end;
       return boxes.size();
     };
     for (Node& text : texts) in[holder(*text, boxes.size())].push_back(std::move(text));
