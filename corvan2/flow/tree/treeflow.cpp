@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <unordered_set>
 
 #include "corvan2/flow/columns/flowlines.h"
@@ -11,7 +12,9 @@
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/tree/moveobjects.h"
 #include "corvan2/flow/tree/treemoves.h"
+#include "corvan2/page/tree/nodeslike.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/edit/dkparaformat.h"
 #include "dkd/form/dkannotfollow.h"
 #include "dkd/layout/dkautofit.h"
 #include "dkd/layout/dkgalley.h"
@@ -28,13 +31,14 @@ VNKTreeFlow::VNKTreeFlow(DKTLStory& story) : story_(story), before_(vnkFlowGetMa
 }
 
 bool VNKTreeFlow::canFlow() const {
-  if (story_.galleys.size() != 1 || story_.lines.empty() || !story_.flow || story_.onlyWithRoom) return false;
-  const DKTLGalley& galley = story_.galleys.front();
+  if (story_.lines.empty() || !story_.flow || story_.onlyWithRoom || dkTLStoryIsFitted(story_)) return false;
   const VNKColumnFlow& flow = *story_.flow;
-  return flow.sheets.empty() && !flow.full && !vnkFlowStays(story_) && !galley.running && !galley.overset &&
-         vnkTurnIsUpright(galley.turn) && galley.turn.a > 0 && !dkTLStoryIsFitted(story_) &&
-         dkTLGalleyCanGrow(story_, galley) && !dkTLGalleyIsTextPlus(galley) &&
-         dkTLGalleyGetVAlign(galley) == DKTLVAlign::Top && !vnkPageKeepsPlaces(galley.page);
+  return flow.sheets.empty() && !flow.full && !vnkFlowStays(story_) &&
+         std::ranges::all_of(story_.galleys, [this](const DKTLGalley& galley) {
+           return !galley.running && !galley.overset && vnkTurnIsUpright(galley.turn) && galley.turn.a > 0 &&
+                  dkTLGalleyCanGrow(story_, galley) && !dkTLGalleyIsTextPlus(galley) &&
+                  dkTLGalleyGetVAlign(galley) == DKTLVAlign::Top && !vnkPageKeepsPlaces(galley.page);
+         });
 }
 
 // Somebody else finds room for its lines.
@@ -46,30 +50,66 @@ bool VNKTreeFlow::leave() {
   return false;
 }
 
+// The only frame that has got higher or lower.
+std::optional<std::uint32_t> VNKTreeFlow::findGrown(const std::vector<VNKFlowMark>& now) const {
+  std::map<std::uint32_t, double> before, feet;
+  for (const VNKFlowMark& line : before_) before[line.galley] = line.y;
+  for (const VNKFlowMark& line : now) feet[line.galley] = line.y;
+  std::optional<std::uint32_t> grown;
+  if (before.size() != feet.size()) return {};
+  for (const auto& [galley, y] : before) {
+    if (!feet.contains(galley)) return {};
+    if (std::fabs(feet[galley] - y) < kSame) continue;
+    if (grown) return {};
+    grown = galley;
+  }
+  return grown;
+}
+
+// A paragraph that was begun behind the only one of a text stands as far below it as others do.
+void VNKTreeFlow::spaceNew(const VNKPageTree& tree) {
+  if (before_.empty() || story_.lines.size() != before_.size() + 1 || story_.paras.size() != 2) return;
+  const DKTLLine &line = story_.lines.back(), &above = story_.lines[story_.lines.size() - 2];
+  const VNKNode* node = tree.Find(before_.back().text);
+  if (!(line.flags & DKTL_LINE_FIRST) || !node) return;
+  const std::optional<double> pitch = vnkNodeGetPitch(*node);
+  const double more = pitch ? *pitch - (above.y - line.y) : 0;
+  if (std::fabs(more) < kSame) return;
+  DKTLSelection para{&story_, above.first, above.first};
+  const double after = dkTLSelectGetParaFormat(para).spaceAfter.value_or(0);
+  if (after + more >= 0 && dkTLSelectSetParaFormat(para, {.spaceAfter = after + more})) vnkErrorClear();
+}
+
 bool VNKTreeFlow::Show(int& error) {
   if (!flows_ || (story_.row && (story_.row->more != 0 || story_.row->goes))) return leave();
-  const std::vector<VNKFlowMark> now = vnkFlowGetMarks(story_);
-  if (now.empty() || story_.galleys.size() != 1) return leave();
-  const double by = before_.back().y - now.back().y;
-  if (std::fabs(by) < kSame) return leave();
+  std::optional<std::uint32_t> grown = findGrown(vnkFlowGetMarks(story_));
+  if (!grown) return leave();
+  DKPage* page = story_.galleys[*grown].page;
+  const VNKPageTree tree = vnkPageMakeTree(page);
+  spaceNew(tree);
+  const auto linesOf = [&grown](std::vector<VNKFlowMark> lines) {
+    std::erase_if(lines, [&grown](const VNKFlowMark& line) { return line.galley != *grown; });
+    return lines;
+  };
+  const std::vector<VNKFlowMark> before = linesOf(before_), now = linesOf(vnkFlowGetMarks(story_));
+  const double by = before.back().y - now.back().y;
   // Lines below the edited one only go along.
   std::size_t same = 0;
-  while (same + 1 < std::min(before_.size(), now.size())) {
-    const VNKFlowMark &was = before_[before_.size() - 1 - same], &is = now[now.size() - 1 - same];
+  while (same + 1 < std::min(before.size(), now.size())) {
+    const VNKFlowMark &was = before[before.size() - 1 - same], &is = now[now.size() - 1 - same];
     if (std::fabs(was.y - is.y - by) > kSame || was.length != is.length || was.begins != is.begins) break;
     ++same;
   }
-  DKPage* page = story_.galleys.front().page;
-  const VNKPageTree tree = vnkPageMakeTree(page);
   const VNKNode* edited = nullptr;
-  for (std::size_t i = before_.size() - same; i-- > 0 && !edited;) edited = tree.Find(before_[i].text);
+  for (std::size_t i = before.size() - same; i-- > 0 && !edited;) edited = tree.Find(before[i].text);
   if (!edited) return leave();
   VNKTreeMoves moves(tree);
   moves.Grow(*edited, by);
   if (!moves.Fits()) return leave();
+  const auto last = std::ranges::find(story_.lines.rbegin(), story_.lines.rend(), *grown, &DKTLLine::galley);
   for (std::size_t i = 0; i < same; ++i) {
-    const VNKFlowMark& was = before_[before_.size() - 1 - i];
-    DKTLLine& line = story_.lines[story_.lines.size() - 1 - i];
+    const VNKFlowMark& was = before[before.size() - 1 - i];
+    DKTLLine& line = *(last + static_cast<std::ptrdiff_t>(i));
     const VNKNode* node = tree.Find(was.text);
     const double y = node ? was.y - moves.Of(*node) : line.y;
     if (std::fabs(y - line.y) < kSame) continue;

@@ -1,11 +1,14 @@
 // A text of one page gets higher or lower, and the tree of the page is laid out anew.
 #pragma once
 
+#include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "corvan2/flow/state/flowtext.h"
 
 struct DKTLStory;
+struct VNKPageTree;
 
 /// Stands around an edit, behind what takes a story back to its places.
 class VNKTreeFlow {
@@ -18,6 +21,8 @@ class VNKTreeFlow {
  private:
   bool canFlow() const;
   bool leave();
+  std::optional<std::uint32_t> findGrown(const std::vector<VNKFlowMark>& now) const;
+  void spaceNew(const VNKPageTree& tree);
 
   DKTLStory& story_;
   std::vector<VNKFlowMark> before_;
