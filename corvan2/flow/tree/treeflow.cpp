@@ -68,13 +68,14 @@ std::optional<std::uint32_t> VNKTreeFlow::findGrown(const std::vector<VNKFlowMar
 
 // A paragraph that was begun behind the only one of a text stands as far below it as others do.
 void VNKTreeFlow::spaceNew(const VNKPageTree& tree) {
+  constexpr double kMost = 1.5;  // ems of white between them
   if (before_.empty() || story_.lines.size() != before_.size() + 1 || story_.paras.size() != 2) return;
   const DKTLLine &line = story_.lines.back(), &above = story_.lines[story_.lines.size() - 2];
   const VNKNode* node = tree.Find(before_.back().text);
   if (!(line.flags & DKTL_LINE_FIRST) || !node) return;
   const std::optional<double> pitch = vnkNodeGetPitch(*node);
   const double more = pitch ? *pitch - (above.y - line.y) : 0;
-  if (std::fabs(more) < kSame) return;
+  if (std::fabs(more) < kSame || more > kMost * static_cast<double>(above.size)) return;
   DKTLSelection para{&story_, above.first, above.first};
   const double after = dkTLSelectGetParaFormat(para).spaceAfter.value_or(0);
   if (after + more >= 0 && dkTLSelectSetParaFormat(para, {.spaceAfter = after + more})) vnkErrorClear();

@@ -22,6 +22,32 @@ double padOf(const VNKNode& card) {
   return below - above > kMore ? std::max(above, 0.0) : below;
 }
 
+// The white above the last thing of a card, such as its button.
+double whiteAboveFoot(const VNKNode& card) {
+  const auto& kids = contentOf(card).kids;
+  return kids[kids.size() - 2]->box.bottom - kids.back()->box.top;
+}
+
+// Whether the last things of cards beside each other stand at one height, whatever is above them.
+bool haveLevelFeet(const VNKNode& row) {
+  constexpr double kLess = 4;  // points
+  double least = HUGE_VAL, most = 0, foot = HUGE_VAL;
+  for (const auto& kid : row.kids) {
+    if (kid->kind != VNKNodeKind::Card || contentOf(*kid).kind != VNKNodeKind::Stack) return false;
+    if (foot == HUGE_VAL) foot = contentOf(*kid).box.bottom;
+    if (std::fabs(contentOf(*kid).box.bottom - foot) > kSame) return false;
+    least = std::min(least, whiteAboveFoot(*kid));
+    most = std::max(most, whiteAboveFoot(*kid));
+  }
+  return row.kids.size() > 1 && most > least + kLess;
+}
+
+bool isInRowWithLevelFeet(const VNKNode& stack) {
+  const VNKNode* card = stack.up;
+  return card && card->kind == VNKNodeKind::Card && card->up && card->up->kind == VNKNodeKind::Row &&
+         haveLevelFeet(*card->up);
+}
+
 }  // namespace
 
 VNKTreeMoves::VNKTreeMoves(const VNKPageTree& tree) : tree_(tree) {
@@ -99,8 +125,13 @@ double VNKTreeMoves::growRow(const VNKNode& row, const VNKNode& node, double by)
     pad = std::min(pad, padOf(*kid));
     even &= std::fabs(kid->box.bottom - row.box.bottom) < kSame;
   }
+  const bool level = even && haveLevelFeet(row);
+  double white = HUGE_VAL;
+  if (level)
+    for (const auto& kid : row.kids) white = std::min(white, whiteAboveFoot(*kid));
   const auto footOf = [&](const VNKNode& kid) {
-    return kid.kind == VNKNodeKind::Card && even ? contentOf(kid).box.bottom - pad : kid.box.bottom;
+    if (kid.kind != VNKNodeKind::Card || !even) return kid.box.bottom;
+    return contentOf(kid).box.bottom - pad + (level ? whiteAboveFoot(kid) - white : 0);
   };
   double others = HUGE_VAL;
   for (const auto& kid : row.kids)
@@ -110,6 +141,7 @@ double VNKTreeMoves::growRow(const VNKNode& row, const VNKNode& node, double by)
   const double grown = given ? row.box.bottom - std::min(now, row.box.bottom) : before - now;
   if (std::fabs(grown) < kLeast) return 0;
   for (const auto& kid : row.kids) {
+    if (level) Shift(*contentOf(*kid).kids.back(), grown);
     const bool isHigh = kid->box.height() > 0.8 * row.box.height();
     if ((kid->kind == VNKNodeKind::Card && even) || (isUprightRule(*kid) && isHigh))
       lengthen(*kid, grown);
@@ -128,9 +160,11 @@ void VNKTreeMoves::Grow(const VNKNode& from, double by) {
       const bool beside = up.up && (up.up->kind == VNKNodeKind::Row || up.up->kind == VNKNodeKind::Heap);
       if (!endsAtPage(up) && !(beside && endsWithRow(up))) by = growCard(up, by);
     } else if (up.kind == VNKNodeKind::Stack) {
-      const std::size_t begin = node->PlaceInUp() + 1, foot = findFoot(up, begin, by);
+      const std::size_t begin = node->PlaceInUp() + 1;
+      const bool level = begin < up.kids.size() && isInRowWithLevelFeet(up);
+      const std::size_t foot = level ? up.kids.size() - 1 : findFoot(up, begin, by);
       for (std::size_t i = begin; i < foot; ++i) Shift(*up.kids[i], by);
-      if (foot < up.kids.size()) return;
+      if (foot < up.kids.size() && !level) return;
     } else {
       by = growRow(up, *node, by);
     }

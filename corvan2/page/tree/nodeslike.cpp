@@ -13,7 +13,7 @@ std::vector<const VNKNode*> vnkNodeGetTexts(const VNKNode& node) {
 
 bool vnkNodeIsLike(const VNKNode& node, const VNKNode& other) {
   constexpr double kNear = 3, kSameSize = 0.06;  // points; ems
-  if (!node.HasText() || !other.HasText()) return false;
+  if (!node.HasText() || !other.HasText() || node.kind != other.kind) return false;
   const VNKNode &first = *vnkNodeGetTexts(node).front(), &its = *vnkNodeGetTexts(other).front();
   const auto near = [](double a, double b) { return std::fabs(a - b) < kNear; };
   return std::fabs(first.size - its.size) < kSameSize * first.size &&
