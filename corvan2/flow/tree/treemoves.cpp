@@ -18,7 +18,10 @@ const VNKNode& contentOf(const VNKNode& card) {
 // The white below the content of a card as far as it is no more than above: else its author gave it a height.
 double padOf(const VNKNode& card) {
   constexpr double kMore = 18;  // points; a paragraph may have white of its own below it
-  const double above = card.box.top - contentOf(card).box.top, below = contentOf(card).box.bottom - card.box.bottom;
+  double top = contentOf(card).box.top;
+  for (const auto& kid : contentOf(card).kids)
+    if (top > card.box.top) top = kid->box.top;  // below a badge that sticks out
+  const double above = card.box.top - top, below = contentOf(card).box.bottom - card.box.bottom;
   return below - above > kMore ? std::max(above, 0.0) : below;
 }
 
@@ -176,6 +179,15 @@ bool VNKTreeMoves::Fits() const {
     const auto& [node, down] = each;
     return down <= 0 || node->box.bottom - down > foot_ - kSame;
   });
+}
+
+bool VNKTreeMoves::IsFull() const {
+  constexpr double kFree = 0.1;  // of the page
+  double lowest = HUGE_VAL;
+  vnkNodeForEach(*tree_.root, [&lowest](const VNKNode& node) {
+    if (node.kind == VNKNodeKind::Text) lowest = std::min(lowest, node.box.bottom);
+  });
+  return lowest < foot_ + kFree * tree_.root->box.height();
 }
 
 const VNKNode* VNKTreeMoves::FindUnder(const Rect& box) const {

@@ -25,6 +25,8 @@ class VNKTreeMoves {
   double Of(const VNKNode& node) const;
   /// Whether all that moves has room above the foot of the page.
   bool Fits() const;
+  /// Whether text may go on from its foot to the next page.
+  bool IsFull() const;
   /// The thing on which something stands that has no node, such as a link.
   const VNKNode* FindUnder(const Rect& box) const;
 
