@@ -31,7 +31,7 @@ class Mover {
   void Lengthen(DKVisual* visual, const std::vector<VNKTreeMoves::Longer>& longer) {
     const bool isPath = visual->kind == DKVisualKind::Path;
     auto* path = isPath ? static_cast<DKPathObject*>(visual) : nullptr;
-    if (path && !isShaded(path)) return stretch(path, longer);
+    if (path && !isShaded(path) && !isCut(path)) return stretch(path, longer);
     const Rect box = path ? dkPathGetBounds(path->path) : visual->bbox;
     double by = 0;
     for (const auto& each : longer) {
@@ -49,6 +49,17 @@ class Mover {
   // Soft shadows, and colours that run from edge to edge, end where their shape does.
   static bool isShaded(const DKPathObject* path) {
     return path->fill && (path->gstate->fill.isPattern() || path->gstate->softMask) && dkPathIsRectangle(path->path);
+  }
+
+  // Whether a clip of its own ends where it does: both get longer.
+  static bool isCut(const DKPathObject* path) {
+    constexpr double kMore = 2;  // points
+    const DKVisual* whole = dkVisWithOwnClip(const_cast<DKPathObject*>(path));
+    for (const DKVisual* each = path; each != whole; each = each->parent) {
+      const DKGroup* clip = each->parent;
+      if (clip->path.pointCount > 0 && dkPathGetBounds(clip->path).height() < path->bbox.height() + kMore) return true;
+    }
+    return false;
   }
 
   void note(const DKVisual* visual) const {

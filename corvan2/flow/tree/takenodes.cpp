@@ -96,15 +96,22 @@ void takeRule(Run& run) {
 
 // How far what is below comes up.
 double findHeight(const Run& run) {
+  const auto firstOf = [](const VNKNode& node) { return vnkNodeGetTexts(node).front()->base; };
+  const auto lastOf = [](const VNKNode& node) {
+    double base = HUGE_VAL;
+    for (const VNKNode* text : vnkNodeGetTexts(node)) base = std::min(base, text->base);
+    return base;
+  };
+  const std::size_t first = run.first + run.IsRule(run.first), last = run.end - 1 - run.IsRule(run.end - 1);
+  const VNKNode* above = vnkNodeFindLike(run.At(first), false);
+  const VNKNode* below = vnkNodeFindLike(run.At(last), true);
+  if (below) return firstOf(run.At(first)) - firstOf(*below);
+  if (above) return lastOf(*above) - lastOf(run.At(last));
   const double top = run.At(run.first).box.top, bottom = run.At(run.end - 1).box.bottom;
-  const VNKNode* above = run.first > 0 ? &run.At(run.first - 1) : nullptr;
-  const VNKNode* below = run.end < run.stack->kids.size() ? &run.At(run.end) : nullptr;
-  const VNKNode& first = run.IsRule(run.first) ? run.At(run.first + 1) : run.At(run.first);
-  if (below && (!above || vnkNodeIsLike(first, *below))) return top - below->box.top;
-  if (!above) return top - bottom;
-  if (!below || vnkNodeFindLike(first, false)) return above->box.bottom - bottom;
-  const double white = std::max(above->box.bottom - top, bottom - below->box.top);
-  return above->box.bottom - below->box.top - white;
+  if (run.first == 0) return top - (run.end < run.stack->kids.size() ? run.At(run.end).box.top : bottom);
+  const double white = run.At(run.first - 1).box.bottom - top;
+  if (run.end == run.stack->kids.size()) return white + top - bottom;
+  return top - bottom + std::min(white, bottom - run.At(run.end).box.top);
 }
 
 }  // namespace

@@ -13,12 +13,16 @@ std::vector<const VNKNode*> vnkNodeGetTexts(const VNKNode& node) {
 
 bool vnkNodeIsLike(const VNKNode& node, const VNKNode& other) {
   constexpr double kNear = 3, kSameSize = 0.06;  // points; ems
+  // Every other row may have a ground.
+  if (node.kind == VNKNodeKind::Card) return vnkNodeIsLike(*node.kids.front(), other);
+  if (other.kind == VNKNodeKind::Card) return vnkNodeIsLike(node, *other.kids.front());
   if (!node.HasText() || !other.HasText() || node.kind != other.kind) return false;
-  const VNKNode &first = *vnkNodeGetTexts(node).front(), &its = *vnkNodeGetTexts(other).front();
+  const std::vector<const VNKNode*> texts = vnkNodeGetTexts(node), its = vnkNodeGetTexts(other);
   const auto near = [](double a, double b) { return std::fabs(a - b) < kNear; };
-  return std::fabs(first.size - its.size) < kSameSize * first.size &&
-         (near(node.box.left, other.box.left) || near(node.box.right, other.box.right) ||
-          near(node.box.left + node.box.right, other.box.left + other.box.right));
+  const Rect &first = texts.front()->box, &itsFirst = its.front()->box;
+  return std::fabs(texts.front()->size - its.front()->size) < kSameSize * texts.front()->size &&
+         (near(first.left, itsFirst.left) || near(first.left + first.right, itsFirst.left + itsFirst.right) ||
+          (near(first.right, itsFirst.right) && texts.size() == its.size()));
 }
 
 const VNKNode* vnkNodeFindLike(const VNKNode& node, bool below) {
