@@ -527,8 +527,8 @@ bool vnkRowTakesWords(const VNKNewRow& made) {
 
 // A long text in its first cells may have made their columns wider, and moved the others.
 static VNKNewRow findMoved(DKPage* page, const VNKPage& read, const VNKNewRow& made, Point at) {
-  if (made.exact) return made;
   VNKNewRow moved = made;
+  if (made.exact) return vnkTreeRowFollow(moved), moved;
   if (made.places.empty()) {
     const std::optional<Place> place = findPlace(page, at, false);
     if (!place || !place->grid->ruled) return made;

@@ -106,7 +106,18 @@ DKTLAlign findAlign(const std::vector<std::vector<Cell>>& rows, std::size_t colu
   return same[1] >= same[2] ? DKTLAlign::Right : DKTLAlign::Centre;
 }
 
+// The lines that part its cells.
+std::vector<double> findUprights(const VNKNode& row) {
+  std::vector<double> uprights;
+  vnkNodeForEach(row, [&uprights](const VNKNode& node) {
+    if (node.kind == VNKNodeKind::Drawn && node.box.width() < 3 && node.box.height() > 6)
+      uprights.push_back(rectCentre(node.box).x);
+  });
+  return uprights;
+}
+
 void describe(const VNKNode& row, double pitch, VNKNewRow& made) {
+  const std::vector<double> uprights = findUprights(row);
   constexpr double kOnLine = 3, kDeep = 0.25;  // points; ems below the baseline
   const std::vector<std::vector<Cell>> rows = findRowsLike(row);
   const std::vector<Cell>& own = rows.front();
@@ -121,6 +132,10 @@ void describe(const VNKNode& row, double pitch, VNKNewRow& made) {
     for (const std::vector<Cell>& each : rows) {
       if (i > 0) place.from = std::max(place.from, each[i - 1].box.right);
       if (i + 1 < own.size()) place.to = std::min(place.to, each[i + 1].box.left);
+    }
+    for (const double line : uprights) {
+      if (line < place.left) place.from = std::max(place.from, line);
+      if (line > place.right) place.to = std::min(place.to, line);
     }
     place.align = findAlign(rows, i);
     place.number = isNumber(*own[i].text);
@@ -154,6 +169,18 @@ bool vnkEndsTreeRow(const DKTLSelection& caret) {
   const VNKNode* text = findText(tree, vnkGetCaretPlace(caret));
   const VNKNode* row = text ? findRow(*text) : nullptr;
   return row && rectHasPointTol(readCells(*row).back().box, rectCentre(text->box), 1);
+}
+
+void vnkTreeRowFollow(VNKNewRow& made) {
+  const VNKRowPlace& first = made.places.front();
+  const VNKPageTree tree = vnkPageMakeTree(made.page);
+  const VNKNode* text = findText(tree, {first.left + 1, first.base + 1});
+  const VNKNode* row = text ? findRow(*text) : nullptr;
+  if (!row || readCells(*row).size() != made.places.size()) return;
+  VNKNewRow now{made.page};
+  describe(*row, first.base - made.base, now);
+  made.columns = now.columns;
+  made.places = now.places;
 }
 
 int vnkPageAddTreeRow(DKPage* page, Point at, VNKNewRow& made) {

@@ -11,3 +11,5 @@ struct VNKNewRow;
 bool vnkEndsTreeRow(const DKTLSelection& caret);
 /// Makes an empty row below the one at a place. Returns VNK_NOT_IN_SCOPE, with nothing changed, where none is.
 int vnkPageAddTreeRow(DKPage* page, Point at, VNKNewRow& made);
+/// A long text in the first cells of such a row may have made their columns wider, and moved the others.
+void vnkTreeRowFollow(VNKNewRow& made);

@@ -96,17 +96,11 @@ void takeRule(Run& run) {
 
 // How far what is below comes up.
 double findHeight(const Run& run) {
-  const auto firstOf = [](const VNKNode& node) { return vnkNodeGetTexts(node).front()->base; };
-  const auto lastOf = [](const VNKNode& node) {
-    double base = HUGE_VAL;
-    for (const VNKNode* text : vnkNodeGetTexts(node)) base = std::min(base, text->base);
-    return base;
-  };
   const std::size_t first = run.first + run.IsRule(run.first), last = run.end - 1 - run.IsRule(run.end - 1);
   const VNKNode* above = vnkNodeFindLike(run.At(first), false);
   const VNKNode* below = vnkNodeFindLike(run.At(last), true);
-  if (below) return firstOf(run.At(first)) - firstOf(*below);
-  if (above) return lastOf(*above) - lastOf(run.At(last));
+  if (below) return vnkNodeGetBase(run.At(first), true) - vnkNodeGetBase(*below, true);
+  if (above) return vnkNodeGetBase(*above, false) - vnkNodeGetBase(run.At(last), false);
   const double top = run.At(run.first).box.top, bottom = run.At(run.end - 1).box.bottom;
   if (run.first == 0) return top - (run.end < run.stack->kids.size() ? run.At(run.end).box.top : bottom);
   const double white = run.At(run.first - 1).box.bottom - top;

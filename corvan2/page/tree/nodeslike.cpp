@@ -11,6 +11,12 @@ std::vector<const VNKNode*> vnkNodeGetTexts(const VNKNode& node) {
   return texts;
 }
 
+double vnkNodeGetBase(const VNKNode& node, bool first) {
+  double base = first ? -HUGE_VAL : HUGE_VAL;
+  for (const VNKNode* text : vnkNodeGetTexts(node)) base = first ? std::max(base, text->base) : std::min(base, text->base);
+  return base;
+}
+
 bool vnkNodeIsLike(const VNKNode& node, const VNKNode& other) {
   constexpr double kNear = 3, kSameSize = 0.06;  // points; ems
   // Every other row may have a ground.
@@ -36,11 +42,10 @@ const VNKNode* vnkNodeFindLike(const VNKNode& node, bool below) {
 std::optional<double> vnkNodeGetPitch(const VNKNode& node) {
   const VNKNode* row = &node;
   while (row->up && row->up->kind != VNKNodeKind::Stack && row->up->up) row = row->up;
-  const auto baseOf = [](const VNKNode& each) { return vnkNodeGetTexts(each).front()->base; };
   std::optional<double> pitch;
-  if (const VNKNode* next = vnkNodeFindLike(*row, true)) pitch = baseOf(*row) - baseOf(*next);
+  if (const VNKNode* next = vnkNodeFindLike(*row, true)) pitch = vnkNodeGetBase(*row, true) - vnkNodeGetBase(*next, true);
   if (const VNKNode* last = vnkNodeFindLike(*row, false)) {
-    const double above = baseOf(*last) - baseOf(*row) - last->box.height() + row->box.height();
+    const double above = vnkNodeGetBase(*last, false) - vnkNodeGetBase(*row, false);
     if (!pitch || above < *pitch) pitch = above;
   }
   return pitch;

@@ -9,6 +9,9 @@
 /// All texts of a node from top to bottom and from left to right.
 std::vector<const VNKNode*> vnkNodeGetTexts(const VNKNode& node);
 
+/// The baseline of its first or last text.
+double vnkNodeGetBase(const VNKNode& node, bool first);
+
 /// Whether two nodes of a stack are of one kind.
 bool vnkNodeIsLike(const VNKNode& node, const VNKNode& other);
 
