@@ -196,7 +196,7 @@ int vnkPageAddTreeRow(DKPage* page, Point at, VNKNewRow& made) {
   const bool parted = !below && place > 1 && isRule(*kids[place - 1]) && vnkNodeIsLike(*row, *kids[place - 2]);
   VNKTreeMoves moves(tree);
   moves.Grow(below ? *below : *row, *pitch);
-  if (!moves.Fits()) return refuse();
+  if (!moves.Fits() || !moves.IsSound()) return refuse();
   made = {page};
   describe(*row, *pitch, made);
   vnkPageMoveNodes(page, moves, {}, [](const Rect&, bool) {});

@@ -122,6 +122,11 @@ int vnkPageTakeNodes(DKPage* page, const Texts& texts) {
   const bool last = dkDocFindPage(page->doc, page->ref) + 1 == dkDocGetPageCount(page->doc);
   if (!last && moves.IsFull()) return refuse();
   moves.Grow(run.At(run.end - 1), -height);
+  std::unordered_set<const DKVisual*> going;
+  for (std::size_t i = run.first; i < run.end; ++i)
+    vnkNodeForEach(run.At(i),
+                   [&going](const VNKNode& node) { going.insert(node.visuals.begin(), node.visuals.end()); });
+  if (!moves.IsSound(going)) return refuse();
   const Rect place{run.At(run.first).box.top, run.stack->box.left, run.At(run.end - 1).box.bottom,
                    run.stack->box.right};
   std::vector<DKVisual*> gone;

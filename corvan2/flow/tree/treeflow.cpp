@@ -22,7 +22,8 @@
 #include "dkd/layout/dktlshow.h"
 #include "global/vnkerror.h"
 
-static constexpr double kSame = 0.05;  // points
+static constexpr double kSame = 0.05;             // points
+static constexpr double kUp = 0.8, kDown = 0.22;  // ems that letters reach from their baseline
 
 VNKTreeFlow::VNKTreeFlow(DKTLStory& story) : story_(story), before_(vnkFlowGetMarks(story)) {
   flows_ = canFlow();
@@ -106,7 +107,13 @@ bool VNKTreeFlow::Show(int& error) {
   if (!edited) return leave();
   VNKTreeMoves moves(tree);
   moves.Grow(*edited, by);
-  if (!moves.Fits()) return leave();
+  std::unordered_set<const DKVisual*> own;
+  for (const DKText* text : dkTLGetTexts(story_)) own.insert(text);
+  std::vector<Rect> texts;
+  for (const DKTLLine& line : story_.lines)
+    if (line.galley == *grown && line.width > 0)
+      texts.push_back({line.y + kUp * line.size, line.x, line.y - kDown * line.size, line.x + line.width});
+  if (!moves.Fits() || !moves.IsSound(own) || !moves.HaveRoom(*edited, own, texts)) return leave();
   const auto last = std::ranges::find(story_.lines.rbegin(), story_.lines.rend(), *grown, &DKTLLine::galley);
   for (std::size_t i = 0; i < same; ++i) {
     const VNKFlowMark& was = before[before.size() - 1 - i];
@@ -117,8 +124,6 @@ bool VNKTreeFlow::Show(int& error) {
     line.y = y;
     line.flags |= DKTL_LINE_MOVED;
   }
-  std::unordered_set<const DKVisual*> own;
-  for (const DKText* text : dkTLGetTexts(story_)) own.insert(text);
   const auto moved = vnkPageMoveNodes(page, moves, own, [&](const Rect& area, bool annots) {
     dkTLAddDamage(story_, page, area, annots);
   });

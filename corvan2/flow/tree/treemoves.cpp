@@ -181,6 +181,84 @@ bool VNKTreeMoves::Fits() const {
   });
 }
 
+// Where it is when all has moved.
+Rect VNKTreeMoves::boxOf(const VNKNode& node) const {
+  Rect box = node.box;
+  if (const auto found = longer_.find(&node); found != longer_.end())
+    for (const Longer& each : found->second) box.bottom -= each.by;
+  const double down = Of(node);
+  return {box.top - down, box.left, box.bottom - down, box.right};
+}
+
+// Letters don't fill their boxes.
+static bool liesOn(const Rect& text, const Rect& other, double part) {
+  const double in = part * text.height(), both = std::min(text.top, other.top) - std::max(text.bottom, other.bottom);
+  return both > (other.height() > in ? in : 0) && std::min(text.right, other.right) - std::max(text.left, other.left) > 1;
+}
+
+static bool isThin(const VNKNode& node) {
+  return node.kind == VNKNodeKind::Drawn && std::min(node.box.width(), node.box.height()) < 3;
+}
+
+bool VNKTreeMoves::HaveRoom(const VNKNode& edited, const std::unordered_set<const DKVisual*>& own,
+                            const std::vector<Rect>& texts) const {
+  constexpr double kOut = 2;  // points
+  const VNKNode* card = edited.up;
+  while (card->up && card->kind != VNKNodeKind::Card) card = card->up;
+  const Rect ground = boxOf(*card);
+  std::vector<const VNKNode*> before;
+  bool clear = true;
+  vnkNodeForEach(*tree_.root, [&](const VNKNode& node) {
+    if (!node.visuals.empty() && own.contains(node.visuals.front())) before.push_back(&node);
+  });
+  for (const Rect& text : texts) clear &= text.bottom > std::min(ground.bottom, card->box.bottom) - kOut;
+  vnkNodeForEach(*tree_.root, [&](const VNKNode& node) {
+    if (!clear || node.visuals.empty() || own.contains(node.visuals.front())) return;
+    if (node.kind != VNKNodeKind::Text && !isThin(node)) return;
+    const Rect now = boxOf(node);
+    const auto lay = [&node](const VNKNode* text) { return liesOn(text->box, node.box, 0.2); };
+    clear = std::ranges::none_of(texts, [&now](const Rect& text) { return liesOn(text, now, 0.25); }) ||
+            std::ranges::any_of(before, lay);
+  });
+  return clear;
+}
+
+bool VNKTreeMoves::IsSound(const std::unordered_set<const DKVisual*>& own) const {
+  constexpr std::size_t kMost = 3000;  // a map
+  constexpr double kTouch = 1;         // point
+  struct Thing {
+    Rect before, now;
+    bool text, rule, moves;
+  };
+  std::vector<Thing> things;
+  vnkNodeForEach(*tree_.root, [&](const VNKNode& node) {
+    if (node.visuals.empty() || own.contains(node.visuals.front())) return;
+    const Rect now = boxOf(node);
+    const bool moves = std::fabs(now.top - node.box.top) > kLeast || std::fabs(now.bottom - node.box.bottom) > kLeast;
+    things.push_back({node.box, now, node.kind == VNKNodeKind::Text, isThin(node), moves});
+  });
+  if (things.size() > kMost) return false;
+  const auto touch = [](const Rect& a, const Rect& b, double by) {
+    return a.left < b.right + by && b.left < a.right + by && a.bottom < b.top + by && b.bottom < a.top + by;
+  };
+  for (std::size_t i = 0; i < things.size(); ++i) {
+    const Thing& one = things[i];
+    for (std::size_t j = 0; j < i; ++j) {
+      const Thing& other = things[j];
+      if (!one.moves && !other.moves) continue;
+      if (one.text || other.text) {
+        const Thing &text = one.text ? one : other, &thing = one.text ? other : one;
+        if ((thing.text || thing.rule) && liesOn(text.now, thing.now, 0.25) &&
+            !liesOn(text.before, thing.before, 0.2))
+          return false;
+      } else if (touch(one.before, other.before, 0) && !touch(one.now, other.now, kTouch)) {
+        return false;
+      }
+    }
+  }
+  return true;
+}
+
 bool VNKTreeMoves::IsFull() const {
   constexpr double kFree = 0.1;  // of the page
   double lowest = HUGE_VAL;

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "corvan2/page/tree/pagetree.h"
@@ -25,6 +26,12 @@ class VNKTreeMoves {
   double Of(const VNKNode& node) const;
   /// Whether all that moves has room above the foot of the page.
   bool Fits() const;
+  /// Whether no text comes to lie on another or under a line, and drawn things that touch go on doing so. Whoever moves
+  /// `own` texts asks for them, too.
+  bool IsSound(const std::unordered_set<const DKVisual*>& own = {}) const;
+  /// Whether the lines of an edited text have room there.
+  bool HaveRoom(const VNKNode& edited, const std::unordered_set<const DKVisual*>& own,
+                const std::vector<Rect>& texts) const;
   /// Whether text may go on from its foot to the next page.
   bool IsFull() const;
   /// The thing on which something stands that has no node, such as a link.
@@ -38,6 +45,7 @@ class VNKTreeMoves {
   const std::unordered_map<const VNKNode*, std::vector<Longer>>& longer() const { return longer_; }
 
  private:
+  Rect boxOf(const VNKNode& node) const;
   double growCard(const VNKNode& card, double by);
   bool endsWithRow(const VNKNode& card) const;
   double growRow(const VNKNode& row, const VNKNode& node, double by);

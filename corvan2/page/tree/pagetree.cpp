@@ -174,6 +174,24 @@ std::size_t countReturns(const Groups& groups) {
   return changes;
 }
 
+// Whether columns that were drawn one after the other are those of a table: the grounds of their cells are one row.
+bool isGrid(const Groups& columns) {
+  constexpr double kSame = 1.5;
+  std::ptrdiff_t boxes = 0, level = 0;
+  const auto isBox = [](const Node& node) { return node->kind == VNKNodeKind::Card || node->kind == VNKNodeKind::Drawn; };
+  for (std::size_t i = 0; i + 1 < columns.size(); ++i)
+    for (const Node& node : columns[i]) {
+      if (!isBox(node) || node->box.height() < 2 * kVNKRuleThin) continue;
+      ++boxes;
+      level += std::ranges::any_of(columns[i + 1], [&](const Node& next) {
+        return isBox(next) && std::fabs(next->box.top - node->box.top) < kSame &&
+               std::fabs(next->box.bottom - node->box.bottom) < kSame &&
+               std::fabs(next->box.left - node->box.right) < 2 * kSame;
+      });
+    }
+  return level > std::ssize(columns) - 1 && 2 * level > boxes;
+}
+
 Node lay(Nodes nodes) {
   if (nodes.size() == 1) return std::move(nodes.front());
   const auto make = [](VNKNodeKind kind, Groups& groups) {
@@ -185,6 +203,11 @@ Node lay(Nodes nodes) {
     for (const bool bands : {true, false}) {
       Groups groups = part(nodes, bands);
       joinAsDrawn(groups, turns);
+      if (!bands && groups.size() > 1 && isGrid(groups)) {
+        nodes = gather(std::move(groups));
+        groups = part(nodes, true);
+        if (groups.size() > 1) return make(VNKNodeKind::Stack, groups);
+      }
       if (groups.size() > 1) return make(bands ? VNKNodeKind::Stack : VNKNodeKind::Row, groups);
       nodes = gather(std::move(groups));
     }
