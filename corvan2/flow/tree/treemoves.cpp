@@ -111,6 +111,16 @@ std::size_t VNKTreeMoves::findFoot(const VNKNode& stack, std::size_t from, doubl
   return stack.kids.size();
 }
 
+// Grounds and lines of cells that end with their row, also of empty ones.
+void VNKTreeMoves::lengthenFoot(const VNKNode& node, const VNKNode& row, double by) {
+  if (std::fabs(node.box.bottom - row.box.bottom) >= kSame) return;
+  const bool asHigh = std::fabs(node.box.top - row.box.top) < kSame;
+  if (node.kind == VNKNodeKind::Card || (node.kind == VNKNodeKind::Drawn && (asHigh || isUprightRule(node))))
+    lengthen(node, by);
+  else if (node.kind == VNKNodeKind::Row || node.kind == VNKNodeKind::Heap)
+    for (const auto& kid : node.kids) lengthenFoot(*kid, row, by);
+}
+
 // Returns how much higher it gets.
 double VNKTreeMoves::growCard(const VNKNode& card, double by) {
   const double foot = contentOf(card).box.bottom - padOf(card);
@@ -145,9 +155,8 @@ double VNKTreeMoves::growRow(const VNKNode& row, const VNKNode& node, double by)
   if (std::fabs(grown) < kLeast) return 0;
   for (const auto& kid : row.kids) {
     if (level) Shift(*contentOf(*kid).kids.back(), grown);
-    const bool isHigh = kid->box.height() > 0.8 * row.box.height();
-    if ((kid->kind == VNKNodeKind::Card && even) || (isUprightRule(*kid) && isHigh))
-      lengthen(*kid, grown);
+    if (even && std::fabs(kid->box.bottom - row.box.bottom) < kSame)
+      lengthenFoot(*kid, row, grown);
     else if (kid.get() != &node && row.box.height() > 1.6 * kid->box.height() && row.box.top - kid->box.top > kSame &&
              std::fabs(rectCentre(kid->box).y - rectCentre(row.box).y) < kSame)
       Shift(*kid, grown / 2);

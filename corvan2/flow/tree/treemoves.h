@@ -46,6 +46,7 @@ class VNKTreeMoves {
 
  private:
   Rect boxOf(const VNKNode& node) const;
+  void lengthenFoot(const VNKNode& node, const VNKNode& row, double by);
   double growCard(const VNKNode& card, double by);
   bool endsWithRow(const VNKNode& card) const;
   double growRow(const VNKNode& row, const VNKNode& node, double by);
