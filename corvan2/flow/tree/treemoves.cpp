@@ -15,6 +15,10 @@ const VNKNode& contentOf(const VNKNode& card) {
   return *card.kids.front();
 }
 
+bool isLevelRule(const VNKNode& node) {
+  return node.kind == VNKNodeKind::Drawn && node.box.height() < 4 && node.box.width() > 3 * node.box.height();
+}
+
 // The white below the content of a card as far as it is no more than above: else its author gave it a height.
 double padOf(const VNKNode& card) {
   constexpr double kMore = 18;  // points; a paragraph may have white of its own below it
@@ -117,8 +121,12 @@ void VNKTreeMoves::lengthenFoot(const VNKNode& node, const VNKNode& row, double 
   const bool asHigh = std::fabs(node.box.top - row.box.top) < kSame;
   if (node.kind == VNKNodeKind::Card || (node.kind == VNKNodeKind::Drawn && (asHigh || isUprightRule(node))))
     lengthen(node, by);
+  else if (isLevelRule(node))
+    Shift(node, by);
   else if (node.kind == VNKNodeKind::Row || node.kind == VNKNodeKind::Heap)
     for (const auto& kid : node.kids) lengthenFoot(*kid, row, by);
+  else if (node.kind == VNKNodeKind::Stack && isLevelRule(*node.kids.back()))
+    Shift(*node.kids.back(), by);
 }
 
 // Returns how much higher it gets.
@@ -155,8 +163,9 @@ double VNKTreeMoves::growRow(const VNKNode& row, const VNKNode& node, double by)
   if (std::fabs(grown) < kLeast) return 0;
   for (const auto& kid : row.kids) {
     if (level) Shift(*contentOf(*kid).kids.back(), grown);
+    const bool moved = kid.get() == &node && kid->kind == VNKNodeKind::Stack && isLevelRule(*kid->kids.back());
     if (even && std::fabs(kid->box.bottom - row.box.bottom) < kSame)
-      lengthenFoot(*kid, row, grown);
+      lengthenFoot(*kid, row, moved ? grown - by : grown);
     else if (kid.get() != &node && row.box.height() > 1.6 * kid->box.height() && row.box.top - kid->box.top > kSame &&
              std::fabs(rectCentre(kid->box).y - rectCentre(row.box).y) < kSame)
       Shift(*kid, grown / 2);

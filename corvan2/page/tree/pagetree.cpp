@@ -121,6 +121,26 @@ bool takeTurns(const Nodes& one, const Nodes& other) {
   return turns > 2;
 }
 
+// Whether a text goes on below the last one of several columns, which is the longest: nothing was drawn in between, and
+// it stands as far below that as others there.
+bool goesOnInColumn(const Nodes& columns, const Nodes& next) {
+  constexpr double kSame = 1.5;  // points
+  const Span span = spanOf(next);
+  const VNKNode *above = nullptr, *before = nullptr;
+  Rect box = next.front()->box;
+  for (const Node& node : next) box = rectUnion(box, node->box);
+  for (const Node& node : columns)
+    if (node->last + 1 == span.first) above = node.get();
+  if (!above || !rectOverlapX(above->box, box)) return false;
+  for (const Node& node : columns) {
+    if (!node->HasText() || node.get() == above) continue;
+    const bool over = rectOverlapX(node->box, box) && node->box.bottom > above->box.top - kSame;
+    if (!over && rectOverlapX(node->box, box)) return false;
+    if (over && (!before || node->box.bottom < before->box.bottom)) before = node.get();
+  }
+  return before && std::fabs(before->box.bottom - above->box.top - above->box.bottom + box.top) < kSame;
+}
+
 // Groups that weren't drawn one behind the other belong together, with what is between them. `turns`: only those that
 // were drawn in turns, with what was drawn in between: some programs draw what has a place of its own later.
 void joinAsDrawn(Groups& groups, bool turns) {
@@ -150,6 +170,8 @@ void joinAsDrawn(Groups& groups, bool turns) {
         i = SIZE_MAX;  // from the first one again
         break;
       }
+  for (std::size_t i = 0; i + 1 < groups.size(); ++i)
+    while (joined[i] && i + 1 < groups.size() && goesOnInColumn(groups[i], groups[i + 1])) join(i, i + 1);
 }
 
 Nodes gather(Groups groups) {
@@ -192,6 +214,21 @@ bool isGrid(const Groups& columns) {
   return level > std::ssize(columns) - 1 && 2 * level > boxes;
 }
 
+// The lines between all columns of a table, which cross those between its rows.
+Nodes takeUprights(Nodes& nodes) {
+  constexpr double kAll = 0.9;
+  Rect all = nodes.front()->box;
+  for (const Node& node : nodes) all = rectUnion(all, node->box);
+  const auto rest = std::ranges::stable_partition(nodes, [&all](const Node& node) {
+    return node->kind != VNKNodeKind::Drawn || node->box.width() > kVNKRuleThin ||
+           node->box.height() < kAll * all.height();
+  });
+  Nodes uprights(std::make_move_iterator(rest.begin()), std::make_move_iterator(rest.end()));
+  nodes.erase(rest.begin(), rest.end());
+  if (nodes.empty()) std::swap(nodes, uprights);
+  return uprights;
+}
+
 Node lay(Nodes nodes) {
   if (nodes.size() == 1) return std::move(nodes.front());
   const auto make = [](VNKNodeKind kind, Groups& groups) {
@@ -211,6 +248,14 @@ Node lay(Nodes nodes) {
       if (groups.size() > 1) return make(bands ? VNKNodeKind::Stack : VNKNodeKind::Row, groups);
       nodes = gather(std::move(groups));
     }
+  }
+  if (Nodes uprights = takeUprights(nodes); !uprights.empty()) {
+    Node table = std::move(uprights.front());
+    for (const Node& each : uprights)
+      if (each) table->box = rectUnion(table->box, each->box), table->visuals.push_back(each->visuals.front());
+    table->kind = VNKNodeKind::Card;
+    add(*table, lay(std::move(nodes)));
+    return table;
   }
   // The order tells nothing.
   Groups bands = part(nodes, true);
