@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <optional>
 #include <vector>
 
 #include "corvan2/flow/newrows.h"
@@ -27,7 +28,7 @@ struct Cell {
   const VNKNode* text;  ///< its first one
 };
 
-// From left to right; none where a row has several lines.
+// From left to right. Some may have several lines.
 std::vector<Cell> readCells(const VNKNode& row) {
   constexpr double kWhite = 0.6, kLevel = 0.35;  // ems
   std::vector<const VNKNode*> texts = vnkNodeGetTexts(row);
@@ -35,11 +36,13 @@ std::vector<Cell> readCells(const VNKNode& row) {
   std::vector<Cell> cells;
   for (const VNKNode* text : texts) {
     const double size = std::max(text->size, texts.front()->size);
-    if (std::fabs(text->base - texts.front()->base) > kLevel * size) return {};
-    if (!cells.empty() && text->box.left - cells.back().box.right < kWhite * size)
-      cells.back().box = rectUnion(cells.back().box, text->box);
-    else
+    if (cells.empty() || text->box.left - cells.back().box.right >= kWhite * size) {
       cells.push_back({text->box, text->base, text->size, text});
+      continue;
+    }
+    Cell& cell = cells.back();
+    cell.box = rectUnion(cell.box, text->box);
+    if (text->base > cell.base + kLevel * size) cell.base = text->base, cell.text = text;
   }
   return cells;
 }
@@ -48,11 +51,25 @@ bool isRule(const VNKNode& node) {
   return !node.HasText() && node.box.height() < 6 && node.box.width() > 12;
 }
 
+bool hasOneLine(const VNKNode& row) {
+  return vnkNodeGetBase(row, true) - vnkNodeGetBase(row, false) < 0.35 * vnkNodeGetTexts(row).front()->size;
+}
+
+// From a row to one below it with one line; none where no row tells.
+std::optional<double> findPitch(const VNKNode& row) {
+  if (hasOneLine(row)) return vnkNodeGetPitch(row);
+  for (const bool below : {true, false})
+    for (const VNKNode* like = vnkNodeFindLike(row, below); like; like = vnkNodeFindLike(*like, below))
+      if (hasOneLine(*like)) return vnkNodeGetPitch(*like);
+  return {};
+}
+
 // The smallest node around a text that is one of several rows.
 const VNKNode* findRow(const VNKNode& text) {
   for (const VNKNode* node = &text; node->up; node = node->up) {
     const std::size_t cells = node->up->kind == VNKNodeKind::Stack ? readCells(*node).size() : 0;
     if (cells < 2) continue;
+    if (cells < 3 && !hasOneLine(*node)) return nullptr;  // perhaps texts beside each other
     for (const bool below : {true, false})
       if (const VNKNode* like = vnkNodeFindLike(*node, below); like && readCells(*like).size() == cells) return node;
     return nullptr;
@@ -122,7 +139,7 @@ void describe(const VNKNode& row, double pitch, VNKNewRow& made) {
   const std::vector<std::vector<Cell>> rows = findRowsLike(row);
   const std::vector<Cell>& own = rows.front();
   const double size = std::ranges::max(own, {}, &Cell::size).size;
-  made.base = own.front().base - pitch;
+  made.base = vnkNodeGetBase(row, false) - pitch;
   made.top = made.base + size;
   made.bottom = made.base - kDeep * size;
   made.table = row.up->box;
@@ -178,7 +195,7 @@ void vnkTreeRowFollow(VNKNewRow& made) {
   const VNKNode* row = text ? findRow(*text) : nullptr;
   if (!row || readCells(*row).size() != made.places.size()) return;
   VNKNewRow now{made.page};
-  describe(*row, first.base - made.base, now);
+  describe(*row, vnkNodeGetBase(*row, false) - made.base, now);
   made.columns = now.columns;
   made.places = now.places;
 }
@@ -188,7 +205,7 @@ int vnkPageAddTreeRow(DKPage* page, Point at, VNKNewRow& made) {
   const VNKPageTree tree = vnkPageMakeTree(page);
   const VNKNode* text = findText(tree, at);
   const VNKNode* row = text ? findRow(*text) : nullptr;
-  const std::optional<double> pitch = row ? vnkNodeGetPitch(*row) : std::nullopt;
+  const std::optional<double> pitch = row ? findPitch(*row) : std::nullopt;
   if (!pitch || *pitch <= 0) return refuse();
   const auto& kids = row->up->kids;
   const std::size_t place = row->PlaceInUp();

@@ -67,13 +67,27 @@ std::optional<std::uint32_t> VNKTreeFlow::findGrown(const std::vector<VNKFlowMar
   return grown;
 }
 
-// A paragraph that was begun behind the only one of a text stands as far below it as others do.
+// How many lines at the end of a frame only go along with those above them.
+static std::size_t countSame(const std::vector<VNKFlowMark>& before, const std::vector<VNKFlowMark>& now) {
+  const double by = before.back().y - now.back().y;
+  std::size_t same = 0;
+  while (same + 1 < std::min(before.size(), now.size())) {
+    const VNKFlowMark &was = before[before.size() - 1 - same], &is = now[now.size() - 1 - same];
+    if (std::fabs(was.y - is.y - by) > kSame || was.length != is.length || was.begins != is.begins) break;
+    ++same;
+  }
+  return same;
+}
+
+// A paragraph that was just begun stands as far below the one above it as others do.
 void VNKTreeFlow::spaceNew(const VNKPageTree& tree) {
   constexpr double kMost = 1.5;  // ems of white between them
-  if (before_.empty() || story_.lines.size() != before_.size() + 1 || story_.paras.size() != 2) return;
-  const DKTLLine &line = story_.lines.back(), &above = story_.lines[story_.lines.size() - 2];
-  const VNKNode* node = tree.Find(before_.back().text);
-  if (!(line.flags & DKTL_LINE_FIRST) || !node) return;
+  const std::vector<VNKFlowMark> now = vnkFlowGetMarks(story_);
+  if (before_.empty() || now.size() != before_.size() + 1) return;
+  const std::size_t place = now.size() - 1 - countSame(before_, now);
+  const DKTLLine &line = story_.lines[place], &above = story_.lines[place - 1];
+  const VNKNode* node = tree.Find(before_[place - 1].text);
+  if (!(line.flags & DKTL_LINE_FIRST) || line.width > 0 || line.galley != above.galley || !node) return;
   const std::optional<double> pitch = vnkNodeGetPitch(*node);
   const double more = pitch ? *pitch - (above.y - line.y) : 0;
   if (std::fabs(more) < kSame || more > kMost * static_cast<double>(above.size)) return;
@@ -95,13 +109,7 @@ bool VNKTreeFlow::Show(int& error) {
   };
   const std::vector<VNKFlowMark> before = linesOf(before_), now = linesOf(vnkFlowGetMarks(story_));
   const double by = before.back().y - now.back().y;
-  // Lines below the edited one only go along.
-  std::size_t same = 0;
-  while (same + 1 < std::min(before.size(), now.size())) {
-    const VNKFlowMark &was = before[before.size() - 1 - same], &is = now[now.size() - 1 - same];
-    if (std::fabs(was.y - is.y - by) > kSame || was.length != is.length || was.begins != is.begins) break;
-    ++same;
-  }
+  const std::size_t same = countSame(before, now);
   const VNKNode* edited = nullptr;
   for (std::size_t i = before.size() - same; i-- > 0 && !edited;) edited = tree.Find(before[i].text);
   if (!edited) return leave();
