@@ -71,7 +71,10 @@ const VNKNode* findRow(const VNKNode& text) {
     if (cells < 2) continue;
     if (cells < 3 && !hasOneLine(*node)) return nullptr;  // perhaps texts beside each other
     for (const bool below : {true, false})
-      if (const VNKNode* like = vnkNodeFindLike(*node, below); like && readCells(*like).size() == cells) return node;
+      if (const VNKNode* like = vnkNodeFindLike(*node, below)) {
+        const std::size_t others = readCells(*like).size();
+        if (others == cells || (cells > 3 && others + 1 >= cells && others <= cells + 1)) return node;  // a badge more
+      }
     return nullptr;
   }
   return nullptr;

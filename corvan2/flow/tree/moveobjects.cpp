@@ -114,7 +114,8 @@ std::unordered_map<const DKVisual*, Point> vnkPageMoveNodes(DKPage* page, const 
   }
   Mover mover(page, damage);
   for (const auto& [node, longer] : moves.longer())
-    for (DKVisual* each : node->visuals) mover.Lengthen(each, longer);
+    for (DKVisual* each : node->visuals)
+      if (!own.contains(each)) mover.Lengthen(each, longer);
   for (const auto& [node, down] : moves.down())
     for (DKVisual* each : node->visuals)
       if (!own.contains(each)) mover.Move(each, down);

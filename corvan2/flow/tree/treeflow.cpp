@@ -87,6 +87,7 @@ void VNKTreeFlow::spaceNew(const VNKPageTree& tree) {
   const std::size_t place = now.size() - 1 - countSame(before_, now);
   const DKTLLine &line = story_.lines[place], &above = story_.lines[place - 1];
   const VNKNode* node = tree.Find(before_[place - 1].text);
+  if (!before_[place - 1].begins) return;  // the lines of a paragraph tell nothing
   if (!(line.flags & DKTL_LINE_FIRST) || line.width > 0 || line.galley != above.galley || !node) return;
   const std::optional<double> pitch = vnkNodeGetPitch(*node);
   const double more = pitch ? *pitch - (above.y - line.y) : 0;
@@ -117,6 +118,7 @@ bool VNKTreeFlow::Show(int& error) {
   moves.Grow(*edited, by);
   std::unordered_set<const DKVisual*> own;
   for (const DKText* text : dkTLGetTexts(story_)) own.insert(text);
+  for (const DKTLMark& mark : story_.marks) own.insert(mark.path);  // lines under its words go along with these
   std::vector<Rect> texts;
   for (const DKTLLine& line : story_.lines)
     if (line.galley == *grown && line.width > 0)

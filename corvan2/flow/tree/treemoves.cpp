@@ -119,6 +119,7 @@ std::size_t VNKTreeMoves::findFoot(const VNKNode& stack, std::size_t from, doubl
 void VNKTreeMoves::lengthenFoot(const VNKNode& node, const VNKNode& row, double by) {
   if (std::fabs(node.box.bottom - row.box.bottom) >= kSame) return;
   const bool asHigh = std::fabs(node.box.top - row.box.top) < kSame;
+  if (node.kind == VNKNodeKind::Card) lengthenFoot(contentOf(node), row, by);
   if (node.kind == VNKNodeKind::Card || (node.kind == VNKNodeKind::Drawn && (asHigh || isUprightRule(node))))
     lengthen(node, by);
   else if (isLevelRule(node))
@@ -164,7 +165,11 @@ double VNKTreeMoves::growRow(const VNKNode& row, const VNKNode& node, double by)
   for (const auto& kid : row.kids) {
     if (level) Shift(*contentOf(*kid).kids.back(), grown);
     const bool moved = kid.get() == &node && kid->kind == VNKNodeKind::Stack && isLevelRule(*kid->kids.back());
-    if (even && std::fabs(kid->box.bottom - row.box.bottom) < kSame)
+    const bool own = kid.get() == &node && kid->kind == VNKNodeKind::Card;
+    if (even && own) {
+      lengthen(*kid, grown);
+      lengthenFoot(contentOf(*kid), row, grown - by);  // it has grown already
+    } else if (even && std::fabs(kid->box.bottom - row.box.bottom) < kSame)
       lengthenFoot(*kid, row, moved ? grown - by : grown);
     else if (kid.get() != &node && row.box.height() > 1.6 * kid->box.height() && row.box.top - kid->box.top > kSame &&
              std::fabs(rectCentre(kid->box).y - rectCentre(row.box).y) < kSame)
