@@ -698,8 +698,14 @@ static bool hasNoteBelow(const VNKGrid& grid, const VNKOwnRow& row) {
   return !grid.ruled && own != note;
 }
 
+// Whether the rows of a list have numbers that count on.
+static bool isCounted(DKPage* page, Point at) {
+  const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(page), at);
+  return row && row->rows > 1 && !row->ruled && !vnkFindNextNumber(page, *row).empty();
+}
+
 int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
-  if (!vnkPageKeepsPlaces(page)) {
+  if (!vnkPageKeepsPlaces(page) && !isCounted(page, at)) {
     const int error = vnkPageAddTreeRow(page, at, made);
     if (error != VNK_NOT_IN_SCOPE) return error;
     vnkErrorClear();
