@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <utility>
 
 #include "corvan2/page/basics/rules.h"
@@ -229,6 +230,45 @@ Nodes takeUprights(Nodes& nodes) {
   return uprights;
 }
 
+Node lay(Nodes nodes);
+
+// The rows of a table whose cells lines part on all sides.
+Node layCells(Nodes nodes, const std::vector<DKVisual*>& uprights) {
+  constexpr double kAll = 0.9;
+  Rect all = nodes.front()->box;
+  for (const Node& node : nodes) all = rectUnion(all, node->box);
+  const auto rest = std::ranges::stable_partition(nodes, [&all](const Node& node) {
+    return node->kind != VNKNodeKind::Drawn || node->box.height() > kVNKRuleThin ||
+           node->box.width() < kAll * all.width();
+  });
+  Nodes rules(std::make_move_iterator(rest.begin()), std::make_move_iterator(rest.end()));
+  nodes.erase(rest.begin(), rest.end());
+  if (rules.empty() || nodes.empty()) {
+    std::ranges::move(rules, std::back_inserter(nodes));
+    return lay(std::move(nodes));
+  }
+  std::ranges::sort(rules, std::greater<>(), [](const Node& rule) { return rule->box.top; });
+  std::vector<std::map<std::ptrdiff_t, Nodes>> rows(rules.size() + 1);  // by column
+  for (Node& node : nodes) {
+    const Point middle = rectCentre(node->box);
+    const auto row = std::ranges::count_if(rules, [&](const Node& rule) { return rule->box.top > middle.y; });
+    const auto column = std::ranges::count_if(
+        uprights, [&](const DKVisual* line) { return rectCentre(line->bbox).x < middle.x; });
+    rows[static_cast<std::size_t>(row)][column].push_back(std::move(node));
+  }
+  Node table = makeNode(VNKNodeKind::Stack, {});
+  for (std::size_t i = 0; i < rows.size(); ++i) {
+    Node row = makeNode(VNKNodeKind::Row, {});
+    for (auto& [column, cell] : rows[i]) add(*row, lay(std::move(cell)));
+    if (row->kids.size() == 1)
+      add(*table, std::move(row->kids.front()));
+    else if (!row->kids.empty())
+      add(*table, std::move(row));
+    if (i < rules.size()) add(*table, std::move(rules[i]));
+  }
+  return table;
+}
+
 Node lay(Nodes nodes) {
   if (nodes.size() == 1) return std::move(nodes.front());
   const auto make = [](VNKNodeKind kind, Groups& groups) {
@@ -254,7 +294,7 @@ Node lay(Nodes nodes) {
     for (const Node& each : uprights)
       if (each) table->box = rectUnion(table->box, each->box), table->visuals.push_back(each->visuals.front());
     table->kind = VNKNodeKind::Card;
-    add(*table, lay(std::move(nodes)));
+    add(*table, layCells(std::move(nodes), table->visuals));
     return table;
   }
   // The order tells nothing.
