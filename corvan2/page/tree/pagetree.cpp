@@ -216,13 +216,12 @@ bool isGrid(const Groups& columns) {
 }
 
 // The lines between all columns of a table, which cross those between its rows.
-Nodes takeUprights(Nodes& nodes) {
-  constexpr double kAll = 0.9;
+Nodes takeUprights(Nodes& nodes, double least) {
   Rect all = nodes.front()->box;
   for (const Node& node : nodes) all = rectUnion(all, node->box);
-  const auto rest = std::ranges::stable_partition(nodes, [&all](const Node& node) {
+  const auto rest = std::ranges::stable_partition(nodes, [&all, least](const Node& node) {
     return node->kind != VNKNodeKind::Drawn || node->box.width() > kVNKRuleThin ||
-           node->box.height() < kAll * all.height();
+           node->box.height() < least * all.height();
   });
   Nodes uprights(std::make_move_iterator(rest.begin()), std::make_move_iterator(rest.end()));
   nodes.erase(rest.begin(), rest.end());
@@ -289,7 +288,9 @@ Node lay(Nodes nodes) {
       nodes = gather(std::move(groups));
     }
   }
-  if (Nodes uprights = takeUprights(nodes); !uprights.empty()) {
+  for (const double least : {0.9, 0.3}) {  // of its height; some rows may have fewer columns
+    Nodes uprights = takeUprights(nodes, least);
+    if (uprights.empty()) continue;
     Node table = std::move(uprights.front());
     for (const Node& each : uprights)
       if (each) table->box = rectUnion(table->box, each->box), table->visuals.push_back(each->visuals.front());
