@@ -115,7 +115,7 @@ bool VNKTreeFlow::Show(int& error) {
   for (std::size_t i = before.size() - same; i-- > 0 && !edited;) edited = tree.Find(before[i].text);
   if (!edited) return leave();
   VNKTreeMoves moves(tree);
-  moves.Grow(*edited, by);
+  moves.GrowText(*edited, by);
   std::unordered_set<const DKVisual*> own;
   for (const DKText* text : dkTLGetTexts(story_)) own.insert(text);
   for (const DKTLMark& mark : story_.marks) own.insert(mark.path);  // lines under its words go along with these

@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr double kSame = 2, kLeast = 0.01;  // points
+constexpr double kSame = 2;  // points
 
 bool isUprightRule(const VNKNode& node) {
   return node.kind == VNKNodeKind::Drawn && node.box.width() < 6 && node.box.height() > 3 * node.box.width();

@@ -19,6 +19,8 @@ class VNKTreeMoves {
 
   /// A node is so much higher than it was; less than 0: lower.
   void Grow(const VNKNode& node, double by);
+  /// The same for a text, which may stand in a ruled table.
+  void GrowText(const VNKNode& text, double by);
   /// What a node holds goes down.
   void Shift(const VNKNode& node, double down);
 
@@ -45,9 +47,12 @@ class VNKTreeMoves {
   const std::unordered_map<const VNKNode*, std::vector<Longer>>& longer() const { return longer_; }
 
  private:
+  static constexpr double kLeast = 0.01;  // points
+
   Rect boxOf(const VNKNode& node) const;
   void lengthenFoot(const VNKNode& node, const VNKNode& row, double by);
   double growCard(const VNKNode& card, double by);
+  double growTable(const VNKNode& table, const VNKNode& edited, double by);
   bool endsWithRow(const VNKNode& card) const;
   double growRow(const VNKNode& row, const VNKNode& node, double by);
   void lengthen(const VNKNode& node, double by);

@@ -362,8 +362,10 @@ class Builder {
       });
       if (same == boxes.end())
         boxes.push_back(std::move(thing));
-      else
-        (*same)->visuals.push_back(thing->visuals.front());
+      else {
+        std::ranges::copy(thing->visuals, std::back_inserter((*same)->visuals));
+        if (thing->table) (*same)->table = std::move(thing->table);
+      }
     }
     std::vector<Nodes> in(boxes.size() + 1);  // the last one is the paper
     const auto holder = [&boxes](const VNKNode& thing, std::size_t end) {
@@ -373,6 +375,7 @@ class Builder {
     };
     for (Node& text : texts) in[holder(*text, boxes.size())].push_back(std::move(text));
     for (std::size_t i = boxes.size(); i-- > 0;) {
+      if (in[i].empty() && boxes[i]->visuals.empty()) continue;
       const std::size_t up = holder(*boxes[i], i);
       in[up].push_back(hold(std::move(boxes[i]), std::move(in[i])));
     }
@@ -402,6 +405,10 @@ class Builder {
       if (each.box.width() < kDot && each.box.height() < kDot) continue;
       drawn.push_back(makeNode(VNKNodeKind::Drawn, each.box));
       drawn.back()->visuals.push_back(each.visual);
+    }
+    for (VNKRuledTable& table : vnkRulesFindTables(vnkPageFindRules(page_))) {
+      drawn.push_back(makeNode(VNKNodeKind::Drawn, table.box));
+      drawn.back()->table = std::make_unique<VNKRuledTable>(std::move(table));
     }
     return drawn;
   }

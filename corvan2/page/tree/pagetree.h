@@ -11,6 +11,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "corvan2/page/tree/ruledtables.h"
 #include "dkd/visual/dkvisual.h"
 
 struct DKPage;
@@ -33,6 +34,7 @@ struct VNKNode {
   std::vector<DKVisual*> visuals;   ///< of a text, or what is drawn: all grounds and borders of a card
   std::vector<std::unique_ptr<VNKNode>> kids;  ///< from top to bottom, or from left to right
   VNKNode* up = nullptr;
+  std::unique_ptr<VNKRuledTable> table;  ///< a card may be one
 
   bool HasText() const { return last >= 0; }
   std::size_t PlaceInUp() const;
