@@ -24,6 +24,7 @@ class Row {
     vnkNodeForEach(table, [&](const VNKNode& node) {
       if (node.kind == VNKNodeKind::Text) cells_.push_back({&node, table.table->FindCell(node.box)});
     });
+    if (hasOthers()) partRows(table);
     foot_ = findFoot();
   }
 
@@ -33,18 +34,6 @@ class Row {
   bool IsBelow(const Rect& box) const {
     return box.top < edited_.box.bottom + kSame && rectOverlapX(box, edited_.box) && rectInsideTol(box, own_, kSame) &&
            box.bottom > foot_ - kSame;
-  }
-
-  // Whether other rows stand between the same lines: they are drawn in turns with this one.
-  bool HasOthers() const {
-    std::vector<std::pair<int, bool>> drawn;
-    for (const Cell& cell : cells_)
-      if (std::fabs(cell.box.top - own_.top) < kSame && std::fabs(cell.box.bottom - own_.bottom) < kSame)
-        drawn.emplace_back(cell.text->first, rectOverlapX(cell.text->box, edited_.box));
-    std::ranges::sort(drawn);
-    int turns = 0;
-    for (std::size_t i = 1; i < drawn.size(); ++i) turns += drawn[i].second && !drawn[i - 1].second;
-    return turns > 1;
   }
 
   // How much higher it gets with its text.
@@ -73,6 +62,42 @@ class Row {
   }
 
  private:
+  bool isBeside(const Cell& cell) const {
+    return std::fabs(cell.box.top - own_.top) < kSame && std::fabs(cell.box.bottom - own_.bottom) < kSame;
+  }
+
+  // Whether other rows stand between the same lines: they are drawn in turns with this one.
+  bool hasOthers() const {
+    std::vector<std::pair<int, bool>> drawn;
+    for (const Cell& cell : cells_)
+      if (isBeside(cell)) drawn.emplace_back(cell.text->first, rectOverlapX(cell.text->box, edited_.box));
+    std::ranges::sort(drawn);
+    int turns = 0;
+    for (std::size_t i = 1; i < drawn.size(); ++i) turns += drawn[i].second && !drawn[i - 1].second;
+    return turns > 1;
+  }
+
+  // The row ends above the next text of other columns, where a ground begins if any does.
+  void partRows(const VNKNode& table) {
+    double next = own_.bottom;
+    for (const Cell& cell : cells_)
+      if (isBeside(cell) && !rectOverlapX(cell.text->box, edited_.box) &&
+          cell.text->box.top < edited_.box.bottom + kSame)
+        next = std::max(next, cell.text->box.top);
+    if (next < own_.bottom + kSame) return;
+    double foot = next;
+    vnkNodeForEach(table, [&](const VNKNode& node) {
+      if (node.kind != VNKNodeKind::Text && !node.visuals.empty() && node.box.top < edited_.box.bottom + kSame)
+        foot = std::max(foot, node.box.top);
+    });
+    const Rect band = own_;
+    own_.bottom = foot;
+    for (Cell& cell : cells_) {
+      if (std::fabs(cell.box.top - band.top) > kSame || std::fabs(cell.box.bottom - band.bottom) > kSame) continue;
+      (rectCentre(cell.text->box).y < foot ? cell.box.top : cell.box.bottom) = foot;
+    }
+  }
+
   // Lines may be missing below some of its cells: then texts there are level with those of other rows.
   double findFoot() const {
     double foot = own_.bottom;
@@ -92,7 +117,7 @@ class Row {
   }
 
   const VNKNode& edited_;
-  const Rect own_;
+  Rect own_;
   std::vector<Cell> cells_;
   double foot_ = 0;
 };
@@ -128,7 +153,6 @@ void VNKTreeMoves::GrowText(const VNKNode& text, double by) {
   const VNKNode* node = &text;
   for (const VNKNode* up = text.up; up; up = up->up) {
     if (!up->table) continue;
-    if (Row(*up, *node).HasOthers()) break;
     by = growTable(*up, *node, by);
     node = up;
   }

@@ -42,7 +42,7 @@ bool readText(const DKText* text, VNKNode& node) {
   Rect box{-1e9, 1e9, 1e9, -1e9};
   dkTextForEachChar(text, [&](const DKPlacedChar& c) {
     const istr said = dkTextOfCode(text->font, c.code, c.length);
-    if (said.empty() || said == u" " || said == u"\u00a0") return;
+    if (said == u" " || said == u"\u00a0") return;
     const Point from = dkPointTransform({c.pen.x, 0}, c.matrix), to = dkPointTransform({c.next.x, 0}, c.matrix);
     const Point up = dkVectorTransform({0, 1}, c.matrix);
     node.base = from.y;
