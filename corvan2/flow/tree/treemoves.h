@@ -26,6 +26,8 @@ class VNKTreeMoves {
 
   /// How far a text or a drawn thing goes down.
   double Of(const VNKNode& node) const;
+  /// Whether something can be seen on the page.
+  bool Knows(const DKVisual* visual) const { return tree_.Find(visual) != nullptr; }
   /// Whether all that moves has room above the foot of the page.
   bool Fits() const;
   /// Whether no text comes to lie on another or under a line, and drawn things that touch go on doing so. Whoever moves
