@@ -114,8 +114,12 @@ bool VNKTreeFlow::Show(int& error) {
   const VNKNode* edited = nullptr;
   for (std::size_t i = before.size() - same; i-- > 0 && !edited;) edited = tree.Find(before[i].text);
   if (!edited) return leave();
+  if (!story_.flow->steps) story_.flow->steps = std::make_shared<VNKTreeSteps>();
+  std::vector<VNKTreeSteps::Step>& steps = story_.flow->steps->steps;
   VNKTreeMoves moves(tree);
-  moves.GrowText(*edited, by);
+  const bool goesBack = !steps.empty() && std::fabs(steps.back().by + by) < kSame &&
+                        steps.back().lines.size() == same && moves.TakeBack(steps.back());
+  if (!goesBack) moves.GrowText(*edited, by);
   std::unordered_set<const DKVisual*> own;
   for (const DKText* text : dkTLGetTexts(story_)) own.insert(text);
   for (const DKTLMark& mark : story_.marks) own.insert(mark.path);  // lines under its words go along with these
@@ -123,20 +127,27 @@ bool VNKTreeFlow::Show(int& error) {
   for (const DKTLLine& line : story_.lines)
     if (line.galley == *grown && line.width > 0)
       texts.push_back({line.y + kUp * line.size, line.x, line.y - kDown * line.size, line.x + line.width});
-  if (!moves.Fits() || !moves.IsSound(own) || !moves.HaveRoom(*edited, own, texts)) return leave();
+  if (!goesBack) {
+    if (!moves.Fits() || !moves.IsSound(own) || !moves.HaveRoom(*edited, own, texts)) {
+      steps.clear();
+      return leave();
+    }
+    steps.push_back(moves.GetStep(by, own));
+  }
   const auto last = std::ranges::find(story_.lines.rbegin(), story_.lines.rend(), *grown, &DKTLLine::galley);
   for (std::size_t i = 0; i < same; ++i) {
     const VNKFlowMark& was = before[before.size() - 1 - i];
     DKTLLine& line = *(last + static_cast<std::ptrdiff_t>(i));
     const VNKNode* node = tree.Find(was.text);
-    const double y = node ? was.y - moves.Of(*node) : line.y;
+    const double y = goesBack ? was.y + steps.back().lines[i] : node ? was.y - moves.Of(*node) : line.y;
+    if (!goesBack) steps.back().lines.push_back(was.y - y);
     if (std::fabs(y - line.y) < kSame) continue;
     line.y = y;
     line.flags |= DKTL_LINE_MOVED;
   }
-  const auto moved = vnkPageMoveNodes(page, moves, own, [&](const Rect& area, bool annots) {
-    dkTLAddDamage(story_, page, area, annots);
-  });
+  if (goesBack) steps.pop_back();
+  const auto moved = vnkPageMoveNodes(
+      page, moves, own, [&](const Rect& area, bool annots) { dkTLAddDamage(story_, page, area, annots); });
   dkTLOriginalsFollow(story_, moved);
   story_.flow->standing.clear();
   story_.row = nullptr;

@@ -216,7 +216,8 @@ Rect VNKTreeMoves::boxOf(const VNKNode& node) const {
 // Letters don't fill their boxes.
 static bool liesOn(const Rect& text, const Rect& other, double part) {
   const double in = part * text.height(), both = std::min(text.top, other.top) - std::max(text.bottom, other.bottom);
-  return both > (other.height() > in ? in : 0) && std::min(text.right, other.right) - std::max(text.left, other.left) > 1;
+  return both > (other.height() > in ? in : 0) &&
+         std::min(text.right, other.right) - std::max(text.left, other.left) > 1;
 }
 
 static bool isThin(const VNKNode& node) {
@@ -271,8 +272,7 @@ bool VNKTreeMoves::IsSound(const std::unordered_set<const DKVisual*>& own) const
       if (!one.moves && !other.moves) continue;
       if (one.text || other.text) {
         const Thing &text = one.text ? one : other, &thing = one.text ? other : one;
-        if ((thing.text || thing.rule) && liesOn(text.now, thing.now, 0.25) &&
-            !liesOn(text.before, thing.before, 0.2))
+        if ((thing.text || thing.rule) && liesOn(text.now, thing.now, 0.25) && !liesOn(text.before, thing.before, 0.2))
           return false;
       } else if (touch(one.before, other.before, 0) && !touch(one.now, other.now, kTouch)) {
         return false;
@@ -300,4 +300,28 @@ const VNKNode* VNKTreeMoves::FindUnder(const Rect& box) const {
       under = &node;
   });
   return under;
+}
+
+bool VNKTreeMoves::TakeBack(const VNKTreeSteps::Step& step) {
+  if (!std::ranges::all_of(step.things, [this](const auto& thing) { return Knows(thing.visual); })) return false;
+  for (const VNKTreeSteps::Thing& thing : step.things) {
+    const VNKNode* node = tree_.Find(thing.visual);
+    if (thing.down != 0) down_[node] = -thing.down;
+    std::vector<Longer> longer;
+    for (std::size_t i = thing.longer.size(); i-- > 0;)
+      longer.push_back({thing.longer[i].from - thing.longer[i].by - thing.down, -thing.longer[i].by});
+    if (!longer.empty()) longer_[node] = std::move(longer);
+  }
+  return true;
+}
+
+VNKTreeSteps::Step VNKTreeMoves::GetStep(double by, const std::unordered_set<const DKVisual*>& own) const {
+  std::unordered_map<const VNKNode*, VNKTreeSteps::Thing> things;
+  for (const auto& [node, down] : down_) things[node].down = down;
+  for (const auto& [node, longer] : longer_) things[node].longer = longer;
+  VNKTreeSteps::Step step{by, {}, {}};
+  for (const auto& [node, thing] : things)
+    for (const DKVisual* visual : node->visuals)
+      if (!own.contains(visual)) step.things.push_back({visual, thing.down, thing.longer});
+  return step;
 }

@@ -13,6 +13,27 @@
 
 struct DKDict;
 
+/// A path gets longer from a height on.
+struct VNKLonger {
+  double from, by;
+};
+
+/// Texts that get as high again as they were go back in the steps in which they came: the tree of the page may have
+/// become another one.
+struct VNKTreeSteps {
+  struct Thing {
+    const DKVisual* visual;
+    double down;
+    std::vector<VNKLonger> longer;
+  };
+  struct Step {
+    double by;  ///< of the text
+    std::vector<Thing> things;
+    std::vector<double> lines;  ///< how far those of the text itself went down, from its last one on
+  };
+  std::vector<Step> steps;
+};
+
 class VNKTreeMoves {
  public:
   explicit VNKTreeMoves(const VNKPageTree& tree);
@@ -41,10 +62,11 @@ class VNKTreeMoves {
   /// The thing on which something stands that has no node, such as a link.
   const VNKNode* FindUnder(const Rect& box) const;
 
-  /// A path gets longer from a height on.
-  struct Longer {
-    double from, by;
-  };
+  /// Takes such a step back. False when things in it are gone.
+  bool TakeBack(const VNKTreeSteps::Step& step);
+  VNKTreeSteps::Step GetStep(double by, const std::unordered_set<const DKVisual*>& own) const;
+
+  using Longer = VNKLonger;
   const std::unordered_map<const VNKNode*, double>& down() const { return down_; }
   const std::unordered_map<const VNKNode*, std::vector<Longer>>& longer() const { return longer_; }
 
