@@ -175,6 +175,44 @@ void joinAsDrawn(Groups& groups, bool turns) {
     while (joined[i] && i + 1 < groups.size() && goesOnInColumn(groups[i], groups[i + 1])) join(i, i + 1);
 }
 
+// The line of a row that a single text below goes on with, when that isn't the first one there: else nullptr.
+const VNKNode* findBegun(const Nodes& row, const VNKNode& next) {
+  constexpr double kPitch = 1.45, kIndent = 2;  // ems
+  const VNKNode* begun = nullptr;
+  for (const Node& node : row) {
+    if (!rectOverlapX(node->box, next.box)) continue;
+    if (begun || node->kind != VNKNodeKind::Text) return nullptr;
+    begun = node.get();
+  }
+  if (!begun || std::fabs(begun->size - next.size) > 0.05 * next.size || begun->base - next.base > kPitch * next.size ||
+      std::fabs(begun->box.left - next.box.left) > kIndent * next.size)
+    return nullptr;
+  const auto isBefore = [begun](const Node& node) {
+    return node->kind == VNKNodeKind::Text && node->box.right < begun->box.left &&
+           std::fabs(node->base - begun->base) < kOver;
+  };
+  return std::ranges::any_of(row, isBefore) ? begun : nullptr;
+}
+
+// Cells may have several lines, where the first one of their row has one.
+void joinLines(Groups& rows) {
+  for (std::size_t i = 0; i + 1 < rows.size(); ++i) {
+    Nodes lines;
+    const auto goesOn = [&](const Nodes& next) {
+      if (next.size() != 1 || next.front()->kind != VNKNodeKind::Text) return false;
+      if (lines.empty()) return findBegun(rows[i], *next.front()) != nullptr;
+      const VNKNode &last = *lines.back(), &line = *next.front();
+      return std::fabs(last.box.left - line.box.left) < kOver && last.size == line.size &&
+             last.base - line.base < 1.45 * line.size;
+    };
+    while (i + 1 < rows.size() && goesOn(rows[i + 1])) {
+      lines.push_back(std::move(rows[i + 1].front()));
+      rows.erase(rows.begin() + static_cast<std::ptrdiff_t>(i) + 1);
+    }
+    std::ranges::move(lines, std::back_inserter(rows[i]));
+  }
+}
+
 Nodes gather(Groups groups) {
   Nodes nodes;
   for (Nodes& group : groups) std::ranges::move(group, std::back_inserter(nodes));
@@ -279,6 +317,7 @@ Node lay(Nodes nodes) {
     for (const bool bands : {true, false}) {
       Groups groups = part(nodes, bands);
       joinAsDrawn(groups, turns);
+      if (bands) joinLines(groups);
       if (!bands && groups.size() > 1 && isGrid(groups)) {
         nodes = gather(std::move(groups));
         groups = part(nodes, true);
