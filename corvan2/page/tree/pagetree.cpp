@@ -433,7 +433,7 @@ class Builder {
     box->kind = VNKNodeKind::Card;
     const Rect own = box->box;
     add(*box, lay(std::move(things)));
-    box->box = own;
+    box->box = box->table ? box->table->box : own;
     return box;
   }
 
@@ -447,6 +447,7 @@ class Builder {
     }
     for (VNKRuledTable& table : vnkRulesFindTables(vnkPageFindRules(page_))) {
       drawn.push_back(makeNode(VNKNodeKind::Drawn, table.box));
+      rectGrow(drawn.back()->box, kHair / 2, kHair / 2);  // lines at its sides lie on it, too
       drawn.back()->table = std::make_unique<VNKRuledTable>(std::move(table));
     }
     return drawn;

@@ -69,7 +69,6 @@ Rect VNKRuledTable::FindCell(const Rect& text) const {
 
 std::vector<VNKRuledTable> vnkRulesFindTables(std::vector<Rect> rules) {
   constexpr std::size_t kMost = 8000;  // a map
-  constexpr double kAround = 0.5;      // points; lines at its sides lie on it, too
   if (rules.size() > kMost) return {};
   std::ranges::sort(rules, std::greater<>(), &Rect::top);
   std::vector<std::size_t> net(rules.size());
@@ -87,10 +86,7 @@ std::vector<VNKRuledTable> vnkRulesFindTables(std::vector<Rect> rules) {
     table.box = table.rules.empty() ? rules[i] : rectUnion(table.box, rules[i]);
     table.rules.push_back(rules[i]);
   }
-  for (VNKRuledTable& table : nets) {
-    if (table.rules.empty() || !isTable(table)) continue;
-    rectGrow(table.box, kAround, kAround);
-    tables.push_back(std::move(table));
-  }
+  for (VNKRuledTable& table : nets)
+    if (!table.rules.empty() && isTable(table)) tables.push_back(std::move(table));
   return tables;
 }
