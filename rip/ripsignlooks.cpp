@@ -237,6 +237,7 @@ class Looks {
   }
   bool isDamaged(const DKDict* annot) const {
     const std::unique_ptr<DKPageContent> look = dkPageGetAppearance(now_, annot);
+    if (look && look->forgave) return true;
     const DKGroup* root = look ? look->root : nullptr;
     for (const DKVisual* each = root; each; each = dkVisGetNextInTree(each, root))
       if (each->kind == DKVisualKind::Group && static_cast<const DKGroup*>(each)->damaged) return true;
