@@ -1,6 +1,8 @@
 #include "dkd/layout/dkfigures.h"
 
 #include <unicode/dtfmtsym.h>
+#include <unicode/uchar.h>
+#include <unicode/ucurr.h>
 
 #include <algorithm>
 #include <array>
@@ -84,11 +86,14 @@ bool isDate(istrview word, istrview next) {
 }  // namespace
 
 bool dkTLIsCurrency(istrview word) {
-  static constexpr std::array kSigns{u"\u20AC", u"$",      u"\u00A3",  u"\u00A5",  u"EUR", u"USD", u"GBP",
-                                     u"CHF",    u"JPY",    u"SEK",     u"NOK",     u"DKK", u"PLN", u"CZK",
-                                     u"HUF",    u"kr",     u"z\u0142", u"K\u010D", u"Ft",  u"Fr",  u"\u20BD",
-                                     u"\u20BA", u"\u20B9", u"Rs",      u"Rs.",     u"INR"};
-  return std::ranges::find(kSigns, word) != kSigns.end();
+  constexpr std::size_t kLongest = 4, kCode = 3;  // "NT$"
+  static constexpr std::array kNames{u"kr", u"kr.", u"z\u0142", u"K\u010D", u"Ft", u"Fr", u"Fr.", u"Rs", u"Rs.", u"Rp"};
+  const auto isCapital = [](ichar c) { return c >= u'A' && c <= u'Z'; };
+  if (word.empty() || word.size() > kLongest) return false;
+  if (u_charType(word.back()) == U_CURRENCY_SYMBOL) return std::all_of(word.begin(), word.end() - 1, isCapital);
+  if (word.size() == kCode && std::ranges::all_of(word, isCapital))  // ISO 4217
+    return ucurr_getNumericCode(istr(word).c_str()) > 0;
+  return std::ranges::find(kNames, word) != kNames.end();
 }
 bool dkTLIsUnit(istrview word) {
   static constexpr std::array kUnits{
