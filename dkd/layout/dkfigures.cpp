@@ -119,3 +119,38 @@ bool dkTLIsWithinFigure(istrview before, istrview word, istrview next, istrview 
   constexpr std::size_t kYear = 4;  // behind "December 24,"
   return isDate(word, next) || (isWhole(last, kYear, kYear) && isDate(before, withoutClosing(word)));
 }
+
+bool dkTLIsMoney(istrview text) {
+  constexpr istrview kAround = u" ()-\u2212\u2013\u00A0\u202F", kPoints = u".,";
+  const auto first = static_cast<std::size_t>(std::ranges::find_if(text, isDigit) - text.begin());
+  if (first == text.size()) return false;
+  std::size_t end = text.size();
+  while (!isDigit(text[end - 1])) --end;
+  const auto strip = [=](istrview part) {
+    while (!part.empty() && (kAround.find(part.front()) != istrview::npos)) part.remove_prefix(1);
+    while (!part.empty() && (kAround.find(part.back()) != istrview::npos)) part.remove_suffix(1);
+    return part;
+  };
+  const istrview number = text.substr(first, end - first), before = strip(text.substr(0, first));
+  istrview behind = text.substr(end);
+  if (behind.size() > 1 && kPoints.find(behind[0]) != istrview::npos && kAround.find(behind[1]) != istrview::npos)
+    behind.remove_prefix(2);  // instead of cents
+  behind = strip(behind);
+  if (vnkHasLetter(number) || (!before.empty() && !dkTLIsCurrency(before))) return false;
+  if (!before.empty() || dkTLIsCurrency(behind.substr(0, behind.find(u' ')))) return true;
+  return behind.empty() && number.size() > 3 && kPoints.find(number[number.size() - 3]) != istrview::npos;
+}
+
+bool dkTLIsTime(istrview text) {
+  constexpr std::size_t kLongest = 16, kMinutes = 2;
+  const auto hour = static_cast<std::size_t>(std::ranges::find_if_not(text, isDigit) - text.begin());
+  if (hour == 0 || hour > 2 || text.size() > kLongest) return false;
+  istrview rest = text.substr(hour);
+  const bool minutes = rest.size() > kMinutes && istrview(u":.hH").find(rest[0]) != istrview::npos &&
+                       isWhole(rest.substr(1, kMinutes), kMinutes, kMinutes);
+  if (minutes) rest.remove_prefix(1 + kMinutes);
+  if (!rest.empty() && isDigit(rest[0])) return false;
+  while (rest.starts_with(u' ')) rest.remove_prefix(1);
+  const istrview unit = rest.substr(0, rest.find(u' '));
+  return minutes || unit == u"am" || unit == u"pm" || unit == u"a.m." || unit == u"p.m." || unit == u"Uhr" || unit == u"h";
+}
