@@ -4,6 +4,7 @@
 #include <map>
 #include <optional>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "corvan2/doc/recognise/showscanned.h"
@@ -19,6 +20,7 @@
 #include "corvan2/flow/rows/stripes.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/stories.h"
+#include "corvan2/flow/tree/takenodes.h"
 #include "corvan2/page/basics/listsbeside.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
@@ -257,9 +259,25 @@ static int deleteSeen(DKPage* page, const DKPageText& text, const DKTextRange& r
   return highest == rows.end() ? 0 : vnkPageMendStripes(page, {rectCentre(highest->box).x, highest->box.top + 1});
 }
 
+// The texts all of whose letters are marked; none where others are marked in part.
+static std::unordered_set<const DKVisual*> findWholeTexts(const DKPageText& text, const DKTextRange& range) {
+  std::unordered_set<const DKVisual*> marked, others;
+  for (std::size_t i = 0; i < text.text.size(); ++i)
+    if (text.owners[i] && text.text[i] != u' ')
+      (i >= range.first && i < range.first + range.length ? marked : others).insert(text.owners[i]);
+  for (const DKVisual* each : others)
+    if (marked.contains(each)) return {};
+  return marked;
+}
+
 // Whole lines go as they stand where nothing can come back from the next column or page, where boxes or pictures go
 // with them, and where texts don't close up soundly by themselves. Where neither way does, the place is only emptied.
 static int deleteSoundly(DKPage* page, const DKPageText& text, const DKTextRange& range, bool flows) {
+  if (const std::unordered_set<const DKVisual*> whole = findWholeTexts(text, range); !whole.empty()) {
+    const int error = vnkPageTakeNodes(page, whole);
+    if (error != VNK_NOT_IN_SCOPE) return error;
+    vnkErrorClear();
+  }
   VNKClosingPlan plan(page, text, range);
   const bool closes = plan.Find();
   const auto closesSoundly = [&] {

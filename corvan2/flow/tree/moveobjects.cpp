@@ -1,0 +1,123 @@
+#include "corvan2/flow/tree/moveobjects.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "corvan2/flow/state/groundholes.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkplaces.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpathgeom.h"
+#include "dkd/visual/dktreeedit.h"
+#include "dkd/visual/dkvistransform.h"
+#include "global/vnkerror.h"
+
+namespace {
+
+constexpr double kLeast = 0.005;  // points
+
+class Mover {
+ public:
+  Mover(DKPage* page, const VNKDamage& damage) : page_(page), damage_(damage) {}
+
+  void Move(DKVisual* visual, double down) {
+    if (std::fabs(down) < kLeast) return;
+    change(visual, dkMatrixTranslation(0, -down));
+    moved[visual].y -= down;
+  }
+
+  void Lengthen(DKVisual* visual, const std::vector<VNKTreeMoves::Longer>& longer) {
+    const bool isPath = visual->kind == DKVisualKind::Path;
+    auto* path = isPath ? static_cast<DKPathObject*>(visual) : nullptr;
+    if (path && !isShaded(path) && !isCut(path)) return stretch(path, longer);
+    const Rect box = path ? dkPathGetBounds(path->path) : visual->bbox;
+    double by = 0;
+    for (const auto& each : longer) {
+      if (box.top < each.from) return Move(visual, each.by);
+      if (box.bottom < each.from) by += each.by;
+    }
+    if (by == 0 || box.height() + by <= 0 || (!path && visual->kind != DKVisualKind::Shading)) return;
+    const double part = (box.height() + by) / box.height();
+    change(dkVisWithOwnClip(visual), {1, 0, 0, part, 0, box.top * (1 - part)});
+  }
+
+  std::unordered_map<const DKVisual*, Point> moved;
+
+ private:
+  // Soft shadows, and colours that run from edge to edge, end where their shape does.
+  static bool isShaded(const DKPathObject* path) {
+    return path->fill && (path->gstate->fill.isPattern() || path->gstate->softMask) && dkPathIsRectangle(path->path);
+  }
+
+  // Whether a clip of its own ends where it does: both get longer.
+  static bool isCut(const DKPathObject* path) {
+    constexpr double kMore = 2;  // points
+    const DKVisual* whole = dkVisWithOwnClip(const_cast<DKPathObject*>(path));
+    for (const DKVisual* each = path; each != whole; each = each->parent) {
+      const DKGroup* clip = each->parent;
+      if (clip->path.pointCount > 0 && dkPathGetBounds(clip->path).height() < path->bbox.height() + kMore) return true;
+    }
+    return false;
+  }
+
+  void note(const DKVisual* visual) const {
+    Rect area = visual->bbox;
+    rectGrow(area, 2, 2);
+    damage_(area, false);
+  }
+
+  void change(DKVisual* visual, const DKMatrix& matrix) {
+    note(visual);
+    if (dkVisualTransform(page_, visual, matrix)) return vnkErrorClear();
+    note(visual);
+  }
+
+  void stretch(DKPathObject* path, const std::vector<VNKTreeMoves::Longer>& longer) {
+    vnkGroundFillHoles(page_, path);
+    const DKPath& old = path->path;
+    note(path);
+    Point* points = dkPageGetContent(page_)->pool.NewArray<Point>(old.pointCount);
+    std::copy_n(old.points, old.pointCount, points);
+    for (const auto& each : longer) {
+      const double from = dkPathGetLengthenHeight(old, old.points, each.from);
+      for (std::uint32_t i = 0; i < old.pointCount; ++i)
+        if (old.points[i].y < from) points[i].y -= each.by;
+    }
+    dkPathReshape(page_, path, points);
+    note(path);
+  }
+
+  DKPage* page_;
+  const VNKDamage& damage_;
+};
+
+}  // namespace
+
+std::unordered_map<const DKVisual*, Point> vnkPageMoveNodes(DKPage* page, const VNKTreeMoves& moves,
+                                                            const std::unordered_set<const DKVisual*>& own,
+                                                            const VNKDamage& damage) {
+  const auto isOwn = [&own](const VNKNode& node) {
+    return std::ranges::any_of(node.visuals, [&own](const DKVisual* each) { return own.contains(each); });
+  };
+  for (int i = 0; i < dkPageGetAnnotCount(page); ++i) {
+    DKDict* annot = dkPageGetAnnot(page, i);
+    Rect box;
+    if (!annot || !dkAnnotGetRect(annot, box)) continue;
+    const VNKNode* under = moves.FindUnder(box);
+    const double down = under && !isOwn(*under) ? moves.Of(*under) : 0;
+    if (std::fabs(down) < kLeast) continue;
+    damage(box, true);
+    dkAnnotMove(annot, dkMatrixTranslation(0, -down));
+    if (dkAnnotGetRect(annot, box)) damage(box, true);
+  }
+  Mover mover(page, damage);
+  for (const auto& [node, longer] : moves.longer())
+    for (DKVisual* each : node->visuals)
+      if (!own.contains(each)) mover.Lengthen(each, longer);
+  for (const auto& [node, down] : moves.down())
+    for (DKVisual* each : node->visuals)
+      if (!own.contains(each)) mover.Move(each, down);
+  return std::move(mover.moved);
+}

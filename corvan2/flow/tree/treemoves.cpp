@@ -1,0 +1,303 @@
+#include "corvan2/flow/tree/treemoves.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+constexpr double kSame = 2, kLeast = 0.01;  // points
+
+bool isUprightRule(const VNKNode& node) {
+  return node.kind == VNKNodeKind::Drawn && node.box.width() < 6 && node.box.height() > 3 * node.box.width();
+}
+
+const VNKNode& contentOf(const VNKNode& card) {
+  return *card.kids.front();
+}
+
+bool isLevelRule(const VNKNode& node) {
+  return node.kind == VNKNodeKind::Drawn && node.box.height() < 4 && node.box.width() > 3 * node.box.height();
+}
+
+// The white below the content of a card as far as it is no more than above: else its author gave it a height.
+double padOf(const VNKNode& card) {
+  constexpr double kMore = 18;  // points; a paragraph may have white of its own below it
+  double top = contentOf(card).box.top;
+  for (const auto& kid : contentOf(card).kids)
+    if (top > card.box.top) top = kid->box.top;  // below a badge that sticks out
+  const double above = card.box.top - top, below = contentOf(card).box.bottom - card.box.bottom;
+  return below - above > kMore ? std::max(above, 0.0) : below;
+}
+
+// The white above the last thing of a card, such as its button.
+double whiteAboveFoot(const VNKNode& card) {
+  const auto& kids = contentOf(card).kids;
+  return kids[kids.size() - 2]->box.bottom - kids.back()->box.top;
+}
+
+// Whether the last things of cards beside each other stand at one height, whatever is above them.
+bool haveLevelFeet(const VNKNode& row) {
+  constexpr double kLess = 4;  // points
+  double least = HUGE_VAL, most = 0, foot = HUGE_VAL;
+  for (const auto& kid : row.kids) {
+    if (kid->kind != VNKNodeKind::Card || contentOf(*kid).kind != VNKNodeKind::Stack) return false;
+    if (foot == HUGE_VAL) foot = contentOf(*kid).box.bottom;
+    if (std::fabs(contentOf(*kid).box.bottom - foot) > kSame) return false;
+    least = std::min(least, whiteAboveFoot(*kid));
+    most = std::max(most, whiteAboveFoot(*kid));
+  }
+  return row.kids.size() > 1 && most > least + kLess;
+}
+
+bool isInRowWithLevelFeet(const VNKNode& stack) {
+  const VNKNode* card = stack.up;
+  return card && card->kind == VNKNodeKind::Card && card->up && card->up->kind == VNKNodeKind::Row &&
+         haveLevelFeet(*card->up);
+}
+
+}  // namespace
+
+VNKTreeMoves::VNKTreeMoves(const VNKPageTree& tree) : tree_(tree) {
+  constexpr double kLeastMargin = 12, kMostMargin = 60;  // points
+  const Rect& paper = tree.root->box;
+  Rect all = paper;
+  bool any = false;
+  vnkNodeForEach(*tree.root, [&](const VNKNode& node) {
+    if (node.kind == VNKNodeKind::Text) all = any ? rectUnion(all, node.box) : node.box, any = true;
+  });
+  const double margin = std::clamp(std::min(paper.top - all.top, all.left - paper.left), kLeastMargin, kMostMargin);
+  foot_ = std::min(paper.bottom + margin, all.bottom);
+}
+
+void VNKTreeMoves::Shift(const VNKNode& node, double down) {
+  vnkNodeForEach(node, [&](const VNKNode& each) {
+    if (!each.visuals.empty()) down_[&each] += down;
+  });
+}
+
+double VNKTreeMoves::Of(const VNKNode& node) const {
+  const auto found = down_.find(&node);
+  return found == down_.end() ? 0 : found->second;
+}
+
+void VNKTreeMoves::lengthen(const VNKNode& node, double by) {
+  if (std::fabs(by) < kLeast) return;
+  const double from = node.kind == VNKNodeKind::Card ? node.kids.front()->box.bottom : rectCentre(node.box).y;
+  longer_[&node].push_back({std::max(from, node.box.bottom + kLeast), by});
+}
+
+bool VNKTreeMoves::endsAtPage(const VNKNode& card) const {
+  return card.box.bottom < tree_.root->box.bottom + kSame;
+}
+
+// Whether all cards beside this one end where it does.
+bool VNKTreeMoves::endsWithRow(const VNKNode& card) const {
+  return std::ranges::all_of(card.up->kids, [&card](const auto& kid) {
+    return kid->kind != VNKNodeKind::Card || std::fabs(kid->box.bottom - card.up->box.bottom) < kSame;
+  });
+}
+
+// The first of the last nodes of a stack that stand by themselves at the foot of the page; else their number.
+std::size_t VNKTreeMoves::findFoot(const VNKNode& stack, std::size_t from, double by) const {
+  constexpr double kFar = 30, kKept = 6, kLow = 0.12, kHigh = 0.2;  // points; parts of the page
+  const Rect& paper = tree_.root->box;
+  for (const VNKNode* up = stack.up; up; up = up->up)
+    if (up->kind != VNKNodeKind::Card || !endsAtPage(*up)) return stack.kids.size();
+  if (stack.box.bottom > paper.bottom + kLow * paper.height()) return stack.kids.size();
+  double widest = 0;
+  for (std::size_t i = 1; i < stack.kids.size(); ++i) {
+    const double white = stack.kids[i - 1]->box.bottom - stack.kids[i]->box.top;
+    if (i >= from && white > std::max(kFar, 1.8 * widest) && white - by > kKept &&
+        stack.kids[i]->box.top - stack.box.bottom < kHigh * paper.height())
+      return i;
+    widest = std::max(widest, white);
+  }
+  return stack.kids.size();
+}
+
+// Grounds and lines of cells that end with their row, also of empty ones.
+void VNKTreeMoves::lengthenFoot(const VNKNode& node, const VNKNode& row, double by) {
+  if (std::fabs(node.box.bottom - row.box.bottom) >= kSame) return;
+  const bool asHigh = std::fabs(node.box.top - row.box.top) < kSame;
+  if (node.kind == VNKNodeKind::Card) lengthenFoot(contentOf(node), row, by);
+  if (node.kind == VNKNodeKind::Card || (node.kind == VNKNodeKind::Drawn && (asHigh || isUprightRule(node))))
+    lengthen(node, by);
+  else if (isLevelRule(node))
+    Shift(node, by);
+  else if (node.kind == VNKNodeKind::Row || node.kind == VNKNodeKind::Heap)
+    for (const auto& kid : node.kids) lengthenFoot(*kid, row, by);
+  else if (node.kind == VNKNodeKind::Stack && isLevelRule(*node.kids.back()))
+    Shift(*node.kids.back(), by);
+}
+
+// Returns how much higher it gets.
+double VNKTreeMoves::growCard(const VNKNode& card, double by) {
+  const double foot = contentOf(card).box.bottom - padOf(card);
+  by = card.box.bottom - std::min(foot - by, foot > card.box.bottom + kLeast ? card.box.bottom : HUGE_VAL);
+  lengthen(card, by);
+  return by;
+}
+
+// Likewise. `node` is a part of it that has grown by so much.
+double VNKTreeMoves::growRow(const VNKNode& row, const VNKNode& node, double by) {
+  double pad = HUGE_VAL;
+  bool even = true;  // its cards end at one height
+  for (const auto& kid : row.kids) {
+    if (kid->kind != VNKNodeKind::Card) continue;
+    pad = std::min(pad, padOf(*kid));
+    even &= std::fabs(kid->box.bottom - row.box.bottom) < kSame;
+  }
+  const bool level = even && haveLevelFeet(row);
+  double white = HUGE_VAL;
+  if (level)
+    for (const auto& kid : row.kids) white = std::min(white, whiteAboveFoot(*kid));
+  const auto footOf = [&](const VNKNode& kid) {
+    if (kid.kind != VNKNodeKind::Card || !even) return kid.box.bottom;
+    return contentOf(kid).box.bottom - pad + (level ? whiteAboveFoot(kid) - white : 0);
+  };
+  double others = HUGE_VAL;
+  for (const auto& kid : row.kids)
+    if (kid.get() != &node && !isUprightRule(*kid)) others = std::min(others, footOf(*kid));
+  const double own = footOf(node), before = std::min(others, own), now = std::min(others, own - by);
+  const bool given = before > row.box.bottom + kSame;  // its height
+  const double grown = given ? row.box.bottom - std::min(now, row.box.bottom) : before - now;
+  if (std::fabs(grown) < kLeast) return 0;
+  for (const auto& kid : row.kids) {
+    if (level) Shift(*contentOf(*kid).kids.back(), grown);
+    const bool moved = kid.get() == &node && kid->kind == VNKNodeKind::Stack && isLevelRule(*kid->kids.back());
+    const bool own = kid.get() == &node && kid->kind == VNKNodeKind::Card;
+    if (even && own) {
+      lengthen(*kid, grown);
+      lengthenFoot(contentOf(*kid), row, grown - by);  // it has grown already
+    } else if (even && std::fabs(kid->box.bottom - row.box.bottom) < kSame)
+      lengthenFoot(*kid, row, moved ? grown - by : grown);
+    else if (kid.get() != &node && row.box.height() > 1.6 * kid->box.height() && row.box.top - kid->box.top > kSame &&
+             std::fabs(rectCentre(kid->box).y - rectCentre(row.box).y) < kSame)
+      Shift(*kid, grown / 2);
+  }
+  return grown;
+}
+
+void VNKTreeMoves::Grow(const VNKNode& from, double by) {
+  for (const VNKNode* node = &from; node->up && std::fabs(by) >= kLeast; node = node->up) {
+    const VNKNode& up = *node->up;
+    if (up.kind == VNKNodeKind::Card) {
+      // Cards beside each other end at one height.
+      const bool beside = up.up && (up.up->kind == VNKNodeKind::Row || up.up->kind == VNKNodeKind::Heap);
+      if (!endsAtPage(up) && !(beside && endsWithRow(up))) by = growCard(up, by);
+    } else if (up.kind == VNKNodeKind::Stack) {
+      const std::size_t begin = node->PlaceInUp() + 1;
+      const bool level = begin < up.kids.size() && isInRowWithLevelFeet(up);
+      const std::size_t foot = level ? up.kids.size() - 1 : findFoot(up, begin, by);
+      for (std::size_t i = begin; i < foot; ++i) Shift(*up.kids[i], by);
+      if (foot < up.kids.size() && !level) return;
+    } else {
+      by = growRow(up, *node, by);
+    }
+  }
+}
+
+bool VNKTreeMoves::Fits() const {
+  return std::ranges::all_of(down_, [this](const auto& each) {
+    const auto& [node, down] = each;
+    return down <= 0 || node->box.bottom - down > foot_ - kSame;
+  });
+}
+
+// Where it is when all has moved.
+Rect VNKTreeMoves::boxOf(const VNKNode& node) const {
+  Rect box = node.box;
+  if (const auto found = longer_.find(&node); found != longer_.end())
+    for (const Longer& each : found->second) box.bottom -= each.by;
+  const double down = Of(node);
+  return {box.top - down, box.left, box.bottom - down, box.right};
+}
+
+// Letters don't fill their boxes.
+static bool liesOn(const Rect& text, const Rect& other, double part) {
+  const double in = part * text.height(), both = std::min(text.top, other.top) - std::max(text.bottom, other.bottom);
+  return both > (other.height() > in ? in : 0) && std::min(text.right, other.right) - std::max(text.left, other.left) > 1;
+}
+
+static bool isThin(const VNKNode& node) {
+  return node.kind == VNKNodeKind::Drawn && std::min(node.box.width(), node.box.height()) < 3;
+}
+
+bool VNKTreeMoves::HaveRoom(const VNKNode& edited, const std::unordered_set<const DKVisual*>& own,
+                            const std::vector<Rect>& texts) const {
+  constexpr double kOut = 2;  // points
+  const VNKNode* card = edited.up;
+  while (card->up && card->kind != VNKNodeKind::Card) card = card->up;
+  const Rect ground = boxOf(*card);
+  std::vector<const VNKNode*> before;
+  bool clear = true;
+  vnkNodeForEach(*tree_.root, [&](const VNKNode& node) {
+    if (!node.visuals.empty() && own.contains(node.visuals.front())) before.push_back(&node);
+  });
+  for (const Rect& text : texts) clear &= text.bottom > std::min(ground.bottom, card->box.bottom) - kOut;
+  vnkNodeForEach(*tree_.root, [&](const VNKNode& node) {
+    if (!clear || node.visuals.empty() || own.contains(node.visuals.front())) return;
+    if (node.kind != VNKNodeKind::Text && !isThin(node)) return;
+    const Rect now = boxOf(node);
+    const auto lay = [&node](const VNKNode* text) { return liesOn(text->box, node.box, 0.2); };
+    clear = std::ranges::none_of(texts, [&now](const Rect& text) { return liesOn(text, now, 0.25); }) ||
+            std::ranges::any_of(before, lay);
+  });
+  return clear;
+}
+
+bool VNKTreeMoves::IsSound(const std::unordered_set<const DKVisual*>& own) const {
+  constexpr std::size_t kMost = 3000;  // a map
+  constexpr double kTouch = 1;         // point
+  struct Thing {
+    Rect before, now;
+    bool text, rule, moves;
+  };
+  std::vector<Thing> things;
+  vnkNodeForEach(*tree_.root, [&](const VNKNode& node) {
+    if (node.visuals.empty() || own.contains(node.visuals.front())) return;
+    const Rect now = boxOf(node);
+    const bool moves = std::fabs(now.top - node.box.top) > kLeast || std::fabs(now.bottom - node.box.bottom) > kLeast;
+    things.push_back({node.box, now, node.kind == VNKNodeKind::Text, isThin(node), moves});
+  });
+  if (things.size() > kMost) return false;
+  const auto touch = [](const Rect& a, const Rect& b, double by) {
+    return a.left < b.right + by && b.left < a.right + by && a.bottom < b.top + by && b.bottom < a.top + by;
+  };
+  for (std::size_t i = 0; i < things.size(); ++i) {
+    const Thing& one = things[i];
+    for (std::size_t j = 0; j < i; ++j) {
+      const Thing& other = things[j];
+      if (!one.moves && !other.moves) continue;
+      if (one.text || other.text) {
+        const Thing &text = one.text ? one : other, &thing = one.text ? other : one;
+        if ((thing.text || thing.rule) && liesOn(text.now, thing.now, 0.25) &&
+            !liesOn(text.before, thing.before, 0.2))
+          return false;
+      } else if (touch(one.before, other.before, 0) && !touch(one.now, other.now, kTouch)) {
+        return false;
+      }
+    }
+  }
+  return true;
+}
+
+bool VNKTreeMoves::IsFull() const {
+  constexpr double kFree = 0.1;  // of the page
+  double lowest = HUGE_VAL;
+  vnkNodeForEach(*tree_.root, [&lowest](const VNKNode& node) {
+    if (node.kind == VNKNodeKind::Text) lowest = std::min(lowest, node.box.bottom);
+  });
+  return lowest < foot_ + kFree * tree_.root->box.height();
+}
+
+const VNKNode* VNKTreeMoves::FindUnder(const Rect& box) const {
+  const VNKNode* under = nullptr;
+  const Point middle = rectCentre(box);
+  vnkNodeForEach(*tree_.root, [&](const VNKNode& node) {
+    if (!node.visuals.empty() && rectHasPoint(node.box, middle) &&
+        (!under || rectArea(node.box) < rectArea(under->box)))
+      under = &node;
+  });
+  return under;
+}

@@ -1,0 +1,61 @@
+// How a page is laid out anew when a node of its tree gets higher or lower.
+//
+// A node tells the one around it. In a stack what is below goes along; in a row only the highest one counts, and cards
+// beside each other end at one height; the foot of a card goes along, with its white. The paper stays as it is, and so
+// does what stands by itself at its foot.
+#pragma once
+
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+#include "corvan2/page/tree/pagetree.h"
+
+struct DKDict;
+
+class VNKTreeMoves {
+ public:
+  explicit VNKTreeMoves(const VNKPageTree& tree);
+
+  /// A node is so much higher than it was; less than 0: lower.
+  void Grow(const VNKNode& node, double by);
+  /// What a node holds goes down.
+  void Shift(const VNKNode& node, double down);
+
+  /// How far a text or a drawn thing goes down.
+  double Of(const VNKNode& node) const;
+  /// Whether all that moves has room above the foot of the page.
+  bool Fits() const;
+  /// Whether no text comes to lie on another or under a line, and drawn things that touch go on doing so. Whoever moves
+  /// `own` texts asks for them, too.
+  bool IsSound(const std::unordered_set<const DKVisual*>& own = {}) const;
+  /// Whether the lines of an edited text have room there.
+  bool HaveRoom(const VNKNode& edited, const std::unordered_set<const DKVisual*>& own,
+                const std::vector<Rect>& texts) const;
+  /// Whether text may go on from its foot to the next page.
+  bool IsFull() const;
+  /// The thing on which something stands that has no node, such as a link.
+  const VNKNode* FindUnder(const Rect& box) const;
+
+  /// A path gets longer from a height on.
+  struct Longer {
+    double from, by;
+  };
+  const std::unordered_map<const VNKNode*, double>& down() const { return down_; }
+  const std::unordered_map<const VNKNode*, std::vector<Longer>>& longer() const { return longer_; }
+
+ private:
+  Rect boxOf(const VNKNode& node) const;
+  void lengthenFoot(const VNKNode& node, const VNKNode& row, double by);
+  double growCard(const VNKNode& card, double by);
+  bool endsWithRow(const VNKNode& card) const;
+  double growRow(const VNKNode& row, const VNKNode& node, double by);
+  void lengthen(const VNKNode& node, double by);
+  bool endsAtPage(const VNKNode& card) const;
+  std::size_t findFoot(const VNKNode& stack, std::size_t from, double by) const;
+
+  const VNKPageTree& tree_;
+  double foot_;  ///< of what a page may hold
+  std::unordered_map<const VNKNode*, double> down_;
+  std::unordered_map<const VNKNode*, std::vector<Longer>> longer_;
+};

@@ -1,0 +1,52 @@
+#include "corvan2/page/tree/nodeslike.h"
+
+#include <algorithm>
+#include <cmath>
+
+std::vector<const VNKNode*> vnkNodeGetTexts(const VNKNode& node) {
+  std::vector<const VNKNode*> texts;
+  vnkNodeForEach(node, [&texts](const VNKNode& each) {
+    if (each.kind == VNKNodeKind::Text) texts.push_back(&each);
+  });
+  return texts;
+}
+
+double vnkNodeGetBase(const VNKNode& node, bool first) {
+  double base = first ? -HUGE_VAL : HUGE_VAL;
+  for (const VNKNode* text : vnkNodeGetTexts(node)) base = first ? std::max(base, text->base) : std::min(base, text->base);
+  return base;
+}
+
+bool vnkNodeIsLike(const VNKNode& node, const VNKNode& other) {
+  constexpr double kNear = 3, kSameSize = 0.06;  // points; ems
+  // Every other row may have a ground.
+  if (node.kind == VNKNodeKind::Card) return vnkNodeIsLike(*node.kids.front(), other);
+  if (other.kind == VNKNodeKind::Card) return vnkNodeIsLike(node, *other.kids.front());
+  if (!node.HasText() || !other.HasText() || node.kind != other.kind) return false;
+  const std::vector<const VNKNode*> texts = vnkNodeGetTexts(node), its = vnkNodeGetTexts(other);
+  const auto near = [](double a, double b) { return std::fabs(a - b) < kNear; };
+  const Rect &first = texts.front()->box, &itsFirst = its.front()->box;
+  return std::fabs(texts.front()->size - its.front()->size) < kSameSize * texts.front()->size &&
+         (near(first.left, itsFirst.left) || near(first.left + first.right, itsFirst.left + itsFirst.right) ||
+          (near(first.right, itsFirst.right) && texts.size() == its.size()));
+}
+
+const VNKNode* vnkNodeFindLike(const VNKNode& node, bool below) {
+  if (!node.up || node.up->kind != VNKNodeKind::Stack) return nullptr;
+  const auto& kids = node.up->kids;
+  for (std::size_t i = node.PlaceInUp(); below ? ++i < kids.size() : i-- > 0;)
+    if (kids[i]->HasText()) return vnkNodeIsLike(node, *kids[i]) ? kids[i].get() : nullptr;
+  return nullptr;
+}
+
+std::optional<double> vnkNodeGetPitch(const VNKNode& node) {
+  const VNKNode* row = &node;
+  while (row->up && row->up->kind != VNKNodeKind::Stack && row->up->up) row = row->up;
+  std::optional<double> pitch;
+  if (const VNKNode* next = vnkNodeFindLike(*row, true)) pitch = vnkNodeGetBase(*row, true) - vnkNodeGetBase(*next, true);
+  if (const VNKNode* last = vnkNodeFindLike(*row, false)) {
+    const double above = vnkNodeGetBase(*last, false) - vnkNodeGetBase(*row, false);
+    if (!pitch || above < *pitch) pitch = above;
+  }
+  return pitch;
+}

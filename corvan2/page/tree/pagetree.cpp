@@ -1,0 +1,440 @@
+#include "corvan2/page/tree/pagetree.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <utility>
+
+#include "corvan2/page/basics/rules.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextchars.h"
+
+namespace {
+
+using Node = std::unique_ptr<VNKNode>;
+using Nodes = std::vector<Node>;
+
+constexpr double kUp = 0.8, kDown = 0.22;  // ems that letters reach from their baseline
+constexpr double kHair = 1, kOver = 1.5;   // points that neighbours may overlap, and that things may stick out of a box
+constexpr double kStrip = 2;               // points of white between columns
+
+Node makeNode(VNKNodeKind kind, const Rect& box) {
+  Node node = std::make_unique<VNKNode>();
+  node->kind = kind;
+  node->box = box;
+  return node;
+}
+
+void add(VNKNode& node, Node kid) {
+  node.box = node.kids.empty() && node.kind != VNKNodeKind::Card ? kid->box : rectUnion(node.box, kid->box);
+  node.first = std::min(node.first, kid->first);
+  node.last = std::max(node.last, kid->last);
+  kid->up = &node;
+  node.kids.push_back(std::move(kid));
+}
+
+// ---- Texts
+
+// Without the blanks at its ends. False when nobody sees it.
+bool readText(const DKText* text, VNKNode& node) {
+  if (text->mode == 3 || text->hidden || text->excluded) return false;
+  Rect box{-1e9, 1e9, 1e9, -1e9};
+  dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+    const istr said = dkTextOfCode(text->font, c.code, c.length);
+    if (said.empty() || said == u" " || said == u"\u00a0") return;
+    const Point from = dkPointTransform({c.pen.x, 0}, c.matrix), to = dkPointTransform({c.next.x, 0}, c.matrix);
+    const Point up = dkVectorTransform({0, 1}, c.matrix);
+    node.base = from.y;
+    node.size = std::max(node.size, std::hypot(up.x, up.y));
+    rectAddPoint(box, from);
+    rectAddPoint(box, to);
+  });
+  if (box.left > box.right) return false;
+  node.box = {box.top + kUp * node.size, box.left, box.bottom - kDown * node.size, box.right};
+  return true;
+}
+
+bool goesOn(const VNKNode& line, const VNKNode& next) {
+  const double white = next.box.left - line.box.right, size = std::max(line.size, next.size);
+  return std::fabs(line.base - next.base) < 0.15 * size && white > -0.3 * size && white < 0.45 * size;
+}
+
+void addText(Nodes& texts, Node next) {
+  if (!texts.empty() && goesOn(*texts.back(), *next)) {
+    VNKNode& line = *texts.back();
+    line.box = rectUnion(line.box, next->box);
+    line.size = std::max(line.size, next->size);
+    line.last = next->last;
+    line.visuals.push_back(next->visuals.front());
+  } else {
+    texts.push_back(std::move(next));
+  }
+}
+
+// ---- White parts what stands in a box
+
+using Groups = std::vector<Nodes>;
+
+// `over`: the part of its height that a node may reach into the one before.
+Groups part(Nodes& nodes, bool bands, double over = 0) {
+  const auto begin = [bands](const Node& node) { return bands ? -node->box.top : node->box.left; };
+  const auto end = [bands](const Node& node) { return bands ? -node->box.bottom : node->box.right; };
+  std::ranges::stable_sort(nodes, {}, begin);
+  Groups groups;
+  double last = 0;
+  for (Node& node : nodes) {
+    const double high = node->box.height(), hair = std::min(kHair, high / 2);
+    const double white = bands ? -std::max(hair, over * high) : node->kind == VNKNodeKind::Text ? kStrip : -kHair;
+    if (groups.empty() || begin(node) >= last + white) {
+      last = end(node);
+      groups.emplace_back();
+    }
+    last = std::max(last, end(node));
+    groups.back().push_back(std::move(node));
+  }
+  return groups;
+}
+
+struct Span {
+  int first = INT_MAX, last = -1;
+  bool Holds(const Span& other) const { return first <= other.first && other.last <= last; }
+  bool Crosses(const Span& other) const {
+    return last >= 0 && other.last >= 0 && first <= other.last && other.first <= last;
+  }
+};
+Span spanOf(const Nodes& nodes) {
+  Span span;
+  for (const Node& node : nodes) span = {std::min(span.first, node->first), std::max(span.last, node->last)};
+  return span;
+}
+
+// Whether the drawing goes from one group to the other, back, and there again, as it does for columns.
+bool takeTurns(const Nodes& one, const Nodes& other) {
+  std::vector<std::pair<int, bool>> drawn;
+  for (const Node& node : one)
+    if (node->HasText()) drawn.emplace_back(node->first, false);
+  for (const Node& node : other)
+    if (node->HasText()) drawn.emplace_back(node->first, true);
+  std::ranges::sort(drawn);
+  int turns = 0;
+  for (std::size_t i = 1; i < drawn.size(); ++i) turns += drawn[i].second != drawn[i - 1].second;
+  return turns > 2;
+}
+
+// Whether a text goes on below the last one of several columns, which is the longest: nothing was drawn in between, and
+// it stands as far below that as others there.
+bool goesOnInColumn(const Nodes& columns, const Nodes& next) {
+  constexpr double kSame = 1.5;  // points
+  const Span span = spanOf(next);
+  const VNKNode *above = nullptr, *before = nullptr;
+  Rect box = next.front()->box;
+  for (const Node& node : next) box = rectUnion(box, node->box);
+  for (const Node& node : columns)
+    if (node->last + 1 == span.first) above = node.get();
+  if (!above || !rectOverlapX(above->box, box)) return false;
+  for (const Node& node : columns) {
+    if (!node->HasText() || node.get() == above) continue;
+    const bool over = rectOverlapX(node->box, box) && node->box.bottom > above->box.top - kSame;
+    if (!over && rectOverlapX(node->box, box)) return false;
+    if (over && (!before || node->box.bottom < before->box.bottom)) before = node.get();
+  }
+  return before && std::fabs(before->box.bottom - above->box.top - above->box.bottom + box.top) < kSame;
+}
+
+// Groups that weren't drawn one behind the other belong together, with what is between them. `turns`: only those that
+// were drawn in turns, with what was drawn in between: some programs draw what has a place of its own later.
+void joinAsDrawn(Groups& groups, bool turns) {
+  std::vector<Span> spans;
+  std::vector<bool> joined(groups.size());
+  for (const Nodes& group : groups) spans.push_back(spanOf(group));
+  const auto belong = [&](std::size_t i, std::size_t j) {
+    if (!spans[i].Crosses(spans[j])) return false;
+    return !turns || takeTurns(groups[i], groups[j]) || (joined[i] && spans[i].Holds(spans[j])) ||
+           (joined[j] && spans[j].Holds(spans[i]));
+  };
+  const auto join = [&](std::size_t i, std::size_t j) {
+    for (std::size_t k = i + 1; k <= j; ++k) {
+      std::ranges::move(groups[k], std::back_inserter(groups[i]));
+      spans[i] = {std::min(spans[i].first, spans[k].first), std::max(spans[i].last, spans[k].last)};
+    }
+    const auto from = static_cast<std::ptrdiff_t>(i) + 1, to = static_cast<std::ptrdiff_t>(j) + 1;
+    groups.erase(groups.begin() + from, groups.begin() + to);
+    spans.erase(spans.begin() + from, spans.begin() + to);
+    joined.erase(joined.begin() + from, joined.begin() + to);
+    joined[i] = true;
+  };
+  for (std::size_t i = 0; i < groups.size(); ++i)
+    for (std::size_t j = groups.size(); --j > i;)
+      if (belong(i, j)) {
+        join(i, j);
+        i = SIZE_MAX;  // from the first one again
+        break;
+      }
+  for (std::size_t i = 0; i + 1 < groups.size(); ++i)
+    while (joined[i] && i + 1 < groups.size() && goesOnInColumn(groups[i], groups[i + 1])) join(i, i + 1);
+}
+
+Nodes gather(Groups groups) {
+  Nodes nodes;
+  for (Nodes& group : groups) std::ranges::move(group, std::back_inserter(nodes));
+  return nodes;
+}
+
+// How often the drawing goes to another group and comes back.
+std::size_t countReturns(const Groups& groups) {
+  std::vector<std::pair<int, std::size_t>> drawn;
+  for (std::size_t i = 0; i < groups.size(); ++i)
+    for (const Node& node : groups[i])
+      if (node->HasText()) drawn.emplace_back(node->first, i);
+  std::ranges::sort(drawn);
+  std::size_t changes = 0;
+  std::vector<bool> seen(groups.size());
+  for (std::size_t i = 0; i < drawn.size(); ++i) {
+    if (i == 0 || drawn[i].second != drawn[i - 1].second) changes += seen[drawn[i].second];
+    seen[drawn[i].second] = true;
+  }
+  return changes;
+}
+
+// Whether columns that were drawn one after the other are those of a table: the grounds of their cells are one row.
+bool isGrid(const Groups& columns) {
+  constexpr double kSame = 1.5;
+  std::ptrdiff_t boxes = 0, level = 0;
+  const auto isBox = [](const Node& node) { return node->kind == VNKNodeKind::Card || node->kind == VNKNodeKind::Drawn; };
+  for (std::size_t i = 0; i + 1 < columns.size(); ++i)
+    for (const Node& node : columns[i]) {
+      if (!isBox(node) || node->box.height() < 2 * kVNKRuleThin) continue;
+      ++boxes;
+      level += std::ranges::any_of(columns[i + 1], [&](const Node& next) {
+        return isBox(next) && std::fabs(next->box.top - node->box.top) < kSame &&
+               std::fabs(next->box.bottom - node->box.bottom) < kSame &&
+               std::fabs(next->box.left - node->box.right) < 2 * kSame;
+      });
+    }
+  return level > std::ssize(columns) - 1 && 2 * level > boxes;
+}
+
+// The lines between all columns of a table, which cross those between its rows.
+Nodes takeUprights(Nodes& nodes, double least) {
+  Rect all = nodes.front()->box;
+  for (const Node& node : nodes) all = rectUnion(all, node->box);
+  const auto rest = std::ranges::stable_partition(nodes, [&all, least](const Node& node) {
+    return node->kind != VNKNodeKind::Drawn || node->box.width() > kVNKRuleThin ||
+           node->box.height() < least * all.height();
+  });
+  Nodes uprights(std::make_move_iterator(rest.begin()), std::make_move_iterator(rest.end()));
+  nodes.erase(rest.begin(), rest.end());
+  if (nodes.empty()) std::swap(nodes, uprights);
+  return uprights;
+}
+
+Node lay(Nodes nodes);
+
+// The rows of a table whose cells lines part on all sides.
+Node layCells(Nodes nodes, const std::vector<DKVisual*>& uprights) {
+  constexpr double kAll = 0.9;
+  Rect all = nodes.front()->box;
+  for (const Node& node : nodes) all = rectUnion(all, node->box);
+  const auto rest = std::ranges::stable_partition(nodes, [&all](const Node& node) {
+    return node->kind != VNKNodeKind::Drawn || node->box.height() > kVNKRuleThin ||
+           node->box.width() < kAll * all.width();
+  });
+  Nodes rules(std::make_move_iterator(rest.begin()), std::make_move_iterator(rest.end()));
+  nodes.erase(rest.begin(), rest.end());
+  if (rules.empty() || nodes.empty()) {
+    std::ranges::move(rules, std::back_inserter(nodes));
+    return lay(std::move(nodes));
+  }
+  std::ranges::sort(rules, std::greater<>(), [](const Node& rule) { return rule->box.top; });
+  std::vector<std::map<std::ptrdiff_t, Nodes>> rows(rules.size() + 1);  // by column
+  for (Node& node : nodes) {
+    const Point middle = rectCentre(node->box);
+    const auto row = std::ranges::count_if(rules, [&](const Node& rule) { return rule->box.top > middle.y; });
+    const auto column = std::ranges::count_if(
+        uprights, [&](const DKVisual* line) { return rectCentre(line->bbox).x < middle.x; });
+    rows[static_cast<std::size_t>(row)][column].push_back(std::move(node));
+  }
+  Node table = makeNode(VNKNodeKind::Stack, {});
+  for (std::size_t i = 0; i < rows.size(); ++i) {
+    Node row = makeNode(VNKNodeKind::Row, {});
+    for (auto& [column, cell] : rows[i]) add(*row, lay(std::move(cell)));
+    if (row->kids.size() == 1)
+      add(*table, std::move(row->kids.front()));
+    else if (!row->kids.empty())
+      add(*table, std::move(row));
+    if (i < rules.size()) add(*table, std::move(rules[i]));
+  }
+  return table;
+}
+
+Node lay(Nodes nodes) {
+  if (nodes.size() == 1) return std::move(nodes.front());
+  const auto make = [](VNKNodeKind kind, Groups& groups) {
+    Node node = makeNode(kind, {});
+    for (Nodes& group : groups) add(*node, lay(std::move(group)));
+    return node;
+  };
+  for (const bool turns : {false, true}) {
+    for (const bool bands : {true, false}) {
+      Groups groups = part(nodes, bands);
+      joinAsDrawn(groups, turns);
+      if (!bands && groups.size() > 1 && isGrid(groups)) {
+        nodes = gather(std::move(groups));
+        groups = part(nodes, true);
+        if (groups.size() > 1) return make(VNKNodeKind::Stack, groups);
+      }
+      if (groups.size() > 1) return make(bands ? VNKNodeKind::Stack : VNKNodeKind::Row, groups);
+      nodes = gather(std::move(groups));
+    }
+  }
+  for (const double least : {0.9, 0.3}) {  // of its height; some rows may have fewer columns
+    Nodes uprights = takeUprights(nodes, least);
+    if (uprights.empty()) continue;
+    Node table = std::move(uprights.front());
+    for (const Node& each : uprights)
+      if (each) table->box = rectUnion(table->box, each->box), table->visuals.push_back(each->visuals.front());
+    table->kind = VNKNodeKind::Card;
+    add(*table, layCells(std::move(nodes), table->visuals));
+    return table;
+  }
+  // The order tells nothing.
+  Groups bands = part(nodes, true);
+  const std::size_t backToBands = countReturns(bands), bandCount = bands.size();
+  nodes = gather(std::move(bands));
+  Groups strips = part(nodes, false);
+  if (strips.size() > 1 && (bandCount == 1 || countReturns(strips) < backToBands)) return make(VNKNodeKind::Row, strips);
+  nodes = gather(std::move(strips));
+  for (const double over : {0.0, 0.15, 0.3}) {
+    bands = part(nodes, true, over);
+    if (bands.size() > 1) return make(VNKNodeKind::Stack, bands);
+    nodes = gather(std::move(bands));
+  }
+  Node heap = makeNode(VNKNodeKind::Heap, {});
+  for (Node& node : nodes) add(*heap, std::move(node));
+  return heap;
+}
+
+// ---- Boxes
+
+bool canHold(const VNKNode& node) {
+  return node.kind == VNKNodeKind::Drawn && std::min(node.box.width(), node.box.height()) > 2 * kVNKRuleThin;
+}
+
+// A badge may stick out at the head of its card.
+bool isOn(const Rect& thing, const Rect& box) {
+  constexpr double kMost = 0.5, kSmall = 0.25;
+  if (rectInsideTol(thing, box, kOver)) return true;
+  return thing.left > box.left - kOver && thing.right < box.right + kOver && thing.top > box.top &&
+         thing.height() < kSmall * box.height() && thing.height() > 2 * kVNKRuleThin &&
+         box.top - thing.bottom > kMost * thing.height();
+}
+
+bool isSameBox(const Rect& a, const Rect& b) {
+  return rectInsideTol(a, b, 2) && rectInsideTol(b, a, 2);
+}
+
+// A border at one side of a box.
+bool isEdge(const VNKNode& thing, const Rect& box) {
+  constexpr double kAll = 0.95, kThin = 0.2;
+  const Rect& own = thing.box;
+  if (thing.kind != VNKNodeKind::Drawn) return false;
+  const auto near = [](double a, double b) { return std::fabs(a - b) < 2; };
+  const bool side = own.height() > kAll * box.height() && own.width() < kThin * box.width() && own.width() < 12 &&
+                    (near(own.left, box.left) || near(own.right, box.right));
+  return side || (own.width() > kAll * box.width() && own.height() < kThin * box.height() && own.height() < 12 &&
+                  (near(own.top, box.top) || near(own.bottom, box.bottom)));
+}
+
+class Builder {
+ public:
+  explicit Builder(DKPage* page) : page_(page) {}
+
+  Node Run() {
+    Nodes things = readDrawn();
+    Nodes texts = readTexts();
+    // The largest ones first, and what was drawn first of those of one size.
+    std::ranges::stable_sort(things, std::greater<>(), [](const Node& node) { return rectArea(node->box); });
+    Nodes boxes;
+    for (Node& thing : things) {
+      const auto same = std::ranges::find_if(boxes, [&thing](const Node& box) {
+        return canHold(*box) && canHold(*thing) && isSameBox(box->box, thing->box);
+      });
+      if (same == boxes.end())
+        boxes.push_back(std::move(thing));
+      else
+        (*same)->visuals.push_back(thing->visuals.front());
+    }
+    std::vector<Nodes> in(boxes.size() + 1);  // the last one is the paper
+    const auto holder = [&boxes](const VNKNode& thing, std::size_t end) {
+      while (end-- > 0)
+        if (canHold(*boxes[end]) && isOn(thing.box, boxes[end]->box)) return end;
+      return boxes.size();
+    };
+    for (Node& text : texts) in[holder(*text, boxes.size())].push_back(std::move(text));
+    for (std::size_t i = boxes.size(); i-- > 0;) {
+      const std::size_t up = holder(*boxes[i], i);
+      in[up].push_back(hold(std::move(boxes[i]), std::move(in[i])));
+    }
+    Node paper = makeNode(VNKNodeKind::Card, page_->cropBox);
+    if (!in.back().empty()) add(*paper, lay(std::move(in.back())));
+    paper->box = page_->cropBox;
+    return paper;
+  }
+
+ private:
+  static Node hold(Node box, Nodes things) {
+    for (Node& thing : things)
+      if (isEdge(*thing, box->box)) box->visuals.push_back(std::exchange(thing, nullptr)->visuals.front());
+    std::erase(things, nullptr);
+    if (things.empty()) return box;
+    box->kind = VNKNodeKind::Card;
+    const Rect own = box->box;
+    add(*box, lay(std::move(things)));
+    box->box = own;
+    return box;
+  }
+
+  Nodes readDrawn() {
+    constexpr double kDot = 0.1;  // points
+    Nodes drawn;
+    for (const VNKDrawn& each : vnkPageFindDrawn(page_)) {
+      if (each.box.width() < kDot && each.box.height() < kDot) continue;
+      drawn.push_back(makeNode(VNKNodeKind::Drawn, each.box));
+      drawn.back()->visuals.push_back(each.visual);
+    }
+    return drawn;
+  }
+
+  Nodes readTexts() {
+    Nodes texts;
+    int order = 0;
+    const DKGroup* root = dkPageGetContent(page_)->root;
+    for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+      if (each->kind != DKVisualKind::Text) continue;
+      Node text = makeNode(VNKNodeKind::Text, {});
+      if (!readText(static_cast<const DKText*>(each), *text)) continue;
+      text->first = text->last = order++;
+      text->visuals.push_back(each);
+      addText(texts, std::move(text));
+    }
+    return texts;
+  }
+
+  DKPage* page_;
+};
+
+}  // namespace
+
+std::size_t VNKNode::PlaceInUp() const {
+  const auto own = [this](const Node& kid) { return kid.get() == this; };
+  return static_cast<std::size_t>(std::ranges::find_if(up->kids, own) - up->kids.begin());
+}
+
+VNKPageTree vnkPageMakeTree(DKPage* page) {
+  VNKPageTree tree{Builder(page).Run(), {}};
+  vnkNodeForEach(*tree.root, [&tree](VNKNode& node) {
+    for (const DKVisual* each : node.visuals) tree.nodes[each] = &node;
+  });
+  return tree;
+}
