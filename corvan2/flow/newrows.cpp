@@ -528,7 +528,11 @@ bool vnkRowTakesWords(const VNKNewRow& made) {
 // A long text in its first cells may have made their columns wider, and moved the others.
 static VNKNewRow findMoved(DKPage* page, const VNKPage& read, const VNKNewRow& made, Point at) {
   VNKNewRow moved = made;
-  if (made.exact) return vnkTreeRowFollow(moved), moved;
+  if (made.exact) {
+    const std::optional<VNKTreeRow> now = vnkFindTreeRowAgain(made.page, made.places.front(), made.base);
+    if (now && now->places.size() == made.places.size()) moved.columns = now->columns, moved.places = now->places;
+    return moved;
+  }
   if (made.places.empty()) {
     const std::optional<Place> place = findPlace(page, at, false);
     if (!place || !place->grid->ruled) return made;
@@ -607,7 +611,7 @@ static bool endsRowWithoutNote(const DKTLSelection& caret) {
 bool vnkEndsTableRow(const DKTLSelection& caret) {
   DKPage* page = caret.story->galleys.front().page;
   const Point at = vnkGetCaretPlace({caret.story, 0, 0});
-  if (vnkEndsTreeRow(caret)) return true;
+  if (vnkEndsTreeRow(caret, vnkGetCaretPlace(caret))) return true;
   const bool emptyLine = isInEmptyLine(caret);
   if (!emptyLine && endsRowWithoutNote(caret)) return true;
   if (!emptyLine && isBehindEntry(caret))
@@ -706,7 +710,10 @@ static bool isCounted(DKPage* page, Point at) {
 
 int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
   if (!vnkPageKeepsPlaces(page) && !isCounted(page, at)) {
-    const int error = vnkPageAddTreeRow(page, at, made);
+    VNKTreeRow row;
+    const int error = vnkPageAddTreeRow(page, at, row);
+    if (!error) made = {page, row.top, row.bottom, row.columns, row.table, row.base};
+    if (!error) made.places = row.places, made.exact = true;
     if (error != VNK_NOT_IN_SCOPE) return error;
     vnkErrorClear();
   }
@@ -827,7 +834,7 @@ int vnkEndTableRow(DKTLSelection caret, VNKNewRow& made) {
   if (const int error = isInEmptyLine(caret) ? vnkChangeStory(*caret.story, leaveLine) : 0) return error;
   DKPage* page = caret.story->galleys.front().page;
   const Point at = vnkGetCaretPlace(caret);
-  if (vnkEndsTreeRow(caret)) return vnkPageAddRow(page, at, made);
+  if (vnkEndsTreeRow(caret, at)) return vnkPageAddRow(page, at, made);
   if (const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(page), at); row && vnkLacksNote(page, *row))
     return addBelow(page, *row, made, true);
   return vnkPageAddRow(page, at, made);

@@ -6,7 +6,6 @@
 #include <optional>
 #include <vector>
 
-#include "corvan2/flow/newrows.h"
 #include "corvan2/flow/rows/listrows.h"
 #include "corvan2/flow/rows/stripes.h"
 #include "corvan2/flow/state/pagekinds.h"
@@ -136,12 +135,13 @@ std::vector<double> findUprights(const VNKNode& row) {
   return uprights;
 }
 
-void describe(const VNKNode& row, double pitch, VNKNewRow& made) {
+VNKTreeRow describe(const VNKNode& row, double pitch) {
   const std::vector<double> uprights = findUprights(row);
   constexpr double kOnLine = 3, kDeep = 0.25;  // points; ems below the baseline
   const std::vector<std::vector<Cell>> rows = findRowsLike(row);
   const std::vector<Cell>& own = rows.front();
   const double size = std::ranges::max(own, {}, &Cell::size).size;
+  VNKTreeRow made;
   made.base = vnkNodeGetBase(row, false) - pitch;
   made.top = made.base + size;
   made.bottom = made.base - kDeep * size;
@@ -163,7 +163,7 @@ void describe(const VNKNode& row, double pitch, VNKNewRow& made) {
     made.columns.push_back(i == 0 ? made.table.left - kOnLine : (place.from + made.places[i - 1].to) / 2);
   }
   made.columns.push_back(made.table.right + kOnLine);
-  made.exact = true;
+  return made;
 }
 
 int copyDrawn(DKPage* page, const VNKNode& node, double down) {
@@ -182,28 +182,24 @@ int copyDrawn(DKPage* page, const VNKNode& node, double down) {
 
 }  // namespace
 
-bool vnkEndsTreeRow(const DKTLSelection& caret) {
+bool vnkEndsTreeRow(const DKTLSelection& caret, Point at) {
   DKPage* page = caret.story->galleys.front().page;
   if (!vnkIsBehindText(caret) || caret.last == 0 || vnkPageKeepsPlaces(page)) return false;
   const VNKPageTree tree = vnkPageMakeTree(page);
-  const VNKNode* text = findText(tree, vnkGetCaretPlace(caret));
+  const VNKNode* text = findText(tree, at);
   const VNKNode* row = text ? findRow(*text) : nullptr;
   return row && rectHasPointTol(readCells(*row).back().box, rectCentre(text->box), 1);
 }
 
-void vnkTreeRowFollow(VNKNewRow& made) {
-  const VNKRowPlace& first = made.places.front();
-  const VNKPageTree tree = vnkPageMakeTree(made.page);
+std::optional<VNKTreeRow> vnkFindTreeRowAgain(DKPage* page, const VNKRowPlace& first, double base) {
+  const VNKPageTree tree = vnkPageMakeTree(page);
   const VNKNode* text = findText(tree, {first.left + 1, first.base + 1});
   const VNKNode* row = text ? findRow(*text) : nullptr;
-  if (!row || readCells(*row).size() != made.places.size()) return;
-  VNKNewRow now{made.page};
-  describe(*row, vnkNodeGetBase(*row, false) - made.base, now);
-  made.columns = now.columns;
-  made.places = now.places;
+  if (!row) return {};
+  return describe(*row, vnkNodeGetBase(*row, false) - base);
 }
 
-int vnkPageAddTreeRow(DKPage* page, Point at, VNKNewRow& made) {
+int vnkPageAddTreeRow(DKPage* page, Point at, VNKTreeRow& made) {
   const auto refuse = [] { return vnkErrorSet(VNK_NOT_IN_SCOPE, "This is no row"); };
   const VNKPageTree tree = vnkPageMakeTree(page);
   const VNKNode* text = findText(tree, at);
@@ -217,8 +213,7 @@ int vnkPageAddTreeRow(DKPage* page, Point at, VNKNewRow& made) {
   VNKTreeMoves moves(tree);
   moves.Grow(below ? *below : *row, *pitch);
   if (!moves.Fits() || !moves.IsSound()) return refuse();
-  made = {page};
-  describe(*row, *pitch, made);
+  made = describe(*row, *pitch);
   vnkPageMoveNodes(page, moves, {}, [](const Rect&, bool) {});
   if (const int error = copyDrawn(page, *row, *pitch)) return error;
   if (below || parted)
