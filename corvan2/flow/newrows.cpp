@@ -19,7 +19,6 @@
 #include "corvan2/flow/state/knownstories.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/stories.h"
-#include "corvan2/flow/treerow.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
@@ -528,11 +527,6 @@ bool vnkRowTakesWords(const VNKNewRow& made) {
 // A long text in its first cells may have made their columns wider, and moved the others.
 static VNKNewRow findMoved(DKPage* page, const VNKPage& read, const VNKNewRow& made, Point at) {
   VNKNewRow moved = made;
-  if (made.exact) {
-    const std::optional<VNKTreeRow> now = vnkFindTreeRowAgain(made.page, made.places.front(), made.base);
-    if (now && now->places.size() == made.places.size()) moved.columns = now->columns, moved.places = now->places;
-    return moved;
-  }
   if (made.places.empty()) {
     const std::optional<Place> place = findPlace(page, at, false);
     if (!place || !place->grid->ruled) return made;
@@ -611,7 +605,6 @@ static bool endsRowWithoutNote(const DKTLSelection& caret) {
 bool vnkEndsTableRow(const DKTLSelection& caret) {
   DKPage* page = caret.story->galleys.front().page;
   const Point at = vnkGetCaretPlace({caret.story, 0, 0});
-  if (vnkEndsTreeRow(caret, vnkGetCaretPlace(caret))) return true;
   const bool emptyLine = isInEmptyLine(caret);
   if (!emptyLine && endsRowWithoutNote(caret)) return true;
   if (!emptyLine && isBehindEntry(caret))
@@ -702,21 +695,7 @@ static bool hasNoteBelow(const VNKGrid& grid, const VNKOwnRow& row) {
   return !grid.ruled && own != note;
 }
 
-// Whether the rows of a list have numbers that count on.
-static bool isCounted(DKPage* page, Point at) {
-  const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(page), at);
-  return row && row->rows > 1 && !row->ruled && !vnkFindNextNumber(page, *row).empty();
-}
-
 int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
-  if (!vnkPageKeepsPlaces(page) && !isCounted(page, at)) {
-    VNKTreeRow row;
-    const int error = vnkPageAddTreeRow(page, at, row);
-    if (!error) made = {page, row.top, row.bottom, row.columns, row.table, row.base};
-    if (!error) made.places = row.places, made.exact = true;
-    if (error != VNK_NOT_IN_SCOPE) return error;
-    vnkErrorClear();
-  }
   const std::optional<Place> place = findPlace(page, at, false);
   const auto refuse = [] { return vnkErrorSet(VNK_NOT_IN_SCOPE, "This table takes no more rows"); };
   if (vnkPageKeepsPlaces(page)) return refuse();
@@ -834,7 +813,6 @@ int vnkEndTableRow(DKTLSelection caret, VNKNewRow& made) {
   if (const int error = isInEmptyLine(caret) ? vnkChangeStory(*caret.story, leaveLine) : 0) return error;
   DKPage* page = caret.story->galleys.front().page;
   const Point at = vnkGetCaretPlace(caret);
-  if (vnkEndsTreeRow(caret, at)) return vnkPageAddRow(page, at, made);
   if (const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(page), at); row && vnkLacksNote(page, *row))
     return addBelow(page, *row, made, true);
   return vnkPageAddRow(page, at, made);

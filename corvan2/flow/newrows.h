@@ -36,7 +36,6 @@ struct VNKNewRow {
   std::vector<VNKRowPlace> places = {};  ///< of the texts above its columns, where nothing but white parts these
   std::size_t begin = 0;                 ///< the column where somebody goes on
   istr number = {};                      ///< that it has got by itself in its first column
-  bool exact = false;                    ///< it is one of the page's tree
   bool saysMore = false;                 ///< of the row above, as others do: a row only once Tab makes it one
 
   VNKCellArea GetCell(std::size_t column) const;
