@@ -114,7 +114,7 @@ int vnkPageTakeNodes(DKPage* page, const Texts& texts) {
   const auto refuse = [] { return vnkErrorSet(VNK_NOT_IN_SCOPE, "These are no rows"); };
   const VNKPageTree tree = vnkPageMakeTree(page);
   Run run;
-  if (vnkPageKeepsPlaces(page) || !findRun(tree, texts, run)) return refuse();
+  if (vnkPageKeepsPlaces(page) || !tree.IsSheet() || !findRun(tree, texts, run)) return refuse();
   takeRule(run);
   if (run.first == 0 && run.end == run.stack->kids.size()) return refuse();
   const double height = findHeight(run);
@@ -131,9 +131,8 @@ int vnkPageTakeNodes(DKPage* page, const Texts& texts) {
                    run.stack->box.right};
   std::vector<DKVisual*> gone;
   for (std::size_t i = run.first; i < run.end; ++i)
-    vnkNodeForEach(run.At(i), [&gone](const VNKNode& node) {
-      gone.insert(gone.end(), node.visuals.begin(), node.visuals.end());
-    });
+    vnkNodeForEach(run.At(i),
+                   [&gone](const VNKNode& node) { gone.insert(gone.end(), node.visuals.begin(), node.visuals.end()); });
   for (int i = dkPageGetAnnotCount(page); i-- > 0;) {
     const DKDict* annot = dkPageGetAnnot(page, i);
     Rect box;

@@ -13,6 +13,7 @@
 #include "corvan2/flow/tree/moveobjects.h"
 #include "corvan2/flow/tree/treemoves.h"
 #include "corvan2/page/tree/nodeslike.h"
+#include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkparaformat.h"
 #include "dkd/form/dkannotfollow.h"
@@ -97,24 +98,34 @@ void VNKTreeFlow::spaceNew(const VNKPageTree& tree) {
   if (after + more >= 0 && dkTLSelectSetParaFormat(para, {.spaceAfter = after + more})) vnkErrorClear();
 }
 
+// Whether others stand beside a text, or beside what it stands in: they may be rows with it, or texts of their own.
+static bool isBesideOthers(const VNKNode& text) {
+  for (const VNKNode* up = text.up; up; up = up->up)
+    if (up->kind == VNKNodeKind::Row || up->kind == VNKNodeKind::Heap) return true;
+  return false;
+}
+
 bool VNKTreeFlow::Show(int& error) {
   if (!flows_ || (story_.row && (story_.row->more != 0 || story_.row->goes))) return leave();
   std::optional<std::uint32_t> grown = findGrown(vnkFlowGetMarks(story_));
   if (!grown) return leave();
   DKPage* page = story_.galleys[*grown].page;
   const VNKPageTree tree = vnkPageMakeTree(page);
-  spaceNew(tree);
   const auto linesOf = [&grown](std::vector<VNKFlowMark> lines) {
     std::erase_if(lines, [&grown](const VNKFlowMark& line) { return line.galley != *grown; });
     return lines;
   };
-  const std::vector<VNKFlowMark> before = linesOf(before_), now = linesOf(vnkFlowGetMarks(story_));
+  const std::vector<VNKFlowMark> before = linesOf(before_);
+  const std::size_t changed = before.size() - countSame(before, linesOf(vnkFlowGetMarks(story_)));
+  const VNKNode* edited = nullptr;
+  for (std::size_t i = changed; i-- > 0 && !edited;) edited = tree.Find(before[i].text);
+  VNKTreeMoves moves(tree);
+  const bool goesOn = story_.galleys.size() > 1 || (dkDocGetPageCount(page->doc) > 1 && moves.IsFull());
+  if (!edited || !tree.IsSheet() || goesOn || isBesideOthers(*edited)) return leave();
+  spaceNew(tree);
+  const std::vector<VNKFlowMark> now = linesOf(vnkFlowGetMarks(story_));
   const double by = before.back().y - now.back().y;
   const std::size_t same = countSame(before, now);
-  const VNKNode* edited = nullptr;
-  for (std::size_t i = before.size() - same; i-- > 0 && !edited;) edited = tree.Find(before[i].text);
-  if (!edited) return leave();
-  VNKTreeMoves moves(tree);
   moves.Grow(*edited, by);
   std::unordered_set<const DKVisual*> own;
   for (const DKText* text : dkTLGetTexts(story_)) own.insert(text);
@@ -134,9 +145,8 @@ bool VNKTreeFlow::Show(int& error) {
     line.y = y;
     line.flags |= DKTL_LINE_MOVED;
   }
-  const auto moved = vnkPageMoveNodes(page, moves, own, [&](const Rect& area, bool annots) {
-    dkTLAddDamage(story_, page, area, annots);
-  });
+  const auto moved = vnkPageMoveNodes(
+      page, moves, own, [&](const Rect& area, bool annots) { dkTLAddDamage(story_, page, area, annots); });
   dkTLOriginalsFollow(story_, moved);
   story_.flow->standing.clear();
   story_.row = nullptr;

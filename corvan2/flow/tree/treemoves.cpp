@@ -66,7 +66,7 @@ VNKTreeMoves::VNKTreeMoves(const VNKPageTree& tree) : tree_(tree) {
     if (node.kind == VNKNodeKind::Text) all = any ? rectUnion(all, node.box) : node.box, any = true;
   });
   const double margin = std::clamp(std::min(paper.top - all.top, all.left - paper.left), kLeastMargin, kMostMargin);
-  foot_ = std::min(paper.bottom + margin, all.bottom);
+  foot_ = std::max(std::min(paper.bottom + margin, all.bottom), paper.bottom);
 }
 
 void VNKTreeMoves::Shift(const VNKNode& node, double down) {
@@ -216,7 +216,8 @@ Rect VNKTreeMoves::boxOf(const VNKNode& node) const {
 // Letters don't fill their boxes.
 static bool liesOn(const Rect& text, const Rect& other, double part) {
   const double in = part * text.height(), both = std::min(text.top, other.top) - std::max(text.bottom, other.bottom);
-  return both > (other.height() > in ? in : 0) && std::min(text.right, other.right) - std::max(text.left, other.left) > 1;
+  return both > (other.height() > in ? in : 0) &&
+         std::min(text.right, other.right) - std::max(text.left, other.left) > 1;
 }
 
 static bool isThin(const VNKNode& node) {
@@ -271,8 +272,7 @@ bool VNKTreeMoves::IsSound(const std::unordered_set<const DKVisual*>& own) const
       if (!one.moves && !other.moves) continue;
       if (one.text || other.text) {
         const Thing &text = one.text ? one : other, &thing = one.text ? other : one;
-        if ((thing.text || thing.rule) && liesOn(text.now, thing.now, 0.25) &&
-            !liesOn(text.before, thing.before, 0.2))
+        if ((thing.text || thing.rule) && liesOn(text.now, thing.now, 0.25) && !liesOn(text.before, thing.before, 0.2))
           return false;
       } else if (touch(one.before, other.before, 0) && !touch(one.now, other.now, kTouch)) {
         return false;
