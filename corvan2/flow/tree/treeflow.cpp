@@ -12,6 +12,8 @@
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/tree/moveobjects.h"
 #include "corvan2/flow/tree/treemoves.h"
+#include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/readpage.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
@@ -105,6 +107,20 @@ static bool isBesideOthers(const VNKNode& text) {
   return false;
 }
 
+static bool hasRunningFoot(DKPage* page, const VNKPageTree& tree) {
+  const double middle = rectCentre(tree.root->box).y;
+  return std::ranges::any_of(vnkPageRead(page)->galleys,
+                             [middle](const VNKGalley& galley) { return galley.running && galley.box.top < middle; });
+}
+
+// Such as between an address and the letter: new lines may take it.
+static bool hasWideWhiteBelow(const VNKNode& text) {
+  constexpr double kWide = 60;  // points
+  const auto& kids = text.up->kids;
+  const std::size_t next = text.PlaceInUp() + 1;
+  return text.up->kind == VNKNodeKind::Stack && next < kids.size() && text.box.bottom - kids[next]->box.top > kWide;
+}
+
 bool VNKTreeFlow::Show(int& error) {
   if (!flows_ || (story_.row && (story_.row->more != 0 || story_.row->goes))) return leave();
   std::optional<std::uint32_t> grown = findGrown(vnkFlowGetMarks(story_));
@@ -120,13 +136,15 @@ bool VNKTreeFlow::Show(int& error) {
   const VNKNode* edited = nullptr;
   for (std::size_t i = changed; i-- > 0 && !edited;) edited = tree.Find(before[i].text);
   VNKTreeMoves moves(tree);
-  const bool goesOn = story_.galleys.size() > 1 || (dkDocGetPageCount(page->doc) > 1 && moves.IsFull());
-  if (!edited || !tree.IsSheet() || goesOn || isBesideOthers(*edited)) return leave();
+  if (!edited || !tree.IsSheet() || story_.galleys.size() > 1 || isBesideOthers(*edited)) return leave();
+  if (const VNKNode* end = tree.Find(before.back().text); end && hasWideWhiteBelow(*end)) return leave();
   spaceNew(tree);
   const std::vector<VNKFlowMark> now = linesOf(vnkFlowGetMarks(story_));
   const double by = before.back().y - now.back().y;
   const std::size_t same = countSame(before, now);
   moves.Grow(*edited, by);
+  const bool mayGoOn = dkDocGetPageCount(page->doc) > 1 && moves.IsFull();
+  if (mayGoOn && (by < 0 || hasRunningFoot(page, tree))) return leave();
   std::unordered_set<const DKVisual*> own;
   for (const DKText* text : dkTLGetTexts(story_)) own.insert(text);
   for (const DKTLMark& mark : story_.marks) own.insert(mark.path);  // lines under its words go along with these

@@ -49,6 +49,20 @@ bool haveLevelFeet(const VNKNode& row) {
   return row.kids.size() > 1 && most > least + kLess;
 }
 
+// Whether a short rule has only smaller text below it.
+bool beginsNotes(const VNKNode& stack, std::size_t rule) {
+  constexpr double kShort = 0.4, kSmaller = 0.95;
+  if (!isLevelRule(*stack.kids[rule]) || stack.kids[rule]->box.width() > kShort * stack.box.width()) return false;
+  const auto sizeOf = [](const VNKNode& node) {
+    double size = 0;
+    vnkNodeForEach(node, [&size](const VNKNode& each) { size = std::max(size, each.size); });
+    return size;
+  };
+  const double above = sizeOf(*stack.kids[rule - 1]);
+  return std::ranges::all_of(stack.kids.begin() + static_cast<std::ptrdiff_t>(rule) + 1, stack.kids.end(),
+                             [&](const auto& kid) { return sizeOf(*kid) < kSmaller * above; });
+}
+
 bool isInRowWithLevelFeet(const VNKNode& stack) {
   const VNKNode* card = stack.up;
   return card && card->kind == VNKNodeKind::Card && card->up && card->up->kind == VNKNodeKind::Row &&
@@ -103,6 +117,8 @@ std::size_t VNKTreeMoves::findFoot(const VNKNode& stack, std::size_t from, doubl
   const Rect& paper = tree_.root->box;
   for (const VNKNode* up = stack.up; up; up = up->up)
     if (up->kind != VNKNodeKind::Card || !endsAtPage(*up)) return stack.kids.size();
+  for (std::size_t i = std::max<std::size_t>(from, 1); i + 1 < stack.kids.size(); ++i)
+    if (beginsNotes(stack, i)) return i;
   if (stack.box.bottom > paper.bottom + kLow * paper.height()) return stack.kids.size();
   double widest = 0;
   for (std::size_t i = 1; i < stack.kids.size(); ++i) {
