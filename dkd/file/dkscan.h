@@ -57,8 +57,8 @@ class DKScanner {
   bool atEnd() const { return at_ == end_; }
   /// Whether something ended with the bytes before it was complete: more bytes would have changed the value.
   bool cutShort() const { return cutShort_; }
-  /// Whether anything was read that isn't as the format has it, such as a key without a value or twice, or a number with
-  /// a sign in it. Other programs may find something else there.
+  /// Whether anything was read that isn't as the format has it, such as a key without a value or twice, or a number
+  /// with a sign in it. Other programs may find something else there.
   bool forgave() const { return forgave_; }
 
  private:

@@ -152,5 +152,6 @@ bool dkTLIsTime(istrview text) {
   if (!rest.empty() && isDigit(rest[0])) return false;
   while (rest.starts_with(u' ')) rest.remove_prefix(1);
   const istrview unit = rest.substr(0, rest.find(u' '));
-  return minutes || unit == u"am" || unit == u"pm" || unit == u"a.m." || unit == u"p.m." || unit == u"Uhr" || unit == u"h";
+  return minutes || unit == u"am" || unit == u"pm" || unit == u"a.m." || unit == u"p.m." || unit == u"Uhr" ||
+         unit == u"h";
 }

@@ -58,8 +58,8 @@ std::vector<Word> wordsOf(const VNKPage& page, const VNKLine& line) {
   for (const std::uint32_t i : line.words) {
     const VNKWord& word = page.words[i];
     const istrview text = vnkWordText(page, word);
-    const bool goesOn = last && !last->blankBehind && !word.gap && word.text->font == last->text->font &&
-                        word.base == last->base;
+    const bool goesOn =
+        last && !last->blankBehind && !word.gap && word.text->font == last->text->font && word.base == last->base;
     last = text.empty() || word.blank ? nullptr : &word;
     if (text.empty()) continue;
     goesOn ? void(words.back().text += text) : words.push_back({istr(text), word.text->font});
