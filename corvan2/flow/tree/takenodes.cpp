@@ -111,7 +111,7 @@ double findHeight(const Run& run) {
 }  // namespace
 
 int vnkPageTakeNodes(DKPage* page, const Texts& texts) {
-  const auto refuse = [] { return vnkErrorSet(VNK_NOT_IN_SCOPE, "These are no rows"); };
+  const auto refuse = [] { return vnkErrorSet(VNK_NOT_IN_SCOPE, "This table takes no more rows"); };
   const VNKPageTree tree = vnkPageMakeTree(page);
   Run run;
   if (vnkPageKeepsPlaces(page) || !tree.IsSheet() || !findRun(tree, texts, run)) return refuse();

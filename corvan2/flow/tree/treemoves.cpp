@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "dkd/visual/dktreeedit.h"
+
 namespace {
 
 constexpr double kSame = 2, kLeast = 0.01;  // points
@@ -271,13 +273,15 @@ bool VNKTreeMoves::IsSound(const std::unordered_set<const DKVisual*>& own) const
     bool text, rule, moves;
   };
   std::vector<Thing> things;
+  bool inForm = false;  // what is drawn there may be seen through letters, and these would go by themselves
   vnkNodeForEach(*tree_.root, [&](const VNKNode& node) {
     if (node.visuals.empty() || own.contains(node.visuals.front())) return;
     const Rect now = boxOf(node);
     const bool moves = std::fabs(now.top - node.box.top) > kLeast || std::fabs(now.bottom - node.box.bottom) > kLeast;
+    inForm |= moves && std::ranges::any_of(node.visuals, [](const DKVisual* each) { return dkVisGetFormGroup(each); });
     things.push_back({node.box, now, node.kind == VNKNodeKind::Text, isThin(node), moves});
   });
-  if (things.size() > kMost) return false;
+  if (things.size() > kMost || inForm) return false;
   const auto touch = [](const Rect& a, const Rect& b, double by) {
     return a.left < b.right + by && b.left < a.right + by && a.bottom < b.top + by && b.bottom < a.top + by;
   };
