@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <utility>
+#include <vector>
 
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkfield.h"
@@ -240,6 +242,30 @@ class Looks {
     const DKGroup* root = look ? look->root : nullptr;
     for (const DKVisual* each = root; each; each = dkVisGetNextInTree(each, root))
       if (each->kind == DKVisualKind::Group && static_cast<const DKGroup*>(each)->damaged) return true;
+    return isReadOtherwise(DKObj(dkDictGetDict(annot, DKN.AP)));
+  }
+
+  // Whether this program forgave anything in what paints there: forms, patterns, and letters that are drawn.
+  bool isReadOtherwise(const DKObj& looks) const {
+    std::set<std::pair<DKRef, bool>> seen;
+    std::vector<std::pair<DKObj, bool>> open{{looks, false}};  // and whether it has to be one
+    while (!open.empty()) {
+      auto [each, paints] = open.back();
+      open.pop_back();
+      if (each.type == DKType::Ref && !seen.emplace(each.ref, paints).second) continue;
+      each = dkDocResolve(now_->doc, each);
+      if (const DKArray* array = each.asArray())
+        for (const DKObj& item : *array) open.emplace_back(item, false);
+      const DKDict* dict = each.asDict();
+      if (!dict) continue;
+      paints |= dkDictGet(dict, DKN.Subtype).isName(DKN.Form) || dkDictFind(dict, DKN.BBox);
+      if (each.asStream() && paints &&
+          dkContentFromStream(now_->doc, each.stream, dkDictGetDict(dict, DKN.Resources), {})->forgave)
+        return true;
+      const DKDict* letters = dkDictGetDict(dict, DKN.CharProcs);
+      for (const DKDictEntry& entry : *dict) open.emplace_back(entry.value, false);
+      for (std::uint32_t i = 0; letters && i < letters->count; ++i) open.emplace_back(letters->entries[i].value, true);
+    }
     return false;
   }
 

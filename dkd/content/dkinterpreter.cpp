@@ -120,6 +120,8 @@ void DKInterpreter::Run(std::string_view program, const DKDict* resources) {
   while (scanner.SkipSpace() && budget_ > 0 && !(progress_ && progress_->Poll())) {
     if (scanner.Keyword(word)) {
       auto found = table.find(word);
+      const bool literal = word == "true" || word == "false" || word == "null";
+      content_.forgave |= found == table.end() && !literal;
       for (std::size_t cut = word.size(); found == table.end() && cut > 1; found = table.find(word.substr(0, cut))) {
         // A missing blank joins an operator with what follows: "Q1 0 0 1", "ETq". Otherwise the word means nothing.
         if (--cut > 3) cut = 3;
@@ -127,10 +129,8 @@ void DKInterpreter::Run(std::string_view program, const DKDict* resources) {
       }
       if (found != table.end())
         run(found->second);
-      else if (word == "true" || word == "false")
-        operands_.push_back(DKObj(word == "true"));
-      else if (word == "null")
-        operands_.push_back({});
+      else if (literal)
+        operands_.push_back(word == "null" ? DKObj() : DKObj(word == "true"));
       if (found != table.end()) operands_.clear();
       continue;
     }
@@ -140,11 +140,13 @@ void DKInterpreter::Run(std::string_view program, const DKDict* resources) {
     }
     DKObj value;
     if (!scanner.Value(value, false)) break;
+    content_.forgave |= value.type == DKType::Word;
     if (value.type == DKType::Word) continue;  // a stray bracket
     if (operands_.size() >= kMostOperands) operands_.clear();
     operands_.push_back(value);
   }
   operands_.clear();
+  content_.forgave |= scanner.forgave();
   if (budget_ == 0) {
     content_.complete = false;
     content_.cut = true;
@@ -155,6 +157,8 @@ void DKInterpreter::Run(std::string_view program, const DKDict* resources) {
 }
 
 void DKInterpreter::run(const Operator& operation) {
+  const bool colour = operation.run == &DKInterpreter::opFillColour || operation.run == &DKInterpreter::opStrokeColour;
+  content_.forgave |= operation.operands > 0 && operands_.size() != operation.operands && !colour;
   if (operands_.size() >= operation.operands) (this->*operation.run)();
 }
 

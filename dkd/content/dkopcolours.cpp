@@ -16,6 +16,7 @@ void DKInterpreter::setSpace(DKColour& colour) {
   // Only names: the document remembers spaces by their arrays, and one in the content would not last.
   const DKColourSpace* space = operand(0).asName() ? colourSpace(operand(0)) : nullptr;
   if (!space) return;
+  content_.forgave |= !space->marks();  // some paint it all the same
   colour.space = space;
   colour.pattern = {};
   const std::vector<double> initial = space->Initial();

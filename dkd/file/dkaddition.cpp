@@ -4,7 +4,9 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 #include <string_view>
+#include <utility>
 
 #include "dkd/document/dkdoc.h"
 #include "dkd/file/dkscan.h"
@@ -20,97 +22,87 @@ bool isBlank(std::string_view text) {
   return std::ranges::all_of(text, [](char c) { return static_cast<unsigned char>(c) <= ' '; });
 }
 
-// A new table can lead to objects among the old bytes that stood for nothing there, or for something else.
-bool leadsBack(const DKDoc* old, const DKDoc* now, std::uint64_t length) {
-  for (std::size_t i = 0; i < now->xref.entries.size(); ++i) {
-    const DKXRefEntry& entry = now->xref.entries[i];
-    const bool packed = entry.kind == DKXRefEntry::InStream && entry.place < now->xref.entries.size();
-    const DKXRefEntry& object = packed ? now->xref.entries[entry.place] : entry;  // that the file has
-    if (object.kind != DKXRefEntry::InFile || object.place + now->headerOffset >= length) continue;
-    const DKXRefEntry* before = i < old->xref.entries.size() ? &old->xref.entries[i] : nullptr;
-    // Some readers look for packed objects by their number, others by their index.
-    if (!before || before->kind != entry.kind || before->place != entry.place || before->index != entry.index)
-      return true;
-  }
-  return false;
-}
-
+// Whatever has to be forgiven is a way to show others something else than this program.
 class Addition {
  public:
   Addition(DKDoc* old, DKDoc* now, std::uint64_t from)
-      : old_(old),
+      : old_(old->xref),
         now_(now),
         from_(from),
         text_(textOf(*now->source, from)),
         scanner_(text_),
-        table_(old->xref.start),
-        plain_(now->headerOffset == 0) {}
+        table_(old->xref.start) {}
 
-  DKAddition Read() {
-    while (scanner_.SkipSpace() && plain_) {
+  bool IsPlain() {
+    while (scanner_.SkipSpace()) {
       const std::size_t begin = scanner_.position();
-      if (!(scanner_.Accept("xref") ? readTable(begin) : readObject(begin))) plain_ = false;
+      if (!(accept("xref") ? readTable(begin) : readObject(begin))) return false;
     }
-    if (doubled_) return DKAddition::Unsound;
-    const bool named = std::ranges::all_of(places_, [&](const auto& each) { return isWhereTheTableSays(each); });
-    if (hidesObjects()) return DKAddition::Unsound;
-    return plain_ && named && table_ == now_->xref.start ? DKAddition::Plain : DKAddition::Odd;
+    return !scanner_.forgave() && table_ == now_->xref.start && hasAllObjects();
   }
 
  private:
+  struct Place {
+    std::size_t begin;            // of the object, or of the stream that has it
+    std::uint32_t index = 0;      // within that
+    std::uint32_t container = 0;  // its number
+  };
+
   static std::string_view textOf(VNKSource& source, std::uint64_t from) {
     const auto* bytes = reinterpret_cast<const char*>(source.Data(from, source.size() - from));
     return {bytes, bytes ? source.size() - from : 0};
   }
 
-  // Whether all went well; then the scanner stands behind it.
-  bool passObject(std::uint64_t& number, DKObj& value) {
-    std::uint64_t generation = 0;
-    if (!scanner_.Unsigned(number) || !scanner_.Unsigned(generation) || !scanner_.Accept("obj")) return false;
-    if (!scanner_.Value(value)) return false;
-    doubled_ |= scanner_.doubled();
-    if (!scanner_.Accept("stream")) return scanner_.Accept("endobj");
-    const DKObj* stated = value.type == DKType::Dict ? dkDictFind(value.dict, DKN.Length) : nullptr;
-    const DKObj length = stated ? dkDocResolve(now_, *stated) : DKObj();
-    const std::size_t data = dkStreamDataPosition(scanner_);
-    if (length.type != DKType::Int || !dkIsStreamEnd(now_, from_ + data, length.integer)) return false;
-    scanner_.Seek(data + static_cast<std::size_t>(length.integer));
-    return scanner_.Accept("endstream") && scanner_.Accept("endobj");
+  // A keyword with nothing else in it.
+  bool accept(std::string_view word) {
+    return scanner_.Accept(word) && (scanner_.atEnd() || !dkIsRegular(*scanner_.at()));
   }
 
   bool readObject(std::size_t begin) {
-    std::uint64_t number = 0;
+    std::uint64_t number = 0, generation = 0;
     VNKChain scratch;
     scanner_.SetTarget(nullptr, scratch);
     DKObj value;
-    if (!passObject(number, value)) return false;
-    places_[static_cast<std::uint32_t>(number)] = from_ + begin;
-    const DKObj* type = value.type == DKType::Dict ? dkDictFind(value.dict, DKN.Type) : nullptr;
-    if (type && type->isName(DKN.ObjStm)) readPacked(static_cast<std::uint32_t>(number));
-    return !type || !type->isName(DKN.XRef) || endTable(begin, value.dict);
+    if (!scanner_.Unsigned(number) || !scanner_.Unsigned(generation) || !accept("obj")) return false;
+    const std::size_t inside = scanner_.position();
+    if (!scanner_.Value(value) || value.type == DKType::Word) return false;
+    const std::size_t behind = scanner_.position();
+    const DKDict* dict = value.asDict();
+    const bool stream = dict && accept("stream");
+    if (!stream) scanner_.Seek(behind);
+    if ((stream && !passStream(dict)) || !accept("endobj")) return false;
+    const std::size_t end = scanner_.position();
+    if (hidesObject(text_.substr(inside, end - inside))) return false;
+    const DKObj type = dkDictGet(dict, DKN.Type);
+    if (!stream || !type.isName(DKN.XRef)) {
+      places_[static_cast<std::uint32_t>(number)] = {begin};
+      return !stream || !type.isName(DKN.ObjStm) || readPacked(begin, static_cast<std::uint32_t>(number));
+    }
+    // A table may follow that tells the rest to older programs.
+    tables_.push_back(from_ + begin - now_->headerOffset);
+    const bool beside = accept("xref");
+    scanner_.Seek(end);
+    return beside || endTable(begin, dict);
+  }
+
+  // Its data begin in the next line and end where it says.
+  bool passStream(const DKDict* dict) {
+    static const DKName kOwnLength = dkNameCreate("VelnoLength2");  // see dkReadIndirect
+    const DKObj* stated = dkDictFind(dict, DKN.Length);
+    const DKObj length = stated ? dkDocResolve(now_, *stated) : DKObj();
+    std::string_view rest = text_.substr(scanner_.position());
+    const std::size_t line = rest.starts_with("\r\n") ? 2 : rest.starts_with('\n') ? 1 : 0;
+    if (length.type != DKType::Int || length.integer < 0 || line == 0 ||
+        static_cast<std::uint64_t>(length.integer) > rest.size() - line || dkDictFind(dict, kOwnLength) ||
+        dkDictFind(dict, DKN.F))
+      return false;
+    rest.remove_prefix(line + static_cast<std::size_t>(length.integer));
+    scanner_.Seek(text_.size() - rest.size());
+    return isBlank(rest.substr(0, rest.find("endstream"))) && accept("endstream");
   }
 
   // Who looks for objects by himself may find some within the data and the strings of others.
-  bool hidesObjects() {
-    scanner_.Seek(0);
-    while (scanner_.SkipSpace()) {
-      const std::size_t begin = scanner_.position();
-      std::uint64_t number = 0;
-      VNKChain scratch;
-      scanner_.SetTarget(nullptr, scratch);
-      DKObj value;
-      if (passObject(number, value)) {
-        const std::string_view object = text_.substr(begin, scanner_.position() - begin);
-        if (hasObject(object.substr(object.find("obj") + 3))) return true;
-      } else {
-        const std::size_t end = text_.find_first_of("\r\n", begin);
-        if (end == text_.npos) return false;
-        scanner_.Seek(end);
-      }
-    }
-    return false;
-  }
-  static bool hasObject(std::string_view text) {
+  static bool hidesObject(std::string_view text) {
     const auto passBack = [&](std::size_t& at, const auto& is) {
       const std::size_t end = at;
       while (at > 0 && is(text[at - 1])) --at;
@@ -130,29 +122,33 @@ class Addition {
     return false;
   }
 
-  void readPacked(std::uint32_t container) {
-    const DKStream* stream = dkDocGetObj(now_, dkRefMake(container, 0)).asStream();
+  // Some programs look for packed objects by their number, others by their index.
+  bool readPacked(std::size_t begin, std::uint32_t container) {
+    DKObj value;
+    DKRef ref = 0;
     DKStreamData data;
-    if (!stream || dkStreamDecode(stream, data) != 0) {
-      plain_ = false;
-      return;
-    }
-    DKScanner header(data.bytes);
-    const auto first = static_cast<std::uint64_t>(std::max<std::int64_t>(0, dkDictGetInt(stream->dict, DKN.First)));
+    if (!dkReadIndirect(now_, from_ + begin, true, value, ref) || !value.asStream() ||
+        dkStreamDecode(value.stream, data) != 0 || data.damaged)
+      return false;
+    const std::int64_t first = dkDictGetInt(value.stream->dict, DKN.First, -1),
+                       count = dkDictGetInt(value.stream->dict, DKN.N, -1);
+    if (first < 0 || std::cmp_greater(first, data.bytes.size())) return false;
+    const std::string_view bytes = data.bytes;
+    DKScanner header(bytes.substr(0, static_cast<std::size_t>(first)));
+    DKScanner objects(bytes.substr(static_cast<std::size_t>(first)));
+    std::set<std::uint64_t> numbers;
     std::uint64_t number = 0, offset = 0;
-    for (std::int64_t i = 0, count = dkDictGetInt(stream->dict, DKN.N); i < count; ++i) {
-      if (!header.Unsigned(number) || !header.Unsigned(offset) || offset + first > data.bytes.size()) {
-        plain_ = false;
-        return;
-      }
+    for (std::uint32_t i = 0; i < count; ++i) {
+      const std::size_t behind = objects.position();
       VNKChain scratch;
-      DKScanner scanner(std::string_view(data.bytes).substr(first + offset));
-      scanner.SetTarget(nullptr, scratch);
-      DKObj value;
-      scanner.Value(value);
-      doubled_ |= scanner.doubled();
-      places_[static_cast<std::uint32_t>(number)] = container;
+      objects.SetTarget(nullptr, scratch);
+      if (!header.Unsigned(number) || !header.Unsigned(offset) || !numbers.insert(number).second || offset < behind)
+        return false;
+      objects.Seek(static_cast<std::size_t>(offset));
+      if (!objects.Value(value) || value.type == DKType::Word) return false;
+      places_[static_cast<std::uint32_t>(number)] = {begin, i, container};
     }
+    return !objects.forgave() && !objects.SkipSpace() && !header.SkipSpace();
   }
 
   // Each line of it has 20 bytes: programs go by that.
@@ -163,20 +159,15 @@ class Addition {
       if (!scanner_.Unsigned(count) || !scanner_.SkipSpace()) return false;
       const std::size_t at = scanner_.position();
       if (count > (text_.size() - at) / kRow) return false;
-      for (std::size_t i = 0; i < count; ++i) {
-        const std::string_view row = text_.substr(at + i * kRow, kRow);
-        const bool known =
-            first + i < old_->xref.entries.size() || places_.contains(static_cast<std::uint32_t>(first + i));
-        if (!isRow(row) || !known) return false;
-      }
+      for (std::size_t i = 0; i < count; ++i)
+        if (!isRow(text_.substr(at + i * kRow, kRow))) return false;
       scanner_.Seek(at + count * kRow);
     }
     VNKChain scratch;
     scanner_.SetTarget(nullptr, scratch);
     DKObj trailer;
-    if (!scanner_.Accept("trailer") || !scanner_.Value(trailer) || trailer.type != DKType::Dict) return false;
-    doubled_ |= scanner_.doubled();
-    return endTable(begin, trailer.dict);
+    return accept("trailer") && scanner_.Value(trailer) && trailer.type == DKType::Dict &&
+           endTable(begin, trailer.dict);
   }
   static bool isRow(std::string_view row) {
     const auto isNumber = [](std::string_view text) {
@@ -186,52 +177,61 @@ class Addition {
            (row[17] == 'n' || row[17] == 'f') && isBlank(row.substr(18));
   }
 
-  // It has to name the table before it and the catalogue, and to know how many objects there are. Whatever else stands
-  // there, or is larger than it needs to be, makes some programs doubt the table.
+  // It has to name the catalogue, the stream beside it, and the table before it, unless it tells all of that anew.
   bool endTable(std::size_t begin, const DKDict* trailer) {
-    constexpr std::int64_t kSpare = 1000;  // numbers that nothing has
-    const std::int64_t last = places_.empty() ? 0 : places_.rbegin()->first;
-    const std::int64_t size = std::max(std::ssize(old_->xref.entries), last + 1);
-    for (const auto& [key, value] : *trailer) {
-      const DKObj* before = dkDictFind(old_->xref.trailer, key);
-      if (key == DKN.Size   ? value.asInt() < size || value.asInt() > size + kSpare
-          : key == DKN.Prev ? value.type != DKType::Int || static_cast<std::uint64_t>(value.integer) != table_
-          : key == DKN.Root || key == DKN.Encrypt ? !before || !dkObjEqual(value, *before)
-          : key == DKN.Info                       ? value.type != DKType::Ref
-          : key == DKN.ID                         ? value.type != DKType::Array || value.array->count != 2
-                                                  : !isOfStream(key, value))
-        return false;
-    }
-    if (!dkDictFind(trailer, DKN.Size) || !dkDictFind(trailer, DKN.Prev) || !dkDictFind(trailer, DKN.Root))
+    const auto find = [&](DKName key) { return dkDictFind(trailer, key); };
+    const auto leadsTo = [](const DKObj* value, std::uint64_t place) {
+      return value->type == DKType::Int && std::cmp_equal(value->integer, place);
+    };
+    const DKObj *previous = find(DKN.Prev), *beside = find(DKN.XRefStm), *root = find(DKN.Root),
+                *locked = find(DKN.Encrypt), *before = dkDictFind(old_.trailer, DKN.Encrypt);
+    if (!root || root->type != DKType::Ref || (previous && !leadsTo(previous, table_)) ||
+        (beside && (tables_.empty() || !leadsTo(beside, tables_.back()))) ||
+        (locked && (!before || !dkObjEqual(*locked, *before))))
       return false;
-    table_ = from_ + begin;
-    std::uint64_t place = 0;
-    return scanner_.Accept("startxref") && scanner_.Unsigned(place) && place == table_;
-  }
-  static bool isOfStream(DKName key, const DKObj& value) {
-    constexpr std::int64_t kWidest = 8;  // bytes
-    if (key == DKN.W)
-      return value.type == DKType::Array &&
-             std::all_of(value.array->begin(), value.array->end(), [](const DKObj& each) {
-               return each.type == DKType::Int && each.integer >= 0 && each.integer <= kWidest;
-             });
-    return key == DKN.Type || key == DKN.Index || key == DKN.Length || key == DKN.Filter || key == DKN.DecodeParms;
+    return accept("startxref") && scanner_.Unsigned(table_) && standsAt(begin, table_);
   }
 
-  // Of several objects with one number the last one counts for those who look by themselves.
-  bool isWhereTheTableSays(const std::pair<const std::uint32_t, std::uint64_t>& object) const {
-    const auto& [number, place] = object;
-    return number < now_->xref.entries.size() && now_->xref.entries[number].kind != DKXRefEntry::Free &&
-           now_->xref.entries[number].place == place;
+  // Some programs count the end of the line before.
+  bool standsAt(std::size_t begin, std::uint64_t place) const {
+    const std::uint64_t at = place + now_->headerOffset;
+    return at >= from_ && at <= from_ + begin && isBlank(text_.substr(at - from_, from_ + begin - at));
   }
 
-  DKDoc *old_, *now_;
+  // The table leads to all that was added, of several objects with one number to the last one, and else to what it led
+  // to before.
+  bool hasAllObjects() const {
+    const std::vector<DKXRefEntry>& entries = now_->xref.entries;
+    for (std::uint32_t i = 0; i < entries.size(); ++i) {
+      const auto added = places_.find(i);
+      if (added == places_.end() ? !isAsBefore(i) : !isAt(entries[i], added->second)) return false;
+    }
+    return places_.empty() || places_.rbegin()->first < entries.size();
+  }
+  bool isAt(const DKXRefEntry& entry, const Place& place) const {
+    return place.container > 0
+               ? entry.kind == DKXRefEntry::InStream && entry.place == place.container && entry.index == place.index
+               : entry.kind == DKXRefEntry::InFile && standsAt(place.begin, entry.place);
+  }
+  bool isAsBefore(std::uint32_t number) const {
+    const DKXRefEntry& entry = now_->xref.entries[number];
+    if (entry.kind == DKXRefEntry::Free || entry.kind == DKXRefEntry::Made) return true;
+    const bool packed = entry.kind == DKXRefEntry::InStream;
+    if (!packed && std::ranges::find(tables_, entry.place) != tables_.end()) return true;
+    if (number >= old_.entries.size() || (packed && places_.contains(static_cast<std::uint32_t>(entry.place))))
+      return false;
+    const DKXRefEntry& before = old_.entries[number];
+    return before.kind == entry.kind && before.place == entry.place && before.index == entry.index;
+  }
+
+  const DKXRef& old_;
+  DKDoc* now_;
   const std::uint64_t from_;
   const std::string_view text_;
   DKScanner scanner_;
-  std::uint64_t table_;                            // where the last one stands
-  std::map<std::uint32_t, std::uint64_t> places_;  // of objects; for packed ones the number of their stream
-  bool plain_, doubled_ = false;
+  std::uint64_t table_;                    // where the last one stands
+  std::vector<std::uint64_t> tables_;      // those that are streams
+  std::map<std::uint32_t, Place> places_;  // of objects
 };
 
 }  // namespace
@@ -257,10 +257,9 @@ bool dkHasAddition(VNKSource& source, std::uint64_t length) {
   return !bytes || !isBlank({bytes, source.size() - length});
 }
 
-DKAddition dkDocReadAddition(DKDoc* old, DKDoc* now, std::uint64_t length) {
+bool dkDocIsPlainAddition(DKDoc* old, DKDoc* now, std::uint64_t length) {
   // What was added has to bring its table: other readers may find objects that this one passes over.
-  if (!dkIsRevision(*now->source, now->source->size()) || now->xref.start + now->headerOffset < length ||
-      now->xref.repaired != old->xref.repaired || leadsBack(old, now, length))
-    return DKAddition::Unsound;
-  return Addition(old, now, length).Read();
+  return dkIsRevision(*now->source, now->source->size()) && now->xref.start + now->headerOffset >= length &&
+         now->xref.repaired == old->xref.repaired &&
+         (now->xref.forgave == 0 || now->xref.forgave == old->xref.forgave) && Addition(old, now, length).IsPlain();
 }

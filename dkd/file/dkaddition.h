@@ -12,11 +12,6 @@ bool dkIsRevision(VNKSource& source, std::uint64_t length);
 /// Whether anything but white space stands there.
 bool dkHasAddition(VNKSource& source, std::uint64_t length);
 
-enum class DKAddition : std::uint8_t {
-  Plain,    ///< every program finds the same objects
-  Odd,      ///< a program that stumbles over it may look for the objects by itself
-  Unsound,  ///< it has no end or no table, leads to other old objects than before, says something twice or hides it
-};
-
-/// `old` is the document of the first `length` bytes of the file that `now` was opened from.
-DKAddition dkDocReadAddition(DKDoc* old, DKDoc* now, std::uint64_t length);
+/// Whether all behind the first `length` bytes of a file is written as the format has it, so that every program finds
+/// the same objects there. `old` is the document of these bytes, `now` that of the file.
+bool dkDocIsPlainAddition(DKDoc* old, DKDoc* now, std::uint64_t length);

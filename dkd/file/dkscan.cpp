@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <climits>
 #include <cstring>
 #include <utility>
 
@@ -26,6 +27,11 @@ const std::uint8_t kDKClass[256] = {
 namespace {
 
 constexpr int kDeepest = 500;  // nested arrays and dictionaries
+
+// Where other programs end: of nested values, of names, and of integers.
+constexpr int kDeepestForAll = 50;
+constexpr std::size_t kLongestName = 127;
+constexpr std::int64_t kLargestInteger = INT32_MAX;
 
 constexpr bool isDigit(unsigned char c) {
   return c >= '0' && c <= '9';
@@ -148,11 +154,13 @@ bool DKScanner::number(DKObj& result) {
   bool negative = false;
   while (p != end_ && (*p == '-' || *p == '+')) negative |= *p++ == '-';
   const unsigned char* digits = p;
+  forgave_ |= digits - at_ > (negative ? 1 : 0);
   std::uint64_t integer = 0;
   while (p != end_ && isDigit(*p) && p - digits < 18) integer = integer * 10 + (*p++ - '0');
   const bool plain = p == end_ || !dkIsRegular(*p);
   if (plain) {
     cutShort_ |= p == end_;
+    forgave_ |= p == digits || integer > kLargestInteger;
     at_ = p;
     result = DKObj(negative ? -static_cast<std::int64_t>(integer) : static_cast<std::int64_t>(integer));
     return true;
@@ -165,6 +173,7 @@ bool DKScanner::number(DKObj& result) {
     while (p != end_ && isDigit(*p)) ++p;
   }
   if (p == digits) return false;
+  forgave_ |= !real || p == digits + 1 || (p != end_ && dkIsRegular(*p));
   const unsigned char* end = p;
   if (p != end_ && (*p == 'e' || *p == 'E')) {
     const unsigned char* q = p + 1;
@@ -210,6 +219,7 @@ DKObj DKScanner::name() {
   while (at_ != end_ && dkIsRegular(*at_)) ++at_;
   cutShort_ |= at_ == end_;
   const std::string_view text(reinterpret_cast<const char*>(start), static_cast<std::size_t>(at_ - start));
+  forgave_ |= text.size() > kLongestName;
   if (text.find('#') == std::string_view::npos) return DKObj(dkNameCreate(text));
   std::string plain;
   for (std::size_t i = 0; i < text.size(); ++i) {
@@ -218,8 +228,10 @@ DKObj DKScanner::name() {
     const int low = high >= 0 ? hexDigitValue(static_cast<unsigned char>(text[i + 2])) : -1;
     if (low >= 0) {
       plain += static_cast<char>(high * 16 + low);
+      forgave_ |= high + low == 0;
       i += 2;
     } else {
+      forgave_ |= text[i] == '#';
       plain += text[i];
     }
   }
@@ -257,6 +269,7 @@ DKObj DKScanner::literalString() {
       if (c >= '0' && c <= '7') {
         int code = c - '0';
         for (int i = 0; i < 2 && at_ != end_ && *at_ >= '0' && *at_ <= '7'; ++i) code = code * 8 + (*at_++ - '0');
+        forgave_ |= code > UCHAR_MAX;
         c = static_cast<unsigned char>(code);
       } else {
         constexpr char letters[] = "nrtbf", values[] = "\n\r\t\b\f";
@@ -266,7 +279,7 @@ DKObj DKScanner::literalString() {
     }
     bytes += static_cast<char>(c);
   }
-  cutShort_ = true;
+  cutShort_ = forgave_ = true;
   return makeString(bytes, false);
 }
 
@@ -275,7 +288,10 @@ DKObj DKScanner::hexString() {
   int high = -1;
   while (at_ != end_ && *at_ != '>') {
     const int digit = hexDigitValue(*at_++);
-    if (digit < 0) continue;
+    if (digit < 0) {
+      forgave_ |= !dkIsSpace(at_[-1]);
+      continue;
+    }
     if (high < 0) {
       high = digit;
     } else {
@@ -285,7 +301,7 @@ DKObj DKScanner::hexString() {
   }
   if (high >= 0) bytes += static_cast<char>(high * 16);
   if (at_ == end_)
-    cutShort_ = true;
+    cutShort_ = forgave_ = true;
   else
     ++at_;
   return makeString(bytes, true);
@@ -320,6 +336,7 @@ DKObj DKScanner::array(bool references, int depth) {
       break;
     }
     if (item.type == DKType::Word) {
+      forgave_ = true;
       if (item.name->view() == "endobj" || item.name->view() == ">>") {
         at_ -= item.name->length;
         closed = true;
@@ -330,6 +347,7 @@ DKObj DKScanner::array(bool references, int depth) {
     items.push_back(item);
   }
   cutShort_ |= !closed && at_ == end_;
+  forgave_ |= !closed || depth > kDeepestForAll;
   DKArray* array = nullptr;
   if (pool_) {
     const std::size_t count = items.size() - first;
@@ -352,6 +370,7 @@ DKObj DKScanner::dictionary(bool references, int depth) {
       closed = true;
       break;
     }
+    forgave_ |= key.type != DKType::Name;
     if (key.type == DKType::Word && (key.name->view() == "endobj" || key.name->view() == "stream")) {
       at_ -= key.name->length;  // the end of the dictionary is missing
       closed = true;
@@ -366,21 +385,25 @@ DKObj DKScanner::dictionary(bool references, int depth) {
     if (!read) break;
     if (maybeSignature) contents = item.type == DKType::String ? entries.size() : SIZE_MAX;
     if (item.type == DKType::Word) {  // the value is missing
+      forgave_ = true;
       if (item.name->view() == ">>" || item.name->view() == "endobj") at_ -= item.name->length;
       continue;
     }
     entries.push_back({key.name, item});
   }
   cutShort_ |= !closed && at_ == end_;
-  const auto isRange = [](const DKDictEntry& entry) { return entry.key == DKN.ByteRange; };
-  if (contents < entries.size() && pool_ &&
-      std::none_of(entries.begin() + static_cast<std::ptrdiff_t>(first), entries.end(), isRange)) {
+  forgave_ |= !closed || depth > kDeepestForAll;
+  const auto begin = entries.begin() + static_cast<std::ptrdiff_t>(first);
+  const auto has = [&](DKName wanted) { return std::ranges::count(begin, entries.end(), wanted, &DKDictEntry::key); };
+  if (contents < entries.size() && pool_ && !has(DKN.ByteRange)) {
     const DKSTRING* sealed = entries[contents].value.string;
     std::string bytes(sealed->view());
     entries[contents].value = makeString(bytes, sealed->hex);
   }
   DKDict* dict = pool_ ? dkDictCreateFrom(doc_, *pool_, entries.data() + first, entries.size() - first) : nullptr;
-  doubled_ |= dict && dict->count < entries.size() - first;
+  // Some programs write of what type a signature is, and then that it is one.
+  const auto doubled = dict ? std::ssize(entries) - static_cast<std::ptrdiff_t>(first + dict->count) : 0;
+  forgave_ |= doubled > 1 || (doubled == 1 && !(has(DKN.ByteRange) && has(DKN.Type) == 2));
   entries.resize(first);
   return DKObj(dict);
 }

@@ -57,8 +57,9 @@ class DKScanner {
   bool atEnd() const { return at_ == end_; }
   /// Whether something ended with the bytes before it was complete: more bytes would have changed the value.
   bool cutShort() const { return cutShort_; }
-  /// Whether a dictionary had a key twice. Here the last one counts, for some other programs the first.
-  bool doubled() const { return doubled_; }
+  /// Whether anything was read that isn't as the format has it, such as a key without a value or twice, or a number
+  /// with a sign in it. Other programs may find something else there.
+  bool forgave() const { return forgave_; }
 
  private:
   bool value(DKObj& value, bool references, int depth);
@@ -79,7 +80,7 @@ class DKScanner {
   VNKChain* pool_ = nullptr;
   const DKSecurity* security_ = nullptr;
   DKRef ref_ = 0;
-  bool cutShort_ = false, doubled_ = false;
+  bool cutShort_ = false, forgave_ = false;
 };
 
 /// A value of the document, references included, from its text.

@@ -1,6 +1,8 @@
 #include "dkd/layout/dkfigures.h"
 
 #include <unicode/dtfmtsym.h>
+#include <unicode/uchar.h>
+#include <unicode/ucurr.h>
 
 #include <algorithm>
 #include <array>
@@ -84,11 +86,14 @@ bool isDate(istrview word, istrview next) {
 }  // namespace
 
 bool dkTLIsCurrency(istrview word) {
-  static constexpr std::array kSigns{u"\u20AC", u"$",      u"\u00A3",  u"\u00A5",  u"EUR", u"USD", u"GBP",
-                                     u"CHF",    u"JPY",    u"SEK",     u"NOK",     u"DKK", u"PLN", u"CZK",
-                                     u"HUF",    u"kr",     u"z\u0142", u"K\u010D", u"Ft",  u"Fr",  u"\u20BD",
-                                     u"\u20BA", u"\u20B9", u"Rs",      u"Rs.",     u"INR"};
-  return std::ranges::find(kSigns, word) != kSigns.end();
+  constexpr std::size_t kLongest = 4, kCode = 3;  // "NT$"
+  static constexpr std::array kNames{u"kr", u"kr.", u"z\u0142", u"K\u010D", u"Ft", u"Fr", u"Fr.", u"Rs", u"Rs.", u"Rp"};
+  const auto isCapital = [](ichar c) { return c >= u'A' && c <= u'Z'; };
+  if (word.empty() || word.size() > kLongest) return false;
+  if (u_charType(word.back()) == U_CURRENCY_SYMBOL) return std::all_of(word.begin(), word.end() - 1, isCapital);
+  if (word.size() == kCode && std::ranges::all_of(word, isCapital))  // ISO 4217
+    return ucurr_getNumericCode(istr(word).c_str()) > 0;
+  return std::ranges::find(kNames, word) != kNames.end();
 }
 bool dkTLIsUnit(istrview word) {
   static constexpr std::array kUnits{
@@ -113,4 +118,40 @@ bool dkTLIsWithinFigure(istrview before, istrview word, istrview next, istrview 
   if (isNumber(first) && isDigit(first.back()) && (dkTLIsUnit(last) || dkTLIsCurrency(last))) return true;
   constexpr std::size_t kYear = 4;  // behind "December 24,"
   return isDate(word, next) || (isWhole(last, kYear, kYear) && isDate(before, withoutClosing(word)));
+}
+
+bool dkTLIsMoney(istrview text) {
+  constexpr istrview kAround = u" ()-\u2212\u2013\u00A0\u202F", kPoints = u".,";
+  const auto first = static_cast<std::size_t>(std::ranges::find_if(text, isDigit) - text.begin());
+  if (first == text.size()) return false;
+  std::size_t end = text.size();
+  while (!isDigit(text[end - 1])) --end;
+  const auto strip = [=](istrview part) {
+    while (!part.empty() && (kAround.find(part.front()) != istrview::npos)) part.remove_prefix(1);
+    while (!part.empty() && (kAround.find(part.back()) != istrview::npos)) part.remove_suffix(1);
+    return part;
+  };
+  const istrview number = text.substr(first, end - first), before = strip(text.substr(0, first));
+  istrview behind = text.substr(end);
+  if (behind.size() > 1 && kPoints.find(behind[0]) != istrview::npos && kAround.find(behind[1]) != istrview::npos)
+    behind.remove_prefix(2);  // instead of cents
+  behind = strip(behind);
+  if (vnkHasLetter(number) || (!before.empty() && !dkTLIsCurrency(before))) return false;
+  if (!before.empty() || dkTLIsCurrency(behind.substr(0, behind.find(u' ')))) return true;
+  return behind.empty() && number.size() > 3 && kPoints.find(number[number.size() - 3]) != istrview::npos;
+}
+
+bool dkTLIsTime(istrview text) {
+  constexpr std::size_t kLongest = 16, kMinutes = 2;
+  const auto hour = static_cast<std::size_t>(std::ranges::find_if_not(text, isDigit) - text.begin());
+  if (hour == 0 || hour > 2 || text.size() > kLongest) return false;
+  istrview rest = text.substr(hour);
+  const bool minutes = rest.size() > kMinutes && istrview(u":.hH").find(rest[0]) != istrview::npos &&
+                       isWhole(rest.substr(1, kMinutes), kMinutes, kMinutes);
+  if (minutes) rest.remove_prefix(1 + kMinutes);
+  if (!rest.empty() && isDigit(rest[0])) return false;
+  while (rest.starts_with(u' ')) rest.remove_prefix(1);
+  const istrview unit = rest.substr(0, rest.find(u' '));
+  return minutes || unit == u"am" || unit == u"pm" || unit == u"a.m." || unit == u"p.m." || unit == u"Uhr" ||
+         unit == u"h";
 }

@@ -387,7 +387,7 @@ void judge(const Rules& rules, const DKRevisionChanges& changes, const std::vect
            Signature& signature) {
   const auto sound = [&](DKRef field) {
     return std::ranges::any_of(all, [&](const Signature& each) {
-      return each.result.field == field && each.intact && each.ranges.end > signature.ranges.end;
+      return each.result.field == field && each.intact && !each.timestamp && each.ranges.end > signature.ranges.end;
     });
   };
   std::string reason;

@@ -31,6 +31,7 @@ struct DKPageContent {
   bool kept = false;      ///< it has hidden objects, which nothing else remembers
   bool locks = false;     ///< it may have locked objects
   bool speaks = false;    ///< it has marks that say what letters are, see dkd/visual/dkspoken.h
+  bool forgave = false;   ///< other programs may read some of it otherwise
   DKLeftOpen open;
   std::vector<std::unique_ptr<DKPageContent>> joined;  ///< whose objects came to this page
   /// What points at these objects from elsewhere keeps a std::weak_ptr of it, and sees when they are gone.

@@ -28,13 +28,6 @@ bool isAmount(istrview text) {
   while (!before.empty() && before.back() == u' ') before.remove_suffix(1);
   return std::none_of(first, end, isLetter) && (!vnkHasLetter(before) || dkTLIsCurrency(before));
 }
-// Money has a sign or two decimals.
-bool isMoney(istrview text) {
-  const std::size_t point = text.find_last_of(u".,");
-  const std::size_t end = text.find_last_of(u"0123456789");
-  return text.find_first_of(u"$\u20AC\u00A3\u00A5\u20B9") != istrview::npos ||
-         (point != istrview::npos && end == point + 2);
-}
 
 // Each line of texts beside each other is a row: a cell may have several that stand below each other.
 std::vector<std::vector<VNKTableCell>> partRow(const std::vector<VNKTableCell>& row) {
@@ -66,7 +59,7 @@ struct NamedRow {
         const istr text = textOf(item);
         if (isAmount(text)) {
           amounts += name;
-          money |= name && isMoney(text);
+          money |= name && dkTLIsMoney(text);
         } else if (vnkHasLetter(text)) {
           name = true;
           wordy |= std::ranges::count(text, u' ') >= kMostWords;

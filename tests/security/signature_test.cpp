@@ -459,10 +459,52 @@ TEST_F(Signatures, WhatWasPreparedDoesntComeToLight) {
   EXPECT_EQ(reasonOf(rewritten(group, 11, "/N 12", "/N 13", true)), "changed later: Root/AcroForm/Fields/3/Kids/0/AP");
 }
 
-// Some programs take the first of two.
-TEST_F(Signatures, NobodySaysSomethingTwice) {
+// This program finds the same as before in each of these, and others something else.
+TEST_F(Signatures, NothingOddIsAddedBehindThem) {
   const std::string file = sign(PdfBuilder::Page("0 0 9 9 re f").File(), *anna_, {60, 10, 20, 110}, DKSignRoad::Append);
-  EXPECT_EQ(check(rewritten(file, 2, "/Count", "/Count 0/Count", true))[0].reason, "changed later: trailer");
+  const struct {
+    int number;
+    const char *old, *now;
+  } cases[] = {
+      {2, "/Count", "/Count 0/Count"},
+      {2, ">>\nendobj", "/Odd>>/Count 0>>\nendobj"},
+      {2, ">>\nendobj", "/Odd[1>>]/Count 0>>\nendobj"},
+      {2, "/Count 1", "/Count 1-1"},
+      {2, "endobj", "/Count 0>>endobj"},
+      {4, "stream\n", "stream"},
+      {4, "/Length", "/VelnoLength2 12/Length"},
+  };
+  for (const auto& each : cases)
+    EXPECT_EQ(check(rewritten(file, each.number, each.old, each.now, true))[0].reason, "changed later: trailer")
+        << each.now;
+  // The same number twice in a table.
+  std::string twice = rewritten(file, 2, "/Count", "/Count", true);
+  const std::size_t row = twice.rfind("\n2 1\n") + 1;
+  twice.insert(row, "2 1\n0000000000 00001 f \n");
+  EXPECT_EQ(check(twice)[0].reason, "changed later: trailer");
+}
+
+TEST_F(Signatures, ANewFieldHasPlainFlagsAndAPlainPlace) {
+  const std::string file = sign(PdfBuilder::Page("0 0 9 9 re f").File(), *anna_, {60, 10, 20, 110}, DKSignRoad::Append);
+  const struct {
+    const char* keys;
+    bool sound;
+  } cases[] = {
+      {"/F 148/Rect[0 0 0 0]", true},
+      {"/F 2/Rect[0 0 99 99]", true},
+      {"/F 2.5/Rect[0 0 99 99]", false},
+      {"/F 4/Rect[0 0 99999999 99]", false},
+  };
+  for (const auto& each : cases) {
+    std::unique_ptr<DKDoc> doc;
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
+    DKDict* page = dkDocGetPage(doc.get(), 0)->dict;
+    const DKObj field = dkDocReadValue(doc.get(), "<</Subtype/Widget/FT/Sig/T(new)" + std::string(each.keys) + ">>");
+    dkArrayAppend(dkDictMakeArray(page, DKN.Annots), DKObj::Ref(dkDocAddObj(doc.get(), field)));
+    VNKMemoryOutput out;
+    ASSERT_EQ(dkDocAppend(doc.get(), out, {page->ref}), 0) << vnkErrorMessage();
+    EXPECT_EQ(check(out.Take())[0].content, each.sound ? DKSigned::Whole : DKSigned::Changed) << each.keys;
+  }
 }
 
 // Others build a form from its XML data, and write there what people fill in.

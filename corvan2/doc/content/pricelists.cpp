@@ -34,24 +34,6 @@ bool isLevel(const Word& one, const Word& other) {
   return std::fabs(one.base - other.base) < kLevel * std::min(one.size, other.size);
 }
 
-// "7.50", "1,250.00", "£32.00", "-£120.00", "€48" or "12,50 €".
-bool isPrice(istrview text) {
-  constexpr std::size_t kCents = 3, kMostWhole = 5;  // the first with their point
-  if (const std::size_t blank = text.find(u' '); blank != istrview::npos) text = text.substr(0, blank);
-  if (text.size() > 1 && istrview(u"-\u2212\u2013").find(text[0]) != istrview::npos) text.remove_prefix(1);
-  const auto digit = std::ranges::find_if(text, [](ichar c) { return vnkIsDigit(char32_t{c}); });
-  const istrview before = text.substr(0, static_cast<std::size_t>(digit - text.begin()));
-  const istrview number = text.substr(before.size());
-  const auto isDigit = [](ichar c) { return vnkIsDigit(char32_t{c}); };
-  if (dkTLIsCurrency(before) && number.size() <= kMostWhole && !number.empty() && std::ranges::all_of(number, isDigit))
-    return true;
-  if (number.size() <= kCents || (!before.empty() && !dkTLIsCurrency(before) && before != u"-")) return false;
-  const ichar point = number[number.size() - kCents];
-  return (point == u'.' || point == u',') &&
-         std::ranges::all_of(number, [](ichar c) { return vnkIsDigit(char32_t{c}) || c == u'.' || c == u','; }) &&
-         vnkIsDigit(char32_t{number[number.size() - 2]}) && vnkIsDigit(char32_t{number.back()});
-}
-
 // They lead to a price, and may end right before it.
 bool isDots(const Word* word) {
   return std::ranges::all_of(word->text, [](ichar c) { return c == u'.'; });
@@ -106,7 +88,7 @@ class ListFinder {
     for (const Word& each : words_) {
       const Word* word = &each;
       Entry entry{word, 0, 0, word->left, 0};
-      if (!isPrice(word->text) || !findName(entry)) continue;
+      if (!dkTLIsMoney(word->text) || !findName(entry)) continue;
       const auto list =
           std::ranges::find_if(lists, [&entry](const std::vector<Entry>& each) { return isNext(each.back(), entry); });
       if (list == lists.end())
@@ -203,7 +185,7 @@ class ListFinder {
     for (std::size_t i = 0; i + 1 < words_.size();) {
       Word &word = words_[i], &next = words_[i + 1];
       const double white = next.left - word.right;
-      if (!dkTLIsCurrency(next.text) || !isPrice(word.text) || !vnkIsDigit(char32_t{word.text.back()}) ||
+      if (!dkTLIsCurrency(next.text) || !dkTLIsMoney(word.text) || !vnkIsDigit(char32_t{word.text.back()}) ||
           !isLevel(word, next) || white < 0 || white > kBlank * word.size) {
         ++i;
         continue;

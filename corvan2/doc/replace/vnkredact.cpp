@@ -67,9 +67,11 @@ bool hasRedacted(DKDoc* redacted, const DKObj& value) {
   return dict && std::any_of(dict->begin(), dict->end(), [&](const DKDictEntry& each) { return has(each.value); });
 }
 
+// The pixels of a picture are no words.
 bool streamHasRedacted(DKDoc* redacted, const DKStream* stream) {
   DKStreamData data;
-  return dkStreamDecode(stream, data) == 0 && !data.imageFilter && dkBytesHaveRedacted(redacted, data.bytes);
+  return !dkDictGet(stream->dict, DKN.Subtype).isName(DKN.Image) && dkStreamDecode(stream, data) == 0 &&
+         !data.imageFilter && dkBytesHaveRedacted(redacted, data.bytes);
 }
 
 }  // namespace

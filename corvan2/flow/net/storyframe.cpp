@@ -33,7 +33,8 @@ int vnkStoryBring(DKTLStory& story, const std::function<int(DKTLStory&)>& edit) 
   keepOthers(story, [](DKTLStory& text) { return vnkFlowTakeBack(text), vnkRowsTakeBack(text), 0; });
   VNKTreeFlow tree(story);
   int error = keepOthers(story, edit);
-  if (!error && !tree.Show(error) && !vnkFlowOn(story, error) && !vnkRowsFlowOn(story, error)) error = vnkShowStory(story);
+  if (!error && !tree.Show(error) && !vnkFlowOn(story, error) && !vnkRowsFlowOn(story, error))
+    error = vnkShowStory(story);
   return error;
 }
 

@@ -11,6 +11,7 @@
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/layout/dkfigures.h"
 #include "global/ichartype.h"
 
 namespace {
@@ -74,18 +75,6 @@ std::vector<Line> findLines(const VNKPage& page, std::uint16_t turn) {
   return lines;
 }
 
-// "£9.00 a month", without its blanks.
-bool isPriceOfUnit(istrview text) {
-  constexpr std::size_t kCurrency = 3, kUnit = 12;  // letters of "EUR", and of what it is the price of
-  const auto isDigit = [](ichar c) { return vnkIsDigit(char32_t{c}); };
-  const auto first = static_cast<std::size_t>(std::ranges::find_if(text, isDigit) - text.begin());
-  if (first == 0 || first > kCurrency || first == text.size()) return false;
-  if (std::ranges::any_of(text.substr(0, first), [](ichar c) { return vnkIsLower(char32_t{c}); })) return false;
-  const std::size_t unit = text.find_last_of(u"0123456789") + 1;
-  return unit < text.size() && text.size() - unit <= kUnit && !vnkHasLetter(text.substr(first, unit - first)) &&
-         std::ranges::all_of(text.substr(unit), [](ichar c) { return vnkIsLower(char32_t{c}); });
-}
-
 // A currency may be a word of its own before its amount.
 void findAmounts(const VNKPage& page, std::uint16_t turn, Line& line) {
   for (VNKPiece& piece : line.pieces) {
@@ -95,7 +84,7 @@ void findAmounts(const VNKPage& page, std::uint16_t turn, Line& line) {
       if (word.turn == turn && vnkIsNear(word.base, piece.base) && word.left > piece.left - 1 &&
           word.right < piece.right + 1)
         text += vnkWordText(page, word);
-    piece.number = vnkIsNumber(text) || isPriceOfUnit(text);
+    piece.number = vnkIsNumber(text) || dkTLIsMoney(text);
   }
 }
 

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "dkd/visual/dktreeedit.h"
+
 namespace {
 
 constexpr double kSame = 2;  // points
@@ -49,6 +51,20 @@ bool haveLevelFeet(const VNKNode& row) {
   return row.kids.size() > 1 && most > least + kLess;
 }
 
+// Whether a short rule has only smaller text below it.
+bool beginsNotes(const VNKNode& stack, std::size_t rule) {
+  constexpr double kShort = 0.4, kSmaller = 0.95;
+  if (!isLevelRule(*stack.kids[rule]) || stack.kids[rule]->box.width() > kShort * stack.box.width()) return false;
+  const auto sizeOf = [](const VNKNode& node) {
+    double size = 0;
+    vnkNodeForEach(node, [&size](const VNKNode& each) { size = std::max(size, each.size); });
+    return size;
+  };
+  const double above = sizeOf(*stack.kids[rule - 1]);
+  return std::ranges::all_of(stack.kids.begin() + static_cast<std::ptrdiff_t>(rule) + 1, stack.kids.end(),
+                             [&](const auto& kid) { return sizeOf(*kid) < kSmaller * above; });
+}
+
 bool isInRowWithLevelFeet(const VNKNode& stack) {
   const VNKNode* card = stack.up;
   return card && card->kind == VNKNodeKind::Card && card->up && card->up->kind == VNKNodeKind::Row &&
@@ -66,7 +82,7 @@ VNKTreeMoves::VNKTreeMoves(const VNKPageTree& tree) : tree_(tree) {
     if (node.kind == VNKNodeKind::Text) all = any ? rectUnion(all, node.box) : node.box, any = true;
   });
   const double margin = std::clamp(std::min(paper.top - all.top, all.left - paper.left), kLeastMargin, kMostMargin);
-  foot_ = std::min(paper.bottom + margin, all.bottom);
+  foot_ = std::max(std::min(paper.bottom + margin, all.bottom), paper.bottom);
 }
 
 void VNKTreeMoves::Shift(const VNKNode& node, double down) {
@@ -103,6 +119,8 @@ std::size_t VNKTreeMoves::findFoot(const VNKNode& stack, std::size_t from, doubl
   const Rect& paper = tree_.root->box;
   for (const VNKNode* up = stack.up; up; up = up->up)
     if (up->kind != VNKNodeKind::Card || !endsAtPage(*up)) return stack.kids.size();
+  for (std::size_t i = std::max<std::size_t>(from, 1); i + 1 < stack.kids.size(); ++i)
+    if (beginsNotes(stack, i)) return i;
   if (stack.box.bottom > paper.bottom + kLow * paper.height()) return stack.kids.size();
   double widest = 0;
   for (std::size_t i = 1; i < stack.kids.size(); ++i) {
@@ -255,13 +273,15 @@ bool VNKTreeMoves::IsSound(const std::unordered_set<const DKVisual*>& own) const
     bool text, rule, moves;
   };
   std::vector<Thing> things;
+  bool inForm = false;  // what is drawn there may be seen through letters, and these would go by themselves
   vnkNodeForEach(*tree_.root, [&](const VNKNode& node) {
     if (node.visuals.empty() || own.contains(node.visuals.front())) return;
     const Rect now = boxOf(node);
     const bool moves = std::fabs(now.top - node.box.top) > kLeast || std::fabs(now.bottom - node.box.bottom) > kLeast;
+    inForm |= moves && std::ranges::any_of(node.visuals, [](const DKVisual* each) { return dkVisGetFormGroup(each); });
     things.push_back({node.box, now, node.kind == VNKNodeKind::Text, isThin(node), moves});
   });
-  if (things.size() > kMost) return false;
+  if (things.size() > kMost || inForm) return false;
   const auto touch = [](const Rect& a, const Rect& b, double by) {
     return a.left < b.right + by && b.left < a.right + by && a.bottom < b.top + by && b.bottom < a.top + by;
   };

@@ -58,12 +58,6 @@ bool vnkWordIsRule(const VNKPage& page, const VNKWord& word) {
 
 constexpr double kNearDots = 1;  // ems between a name and the dots behind it
 
-// "$48.00" or "EUR12": behind a number it is a cell of its own, however narrow the white between them.
-static bool isAmount(istrview word) {
-  const std::size_t digit = std::ranges::find_if(word, [](ichar c) { return vnkIsDigit(char32_t{c}); }) - word.begin();
-  return digit < word.size() && dkTLIsCurrency(word.substr(0, digit));
-}
-
 // "......" behind the name of a row.
 static bool isLeader(istrview word, bool goesOn) {
   constexpr std::size_t kLeast = 3;
@@ -134,7 +128,7 @@ static std::vector<VNKPiece> findPieces(const VNKPage& page, std::span<const VNK
         continue;
       }
       const bool touches = last && std::fabs(word.left - last->right) < kSameWord * word.size;
-      if (last && (touches || (!isParted(*last, word) && !(last->number && isAmount(text)))) &&
+      if (last && (touches || (!isParted(*last, word) && !(last->number && dkTLIsMoney(text)))) &&
           (touches || isInColumn(*last, word) || word.left - last->right < apart * std::max(word.size, last->size))) {
         last->right = std::max(last->right, word.right);
         last->number &= number || text.size() <= kUnit;

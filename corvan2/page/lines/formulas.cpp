@@ -46,6 +46,27 @@ bool areTextsBeside(const VNKLine& one, const VNKLine& other) {
          std::max(one.left, other.left) - std::min(one.right, other.right) > kApart * size;
 }
 
+struct Word {
+  istr text;
+  const DKFont* font;
+};
+
+// Some programs draw each letter by itself.
+std::vector<Word> wordsOf(const VNKPage& page, const VNKLine& line) {
+  std::vector<Word> words;
+  const VNKWord* last = nullptr;
+  for (const std::uint32_t i : line.words) {
+    const VNKWord& word = page.words[i];
+    const istrview text = vnkWordText(page, word);
+    const bool goesOn =
+        last && !last->blankBehind && !word.gap && word.text->font == last->text->font && word.base == last->base;
+    last = text.empty() || word.blank ? nullptr : &word;
+    if (text.empty()) continue;
+    goesOn ? void(words.back().text += text) : words.push_back({istr(text), word.text->font});
+  }
+  return words;
+}
+
 // Takes blocks of text apart, line by line.
 class FormulaParter {
  public:
@@ -178,15 +199,13 @@ bool VNKFormulas::Is(std::span<const std::uint32_t> lines, const Rect& box, cons
     if (at > 0) built |= isOver(page_.lines[lines[at - 1]], each);
     if (at > 0) beside |= areTextsBeside(page_.lines[lines[at - 1]], each);
     size = std::max(size, each.size);
-    for (const std::uint32_t i : each.words) {
-      const istrview text = vnkWordText(page_, page_.words[i]);
-      if (text.empty()) continue;
+    for (const auto& [text, font] : wordsOf(page_, each)) {
       ++words;
       letters += text.size();
       signs += text.find_first_of(kSigns) != istrview::npos && !isDialled(text);
-      const bool sign = isOfSigns(page_.words[i].text->font);
+      const bool sign = isOfSigns(font);
       ofSigns += sign;
-      inWords += text.size() >= kWord && isAllAlpha(text.substr(0, kWord)) && !sign;
+      inWords += text.size() >= kWord && isAllAlpha(istrview(text).substr(0, kWord)) && !sign;
     }
   }
   const bool most = 2 * ofSigns > words;
@@ -198,11 +217,9 @@ bool VNKFormulas::Is(std::span<const std::uint32_t> lines, const Rect& box, cons
 bool VNKFormulas::MayHave(const VNKLine& line) const {
   constexpr std::size_t kFew = 2;  // such as "for all"
   std::size_t words = 0, inWords = 0;
-  for (const std::uint32_t i : line.words) {
-    const istrview text = vnkWordText(page_, page_.words[i]);
-    if (text.empty()) continue;
+  for (const auto& [text, font] : wordsOf(page_, line)) {
     ++words;
-    inWords += text.size() > 1 && isAllAlpha(text) && !isOfSigns(page_.words[i].text->font);
+    inWords += text.size() > 1 && isAllAlpha(text) && !isOfSigns(font);
   }
   return !line.fixed && (words == 1 || (inWords <= kFew && 3 * inWords <= words));
 }

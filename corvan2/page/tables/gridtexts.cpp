@@ -192,17 +192,8 @@ bool VNKGridTexts::HasNamedFigures() const {
 }
 
 bool VNKGridTexts::HasNamedMoney() const {
-  const auto isMoney = [](istrview text) {
-    const std::size_t first = text.find_first_of(u"0123456789"), last = text.find_last_of(u"0123456789");
-    const auto isSign = [](istrview sign) {
-      while (sign.starts_with(u' ')) sign.remove_prefix(1);
-      while (sign.ends_with(u' ')) sign.remove_suffix(1);
-      return dkTLIsCurrency(sign);
-    };
-    return first != istrview::npos && (isSign(text.substr(0, first)) || isSign(text.substr(last + 1)));
-  };
   for (std::size_t row = 0; row < rows_; ++row)
-    if (vnkHasLetter(at(0, row).all) && isMoney(at(columns_ - 1, row).all)) return true;
+    if (vnkHasLetter(at(0, row).all) && dkTLIsMoney(at(columns_ - 1, row).all)) return true;
   return false;
 }
 

@@ -9,6 +9,7 @@
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/grids.h"
 #include "corvan2/page/basics/vnkpage.h"
+#include "dkd/layout/dkfigures.h"
 #include "global/ichartype.h"
 
 namespace {
@@ -19,17 +20,6 @@ struct Piece {
   istr text;
   bool IsBeside(const Piece& other) const { return vnkIsInRow(base, other.base, std::max(size, other.size)); }
 };
-
-// "9:30", "19.00 Uhr", "8h15", "10:00 – 11:30".
-bool isTime(istrview text) {
-  constexpr std::size_t kMinutes = 2, kLongest = 16;
-  const auto isDigit = [](ichar c) { return vnkIsDigit(char32_t{c}); };
-  const auto hour = static_cast<std::size_t>(std::ranges::find_if_not(text, isDigit) - text.begin());
-  const std::size_t end = hour + 1 + kMinutes;
-  return hour > 0 && hour <= 2 && text.size() >= end && text.size() <= kLongest &&
-         istrview(u":.hH").find(text[hour]) != istrview::npos &&
-         std::ranges::all_of(text.substr(hour + 1, kMinutes), isDigit) && (text.size() == end || !isDigit(text[end]));
-}
 
 // From top to bottom, and from left to right.
 std::vector<Piece> findPieces(const VNKPage& page, std::vector<const VNKWord*> words) {
@@ -71,7 +61,7 @@ class ProgrammeFinder {
  public:
   explicit ProgrammeFinder(std::span<const Piece> pieces) : pieces_(pieces) {
     for (const Piece& piece : pieces)
-      if (const Piece* name = isTime(piece.text) ? findName(piece) : nullptr) events_.push_back({&piece, name});
+      if (const Piece* name = dkTLIsTime(piece.text) ? findName(piece) : nullptr) events_.push_back({&piece, name});
   }
 
   void Run(std::vector<VNKGrid>& grids) const {
@@ -92,7 +82,7 @@ class ProgrammeFinder {
     const Piece* name = nullptr;
     for (const Piece& piece : pieces_)
       if (piece.left > time.right && piece.IsBeside(time) && (!name || piece.left < name->left)) name = &piece;
-    return name && vnkHasLetter(name->text) && !isTime(name->text) ? name : nullptr;
+    return name && vnkHasLetter(name->text) && !dkTLIsTime(name->text) ? name : nullptr;
   }
 
   // What stands below its name, down to the next time. False where something else does, such as a title.

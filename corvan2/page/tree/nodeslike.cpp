@@ -13,7 +13,8 @@ std::vector<const VNKNode*> vnkNodeGetTexts(const VNKNode& node) {
 
 double vnkNodeGetBase(const VNKNode& node, bool first) {
   double base = first ? -HUGE_VAL : HUGE_VAL;
-  for (const VNKNode* text : vnkNodeGetTexts(node)) base = first ? std::max(base, text->base) : std::min(base, text->base);
+  for (const VNKNode* text : vnkNodeGetTexts(node))
+    base = first ? std::max(base, text->base) : std::min(base, text->base);
   return base;
 }
 
@@ -43,7 +44,8 @@ std::optional<double> vnkNodeGetPitch(const VNKNode& node) {
   const VNKNode* row = &node;
   while (row->up && row->up->kind != VNKNodeKind::Stack && row->up->up) row = row->up;
   std::optional<double> pitch;
-  if (const VNKNode* next = vnkNodeFindLike(*row, true)) pitch = vnkNodeGetBase(*row, true) - vnkNodeGetBase(*next, true);
+  if (const VNKNode* next = vnkNodeFindLike(*row, true))
+    pitch = vnkNodeGetBase(*row, true) - vnkNodeGetBase(*next, true);
   if (const VNKNode* last = vnkNodeFindLike(*row, false)) {
     const double above = vnkNodeGetBase(*last, false) - vnkNodeGetBase(*row, false);
     if (!pitch || above < *pitch) pitch = above;

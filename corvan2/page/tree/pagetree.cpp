@@ -239,7 +239,9 @@ std::size_t countReturns(const Groups& groups) {
 bool isGrid(const Groups& columns) {
   constexpr double kSame = 1.5;
   std::ptrdiff_t boxes = 0, level = 0;
-  const auto isBox = [](const Node& node) { return node->kind == VNKNodeKind::Card || node->kind == VNKNodeKind::Drawn; };
+  const auto isBox = [](const Node& node) {
+    return node->kind == VNKNodeKind::Card || node->kind == VNKNodeKind::Drawn;
+  };
   for (std::size_t i = 0; i + 1 < columns.size(); ++i)
     for (const Node& node : columns[i]) {
       if (!isBox(node) || node->box.height() < 2 * kVNKRuleThin) continue;
@@ -289,8 +291,8 @@ Node layCells(Nodes nodes, const std::vector<DKVisual*>& uprights) {
   for (Node& node : nodes) {
     const Point middle = rectCentre(node->box);
     const auto row = std::ranges::count_if(rules, [&](const Node& rule) { return rule->box.top > middle.y; });
-    const auto column = std::ranges::count_if(
-        uprights, [&](const DKVisual* line) { return rectCentre(line->bbox).x < middle.x; });
+    const auto column =
+        std::ranges::count_if(uprights, [&](const DKVisual* line) { return rectCentre(line->bbox).x < middle.x; });
     rows[static_cast<std::size_t>(row)][column].push_back(std::move(node));
   }
   Node table = makeNode(VNKNodeKind::Stack, {});
@@ -342,7 +344,8 @@ Node lay(Nodes nodes) {
   const std::size_t backToBands = countReturns(bands), bandCount = bands.size();
   nodes = gather(std::move(bands));
   Groups strips = part(nodes, false);
-  if (strips.size() > 1 && (bandCount == 1 || countReturns(strips) < backToBands)) return make(VNKNodeKind::Row, strips);
+  if (strips.size() > 1 && (bandCount == 1 || countReturns(strips) < backToBands))
+    return make(VNKNodeKind::Row, strips);
   nodes = gather(std::move(strips));
   for (const double over : {0.0, 0.15, 0.3}) {
     bands = part(nodes, true, over);
@@ -476,6 +479,11 @@ class Builder {
 std::size_t VNKNode::PlaceInUp() const {
   const auto own = [this](const Node& kid) { return kid.get() == this; };
   return static_cast<std::size_t>(std::ranges::find_if(up->kids, own) - up->kids.begin());
+}
+
+bool VNKPageTree::IsSheet() const {
+  constexpr double kLeast = 250;  // points
+  return std::min(root->box.width(), root->box.height()) >= kLeast;
 }
 
 VNKPageTree vnkPageMakeTree(DKPage* page) {

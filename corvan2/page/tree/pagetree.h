@@ -28,10 +28,10 @@ enum class VNKNodeKind : std::uint8_t {
 /// All in page space.
 struct VNKNode {
   VNKNodeKind kind;
-  Rect box;                         ///< of lines of text as high as their letters reach
-  int first = INT_MAX, last = -1;   ///< when its texts are drawn; the last one is -1 without any
-  double base = 0, size = 0;        ///< of a text
-  std::vector<DKVisual*> visuals;   ///< of a text, or what is drawn: all grounds and borders of a card
+  Rect box;                                    ///< of lines of text as high as their letters reach
+  int first = INT_MAX, last = -1;              ///< when its texts are drawn; the last one is -1 without any
+  double base = 0, size = 0;                   ///< of a text
+  std::vector<DKVisual*> visuals;              ///< of a text, or what is drawn: all grounds and borders of a card
   std::vector<std::unique_ptr<VNKNode>> kids;  ///< from top to bottom, or from left to right
   VNKNode* up = nullptr;
   std::unique_ptr<VNKRuledTable> table;  ///< a card may be one
@@ -54,6 +54,8 @@ struct VNKPageTree {
     const auto found = nodes.find(visual);
     return found == nodes.end() ? nullptr : found->second;
   }
+  /// Whether this is a sheet of paper. White tells other things on labels and tickets.
+  bool IsSheet() const;
 };
 
 VNKPageTree vnkPageMakeTree(DKPage* page);

@@ -396,7 +396,7 @@ TEST(FlowBack, TextThatArrivesDoesNotPartAPictureFromItsCaption) {
   const std::string caption = placeOf(edited.page(1), u"Figure 1");
   Typed(edited, u"Figure 2. Human Computer Interaction", 1)
       .Type(u" of all kinds, which was drawn by hand a long time ago, and is shown here once more for all", 3);
-  EXPECT_NE(placeOf(edited.page(1), u"Figure 1"), caption);
+  EXPECT_EQ(placeOf(edited.page(1), u"Figure 1"), caption);
   edited.SaveAndReopen(false);
   Typed(edited, u"22 goes").Type(u"\nnew\nnew\nnew\nnew\nnew");
   ASSERT_NE(placeOf(edited.page(1), u"64 ends"), "");
