@@ -407,6 +407,7 @@ double findBottom(const VNKNewRow& made, Point from) {
 VNKCellArea VNKNewRow::GetCell(std::size_t column) const {
   VNKCellArea cell{page, table, {top, columns[column], bottom, columns[column + 1]}, base, note};
   if (column < places.size()) cell.place = places[column];
+  if (column < cells.size()) cell.made = cells[column];
   if (note) (*cell.note)[3] = numbers.empty() ? static_cast<std::int64_t>(column) : numbers[column];
   return cell;
 }
@@ -500,6 +501,10 @@ static std::optional<VNKEmptyCell> findEmptyCell(const VNKCellArea& cell, const 
 }
 
 std::optional<VNKEmptyCell> vnkEnterCell(const VNKCellArea& cell, DKTLSelection& end) {
+  if (cell.made) {
+    end = vnkFindTextInRow(cell);
+    return end.story ? std::nullopt : cell.made;
+  }
   const std::optional<DKTLFormat> letters = cell.place ? vnkGetFormatAt(cell.page, *cell.place) : std::nullopt;
   if (cell.place && cell.base) end = vnkFindBegunRow(cell.page, cell.box, *cell.base);
   if (end.story && letters && letters->size != dkTLSelectGetFormat(end).size) end = {};  // it stands below a note
@@ -528,7 +533,7 @@ bool vnkRowTakesWords(const VNKNewRow& made) {
 // A long text in its first cells may have made their columns wider, and moved the others.
 static VNKNewRow findMoved(DKPage* page, const VNKPage& read, const VNKNewRow& made, Point at) {
   VNKNewRow moved = made;
-  if (made.exact) return vnkTreeRowFollow(moved), moved;
+  if (!made.cells.empty()) return vnkTreeRowFollow(moved), moved;
   if (made.places.empty()) {
     const std::optional<Place> place = findPlace(page, at, false);
     if (!place || !place->grid->ruled) return made;
@@ -558,9 +563,11 @@ std::optional<VNKTableWay> vnkFindTableWay(DKPage* page, Point from, bool back, 
         if (back || !each || each->right >= cell.box.right) continue;  // it may reach farther than those above it
         cell.box.left = std::max(cell.box.left, each->right);
         if (cell.place) cell.place->from = std::max(cell.place->from, each->right);
+        if (cell.made) cell.made->room.left = std::max(cell.made->room.left, each->right);
       }
       return VNKTableWay{cell};
     }
+    if (made.cells.size() == 1) return {};  // an item
     if (!back && (made.note || !partsColumns(page, made.columns, from.y))) return VNKTableWay{};
   }
   std::optional<Place> place = findPlace(page, from, true);
