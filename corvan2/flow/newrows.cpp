@@ -445,6 +445,12 @@ void VNKNewRow::KeepTo(const VNKPage& read, const VNKOwnRow& above) {
   table.left = columns.front(), table.right = columns.back();
 }
 
+void VNKNewRow::KeepTo(const VNKTreeRow& row) {
+  columns = row.columns;
+  places = row.places;
+  cells = row.cells;
+}
+
 void VNKNewRow::JoinNumber() {
   places[1].left = places[0].left;
   places[1].from = places[0].from;
@@ -502,7 +508,7 @@ static std::optional<VNKEmptyCell> findEmptyCell(const VNKCellArea& cell, const 
 
 std::optional<VNKEmptyCell> vnkEnterCell(const VNKCellArea& cell, DKTLSelection& end) {
   if (cell.made) {
-    end = vnkFindTextInRow(cell);
+    end = vnkFindTextInRow(cell.page, cell.box.left, cell.box.right, *cell.base);
     return end.story ? std::nullopt : cell.made;
   }
   const std::optional<DKTLFormat> letters = cell.place ? vnkGetFormatAt(cell.page, *cell.place) : std::nullopt;
@@ -533,7 +539,12 @@ bool vnkRowTakesWords(const VNKNewRow& made) {
 // A long text in its first cells may have made their columns wider, and moved the others.
 static VNKNewRow findMoved(DKPage* page, const VNKPage& read, const VNKNewRow& made, Point at) {
   VNKNewRow moved = made;
-  if (!made.cells.empty()) return vnkTreeRowFollow(moved), moved;
+  if (!made.cells.empty()) {
+    const VNKRowPlace& first = made.places.front();
+    const std::optional<VNKTreeRow> now = vnkFindTreeRow(made.page, {first.left + 1, first.base + 1}, made.base);
+    if (now && now->cells.size() == made.cells.size()) moved.KeepTo(*now);
+    return moved;
+  }
   if (made.places.empty()) {
     const std::optional<Place> place = findPlace(page, at, false);
     if (!place || !place->grid->ruled) return made;
@@ -614,7 +625,7 @@ static bool endsRowWithoutNote(const DKTLSelection& caret) {
 bool vnkEndsTableRow(const DKTLSelection& caret) {
   DKPage* page = caret.story->galleys.front().page;
   const Point at = vnkGetCaretPlace({caret.story, 0, 0});
-  if (vnkEndsTreeRow(caret)) return true;
+  if (vnkEndsTreeRow(caret, vnkGetCaretPlace(caret))) return true;
   const bool emptyLine = isInEmptyLine(caret);
   if (!emptyLine && endsRowWithoutNote(caret)) return true;
   if (!emptyLine && isBehindEntry(caret))
@@ -713,7 +724,9 @@ static bool isCounted(DKPage* page, Point at) {
 
 int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
   if (!vnkPageKeepsPlaces(page) && !isCounted(page, at)) {
-    const int error = vnkPageAddTreeRow(page, at, made);
+    VNKTreeRow row;
+    const int error = vnkPageAddTreeRow(page, at, row);
+    if (!error) made = {page, row.top, row.bottom, {}, row.table, row.base}, made.KeepTo(row);
     if (error != VNK_NOT_IN_SCOPE) return error;
     vnkErrorClear();
   }
@@ -834,7 +847,7 @@ int vnkEndTableRow(DKTLSelection caret, VNKNewRow& made) {
   if (const int error = isInEmptyLine(caret) ? vnkChangeStory(*caret.story, leaveLine) : 0) return error;
   DKPage* page = caret.story->galleys.front().page;
   const Point at = vnkGetCaretPlace(caret);
-  if (vnkEndsTreeRow(caret)) return vnkPageAddRow(page, at, made);
+  if (vnkEndsTreeRow(caret, vnkGetCaretPlace(caret))) return vnkPageAddRow(page, at, made);
   if (const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(page), at); row && vnkLacksNote(page, *row))
     return addBelow(page, *row, made, true);
   return vnkPageAddRow(page, at, made);

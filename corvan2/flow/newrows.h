@@ -11,6 +11,7 @@
 struct DKPage;
 struct VNKGrid;
 struct VNKPage;
+struct VNKTreeRow;
 
 /// Whether lines part the columns of an upright table, so that rows may come and go. A box with text is none yet.
 bool vnkGridHasRows(const VNKPage& page, const VNKGrid& grid);
@@ -45,6 +46,7 @@ struct VNKNewRow {
   std::ptrdiff_t FindColumn(double left, double right) const;
   void SkipColumns(double left);                             ///< that begin before this place
   void KeepTo(const VNKPage& read, const VNKOwnRow& above);  ///< its columns are those of that row
+  void KeepTo(const VNKTreeRow& row);
   void JoinNumber();  ///< the first column only counts the rows, and its list does so by itself
   /// The row above has its first text there, such as the name of a sum.
   void BeginWithColumnOf(double text, const VNKGrid& grid, bool ruled);

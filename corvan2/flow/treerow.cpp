@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "corvan2/flow/frames/beginedit.h"
-#include "corvan2/flow/newrows.h"
 #include "corvan2/flow/rowbelow.h"
 #include "corvan2/flow/rows/stripes.h"
 #include "corvan2/flow/state/pagekinds.h"
@@ -91,7 +90,7 @@ double findRight(const VNKNode& stack) {
 }
 
 // A text stands below the one above it, and has the room that the texts beside it leave.
-Rect findRoom(const VNKRowPlace& place, const VNKNewRow& made) {
+Rect findRoom(const VNKRowPlace& place, const VNKTreeRow& made) {
   Rect room{made.top, place.from + kBeside, made.bottom, place.to - kBeside};
   if (place.align == DKTLAlign::Left) room.left = place.left;
   if (place.align == DKTLAlign::Right) room.right = place.right;
@@ -102,7 +101,7 @@ Rect findRoom(const VNKRowPlace& place, const VNKNewRow& made) {
   return room;
 }
 
-void describe(const VNKNode& row, double base, VNKNewRow& made) {
+void describe(const VNKNode& row, double base, VNKTreeRow& made) {
   constexpr double kOnLine = 3, kDeep = 0.25;  // points; ems below the baseline
   const std::vector<double> uprights = findUprights(row);
   const VNKTreeList list = vnkRowGetList(row);
@@ -202,9 +201,13 @@ class Addition {
     moves_.Grow(isRule(place + 1) ? *rule_ : row, pitch_);
   }
 
-  bool IsSound() const { return pitch_ > 0 && moves_.Fits() && moves_.IsSound(); }
+  // Where all rows of a table have several lines, nothing tells how high one with a single line is.
+  bool IsSound() const {
+    const bool known = vnkRowHasOneLine(model_) || vnkRowGetList(row_).columns.size() == 1;
+    return known && pitch_ > 0 && moves_.Fits() && moves_.IsSound();
+  }
 
-  int Apply(DKPage* page, VNKNewRow& made) const {
+  int Apply(DKPage* page, VNKTreeRow& made) const {
     const double base = vnkNodeGetBase(row_, false) - pitch_;
     made = {page};
     describe(row_, base, made);
@@ -226,29 +229,25 @@ class Addition {
 
 }  // namespace
 
-bool vnkEndsTreeRow(const DKTLSelection& caret) {
+bool vnkEndsTreeRow(const DKTLSelection& caret, Point at) {
   DKPage* page = caret.story->galleys.front().page;
   if (!endsParagraph(caret) || vnkPageKeepsPlaces(page)) return false;
   const VNKPageTree tree = vnkPageMakeTree(page);
-  const VNKNode* text = findText(tree, vnkGetCaretPlace(caret));
+  const VNKNode* text = findText(tree, at);
   const VNKNode* row = text ? vnkNodeFindRow(*text) : nullptr;
   return row && endsRow(*text, *row) && Addition(tree, *row).IsSound();
 }
 
-void vnkTreeRowFollow(VNKNewRow& made) {
-  const VNKRowPlace& first = made.places.front();
-  const VNKPageTree tree = vnkPageMakeTree(made.page);
-  const VNKNode* row = findRow(tree, {first.left + 1, first.base + 1});
-  if (!row) return;
-  VNKNewRow now{made.page};
-  describe(*row, made.base, now);
-  if (now.places.size() != made.places.size()) return;
-  made.columns = now.columns;
-  made.places = now.places;
-  made.cells = now.cells;
+std::optional<VNKTreeRow> vnkFindTreeRow(DKPage* page, Point above, double base) {
+  const VNKPageTree tree = vnkPageMakeTree(page);
+  const VNKNode* row = findRow(tree, above);
+  if (!row) return {};
+  VNKTreeRow now{page};
+  describe(*row, base, now);
+  return now;
 }
 
-int vnkPageAddTreeRow(DKPage* page, Point at, VNKNewRow& made) {
+int vnkPageAddTreeRow(DKPage* page, Point at, VNKTreeRow& made) {
   const VNKPageTree tree = vnkPageMakeTree(page);
   const VNKNode* row = findRow(tree, at);
   if (row)
@@ -256,16 +255,15 @@ int vnkPageAddTreeRow(DKPage* page, Point at, VNKNewRow& made) {
   return vnkErrorSet(VNK_NOT_IN_SCOPE, "This is no row");
 }
 
-DKTLSelection vnkFindTextInRow(const VNKCellArea& cell) {
+DKTLSelection vnkFindTextInRow(DKPage* page, double left, double right, double base) {
   constexpr double kLevel = 0.3;  // ems
   std::vector<DKTLStory*> stories;
-  if (vnkPageBeginEdit(cell.page, stories)) return vnkErrorClear(), DKTLSelection();
+  if (vnkPageBeginEdit(page, stories)) return vnkErrorClear(), DKTLSelection();
   for (DKTLStory* story : stories)
     for (const DKTLLine& line : story->lines) {
-      if (story->galleys[line.galley].page != cell.page || std::fabs(line.y - *cell.base) > kLevel * line.size)
-        continue;
+      if (story->galleys[line.galley].page != page || std::fabs(line.y - base) > kLevel * line.size) continue;
       for (const VNKLinePart& part : vnkLineFindParts(*story, line))
-        if (const double middle = (part.left + part.right) / 2; middle > cell.box.left && middle < cell.box.right)
+        if (const double middle = (part.left + part.right) / 2; middle > left && middle < right)
           return {story, part.end, part.end};
     }
   return {};

@@ -278,21 +278,15 @@ bool VNKTreeMoves::IsSound(const std::unordered_set<const DKVisual*>& own) const
     bool text, rule, moves;
   };
   std::vector<Thing> things;
-  std::unordered_map<const DKGroup*, Point> forms;  // how far the edges of what is in them move
-  bool torn = false;  // letters that show what is drawn behind them would go by themselves
+  bool inForm = false;  // what is drawn there may be seen through letters, and these would go by themselves
   vnkNodeForEach(*tree_.root, [&](const VNKNode& node) {
     if (node.visuals.empty() || own.contains(node.visuals.front())) return;
     const Rect now = boxOf(node);
     const bool moves = std::fabs(now.top - node.box.top) > kLeast || std::fabs(now.bottom - node.box.bottom) > kLeast;
-    const Point by{now.top - node.box.top, now.bottom - node.box.bottom};
-    for (const DKVisual* each : node.visuals)
-      if (const DKGroup* form = dkVisGetFormGroup(each)) {
-        const Point& all = forms.try_emplace(form, by).first->second;
-        torn |= std::fabs(by.x - by.y) > kLeast || std::fabs(all.x - by.x) > kLeast;
-      }
+    inForm |= moves && std::ranges::any_of(node.visuals, [](const DKVisual* each) { return dkVisGetFormGroup(each); });
     things.push_back({node.box, now, node.kind == VNKNodeKind::Text, isThin(node), moves});
   });
-  if (things.size() > kMost || torn) return false;
+  if (things.size() > kMost || inForm) return false;
   const auto touch = [](const Rect& a, const Rect& b, double by) {
     return a.left < b.right + by && b.left < a.right + by && a.bottom < b.top + by && b.bottom < a.top + by;
   };
