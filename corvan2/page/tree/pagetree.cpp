@@ -194,26 +194,6 @@ const VNKNode* findBegun(const Nodes& row, const VNKNode& next) {
   return std::ranges::any_of(row, isBefore) ? begun : nullptr;
 }
 
-// Signs before the texts of a list, such as bullets, arrows and small pictures, are no column of their own, whenever
-// they are drawn.
-void joinSigns(Groups& columns) {
-  constexpr double kMost = 2.5, kNear = 2;  // ems
-  const auto isSignOf = [](const Node& sign, const Node& text) {
-    return text->kind == VNKNodeKind::Text && rectOverlapY(sign->box, text->box) &&
-           std::max(sign->box.width(), sign->box.height()) < kMost * text->size &&
-           text->box.left - sign->box.right < kNear * text->size;
-  };
-  for (std::size_t i = columns.size(); i-- > 1;) {
-    const auto isSign = [&](const Node& node) {
-      const auto isOfThis = [&](const Node& text) { return isSignOf(node, text); };
-      return node->kind == VNKNodeKind::Drawn && std::ranges::any_of(columns[i], isOfThis);
-    };
-    if (columns[i - 1].size() < 2 || !std::ranges::all_of(columns[i - 1], isSign)) continue;
-    std::ranges::move(columns[i - 1], std::back_inserter(columns[i]));
-    columns.erase(columns.begin() + static_cast<std::ptrdiff_t>(i) - 1);
-  }
-}
-
 // Cells may have several lines, where the first one of their row has one.
 void joinLines(Groups& rows) {
   for (std::size_t i = 0; i + 1 < rows.size(); ++i) {
@@ -339,7 +319,7 @@ Node lay(Nodes nodes) {
     for (const bool bands : {true, false}) {
       Groups groups = part(nodes, bands);
       joinAsDrawn(groups, turns);
-      bands ? joinLines(groups) : joinSigns(groups);
+      if (bands) joinLines(groups);
       if (!bands && groups.size() > 1 && isGrid(groups)) {
         nodes = gather(std::move(groups));
         groups = part(nodes, true);
