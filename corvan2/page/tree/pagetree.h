@@ -31,7 +31,7 @@ struct VNKNode {
   Rect box;                                    ///< of lines of text as high as their letters reach
   int first = INT_MAX, last = -1;              ///< when its texts are drawn; the last one is -1 without any
   double base = 0, size = 0;                   ///< of a text
-  std::vector<DKVisual*> visuals;              ///< of a text, or what is drawn: all grounds and borders of a card
+  std::vector<DKVisual*> visuals;              ///< of a text, with lines under its words, or of a card, with all its borders
   std::vector<std::unique_ptr<VNKNode>> kids;  ///< from top to bottom, or from left to right
   VNKNode* up = nullptr;
   std::unique_ptr<VNKRuledTable> table;  ///< a card may be one
