@@ -6,7 +6,7 @@
 #include <optional>
 #include <vector>
 
-#include "corvan2/flow/newrows.h"
+#include "corvan2/flow/newrow.h"
 #include "corvan2/flow/rows/listrows.h"
 #include "corvan2/flow/rows/stripes.h"
 #include "corvan2/flow/state/pagekinds.h"

@@ -15,8 +15,8 @@ namespace {
 using Node = std::unique_ptr<VNKNode>;
 using Nodes = std::vector<Node>;
 
-constexpr double kHair = 1, kOver = 1.5;   // points that neighbours may overlap, and that things may stick out of a box
-constexpr double kStrip = 2;               // points of white between columns
+constexpr double kHair = 1, kOver = 1.5;  // points that neighbours may overlap, and that things may stick out of a box
+constexpr double kStrip = 2;              // points of white between columns
 
 Node makeNode(VNKNodeKind kind, const Rect& box) {
   Node node = std::make_unique<VNKNode>();
@@ -455,11 +455,6 @@ class Builder {
 };
 
 }  // namespace
-
-std::size_t VNKNode::PlaceInUp() const {
-  const auto own = [this](const Node& kid) { return kid.get() == this; };
-  return static_cast<std::size_t>(std::ranges::find_if(up->kids, own) - up->kids.begin());
-}
 
 bool VNKPageTree::IsSheet() const {
   constexpr double kLeast = 250;  // points

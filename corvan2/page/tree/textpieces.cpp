@@ -18,17 +18,21 @@ constexpr double kUp = 0.8, kDown = 0.22;  // ems that letters reach from their 
 
 struct Piece {
   std::unique_ptr<VNKNode> node;
-  int way = 0;  ///< quarters that its letters are turned
+  int way = 0;                                        ///< quarters that its letters are turned
   double level = 0, from = HUGE_VAL, to = -HUGE_VAL;  ///< across and along its line; with a blank at each end
 };
 
 // Along a line, and across it.
 Point turnBack(Point p, int way) {
   switch (way) {
-    case 1: return {p.y, -p.x};
-    case 2: return {-p.x, -p.y};
-    case 3: return {-p.y, p.x};
-    default: return p;
+    case 1:
+      return {p.y, -p.x};
+    case 2:
+      return {-p.x, -p.y};
+    case 3:
+      return {-p.y, p.x};
+    default:
+      return p;
   }
 }
 
