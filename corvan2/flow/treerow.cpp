@@ -40,11 +40,13 @@ const VNKNode* findRow(const VNKPageTree& tree, Point at) {
 
 bool isNumber(const VNKNode& text) {
   int digits = 0, letters = 0;
-  for (const DKVisual* each : text.visuals)
+  for (const DKVisual* each : text.visuals) {
+    if (each->kind != DKVisualKind::Text) continue;
     dkTextForEachChar(static_cast<const DKText*>(each), [&](const DKPlacedChar& c) {
       for (const ichar letter : dkTextOfCode(static_cast<const DKText*>(each)->font, c.code, c.length))
         (vnkIsDigit(letter) ? digits : letters) += vnkIsAlnum(letter);
     });
+  }
   return digits > letters;
 }
 
@@ -137,18 +139,14 @@ void describe(const VNKNode& row, double base, VNKTreeRow& made) {
   made.columns.push_back(made.table.right + kOnLine);
 }
 
-// What is drawn for a row, and its signs. Its words are typed anew, with their own lines under them.
+// What is drawn for a row, and its signs. Its words are typed anew.
 std::vector<DKVisual*> findLooks(const VNKNode& row) {
   const std::vector<VNKTreeColumn> columns = vnkRowGetList(row).columns;
-  const std::vector<const VNKNode*> texts = vnkNodeGetTexts(row);
   std::vector<DKVisual*> looks;
   vnkNodeForEach(row, [&](const VNKNode& node) {
     const double middle = rectCentre(node.box).x;
-    const bool isWords = node.kind == VNKNodeKind::Text && std::ranges::any_of(columns, [=](const auto& column) {
-                           return column.left < middle && column.right > middle;
-                         });
-    const auto isBelow = [&node](const VNKNode* text) { return vnkIsLineOfText(node, *text); };
-    if (!isWords && (node.kind == VNKNodeKind::Text || std::ranges::none_of(texts, isBelow)))
+    const auto isHere = [=](const VNKTreeColumn& column) { return column.left < middle && column.right > middle; };
+    if (node.kind != VNKNodeKind::Text || std::ranges::none_of(columns, isHere))
       looks.insert(looks.end(), node.visuals.begin(), node.visuals.end());
   });
   return looks;

@@ -48,12 +48,10 @@ const VNKNode* findNext(const VNKNode& row, bool below) {
 bool isDrawnFor(const VNKNode& row) {
   constexpr double kMost = 2.5;  // ems
   if (row.kind == VNKNodeKind::Card) return vnkRowHasOneLine(row);
-  const std::vector<const VNKNode*> texts = vnkNodeGetTexts(row);
-  const double most = kMost * texts.front()->size;
+  const double most = kMost * vnkNodeGetTexts(row).front()->size;
   bool drawn = false;
   vnkNodeForEach(row, [&](const VNKNode& node) {
-    drawn |= node.kind == VNKNodeKind::Drawn && node.box.width() < most && node.box.height() < most &&
-             std::ranges::none_of(texts, [&](const VNKNode* text) { return vnkIsLineOfText(node, *text); });
+    drawn |= node.kind == VNKNodeKind::Drawn && std::max(node.box.width(), node.box.height()) < most;
   });
   return drawn;
 }
@@ -91,18 +89,12 @@ void addTo(std::vector<VNKTreeColumn>& columns, const VNKTreeCell& cell) {
 bool vnkTextSays(const VNKNode& text) {
   istr said;
   for (const DKVisual* each : text.visuals)
-    dkTextForEachChar(static_cast<const DKText*>(each), [&](const DKPlacedChar& c) {
-      said += dkTextOfCode(static_cast<const DKText*>(each)->font, c.code, c.length);
-    });
+    if (each->kind == DKVisualKind::Text)
+      dkTextForEachChar(static_cast<const DKText*>(each), [&](const DKPlacedChar& c) {
+        said += dkTextOfCode(static_cast<const DKText*>(each)->font, c.code, c.length);
+      });
   const auto says = [](ichar letter) { return vnkIsAlnum(letter) || letter == u'-' || letter == u'\u2013'; };
   return std::ranges::any_of(said, says) || dkTLIsCurrency(said);
-}
-
-bool vnkIsLineOfText(const VNKNode& drawn, const VNKNode& text) {
-  constexpr double kThin = 0.15, kBelow = 0.3, kOut = 1;  // ems; points
-  const Rect &line = drawn.box, &letters = text.box;
-  return line.height() < kThin * text.size && line.top < letters.top && line.bottom > text.base - kBelow * text.size &&
-         line.left > letters.left - kOut && line.right < letters.right + kOut;
 }
 
 bool vnkIsLevelRule(const VNKNode& node) {

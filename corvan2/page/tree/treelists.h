@@ -26,8 +26,6 @@ struct VNKTreeList {
 
 /// Whether a text has letters or digits. Others are signs, such as bullets and arrows.
 bool vnkTextSays(const VNKNode& text);
-/// Whether something is a line under the letters of a text, or through them.
-bool vnkIsLineOfText(const VNKNode& drawn, const VNKNode& text);
 /// What parts the rows of a list.
 bool vnkIsLevelRule(const VNKNode& node);
 
