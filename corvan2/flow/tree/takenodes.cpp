@@ -131,9 +131,8 @@ int vnkPageTakeNodes(DKPage* page, const Texts& texts) {
                    run.stack->box.right};
   std::vector<DKVisual*> gone;
   for (std::size_t i = run.first; i < run.end; ++i)
-    vnkNodeForEach(run.At(i), [&gone](const VNKNode& node) {
-      gone.insert(gone.end(), node.visuals.begin(), node.visuals.end());
-    });
+    vnkNodeForEach(run.At(i),
+                   [&gone](const VNKNode& node) { gone.insert(gone.end(), node.visuals.begin(), node.visuals.end()); });
   for (int i = dkPageGetAnnotCount(page); i-- > 0;) {
     const DKDict* annot = dkPageGetAnnot(page, i);
     Rect box;
