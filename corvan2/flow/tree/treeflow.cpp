@@ -6,6 +6,7 @@
 #include <unordered_set>
 
 #include "corvan2/flow/columns/flowlines.h"
+#include "corvan2/flow/rows/rowflow.h"
 #include "corvan2/flow/rows/rowgrowth.h"
 #include "corvan2/flow/state/flowstate.h"
 #include "corvan2/flow/state/knownstories.h"
@@ -204,6 +205,7 @@ void VNKTreeFlow::moveLines(const Change& change, const std::vector<double>& dow
 void VNKTreeFlow::noteShown() {
   dkTLNoteFollowers(story_);
   for (DKTLPageSeen& seen : story_.pages) seen.changeCount = seen.page->changeCount;
+  vnkRowsNoteShown(story_);
 }
 
 int VNKTreeFlow::apply(const Change& change, const Layout& layout) {
