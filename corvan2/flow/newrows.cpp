@@ -484,11 +484,6 @@ bool vnkGridHasRows(const VNKPage& page, const VNKGrid& grid) {
   return grid.ruled && grid.columns.size() > 2 && grid.rows.size() > 2 && dkMatrixIsIdentity(page.turns[grid.turn]);
 }
 
-Point vnkGetCaretPlace(const DKTLSelection& caret) {
-  const DKTLLine& line = caret.story->lines[dkTLLineOf(*caret.story, caret.caret())];
-  return dkPointTransform(rectCentre(dkTLLineGetBox(line)), caret.story->galleys[line.galley].turn);
-}
-
 static std::optional<VNKEmptyCell> findEmptyCell(const VNKCellArea& cell, const std::optional<DKTLFormat>& letters) {
   std::optional<VNKEmptyCell> empty = vnkPageGetEmptyCell(cell.page, cell.table, cell.box);
   if (!empty) return empty;

@@ -6,7 +6,7 @@
 #include <optional>
 #include <vector>
 
-#include "corvan2/flow/newrows.h"
+#include "corvan2/flow/newrow.h"
 #include "corvan2/flow/rows/listrows.h"
 #include "corvan2/flow/rows/stripes.h"
 #include "corvan2/flow/state/pagekinds.h"
@@ -90,11 +90,13 @@ const VNKNode* findText(const VNKPageTree& tree, Point at) {
 
 bool isNumber(const VNKNode& text) {
   int digits = 0, letters = 0;
-  for (const DKVisual* each : text.visuals)
+  for (const DKVisual* each : text.visuals) {
+    if (each->kind != DKVisualKind::Text) continue;
     dkTextForEachChar(static_cast<const DKText*>(each), [&](const DKPlacedChar& c) {
       for (const ichar letter : dkTextOfCode(static_cast<const DKText*>(each)->font, c.code, c.length))
         (vnkIsDigit(letter) ? digits : letters) += vnkIsAlnum(letter);
     });
+  }
   return digits > letters;
 }
 
