@@ -6,6 +6,7 @@
 #include <unordered_set>
 
 #include "corvan2/flow/columns/flowlines.h"
+#include "corvan2/flow/rows/rowflow.h"
 #include "corvan2/flow/rows/rowgrowth.h"
 #include "corvan2/flow/state/flowstate.h"
 #include "corvan2/flow/state/knownstories.h"
@@ -36,8 +37,8 @@ bool VNKTreeFlow::canFlow() const {
   const VNKColumnFlow& flow = *story_.flow;
   return flow.sheets.empty() && !flow.full && !vnkFlowStays(story_) &&
          std::ranges::all_of(story_.galleys, [this](const DKTLGalley& galley) {
-           return !galley.running && !galley.overset && vnkTurnIsUpright(galley.turn) && galley.turn.a > 0 &&
-                  dkTLGalleyCanGrow(story_, galley) && !dkTLGalleyIsTextPlus(galley) &&
+           return !galley.running && !galley.overset && galley.around.empty() && vnkTurnIsUpright(galley.turn) &&
+                  galley.turn.a > 0 && dkTLGalleyCanGrow(story_, galley) && !dkTLGalleyIsTextPlus(galley) &&
                   dkTLGalleyGetVAlign(galley) == DKTLVAlign::Top && !vnkPageKeepsPlaces(galley.page);
          });
 }
@@ -79,83 +80,175 @@ static std::size_t countSame(const std::vector<VNKFlowMark>& before, const std::
   return same;
 }
 
-// A paragraph that was just begun stands as far below the one above it as others do.
-void VNKTreeFlow::spaceNew(const VNKPageTree& tree) {
-  constexpr double kMost = 1.5;  // ems of white between them
-  const std::vector<VNKFlowMark> now = vnkFlowGetMarks(story_);
-  if (before_.empty() || now.size() != before_.size() + 1) return;
-  const std::size_t place = now.size() - 1 - countSame(before_, now);
-  const DKTLLine &line = story_.lines[place], &above = story_.lines[place - 1];
-  const VNKNode* node = tree.Find(before_[place - 1].text);
-  if (!before_[place - 1].begins) return;  // the lines of a paragraph tell nothing
-  if (!(line.flags & DKTL_LINE_FIRST) || line.width > 0 || line.galley != above.galley || !node) return;
-  const std::optional<double> pitch = vnkNodeGetPitch(*node);
-  const double more = pitch ? *pitch - (above.y - line.y) : 0;
-  if (std::fabs(more) < kSame || more > kMost * static_cast<double>(above.size)) return;
-  DKTLSelection para{&story_, above.first, above.first};
-  const double after = dkTLSelectGetParaFormat(para).spaceAfter.value_or(0);
-  if (after + more >= 0 && dkTLSelectSetParaFormat(para, {.spaceAfter = after + more})) vnkErrorClear();
+// How far below a line another one of its kind would begin, by what stands there now.
+static std::optional<double> findPitch(const VNKNode& line) {
+  constexpr double kLeading = 1.2, kLess = 0.7, kMore = 1.4;  // ems; times the size of the next line
+  if (const std::optional<double> pitch = vnkNodeGetPitch(line)) return pitch;
+  if (!line.up || line.up->kind != VNKNodeKind::Stack || line.PlaceInUp() + 1 == line.up->kids.size()) return {};
+  const VNKNode& next = *line.up->kids[line.PlaceInUp() + 1];
+  if (next.kind == VNKNodeKind::Text && next.size > kLess * line.size && next.size < kMore * line.size)
+    return line.base - next.base;
+  return line.base - kDown * line.size - next.box.top + (kLeading - kUp) * line.size;
 }
 
-bool VNKTreeFlow::Show(int& error) {
-  if (!flows_ || (story_.row && (story_.row->more != 0 || story_.row->goes))) return leave();
-  std::optional<std::uint32_t> grown = findGrown(vnkFlowGetMarks(story_));
-  if (!grown) return leave();
-  DKPage* page = story_.galleys[*grown].page;
-  const VNKPageTree tree = vnkPageMakeTree(page);
-  spaceNew(tree);
-  const auto linesOf = [&grown](std::vector<VNKFlowMark> lines) {
-    std::erase_if(lines, [&grown](const VNKFlowMark& line) { return line.galley != *grown; });
+// A paragraph that was just begun stands as far below the one above it as others do: so much more than its lines tell.
+double VNKTreeFlow::findWhiteAbove(const VNKPageTree& tree, const std::vector<VNKFlowMark>& now) const {
+  constexpr double kMost = 1.5;  // ems of white between them
+  if (now.size() != before_.size() + 1) return 0;
+  const std::size_t place = now.size() - 1 - countSame(before_, now);
+  if (!before_[place - 1].begins) return 0;  // the lines of a paragraph tell nothing
+  const DKTLLine &line = story_.lines[place], &above = story_.lines[place - 1];
+  const VNKNode* node = tree.Find(before_[place - 1].text);
+  if (!(line.flags & DKTL_LINE_FIRST) || line.width > 0 || line.galley != above.galley || !node) return 0;
+  const std::optional<double> pitch = findPitch(*node);
+  const double more = pitch ? *pitch - (above.y - line.y) : 0;
+  if (std::fabs(more) < kSame || more > kMost * static_cast<double>(above.size)) return 0;
+  const double after = dkTLSelectGetParaFormat({&story_, above.first, above.first}).spaceAfter.value_or(0);
+  return after + more < 0 ? 0 : more;
+}
+
+void VNKTreeFlow::widenWhiteAbove(double more) {
+  const std::vector<VNKFlowMark> now = vnkFlowGetMarks(story_);
+  const std::uint32_t above = story_.lines[now.size() - 2 - countSame(before_, now)].first;
+  DKTLSelection para{&story_, above, above};
+  const double after = dkTLSelectGetParaFormat(para).spaceAfter.value_or(0);
+  if (dkTLSelectSetParaFormat(para, {.spaceAfter = after + more})) vnkErrorClear();
+}
+
+bool VNKTreeFlow::isUnchanged(const std::vector<VNKFlowMark>& now) const {
+  const auto isSeen = [](const DKTLLine& line) { return line.width > 0; };  // else its row may go
+  return std::ranges::any_of(story_.lines, isSeen) &&
+         std::ranges::equal(before_, now, [](const auto& a, const auto& b) {
+           return a.galley == b.galley && std::fabs(a.y - b.y) < kSame;
+         });
+}
+
+// Finds out which text has got higher, and which lines only make room for it: those below it, and those of other
+// frames.
+std::optional<VNKTreeFlow::Change> VNKTreeFlow::findChange(const VNKPageTree& tree, std::uint32_t grown,
+                                                           const std::vector<VNKFlowMark>& all) const {
+  const auto linesOf = [grown](std::vector<VNKFlowMark> lines) {
+    std::erase_if(lines, [grown](const VNKFlowMark& line) { return line.galley != grown; });
     return lines;
   };
-  const std::vector<VNKFlowMark> before = linesOf(before_), now = linesOf(vnkFlowGetMarks(story_));
-  const double by = before.back().y - now.back().y;
-  const std::size_t same = countSame(before, now);
-  const VNKNode* edited = nullptr;
-  for (std::size_t i = before.size() - same; i-- > 0 && !edited;) edited = tree.Find(before[i].text);
-  if (!edited) return leave();
-  if (!story_.flow->steps) story_.flow->steps = std::make_shared<VNKTreeSteps>();
-  std::vector<VNKTreeSteps::Step>& steps = story_.flow->steps->steps;
-  VNKTreeMoves moves(tree);
-  const bool goesBack = !steps.empty() && std::fabs(steps.back().by + by) < kSame &&
-                        steps.back().lines.size() == same && moves.TakeBack(steps.back());
-  if (!goesBack) moves.GrowText(*edited, by);
+  const std::vector<VNKFlowMark> before = linesOf(before_), now = linesOf(all);
+  Change change;
+  change.galley = grown;
+  change.white = findWhiteAbove(tree, all);
+  change.by = before.back().y - now.back().y + change.white;
+  std::size_t edited = before.size() - countSame(before, now), own = 0;
+  const std::ptrdiff_t more = std::ssize(now) - std::ssize(before);
+  for (std::size_t i = 0; i < before_.size(); ++i) {
+    const bool isOwn = before_[i].galley == grown;
+    if (isOwn ? own++ >= edited : story_.galleys[before_[i].galley].page == story_.galleys[grown].page)
+      change.others.push_back({&before_[i], i + static_cast<std::size_t>(own > 0 ? more : 0)});
+  }
+  while (edited-- > 0 && !change.text) change.text = tree.Find(before[edited].text);
+  if (!change.text) return {};
+  return change;
+}
+
+// Its texts, and the lines under its words; `all`: with those of lines that others move.
+std::unordered_set<const DKVisual*> VNKTreeFlow::getOwn(const Change& change, bool all) const {
   std::unordered_set<const DKVisual*> own;
   for (const DKText* text : dkTLGetTexts(story_)) own.insert(text);
-  for (const DKTLMark& mark : story_.marks) own.insert(mark.path);  // lines under its words go along with these
+  for (const DKTLMark& mark : story_.marks) own.insert(mark.path);
+  for (const Line& line : change.others)
+    if (!all && line.was->galley != change.galley)
+      for (const DKText* text : story_.lines[line.place].texts) own.erase(text);
+  return own;
+}
+
+// Places for all that moves, or none where the page has no room for the text.
+std::optional<VNKTreeFlow::Layout> VNKTreeFlow::lay(const VNKPageTree& tree, const Change& change) const {
+  Layout layout{VNKTreeMoves(tree), {}};
+  const std::vector<VNKTreeSteps::Step>& steps = story_.flow->steps->steps;
+  if (!steps.empty() && std::fabs(steps.back().by + change.by) < kSame &&
+      steps.back().lines.size() == change.others.size() && layout.moves.TakeBack(steps.back())) {
+    for (const double down : steps.back().lines) layout.down.push_back(-down);
+    layout.isBack = true;
+    return layout;
+  }
+  layout.moves.GrowText(*change.text, change.by);
   std::vector<Rect> texts;
   for (const DKTLLine& line : story_.lines)
-    if (line.galley == *grown && line.width > 0)
+    if (line.galley == change.galley && line.width > 0)
       texts.push_back({line.y + kUp * line.size, line.x, line.y - kDown * line.size, line.x + line.width});
-  if (!goesBack) {
-    if (!moves.Fits() || !moves.IsSound(own) || !moves.HaveRoom(*edited, own, texts)) {
-      steps.clear();
-      return leave();
-    }
-    steps.push_back(moves.GetStep(by, own));
+  const std::unordered_set<const DKVisual*> own = getOwn(change, false);
+  if (!layout.moves.Fits() || !layout.moves.IsSound(own) || !layout.moves.HaveRoom(*change.text, own, texts)) return {};
+  for (const Line& line : change.others) {
+    const VNKNode* node = tree.Find(line.was->text);
+    layout.down.push_back(node ? layout.moves.Of(*node) : line.was->y - story_.lines[line.place].y);
   }
-  const auto last = std::ranges::find(story_.lines.rbegin(), story_.lines.rend(), *grown, &DKTLLine::galley);
-  for (std::size_t i = 0; i < same; ++i) {
-    const VNKFlowMark& was = before[before.size() - 1 - i];
-    DKTLLine& line = *(last + static_cast<std::ptrdiff_t>(i));
-    const VNKNode* node = tree.Find(was.text);
-    const double y = goesBack ? was.y + steps.back().lines[i] : node ? was.y - moves.Of(*node) : line.y;
-    if (!goesBack) steps.back().lines.push_back(was.y - y);
+  return layout;
+}
+
+static void lower(DKTLGalley& galley, double by) {
+  for (double* height :
+       {&galley.box.top, &galley.box.bottom, &galley.top, &galley.foot, &galley.lowest, &galley.filled})
+    *height -= by;
+}
+
+void VNKTreeFlow::moveLines(const Change& change, const std::vector<double>& down) {
+  for (std::size_t i = 0; i < change.others.size(); ++i) {
+    const auto& [was, place] = change.others[i];
+    DKTLLine& line = story_.lines[place];
+    const double y = was->y - down[i];
     if (std::fabs(y - line.y) < kSame) continue;
+    if (line.galley != change.galley && (place == 0 || story_.lines[place - 1].galley != line.galley))
+      lower(story_.galleys[line.galley], line.y - y);
     line.y = y;
     line.flags |= DKTL_LINE_MOVED;
   }
-  if (goesBack) steps.pop_back();
+}
+
+void VNKTreeFlow::noteShown() {
+  dkTLNoteFollowers(story_);
+  for (DKTLPageSeen& seen : story_.pages) seen.changeCount = seen.page->changeCount;
+  vnkRowsNoteShown(story_);
+}
+
+int VNKTreeFlow::apply(const Change& change, const Layout& layout) {
+  DKPage* page = story_.galleys[change.galley].page;
+  const std::unordered_set<const DKVisual*> own = getOwn(change, true);
+  std::vector<VNKTreeSteps::Step>& steps = story_.flow->steps->steps;
+  if (layout.isBack)
+    steps.pop_back();
+  else
+    steps.push_back(layout.moves.GetStep(change.by, layout.down, own));
+  if (change.white != 0) widenWhiteAbove(change.white);
+  moveLines(change, layout.down);
   const auto moved = vnkPageMoveNodes(
-      page, moves, own, [&](const Rect& area, bool annots) { dkTLAddDamage(story_, page, area, annots); });
+      page, layout.moves, own, [&](const Rect& area, bool annots) { dkTLAddDamage(story_, page, area, annots); });
   dkTLOriginalsFollow(story_, moved);
   story_.flow->standing.clear();
   story_.row = nullptr;
   vnkFlowFitGalleys(story_);
-  error = dkTLShow(story_);
-  if (error) return true;
+  if (const int error = dkTLShow(story_)) return error;
   vnkStoriesFollow(story_, moved, {});
-  dkTLNoteFollowers(story_);
-  for (DKTLPageSeen& seen : story_.pages) seen.changeCount = seen.page->changeCount;
+  noteShown();
+  return 0;
+}
+
+bool VNKTreeFlow::Show(int& error) {
+  if (!flows_ || (story_.row && (story_.row->more != 0 || story_.row->goes))) return leave();
+  const std::vector<VNKFlowMark> now = vnkFlowGetMarks(story_);
+  if (isUnchanged(now)) {
+    error = dkTLShow(story_);
+    if (!error) noteShown();
+    return true;
+  }
+  const std::optional<std::uint32_t> grown = findGrown(now);
+  if (!grown) return leave();
+  const VNKPageTree tree = vnkPageMakeTree(story_.galleys[*grown].page);
+  const std::optional<Change> change = findChange(tree, *grown, now);
+  if (!change) return leave();
+  if (!story_.flow->steps) story_.flow->steps = std::make_shared<VNKTreeSteps>();
+  const std::optional<Layout> layout = lay(tree, *change);
+  if (!layout) {
+    story_.flow->steps->steps.clear();
+    return leave();
+  }
+  error = apply(*change, *layout);
   return true;
 }

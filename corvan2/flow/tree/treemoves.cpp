@@ -340,11 +340,12 @@ bool VNKTreeMoves::TakeBack(const VNKTreeSteps::Step& step) {
   return true;
 }
 
-VNKTreeSteps::Step VNKTreeMoves::GetStep(double by, const std::unordered_set<const DKVisual*>& own) const {
+VNKTreeSteps::Step VNKTreeMoves::GetStep(double by, std::vector<double> lines,
+                                         const std::unordered_set<const DKVisual*>& own) const {
   std::unordered_map<const VNKNode*, VNKTreeSteps::Thing> things;
   for (const auto& [node, down] : down_) things[node].down = down;
   for (const auto& [node, longer] : longer_) things[node].longer = longer;
-  VNKTreeSteps::Step step{by, {}, {}};
+  VNKTreeSteps::Step step{by, {}, std::move(lines)};
   for (const auto& [node, thing] : things)
     for (const DKVisual* visual : node->visuals)
       if (!own.contains(visual)) step.things.push_back({visual, thing.down, thing.longer});

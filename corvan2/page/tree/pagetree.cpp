@@ -381,6 +381,18 @@ bool isEdge(const VNKNode& thing, const Rect& box) {
                   (near(own.top, box.top) || near(own.bottom, box.bottom)));
 }
 
+// Whether a thing stands partly on a box, as no content of it does.
+bool isPartlyOn(const VNKNode& thing, const Rect& box) {
+  constexpr double kPart = 0.25, kMost = 8, kWide = 0.5;  // of a thing; points; of the box
+  const Rect& own = thing.box;
+  if (thing.kind != VNKNodeKind::Text && own.width() < kWide * box.width()) return false;
+  const double wide = std::min(kPart * own.width(), kMost), high = std::min(kPart * own.height(), kMost);
+  const double in = std::min(own.right, box.right) - std::max(own.left, box.left);
+  const bool over = own.top - high > box.top && own.bottom < box.top - high && own.bottom > box.bottom;
+  const bool under = own.bottom + high < box.bottom && own.top > box.bottom + high && own.top < box.top;
+  return in > wide && (over || under);
+}
+
 class Builder {
  public:
   explicit Builder(DKPage* page) : page_(page) {}
@@ -404,19 +416,32 @@ class Builder {
         if (thing->table) (*same)->table = std::move(thing->table);
       }
     }
+    // A picture behind the head of a page and the like is a ground of what is around it.
+    std::vector<bool> behind(boxes.size());
+    for (std::size_t i = 0; i < boxes.size(); ++i) {
+      const auto isPartlyThere = [&](const Node& thing) {
+        return (thing->HasText() || isAbove(*thing, *boxes[i])) && isPartlyOn(*thing, boxes[i]->box);
+      };
+      behind[i] = canHold(*boxes[i]) && !boxes[i]->table &&
+                  (std::ranges::any_of(texts, isPartlyThere) || std::ranges::any_of(boxes, isPartlyThere));
+    }
     std::vector<Nodes> in(boxes.size() + 1);  // the last one is the paper
-    const auto holder = [&boxes](const VNKNode& thing, std::size_t end) {
+    const auto holder = [&](const VNKNode& thing, std::size_t end) {
       while (end-- > 0)
-        if (canHold(*boxes[end]) && isOn(thing.box, boxes[end]->box)) return end;
+        if (canHold(*boxes[end]) && !behind[end] && isOn(thing.box, boxes[end]->box)) return end;
       return boxes.size();
     };
+    Node paper = makeNode(VNKNodeKind::Card, page_->cropBox);
     for (Node& text : texts) in[holder(*text, boxes.size())].push_back(std::move(text));
     for (std::size_t i = boxes.size(); i-- > 0;) {
       if (in[i].empty() && boxes[i]->visuals.empty()) continue;
       const std::size_t up = holder(*boxes[i], i);
+      if (behind[i]) {
+        std::ranges::copy(boxes[i]->visuals, std::back_inserter((up < boxes.size() ? boxes[up] : paper)->visuals));
+        continue;
+      }
       in[up].push_back(hold(std::move(boxes[i]), std::move(in[i])));
     }
-    Node paper = makeNode(VNKNodeKind::Card, page_->cropBox);
     if (!in.back().empty()) add(*paper, lay(std::move(in.back())));
     paper->box = page_->cropBox;
     return paper;
@@ -435,6 +460,14 @@ class Builder {
     return box;
   }
 
+  // Whether a drawn thing covers another one where both are.
+  bool isAbove(const VNKNode& thing, const VNKNode& other) const {
+    const auto orderOf = [this](const VNKNode& node) {
+      return node.visuals.empty() ? 0 : order_.at(node.visuals.front());
+    };
+    return orderOf(thing) > orderOf(other);
+  }
+
   Nodes readDrawn(const std::vector<Rect>& rules) {
     constexpr double kDot = 0.1;  // points
     Nodes drawn;
@@ -442,6 +475,7 @@ class Builder {
       if (each.box.width() < kDot && each.box.height() < kDot) continue;
       drawn.push_back(makeNode(VNKNodeKind::Drawn, each.box));
       drawn.back()->visuals.push_back(each.visual);
+      order_.emplace(each.visual, order_.size());
     }
     for (VNKRuledTable& table : vnkRulesFindTables(rules)) {
       drawn.push_back(makeNode(VNKNodeKind::Drawn, table.box));
@@ -452,6 +486,7 @@ class Builder {
   }
 
   DKPage* page_;
+  std::unordered_map<const DKVisual*, std::size_t> order_;  ///< in which things are drawn
 };
 
 }  // namespace
