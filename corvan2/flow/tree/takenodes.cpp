@@ -37,11 +37,12 @@ bool isMarked(const VNKNode& text, const Texts& marked) {
 
 // Whether all texts of a node are marked, but for bullets, numbers and arrows on their lines.
 bool isWhole(const VNKNode& node, const Texts& marked) {
-  constexpr double kMost = 2, kLevel = 0.35;  // ems
+  constexpr double kMost = 2;  // ems
   const std::vector<const VNKNode*> texts = vnkNodeGetTexts(node);
   return !texts.empty() && std::ranges::all_of(texts, [&](const VNKNode* text) {
     const auto isBeside = [&](const VNKNode* each) {
-      return std::fabs(each->base - text->base) < kLevel * each->size && isMarked(*each, marked);
+      const double middle = rectCentre(text->box).y;
+      return middle < each->box.top && middle > each->box.bottom && isMarked(*each, marked);
     };
     return isMarked(*text, marked) || (text->box.width() < kMost * text->size && std::ranges::any_of(texts, isBeside));
   });
@@ -86,8 +87,9 @@ void takeRule(Run& run) {
     return at < run.stack->kids.size() && vnkNodeIsLike(run.At(run.first), run.At(at));
   };
   const bool above = run.first > 1 && run.IsRule(run.first - 1) && isLike(run.first - 2);
-  const bool begins = run.first == 0 || !run.At(run.first - 1).HasText();
-  if (run.IsRule(run.end) && (above || (begins && isLike(run.end + 1))))
+  // Below a text it may belong to all that is above it.
+  const bool own = run.At(run.first).kind != VNKNodeKind::Text || (isLike(run.end + 1) && !isLike(run.first - 1));
+  if (run.IsRule(run.end) && (above || own))
     ++run.end;
   else if (above)
     --run.first;
@@ -99,7 +101,7 @@ double findHeight(const Run& run) {
   const auto findLike = [&run](std::size_t own, std::size_t at) {
     return at < run.stack->kids.size() && vnkNodeIsLike(run.At(own), run.At(at)) ? &run.At(at) : nullptr;
   };
-  const VNKNode *above = findLike(first, run.first - 1), *below = findLike(last, run.end);
+  const VNKNode *above = findLike(last, run.first - 1), *below = findLike(first, run.end);
   if (below) return vnkNodeGetBase(run.At(first), true) - vnkNodeGetBase(*below, true);
   if (above) return vnkNodeGetBase(*above, false) - vnkNodeGetBase(run.At(last), false);
   const double top = run.At(run.first).box.top, bottom = run.At(run.end - 1).box.bottom;

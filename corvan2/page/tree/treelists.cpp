@@ -44,10 +44,15 @@ const VNKNode* findNext(const VNKNode& row, bool below) {
   return next;
 }
 
-// Whether a row with a single text has a sign or, around its line, a ground of its own.
+// Whether a row with a single text has a sign or, around its line, a ground that goes on with the next row. Boxes that
+// stand apart are texts of their own.
 bool isDrawnFor(const VNKNode& row) {
-  constexpr double kMost = 2.5;  // ems
-  if (row.kind == VNKNodeKind::Card) return vnkRowHasOneLine(row);
+  constexpr double kMost = 2.5, kApart = 2;  // ems; points
+  if (row.kind == VNKNodeKind::Card) {
+    const VNKNode *above = findNext(row, false), *below = findNext(row, true);
+    return vnkRowHasOneLine(row) &&
+           ((above && above->box.bottom < row.box.top + kApart) || (below && below->box.top > row.box.bottom - kApart));
+  }
   const double most = kMost * vnkNodeGetTexts(row).front()->size;
   bool drawn = false;
   vnkNodeForEach(row, [&](const VNKNode& node) {
