@@ -104,7 +104,7 @@ Rect findRoom(const VNKRowPlace& place, const VNKTreeRow& made) {
 }
 
 void describe(const VNKNode& row, double base, VNKTreeRow& made) {
-  constexpr double kOnLine = 3, kDeep = 0.25;  // points; ems below the baseline
+  constexpr double kOnLine = 1, kDeep = 0.25;  // points; ems below the baseline
   const std::vector<double> uprights = findUprights(row);
   const VNKTreeList list = vnkRowGetList(row);
   double size = 0;
@@ -132,9 +132,10 @@ void describe(const VNKNode& row, double base, VNKTreeRow& made) {
     empty.room.top = base + *empty.letters.size;
     empty.opacity = cell.text->visuals.front()->gstate->fillAlpha;
     empty.align = place.align;
+    made.columns.push_back((i == 0 ? made.table.left : empty.room.left) -
+                           kOnLine);  // the caret of an empty cell is there
     made.places.push_back(place);
     made.cells.push_back(std::move(empty));
-    made.columns.push_back(i == 0 ? made.table.left - kOnLine : (place.from + made.places[i - 1].to) / 2);
   }
   made.columns.push_back(made.table.right + kOnLine);
 }
