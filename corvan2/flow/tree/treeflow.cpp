@@ -11,6 +11,7 @@
 #include "corvan2/flow/state/knownstories.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/tree/moveobjects.h"
+#include "corvan2/flow/tree/stripmoves.h"
 #include "corvan2/flow/tree/treemoves.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "dkd/document/dkpage.h"
@@ -97,6 +98,135 @@ void VNKTreeFlow::spaceNew(const VNKPageTree& tree) {
   if (after + more >= 0 && dkTLSelectSetParaFormat(para, {.spaceAfter = after + more})) vnkErrorClear();
 }
 
+// The frame of the story that a line comes to. Those of other pages are made when lines need them.
+std::uint32_t VNKTreeFlow::galleyOn(DKPage* page, std::uint32_t from) {
+  const DKTLGalley& own = story_.galleys[from];
+  if (own.page == page) return from;
+  for (std::uint32_t i = 0; i < story_.galleys.size(); ++i) {
+    const DKTLGalley& each = story_.galleys[i];
+    if (each.page == page && std::fabs(each.box.left - own.box.left) < own.box.width() / 2) return i;
+  }
+  DKTLGalley galley = own;
+  galley.id = galley.previous = galley.next = 0;
+  galley.page = page;
+  galley.stored = nullptr;
+  galley.dict = nullptr;  // it is the other page's, and goes with it
+  galley.around.clear();
+  galley.boxesOver = 0;
+  story_.galleys.push_back(std::move(galley));
+  dkTLNotePage(story_, page);
+  dkTLHomeOn(story_, page);
+  return static_cast<std::uint32_t>(story_.galleys.size() - 1);
+}
+
+// `things`: in the strip, of each line; none of a blank one, which goes with the line above it.
+void VNKTreeFlow::placeLines(const VNKPageStrip& strip, const std::vector<DKPage*>& pages,
+                             const std::vector<std::optional<std::size_t>>& things) {
+  DKPage* above = nullptr;
+  double down = 0;
+  for (std::size_t i = 0; i < story_.lines.size(); ++i) {
+    DKTLLine& line = story_.lines[i];
+    DKPage* from = story_.galleys[line.galley].page;
+    if (strip.FindPage(from) < 0) continue;
+    double y = line.y - down;
+    if (i < things.size() && things[i]) {
+      above = pages[static_cast<std::size_t>(strip.things()[*things[i]].page)];
+      y = strip.GetBase(*things[i]);
+      down = line.y - y;
+    }
+    const std::uint32_t galley = galleyOn(above ? above : from, line.galley);
+    if (galley == line.galley && std::fabs(y - line.y) < kSame) continue;
+    if (story_.galleys[galley].page != from && !line.texts.empty()) dkTLLineLeave(story_, line);
+    line.x += story_.galleys[galley].box.left - story_.galleys[line.galley].box.left;
+    line.y = y;
+    line.galley = galley;
+    line.flags |= DKTL_LINE_MOVED;
+  }
+  for (std::uint32_t i = 0; i < story_.galleys.size(); ++i) {
+    const auto first = std::ranges::find(story_.lines, i, &DKTLLine::galley);
+    if (first != story_.lines.end() && strip.FindPage(story_.galleys[i].page) >= 0)
+      vnkFlowBeginAt(story_, i, {first->y, static_cast<double>(first->size)});
+  }
+}
+
+// What has no room on the page goes on to the next one, and comes back from there.
+bool VNKTreeFlow::showOnPages(std::uint32_t grown, int& error) {
+  constexpr int kFew = 2, kMost = 64;  // pages
+  const std::vector<VNKFlowMark> now = vnkFlowGetMarks(story_);
+  DKPage* page = story_.galleys[grown].page;
+  std::size_t behind = 0;  // lines in other frames, and with those that only go along
+  while (behind < now.size() && now[now.size() - 1 - behind].galley != grown) ++behind;
+  const auto linesOf = [grown](std::vector<VNKFlowMark> all) {
+    std::erase_if(all, [grown](const VNKFlowMark& line) { return line.galley != grown; });
+    return all;
+  };
+  const std::vector<VNKFlowMark> wasThere = linesOf(before_), isThere = linesOf(now);
+  const double by = wasThere.back().y - isThere.back().y;
+  behind += countSame(wasThere, isThere);
+  const std::size_t edited = now.size() - behind;  // lines up to there may have changed
+  const auto findBefore = [&](std::size_t i) -> const VNKFlowMark* {
+    if (i >= edited) return &before_[i + before_.size() - now.size()];
+    return i + behind < before_.size() ? &before_[i] : nullptr;
+  };
+  std::unordered_set<const DKVisual*> own;
+  for (const DKText* text : dkTLGetTexts(story_)) own.insert(text);
+  for (const DKTLMark& mark : story_.marks) own.insert(mark.path);
+  for (int count = kFew; count <= kMost; count *= 3) {
+    VNKPageStrip strip(page, count);
+    if (!strip.Learn()) return false;
+    const VNKPageTree& tree = strip.pages().front().tree;
+    const VNKNode* node = nullptr;
+    for (std::size_t i = before_.size() - behind; i-- > 0 && !node;)
+      if (before_[i].galley == grown) node = tree.Find(before_[i].text);
+    if (!node) return false;
+    VNKTreeMoves moves(tree, strip.foot());
+    moves.GrowText(*node, by);
+    std::vector<Rect> texts;
+    std::vector<VNKStripLine> set;
+    std::vector<std::optional<std::size_t>> things(now.size());
+    for (std::size_t i = 0; i < now.size(); ++i) {
+      const DKTLLine& line = story_.lines[i];
+      const VNKFlowMark* was = findBefore(i);
+      const int at = strip.FindPage(story_.galleys[line.galley].page);
+      if (at < 0 || line.width <= 0) continue;
+      const VNKNode* old = was ? strip.pages()[static_cast<std::size_t>(at)].tree.Find(was->text) : nullptr;
+      const double y = at == 0 && i >= edited && old ? was->y - moves.Of(*old) : line.y;
+      things[i] = set.size();
+      set.push_back({old, at, y, line.size, line.x, line.x + line.width, (line.flags & DKTL_LINE_FIRST) != 0});
+      if (at == 0 && y > strip.foot())
+        texts.push_back({y + kUp * line.size, line.x, y - kDown * line.size, line.x + line.width});
+    }
+    if (!moves.IsSound(own) || !moves.HaveRoom(*node, own, texts)) return false;
+    strip.Cut(moves, own, set);
+    if (strip.LeavesCover()) return false;
+    if (strip.IsOpen()) continue;
+    if (!vnkStripCanMove(strip, own)) return false;
+    std::vector<std::size_t> numbers(set.size());
+    for (std::size_t i = 0; i < strip.items().size(); ++i)
+      if (const auto line = strip.items()[i].line) numbers[*line] = i;
+    for (std::optional<std::size_t>& each : things)
+      if (each) each = numbers[*each];
+    const VNKStripMoved moved = vnkStripMove(
+        strip, own, [this](DKPage* on, const Rect& area, bool annots) { dkTLAddDamage(story_, on, area, annots); });
+    placeLines(strip, moved.pages, things);
+    dkTLOriginalsFollow(story_, moved.moved);
+    story_.flow->standing.clear();
+    story_.flow->steps = nullptr;
+    story_.row = nullptr;
+    vnkFlowFitGalleys(story_);
+    error = dkTLShow(story_);
+    if (error) return true;
+    auto& known = dkDocCache<VNKKnownStories>(page->doc).pages;
+    for (const DKPage* each : moved.reached)
+      if (const auto of = known.find(each->ref); of != known.end()) of->second.moreTexts = true;
+    vnkStoriesFollow(story_, moved.moved, moved.gone);
+    dkTLNoteFollowers(story_);
+    for (DKTLPageSeen& seen : story_.pages) seen.changeCount = seen.page->changeCount;
+    return true;
+  }
+  return false;
+}
+
 bool VNKTreeFlow::Show(int& error) {
   if (!flows_ || (story_.row && (story_.row->more != 0 || story_.row->goes))) return leave();
   std::optional<std::uint32_t> grown = findGrown(vnkFlowGetMarks(story_));
@@ -104,6 +234,7 @@ bool VNKTreeFlow::Show(int& error) {
   DKPage* page = story_.galleys[*grown].page;
   const VNKPageTree tree = vnkPageMakeTree(page);
   spaceNew(tree);
+  if (dkDocGetPageCount(page->doc) > 1 && showOnPages(*grown, error)) return true;
   const auto linesOf = [&grown](std::vector<VNKFlowMark> lines) {
     std::erase_if(lines, [&grown](const VNKFlowMark& line) { return line.galley != *grown; });
     return lines;

@@ -9,6 +9,7 @@
 
 struct DKTLStory;
 struct VNKPageTree;
+class VNKPageStrip;
 
 /// Stands around an edit, behind what takes a story back to its places.
 class VNKTreeFlow {
@@ -23,6 +24,10 @@ class VNKTreeFlow {
   bool leave();
   std::optional<std::uint32_t> findGrown(const std::vector<VNKFlowMark>& now) const;
   void spaceNew(const VNKPageTree& tree);
+  bool showOnPages(std::uint32_t grown, int& error);
+  void placeLines(const VNKPageStrip& strip, const std::vector<DKPage*>& pages,
+                  const std::vector<std::optional<std::size_t>>& things);
+  std::uint32_t galleyOn(DKPage* page, std::uint32_t from);
 
   DKTLStory& story_;
   std::vector<VNKFlowMark> before_;

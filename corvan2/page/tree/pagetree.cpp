@@ -390,7 +390,7 @@ bool isEdge(const VNKNode& thing, const Rect& box) {
 
 class Builder {
  public:
-  explicit Builder(DKPage* page) : page_(page) {}
+  Builder(DKPage* page, const std::unordered_set<const DKVisual*>& without) : page_(page), without_(without) {}
 
   Node Run() {
     Nodes things = readDrawn();
@@ -444,7 +444,7 @@ class Builder {
     constexpr double kDot = 0.1;  // points
     Nodes drawn;
     for (const VNKDrawn& each : vnkPageFindDrawn(page_)) {
-      if (each.box.width() < kDot && each.box.height() < kDot) continue;
+      if ((each.box.width() < kDot && each.box.height() < kDot) || without_.contains(each.visual)) continue;
       drawn.push_back(makeNode(VNKNodeKind::Drawn, each.box));
       drawn.back()->visuals.push_back(each.visual);
     }
@@ -461,7 +461,7 @@ class Builder {
     int order = 0;
     const DKGroup* root = dkPageGetContent(page_)->root;
     for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-      if (each->kind != DKVisualKind::Text) continue;
+      if (each->kind != DKVisualKind::Text || without_.contains(each)) continue;
       Node text = makeNode(VNKNodeKind::Text, {});
       if (!readText(static_cast<const DKText*>(each), *text)) continue;
       text->first = text->last = order++;
@@ -472,6 +472,7 @@ class Builder {
   }
 
   DKPage* page_;
+  const std::unordered_set<const DKVisual*>& without_;
 };
 
 }  // namespace
@@ -486,8 +487,8 @@ bool VNKPageTree::IsSheet() const {
   return std::min(root->box.width(), root->box.height()) >= kLeast;
 }
 
-VNKPageTree vnkPageMakeTree(DKPage* page) {
-  VNKPageTree tree{Builder(page).Run(), {}};
+VNKPageTree vnkPageMakeTree(DKPage* page, const std::unordered_set<const DKVisual*>& without) {
+  VNKPageTree tree{Builder(page, without).Run(), {}};
   vnkNodeForEach(*tree.root, [&tree](VNKNode& node) {
     for (const DKVisual* each : node.visuals) tree.nodes[each] = &node;
   });

@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <memory>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "corvan2/page/tree/ruledtables.h"
@@ -58,4 +59,5 @@ struct VNKPageTree {
   bool IsSheet() const;
 };
 
-VNKPageTree vnkPageMakeTree(DKPage* page);
+/// `without`: what has its place on the paper, whatever the text does.
+VNKPageTree vnkPageMakeTree(DKPage* page, const std::unordered_set<const DKVisual*>& without = {});
