@@ -78,8 +78,13 @@ VNKTreeMoves::VNKTreeMoves(const VNKPageTree& tree, std::optional<double> cut) :
   const Rect& paper = tree.root->box;
   Rect all = paper;
   bool any = false;
+  const auto isWithin = [&paper](const Rect& box) {  // grounds may fill the paper
+    return box.left > paper.left + kLeastMargin && box.top < paper.top - kLeastMargin &&
+           box.right < paper.right - kLeastMargin && box.bottom > paper.bottom + kLeastMargin;
+  };
   vnkNodeForEach(*tree.root, [&](const VNKNode& node) {
-    if (node.kind == VNKNodeKind::Text) all = any ? rectUnion(all, node.box) : node.box, any = true;
+    if (node.kind == VNKNodeKind::Text || (!node.visuals.empty() && isWithin(node.box)))
+      all = any ? rectUnion(all, node.box) : node.box, any = true;
   });
   const double margin = std::clamp(std::min(paper.top - all.top, all.left - paper.left), kLeastMargin, kMostMargin);
   foot_ = std::max(std::min(paper.bottom + margin, all.bottom), paper.bottom);
@@ -344,11 +349,12 @@ bool VNKTreeMoves::TakeBack(const VNKTreeSteps::Step& step) {
   return true;
 }
 
-VNKTreeSteps::Step VNKTreeMoves::GetStep(double by, const std::unordered_set<const DKVisual*>& own) const {
+VNKTreeSteps::Step VNKTreeMoves::GetStep(double by, std::vector<double> lines,
+                                         const std::unordered_set<const DKVisual*>& own) const {
   std::unordered_map<const VNKNode*, VNKTreeSteps::Thing> things;
   for (const auto& [node, down] : down_) things[node].down = down;
   for (const auto& [node, longer] : longer_) things[node].longer = longer;
-  VNKTreeSteps::Step step{by, {}, {}};
+  VNKTreeSteps::Step step{by, {}, std::move(lines)};
   for (const auto& [node, thing] : things)
     for (const DKVisual* visual : node->visuals)
       if (!own.contains(visual)) step.things.push_back({visual, thing.down, thing.longer});

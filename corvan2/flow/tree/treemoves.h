@@ -68,7 +68,8 @@ class VNKTreeMoves {
 
   /// Takes such a step back. False when things in it are gone.
   bool TakeBack(const VNKTreeSteps::Step& step);
-  VNKTreeSteps::Step GetStep(double by, const std::unordered_set<const DKVisual*>& own) const;
+  VNKTreeSteps::Step GetStep(double by, std::vector<double> lines,
+                             const std::unordered_set<const DKVisual*>& own) const;
 
   using Longer = VNKLonger;
   const std::unordered_map<const VNKNode*, double>& down() const { return down_; }
