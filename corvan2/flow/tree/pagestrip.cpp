@@ -27,11 +27,13 @@ bool isNear(double a, double b) {
 
 istr readLetters(const VNKNode& text, bool digits) {
   istr letters;
-  for (const DKVisual* each : text.visuals)
+  for (const DKVisual* each : text.visuals) {
+    if (each->kind != DKVisualKind::Text) continue;
     dkTextForEachChar(static_cast<const DKText*>(each), [&](const DKPlacedChar& c) {
       for (const ichar letter : dkTextOfCode(static_cast<const DKText*>(each)->font, c.code, c.length))
         if (letter != u' ' && (digits || !vnkIsDigit(letter))) letters += letter;
     });
+  }
   return letters;
 }
 
@@ -40,6 +42,7 @@ double widthOfFirstWord(const VNKNode& text) {
   double end = 0;
   bool over = false;
   for (const DKVisual* each : text.visuals) {
+    if (each->kind != DKVisualKind::Text) continue;
     const auto* shown = static_cast<const DKText*>(each);
     dkTextForEachChar(shown, [&](const DKPlacedChar& c) {
       const double left = dkPointTransform({c.pen.x, 0}, c.matrix).x;
@@ -54,7 +57,9 @@ double widthOfFirstWord(const VNKNode& text) {
 }
 
 bool isBold(const VNKNode& text) {
-  return dkFontStyleIsBold(dkFontGetStyleCode(static_cast<const DKText*>(text.visuals.front())->font));
+  const DKVisual* first = text.visuals.front();
+  return first->kind == DKVisualKind::Text &&
+         dkFontStyleIsBold(dkFontGetStyleCode(static_cast<const DKText*>(first)->font));
 }
 
 // Pictures, signs and level rules stay whole.
@@ -458,15 +463,24 @@ void VNKPageStrip::Cut(const VNKTreeMoves& moves, const std::unordered_set<const
     paras = std::max(paras, thing.para + 1);
     known[item.node] = i;
     if (item.page == 0 && thing.kind != VNKStripKind::Ground) before = std::max(before, thing.to);
-    if (std::ranges::any_of(item.node->visuals, [&gone](const DKVisual* each) { return gone.contains(each); }))
-      continue;
+    const bool isOwn =
+        std::ranges::any_of(item.node->visuals, [&gone](const DKVisual* each) { return gone.contains(each); });
     if (item.page == 0) {
       const double down = moves.Of(*item.node);
       thing.from += down;
       thing.to += down;
       if (item.pieces.size() == 1) thing.to += moves.GetLonger(*item.node, item.pieces.front().box);
     }
-    add(thing, item);
+    if (!isOwn) {
+      add(thing, item);
+      continue;
+    }
+    // What stands on such a line goes by itself.
+    for (DKVisual* each : item.node->visuals)
+      if (!gone.contains(each) && item.pieces.empty()) {
+        thing.kind = VNKStripKind::Whole;
+        add(thing, {item.page, item.at, item.node, {{item.page, each, each->bbox}}});
+      }
   }
   --paras;
   const VNKStripThing* last = nullptr;
