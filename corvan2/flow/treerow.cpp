@@ -231,7 +231,7 @@ bool vnkEndsTreeRow(const DKTLSelection& caret, Point at) {
   DKPage* page = caret.story->galleys.front().page;
   if (!endsParagraph(caret) || vnkPageKeepsPlaces(page)) return false;
   const VNKPageTree tree = vnkPageMakeTree(page);
-  const VNKNode* text = findText(tree, at);
+  const VNKNode* text = tree.IsSheet() ? findText(tree, at) : nullptr;
   const VNKNode* row = text ? vnkNodeFindRow(*text) : nullptr;
   return row && endsRow(*text, *row) && Addition(tree, *row).IsSound();
 }
@@ -247,7 +247,7 @@ std::optional<VNKTreeRow> vnkFindTreeRow(DKPage* page, Point above, double base)
 
 int vnkPageAddTreeRow(DKPage* page, Point at, VNKTreeRow& made) {
   const VNKPageTree tree = vnkPageMakeTree(page);
-  const VNKNode* row = findRow(tree, at);
+  const VNKNode* row = tree.IsSheet() ? findRow(tree, at) : nullptr;
   if (row)
     if (const Addition addition(tree, *row); addition.IsSound()) return addition.Apply(page, made);
   return vnkErrorSet(VNK_NOT_IN_SCOPE, "This is no row");

@@ -116,7 +116,7 @@ double findHeight(const Run& run) {
 class Removal {
  public:
   Removal(DKPage* page, const Texts& texts) : page_(page), tree_(vnkPageMakeTree(page)), moves_(tree_) {
-    if (vnkPageKeepsPlaces(page) || !findRun(tree_, texts, run_)) return;
+    if (vnkPageKeepsPlaces(page) || !tree_.IsSheet() || !findRun(tree_, texts, run_)) return;
     takeRule(run_);
     if (run_.first == 0 && run_.end == run_.stack->kids.size()) return;
     const bool last = dkDocFindPage(page->doc, page->ref) + 1 == dkDocGetPageCount(page->doc);
