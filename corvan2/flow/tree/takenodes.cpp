@@ -6,11 +6,9 @@
 
 #include "corvan2/flow/rows/stripes.h"
 #include "corvan2/flow/state/pagekinds.h"
-#include "corvan2/flow/tree/moveobjects.h"
-#include "corvan2/flow/tree/treemoves.h"
+#include "corvan2/flow/tree/nodechange.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "corvan2/page/tree/treelists.h"
-#include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkplaces.h"
@@ -117,45 +115,47 @@ double findHeight(const Run& run) {
 // How a page is laid out without some of its nodes.
 class Removal {
  public:
-  Removal(DKPage* page, const Texts& texts) : page_(page), tree_(vnkPageMakeTree(page)), moves_(tree_) {
-    if (vnkPageKeepsPlaces(page) || !tree_.IsSheet() || !findRun(tree_, texts, run_)) return;
-    takeRule(run_);
-    if (run_.first == 0 && run_.end == run_.stack->kids.size()) return;
-    const bool last = dkDocFindPage(page->doc, page->ref) + 1 == dkDocGetPageCount(page->doc);
-    if (!last && moves_.IsFull()) return;  // text comes back from the next page
-    moves_.Grow(run_.At(run_.end - 1), -findHeight(run_));
-    for (std::size_t i = run_.first; i < run_.end; ++i)
-      vnkNodeForEach(run_.At(i), [this](const VNKNode& node) {
-        gone_.insert(gone_.end(), node.visuals.begin(), node.visuals.end());
-      });
-    sound_ = moves_.IsSound({gone_.begin(), gone_.end()});
-  }
+  Removal(DKPage* page, const Texts& texts)
+      : page_(page),
+        change_(page, [&](const VNKPageTree& tree, VNKNodeChange::Nodes& nodes) { return find(tree, texts, nodes); }) {}
 
-  bool IsSound() const { return sound_; }
+  bool IsSound() const { return change_.IsSound(); }
 
   int Apply() const {
-    const Rect place{run_.At(run_.first).box.top, run_.stack->box.left, run_.At(run_.end - 1).box.bottom,
-                     run_.stack->box.right};
     for (int i = dkPageGetAnnotCount(page_); i-- > 0;) {
       const DKDict* annot = dkPageGetAnnot(page_, i);
       Rect box;
-      if (annot && dkAnnotGetRect(annot, box) && rectHasPoint(place, rectCentre(box)) &&
+      if (annot && dkAnnotGetRect(annot, box) && rectHasPoint(place_, rectCentre(box)) &&
           dkDictGetName(annot, DKN.Subtype) == DKN.Link)
         if (const int error = dkPageDeleteAnnot(page_, i)) return error;
     }
-    vnkPageMoveNodes(page_, moves_, {}, [](const Rect&, bool) {});
+    change_.Move();
     for (DKVisual* each : gone_)
       if (const int error = dkPageRemoveVisObject(page_, each)) return error;
-    return vnkPageMendStripes(page_, {rectCentre(place).x, place.top + 1});
+    return vnkPageMendStripes(page_, {rectCentre(place_).x, place_.top + 1});
   }
 
  private:
+  bool find(const VNKPageTree& tree, const Texts& texts, VNKNodeChange::Nodes& nodes) {
+    Run run;
+    if (vnkPageKeepsPlaces(page_) || !findRun(tree, texts, run)) return false;
+    takeRule(run);
+    if (run.first == 0 && run.end == run.stack->kids.size()) return false;
+    nodes.moves.Grow(run.At(run.end - 1), -findHeight(run));
+    gone_.clear();
+    for (std::size_t i = run.first; i < run.end; ++i)
+      vnkNodeForEach(run.At(i), [this](const VNKNode& node) {
+        gone_.insert(gone_.end(), node.visuals.begin(), node.visuals.end());
+      });
+    nodes.gone.insert(gone_.begin(), gone_.end());
+    place_ = {run.At(run.first).box.top, run.stack->box.left, run.At(run.end - 1).box.bottom, run.stack->box.right};
+    return true;
+  }
+
   DKPage* page_;
-  VNKPageTree tree_;
-  VNKTreeMoves moves_;
-  Run run_;
   std::vector<DKVisual*> gone_;
-  bool sound_ = false;
+  Rect place_{};
+  VNKNodeChange change_;
 };
 
 }  // namespace
