@@ -185,6 +185,12 @@ bool endsRow(const VNKNode& text, const VNKNode& row) {
   });
 }
 
+bool isRuled(const VNKNode& row) {
+  const VNKNode* card = row.up;
+  while (card->up && card->kind != VNKNodeKind::Card) card = card->up;
+  return card->table != nullptr;
+}
+
 // How a page is laid out with one more row.
 class Addition {
  public:
@@ -223,6 +229,7 @@ class Addition {
       rule_ = kids[place + 1].get();
     else if (place > 1 && isRule(place - 1) && vnkNodeIsLike(*row_, *kids[place - 2]))
       rule_ = kids[place - 1].get();
+    if (!rule_ && isRuled(*row_) && findLooks(*model_).empty()) return false;  // one path has all lines of the table
     nodes.moves.Grow(isRule(place + 1) ? *rule_ : *row_, pitch_);
     const VNKTreeCell& cell = list.columns.front().cells.front();
     nodes.line = {nullptr, 0, base_, cell.size, cell.box.left, cell.box.right, true};

@@ -26,7 +26,7 @@ VNKNodeChange::Found VNKNodeChange::findOnPages(const Find& find, int pages) {
   const VNKPageTree& tree = strip_->pages().front().tree;
   moves_.emplace(tree, strip_->foot());
   Nodes nodes{*moves_, {}, {}};
-  if (!find(tree, nodes) || !moves_->IsSound(nodes.gone)) return Found::Nothing;
+  if (!tree.IsSheet() || !find(tree, nodes) || !moves_->IsSound(nodes.gone)) return Found::Nothing;
   gone_ = std::move(nodes.gone);
   strip_->Cut(*moves_, gone_, nodes.line ? std::vector{*nodes.line} : std::vector<VNKStripLine>());
   if (strip_->LeavesCover()) return Found::Nothing;
@@ -46,7 +46,7 @@ bool VNKNodeChange::findOnPage(const Find& find) {
   tree_ = std::make_unique<VNKPageTree>(vnkPageMakeTree(page_));
   moves_.emplace(*tree_);
   Nodes nodes{*moves_, {}, {}};
-  if (!find(*tree_, nodes)) return false;
+  if (!tree_->IsSheet() || !find(*tree_, nodes)) return false;
   gone_ = std::move(nodes.gone);
   const bool last = dkDocFindPage(page_->doc, page_->ref) + 1 == dkDocGetPageCount(page_->doc);
   const bool comesBack = !gone_.empty() && !last && moves_->IsFull();  // text from the next page
