@@ -265,6 +265,10 @@ std::optional<VNKTreeRow> vnkFindTreeRow(DKPage* page, Point above, double base)
   return now;
 }
 
+bool vnkPageTakesTreeRow(DKPage* page, Point at) {
+  return Addition(page, [at](const VNKPageTree& tree) { return findRow(tree, at); }).IsSound();
+}
+
 int vnkPageAddTreeRow(DKPage* page, Point at, VNKTreeRow& made) {
   const Addition addition(page, [at](const VNKPageTree& tree) { return findRow(tree, at); });
   return addition.IsSound() ? addition.Apply(made) : vnkErrorSet(VNK_NOT_IN_SCOPE, "This is no row");

@@ -48,9 +48,7 @@ bool VNKNodeChange::findOnPage(const Find& find) {
   Nodes nodes{*moves_, {}, {}};
   if (!tree_->IsSheet() || !find(*tree_, nodes)) return false;
   gone_ = std::move(nodes.gone);
-  const bool last = dkDocFindPage(page_->doc, page_->ref) + 1 == dkDocGetPageCount(page_->doc);
-  const bool comesBack = !gone_.empty() && !last && moves_->IsFull();  // text from the next page
-  return !comesBack && moves_->Fits() && moves_->IsSound(gone_);
+  return moves_->Fits() && moves_->IsSound(gone_);
 }
 
 void VNKNodeChange::Move() const {

@@ -408,7 +408,7 @@ bool isEdge(const VNKNode& thing, const Rect& box) {
 bool isPartlyOn(const VNKNode& thing, const Rect& box) {
   constexpr double kPart = 0.25, kMost = 8, kWide = 0.5;  // of a thing; points; of the box
   const Rect& own = thing.box;
-  if (thing.kind != VNKNodeKind::Text && own.width() < kWide * box.width()) return false;
+  if (thing.kind != VNKNodeKind::Text && (isRule(thing) || own.width() < kWide * box.width())) return false;
   const double wide = std::min(kPart * own.width(), kMost), high = std::min(kPart * own.height(), kMost);
   const double in = std::min(own.right, box.right) - std::max(own.left, box.left);
   const bool over = own.top - high > box.top && own.bottom < box.top - high && own.bottom > box.bottom;
