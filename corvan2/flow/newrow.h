@@ -11,6 +11,7 @@
 struct DKPage;
 struct VNKGrid;
 struct VNKPage;
+struct VNKTreeRow;
 
 struct VNKCellArea {
   DKPage* page = nullptr;
@@ -18,6 +19,7 @@ struct VNKCellArea {
   std::optional<double> base = {};        ///< of its first line, where a row was just made
   std::optional<VNKCellNote> note = {};   ///< see VNKEmptyCell
   std::optional<VNKRowPlace> place = {};  ///< of the text above it, which the new one keeps to
+  std::optional<VNKEmptyCell> made = {};  ///< of a row that is one of the page's tree
 };
 
 /// An empty row that was just made. Where nothing but white parts rows, none is read there before it has text.
@@ -33,7 +35,7 @@ struct VNKNewRow {
   std::vector<VNKRowPlace> places = {};  ///< of the texts above its columns, where nothing but white parts these
   std::size_t begin = 0;                 ///< the column where somebody goes on
   istr number = {};                      ///< that it has got by itself in its first column
-  bool exact = false;                    ///< it is one of the page's tree
+  std::vector<VNKEmptyCell> cells = {};  ///< where it is one of the page's tree
   bool saysMore = false;                 ///< of the row above, as others do: a row only once Tab makes it one
 
   VNKCellArea GetCell(std::size_t column) const;
@@ -41,6 +43,7 @@ struct VNKNewRow {
   std::ptrdiff_t FindColumn(double left, double right) const;
   void SkipColumns(double left);                             ///< that begin before this place
   void KeepTo(const VNKPage& read, const VNKOwnRow& above);  ///< its columns are those of that row
+  void KeepTo(const VNKTreeRow& row);
   void JoinNumber();  ///< the first column only counts the rows, and its list does so by itself
   /// The row above has its first text there, such as the name of a sum.
   void BeginWithColumnOf(double text, const VNKGrid& grid, bool ruled);

@@ -3,17 +3,18 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <optional>
 #include <vector>
 
-#include "corvan2/flow/newrow.h"
-#include "corvan2/flow/rows/listrows.h"
+#include "corvan2/flow/frames/beginedit.h"
+#include "corvan2/flow/rowbelow.h"
 #include "corvan2/flow/rows/stripes.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/tree/moveobjects.h"
 #include "corvan2/flow/tree/treemoves.h"
 #include "corvan2/page/tree/nodeslike.h"
+#include "corvan2/page/tree/treelists.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/layout/dktlplace.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvistransform.h"
@@ -22,63 +23,7 @@
 
 namespace {
 
-struct Cell {
-  Rect box;
-  double base, size;
-  const VNKNode* text;  ///< its first one
-};
-
-// From left to right. Some may have several lines.
-std::vector<Cell> readCells(const VNKNode& row) {
-  constexpr double kWhite = 0.6, kLevel = 0.35;  // ems
-  std::vector<const VNKNode*> texts = vnkNodeGetTexts(row);
-  std::ranges::sort(texts, {}, [](const VNKNode* text) { return text->box.left; });
-  std::vector<Cell> cells;
-  for (const VNKNode* text : texts) {
-    const double size = std::max(text->size, texts.front()->size);
-    if (cells.empty() || text->box.left - cells.back().box.right >= kWhite * size) {
-      cells.push_back({text->box, text->base, text->size, text});
-      continue;
-    }
-    Cell& cell = cells.back();
-    cell.box = rectUnion(cell.box, text->box);
-    if (text->base > cell.base + kLevel * size) cell.base = text->base, cell.text = text;
-  }
-  return cells;
-}
-
-bool isRule(const VNKNode& node) {
-  return !node.HasText() && node.box.height() < 6 && node.box.width() > 12;
-}
-
-bool hasOneLine(const VNKNode& row) {
-  return vnkNodeGetBase(row, true) - vnkNodeGetBase(row, false) < 0.35 * vnkNodeGetTexts(row).front()->size;
-}
-
-// From a row to one below it with one line; none where no row tells.
-std::optional<double> findPitch(const VNKNode& row) {
-  if (hasOneLine(row)) return vnkNodeGetPitch(row);
-  for (const bool below : {true, false})
-    for (const VNKNode* like = vnkNodeFindLike(row, below); like; like = vnkNodeFindLike(*like, below))
-      if (hasOneLine(*like)) return vnkNodeGetPitch(*like);
-  return {};
-}
-
-// The smallest node around a text that is one of several rows.
-const VNKNode* findRow(const VNKNode& text) {
-  for (const VNKNode* node = &text; node->up; node = node->up) {
-    const std::size_t cells = node->up->kind == VNKNodeKind::Stack ? readCells(*node).size() : 0;
-    if (cells < 2) continue;
-    if (cells < 3 && !hasOneLine(*node)) return nullptr;  // perhaps texts beside each other
-    for (const bool below : {true, false})
-      if (const VNKNode* like = vnkNodeFindLike(*node, below)) {
-        const std::size_t others = readCells(*like).size();
-        if (others == cells || (cells > 3 && others + 1 >= cells && others <= cells + 1)) return node;  // a badge more
-      }
-    return nullptr;
-  }
-  return nullptr;
-}
+constexpr double kBeside = 2;  // points between a text and the next column
 
 const VNKNode* findText(const VNKPageTree& tree, Point at) {
   const VNKNode* found = nullptr;
@@ -86,6 +31,11 @@ const VNKNode* findText(const VNKPageTree& tree, Point at) {
     if (node.kind == VNKNodeKind::Text && rectHasPointTol(node.box, at, 1)) found = &node;
   });
   return found;
+}
+
+const VNKNode* findRow(const VNKPageTree& tree, Point at) {
+  const VNKNode* text = findText(tree, at);
+  return text ? vnkNodeFindRow(*text) : nullptr;
 }
 
 bool isNumber(const VNKNode& text) {
@@ -100,29 +50,18 @@ bool isNumber(const VNKNode& text) {
   return digits > letters;
 }
 
-// The rows of its list, from top to bottom.
-std::vector<std::vector<Cell>> findRowsLike(const VNKNode& row) {
-  std::vector<std::vector<Cell>> rows{readCells(row)};
-  for (const bool below : {true, false})
-    for (const VNKNode* like = vnkNodeFindLike(row, below); like; like = vnkNodeFindLike(*like, below))
-      if (std::vector<Cell> cells = readCells(*like); cells.size() == rows.front().size())
-        rows.push_back(std::move(cells));
-  return rows;
-}
-
 // At which edge most texts of a column stand.
-DKTLAlign findAlign(const std::vector<std::vector<Cell>>& rows, std::size_t column) {
+DKTLAlign findAlign(const VNKTreeColumn& column, bool first) {
   constexpr double kNear = 1;  // point
   std::array<int, 3> same{};
-  const Rect& own = rows.front()[column].box;
-  for (const std::vector<Cell>& row : rows) {
-    const Rect& box = row[column].box;
-    same[0] += std::fabs(box.left - own.left) < kNear;
-    same[1] += std::fabs(box.right - own.right) < kNear;
-    same[2] += std::fabs(box.left + box.right - own.left - own.right) < kNear;
+  const Rect& own = column.cells.front().box;
+  for (const VNKTreeCell& cell : column.cells) {
+    same[0] += std::fabs(cell.box.left - own.left) < kNear;
+    same[1] += std::fabs(cell.box.right - own.right) < kNear;
+    same[2] += std::fabs(cell.box.left + cell.box.right - own.left - own.right) < kNear;
   }
   if (same[0] >= same[1] && same[0] >= same[2]) {
-    const bool ends = same[0] == same[1] && column > 0 && isNumber(*rows.front()[column].text);
+    const bool ends = same[0] == same[1] && !first && isNumber(*column.cells.front().text);
     return ends ? DKTLAlign::Right : DKTLAlign::Left;
   }
   return same[1] >= same[2] ? DKTLAlign::Right : DKTLAlign::Centre;
@@ -138,43 +77,83 @@ std::vector<double> findUprights(const VNKNode& row) {
   return uprights;
 }
 
-void describe(const VNKNode& row, double pitch, VNKNewRow& made) {
-  const std::vector<double> uprights = findUprights(row);
+// How far to the right texts of a stack may go: to what stands beside it, or as near to the edge of their card as on
+// the left.
+double findRight(const VNKNode& stack) {
+  const double right = stack.box.right;
+  for (const VNKNode* node = &stack; node->up; node = node->up) {
+    const VNKNode& up = *node->up;
+    if (up.kind == VNKNodeKind::Card)
+      return std::max(right, up.box.right - std::max(node->box.left - up.box.left, 0.0));
+    if (up.kind == VNKNodeKind::Row && node->PlaceInUp() + 1 < up.kids.size())
+      return std::max(right, up.kids[node->PlaceInUp() + 1]->box.left - 2 * kBeside);
+  }
+  return right;
+}
+
+// A text stands below the one above it, and has the room that the texts beside it leave.
+Rect findRoom(const VNKRowPlace& place, const VNKTreeRow& made) {
+  Rect room{made.top, place.from + kBeside, made.bottom, place.to - kBeside};
+  if (place.align == DKTLAlign::Left) room.left = place.left;
+  if (place.align == DKTLAlign::Right) room.right = place.right;
+  if (place.align != DKTLAlign::Centre) return room;
+  const double middle = (place.left + place.right) / 2;
+  const double half = std::max(std::min(middle - place.from, place.to - middle), place.right - middle);
+  room.left = middle - half, room.right = middle + half;
+  return room;
+}
+
+void describe(const VNKNode& row, double base, VNKTreeRow& made) {
   constexpr double kOnLine = 3, kDeep = 0.25;  // points; ems below the baseline
-  const std::vector<std::vector<Cell>> rows = findRowsLike(row);
-  const std::vector<Cell>& own = rows.front();
-  const double size = std::ranges::max(own, {}, &Cell::size).size;
-  made.base = vnkNodeGetBase(row, false) - pitch;
-  made.top = made.base + size;
-  made.bottom = made.base - kDeep * size;
+  const std::vector<double> uprights = findUprights(row);
+  const VNKTreeList list = vnkRowGetList(row);
+  double size = 0;
+  for (const VNKTreeColumn& column : list.columns) size = std::max(size, column.cells.front().size);
+  made.base = base;
+  made.top = base + size;
+  made.bottom = base - kDeep * size;
   made.table = row.up->box;
-  made.table.bottom = std::min(made.table.bottom - pitch, made.bottom);
-  for (std::size_t i = 0; i < own.size(); ++i) {
-    VNKRowPlace place{own[i].box.left, own[i].box.right, own[i].base, made.table.left, made.table.right};
-    for (const std::vector<Cell>& each : rows) {
-      if (i > 0) place.from = std::max(place.from, each[i - 1].box.right);
-      if (i + 1 < own.size()) place.to = std::min(place.to, each[i + 1].box.left);
-    }
+  made.table.right = findRight(*row.up);
+  made.table.bottom = std::min(made.table.bottom, made.bottom);
+  for (std::size_t i = 0; i < list.columns.size(); ++i) {
+    const VNKTreeColumn& column = list.columns[i];
+    const VNKTreeCell& cell = column.cells.front();
+    VNKRowPlace place{cell.box.left, cell.box.right, cell.base, made.table.left, made.table.right};
+    if (i > 0) place.from = list.columns[i - 1].right;
+    if (i + 1 < list.columns.size()) place.to = list.columns[i + 1].left;
     for (const double line : uprights) {
       if (line < place.left) place.from = std::max(place.from, line);
       if (line > place.right) place.to = std::min(place.to, line);
     }
-    place.align = findAlign(rows, i);
-    place.number = isNumber(*own[i].text);
+    place.align = findAlign(column, i == 0);
+    place.number = isNumber(*cell.text);
+    VNKEmptyCell empty{findRoom(place, made), vnkGetFormatAt(made.page, place).value_or(DKTLFormat())};
+    if (!empty.letters.size) empty.letters.size = cell.size;
+    empty.room.top = base + *empty.letters.size;
+    empty.opacity = cell.text->visuals.front()->gstate->fillAlpha;
+    empty.align = place.align;
     made.places.push_back(place);
+    made.cells.push_back(std::move(empty));
     made.columns.push_back(i == 0 ? made.table.left - kOnLine : (place.from + made.places[i - 1].to) / 2);
   }
   made.columns.push_back(made.table.right + kOnLine);
-  made.exact = true;
 }
 
-int copyDrawn(DKPage* page, const VNKNode& node, double down) {
-  std::vector<DKVisual*> drawn;
-  vnkNodeForEach(node, [&drawn](const VNKNode& each) {
-    for (DKVisual* visual : each.visuals)
-      if (visual->kind == DKVisualKind::Path) drawn.push_back(visual);
+// What is drawn for a row, and its signs. Its words are typed anew.
+std::vector<DKVisual*> findLooks(const VNKNode& row) {
+  const std::vector<VNKTreeColumn> columns = vnkRowGetList(row).columns;
+  std::vector<DKVisual*> looks;
+  vnkNodeForEach(row, [&](const VNKNode& node) {
+    const double middle = rectCentre(node.box).x;
+    const auto isHere = [=](const VNKTreeColumn& column) { return column.left < middle && column.right > middle; };
+    if (node.kind != VNKNodeKind::Text || std::ranges::none_of(columns, isHere))
+      looks.insert(looks.end(), node.visuals.begin(), node.visuals.end());
   });
-  for (DKVisual* each : drawn) {
+  return looks;
+}
+
+int copyAll(DKPage* page, const std::vector<DKVisual*>& visuals, double down) {
+  for (DKVisual* each : visuals) {
     DKVisual* copy = nullptr;
     if (const int error = dkVisDuplicate(page, each, copy)) return error;
     if (const int error = dkVisualTransform(page, copy, dkMatrixTranslation(0, -down))) return error;
@@ -182,49 +161,108 @@ int copyDrawn(DKPage* page, const VNKNode& node, double down) {
   return 0;
 }
 
+// The nearest row with one line, which shows how a new one looks.
+const VNKNode& findModel(const VNKNode& row) {
+  const std::vector<const VNKNode*> rows = vnkRowGetList(row).rows;
+  const auto model = std::ranges::find_if(rows, [](const VNKNode* each) { return vnkRowHasOneLine(*each); });
+  return model == rows.end() ? row : **model;
+}
+
+bool endsParagraph(const DKTLSelection& caret) {
+  const DKTLStory& story = *caret.story;
+  std::uint32_t end = caret.last;
+  while (end < dkTLStoryEnd(story) && story.chars[end].flags & (DKTL_BLANK | DKTL_GAP)) ++end;
+  return caret.empty() && caret.last > 0 && (end == dkTLStoryEnd(story) || story.chars[end].flags & DKTL_PARA_END);
+}
+
+// Whether nothing of a row is said behind a text or below it.
+bool endsRow(const VNKNode& text, const VNKNode& row) {
+  return std::ranges::none_of(vnkNodeGetTexts(row), [&text](const VNKNode* each) {
+    const bool beside = each->box.left > text.box.right;
+    const bool below = each->base < text.base && each->box.right > text.box.left;
+    return (beside || below) && vnkTextSays(*each);
+  });
+}
+
+// How a page is laid out with one more row.
+class Addition {
+ public:
+  Addition(const VNKPageTree& tree, const VNKNode& row) : row_(row), model_(findModel(row)), moves_(tree) {
+    const auto& kids = row.up->kids;
+    const std::size_t place = row.PlaceInUp();
+    const auto isRule = [&kids](std::size_t at) { return at < kids.size() && vnkIsLevelRule(*kids[at]); };
+    if (isRule(place + 1))
+      rule_ = kids[place + 1].get();
+    else if (place > 1 && isRule(place - 1) && vnkNodeIsLike(row, *kids[place - 2]))
+      rule_ = kids[place - 1].get();
+    pitch_ = vnkRowGetPitch(model_).value_or(0);
+    moves_.Grow(isRule(place + 1) ? *rule_ : row, pitch_);
+  }
+
+  // Where all rows of a table have several lines, nothing tells how high one with a single line is.
+  bool IsSound() const {
+    const bool known = vnkRowHasOneLine(model_) || vnkRowGetList(row_).columns.size() == 1;
+    return known && pitch_ > 0 && moves_.Fits() && moves_.IsSound();
+  }
+
+  int Apply(DKPage* page, VNKTreeRow& made) const {
+    const double base = vnkNodeGetBase(row_, false) - pitch_;
+    made = {page};
+    describe(row_, base, made);
+    const double first = vnkNodeGetBase(model_, true) - moves_.Of(*vnkNodeGetTexts(model_).front());
+    vnkPageMoveNodes(page, moves_, {}, [](const Rect&, bool) {});
+    if (const int error = copyAll(page, findLooks(model_), first - base)) return error;
+    if (rule_)
+      if (const int error = copyAll(page, findLooks(*rule_), pitch_)) return error;
+    const double edge = row_.box.bottom;
+    return vnkPageMendStripes(page, rectCentre(row_.box), std::array{edge, edge - pitch_});
+  }
+
+ private:
+  const VNKNode &row_, &model_;
+  const VNKNode* rule_ = nullptr;  ///< between the rows
+  VNKTreeMoves moves_;
+  double pitch_ = 0;
+};
+
 }  // namespace
 
-bool vnkEndsTreeRow(const DKTLSelection& caret) {
+bool vnkEndsTreeRow(const DKTLSelection& caret, Point at) {
   DKPage* page = caret.story->galleys.front().page;
-  if (!vnkIsBehindText(caret) || caret.last == 0 || vnkPageKeepsPlaces(page)) return false;
+  if (!endsParagraph(caret) || vnkPageKeepsPlaces(page)) return false;
   const VNKPageTree tree = vnkPageMakeTree(page);
-  const VNKNode* text = findText(tree, vnkGetCaretPlace(caret));
-  const VNKNode* row = text ? findRow(*text) : nullptr;
-  return row && rectHasPointTol(readCells(*row).back().box, rectCentre(text->box), 1);
+  const VNKNode* text = tree.IsSheet() ? findText(tree, at) : nullptr;
+  const VNKNode* row = text ? vnkNodeFindRow(*text) : nullptr;
+  return row && endsRow(*text, *row) && Addition(tree, *row).IsSound();
 }
 
-void vnkTreeRowFollow(VNKNewRow& made) {
-  const VNKRowPlace& first = made.places.front();
-  const VNKPageTree tree = vnkPageMakeTree(made.page);
-  const VNKNode* text = findText(tree, {first.left + 1, first.base + 1});
-  const VNKNode* row = text ? findRow(*text) : nullptr;
-  if (!row || readCells(*row).size() != made.places.size()) return;
-  VNKNewRow now{made.page};
-  describe(*row, vnkNodeGetBase(*row, false) - made.base, now);
-  made.columns = now.columns;
-  made.places = now.places;
+std::optional<VNKTreeRow> vnkFindTreeRow(DKPage* page, Point above, double base) {
+  const VNKPageTree tree = vnkPageMakeTree(page);
+  const VNKNode* row = findRow(tree, above);
+  if (!row) return {};
+  VNKTreeRow now{page};
+  describe(*row, base, now);
+  return now;
 }
 
-int vnkPageAddTreeRow(DKPage* page, Point at, VNKNewRow& made) {
-  const auto refuse = [] { return vnkErrorSet(VNK_NOT_IN_SCOPE, "This is no row"); };
+int vnkPageAddTreeRow(DKPage* page, Point at, VNKTreeRow& made) {
   const VNKPageTree tree = vnkPageMakeTree(page);
-  const VNKNode* text = findText(tree, at);
-  const VNKNode* row = text ? findRow(*text) : nullptr;
-  const std::optional<double> pitch = row ? findPitch(*row) : std::nullopt;
-  if (!pitch || *pitch <= 0) return refuse();
-  const auto& kids = row->up->kids;
-  const std::size_t place = row->PlaceInUp();
-  const VNKNode* below = place + 1 < kids.size() && isRule(*kids[place + 1]) ? kids[place + 1].get() : nullptr;
-  const bool parted = !below && place > 1 && isRule(*kids[place - 1]) && vnkNodeIsLike(*row, *kids[place - 2]);
-  VNKTreeMoves moves(tree);
-  moves.Grow(below ? *below : *row, *pitch);
-  if (!moves.Fits() || !moves.IsSound()) return refuse();
-  made = {page};
-  describe(*row, *pitch, made);
-  vnkPageMoveNodes(page, moves, {}, [](const Rect&, bool) {});
-  if (const int error = copyDrawn(page, *row, *pitch)) return error;
-  if (below || parted)
-    if (const int error = copyDrawn(page, below ? *below : *kids[place - 1], *pitch)) return error;
-  const double edge = row->box.bottom;
-  return vnkPageMendStripes(page, {rectCentre(row->box).x, rectCentre(row->box).y}, std::array{edge, edge - *pitch});
+  const VNKNode* row = tree.IsSheet() ? findRow(tree, at) : nullptr;
+  if (row)
+    if (const Addition addition(tree, *row); addition.IsSound()) return addition.Apply(page, made);
+  return vnkErrorSet(VNK_NOT_IN_SCOPE, "This is no row");
+}
+
+DKTLSelection vnkFindTextInRow(DKPage* page, double left, double right, double base) {
+  constexpr double kLevel = 0.3;  // ems
+  std::vector<DKTLStory*> stories;
+  if (vnkPageBeginEdit(page, stories)) return vnkErrorClear(), DKTLSelection();
+  for (DKTLStory* story : stories)
+    for (const DKTLLine& line : story->lines) {
+      if (story->galleys[line.galley].page != page || std::fabs(line.y - base) > kLevel * line.size) continue;
+      for (const VNKLinePart& part : vnkLineFindParts(*story, line))
+        if (const double middle = (part.left + part.right) / 2; middle > left && middle < right)
+          return {story, part.end, part.end};
+    }
+  return {};
 }

@@ -241,7 +241,7 @@ bool VNKTreeFlow::Show(int& error) {
   const std::optional<std::uint32_t> grown = findGrown(now);
   if (!grown) return leave();
   const VNKPageTree tree = vnkPageMakeTree(story_.galleys[*grown].page);
-  const std::optional<Change> change = findChange(tree, *grown, now);
+  const std::optional<Change> change = tree.IsSheet() ? findChange(tree, *grown, now) : std::nullopt;
   if (!change) return leave();
   if (!story_.flow->steps) story_.flow->steps = std::make_shared<VNKTreeSteps>();
   const std::optional<Layout> layout = lay(tree, *change);

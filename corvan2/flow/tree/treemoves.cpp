@@ -86,8 +86,13 @@ VNKTreeMoves::VNKTreeMoves(const VNKPageTree& tree) : tree_(tree) {
   const Rect& paper = tree.root->box;
   Rect all = paper;
   bool any = false;
+  const auto isWithin = [&paper](const Rect& box) {  // grounds may fill the paper
+    return box.left > paper.left + kLeastMargin && box.top < paper.top - kLeastMargin &&
+           box.right < paper.right - kLeastMargin && box.bottom > paper.bottom + kLeastMargin;
+  };
   vnkNodeForEach(*tree.root, [&](const VNKNode& node) {
-    if (node.kind == VNKNodeKind::Text) all = any ? rectUnion(all, node.box) : node.box, any = true;
+    if (node.kind == VNKNodeKind::Text || (!node.visuals.empty() && isWithin(node.box)))
+      all = any ? rectUnion(all, node.box) : node.box, any = true;
   });
   const double margin = std::clamp(std::min(paper.top - all.top, all.left - paper.left), kLeastMargin, kMostMargin);
   foot_ = std::max(std::min(paper.bottom + margin, all.bottom), paper.bottom);
