@@ -12,6 +12,7 @@
 #include "corvan2/flow/state/knownstories.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/tree/moveobjects.h"
+#include "corvan2/flow/tree/stripflow.h"
 #include "corvan2/flow/tree/treemoves.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "dkd/document/dkpage.h"
@@ -230,6 +231,20 @@ int VNKTreeFlow::apply(const Change& change, const Layout& layout) {
   return 0;
 }
 
+// With the pages behind its own.
+bool VNKTreeFlow::showOnPages(const Change& change, const std::vector<VNKFlowMark>& now, int& error) {
+  std::size_t behind = 0;  // lines of other frames, and those that only make room
+  while (behind < now.size() && now[now.size() - 1 - behind].galley != change.galley) ++behind;
+  behind += static_cast<std::size_t>(
+      std::ranges::count_if(change.others, [&](const Line& line) { return line.was->galley == change.galley; }));
+  VNKStripFlow pages(story_, {change.galley, change.by, before_, behind, getOwn(change, true)});
+  if (!pages.Find()) return false;
+  if (change.white != 0) widenWhiteAbove(change.white);
+  error = pages.Show();
+  if (!error) noteShown();
+  return true;
+}
+
 bool VNKTreeFlow::Show(int& error) {
   if (!flows_ || (story_.row && (story_.row->more != 0 || story_.row->goes))) return leave();
   const std::vector<VNKFlowMark> now = vnkFlowGetMarks(story_);
@@ -243,6 +258,7 @@ bool VNKTreeFlow::Show(int& error) {
   const VNKPageTree tree = vnkPageMakeTree(story_.galleys[*grown].page);
   const std::optional<Change> change = tree.IsSheet() ? findChange(tree, *grown, now) : std::nullopt;
   if (!change) return leave();
+  if (showOnPages(*change, now, error)) return true;
   if (!story_.flow->steps) story_.flow->steps = std::make_shared<VNKTreeSteps>();
   const std::optional<Layout> layout = lay(tree, *change);
   if (!layout) {
