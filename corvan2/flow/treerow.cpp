@@ -176,8 +176,16 @@ bool endsParagraph(const DKTLSelection& caret) {
   return caret.empty() && caret.last > 0 && (end == dkTLStoryEnd(story) || story.chars[end].flags & DKTL_PARA_END);
 }
 
-// Whether nothing of a row is said behind a text or below it.
+// Whether a text is the label of a box that somebody is to write in.
+bool hasRoomBelow(const VNKNode& text) {
+  const VNKNode& box = *text.up;
+  return box.kind == VNKNodeKind::Card &&
+         text.box.bottom - box.box.bottom > text.box.height() + box.box.top - text.box.top;
+}
+
+// Whether nothing of a row is said behind a text or below it. Beside a single label words may go on in another line.
 bool endsRow(const VNKNode& text, const VNKNode& row) {
+  if (hasRoomBelow(text) || (vnkRowGetList(row).columns.size() == 2 && !isNumber(text))) return false;
   return std::ranges::none_of(vnkNodeGetTexts(row), [&text](const VNKNode* each) {
     const bool beside = each->box.left > text.box.right;
     const bool below = each->base < text.base && each->box.right > text.box.left;
