@@ -14,6 +14,7 @@
 #include "corvan2/page/tree/nodeslike.h"
 #include "corvan2/page/tree/treelists.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/layout/dklists.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktreeedit.h"
@@ -35,7 +36,7 @@ const VNKNode* findText(const VNKPageTree& tree, Point at) {
 
 const VNKNode* findRow(const VNKPageTree& tree, Point at) {
   const VNKNode* text = findText(tree, at);
-  return text ? vnkNodeFindRow(*text) : nullptr;
+  return text ? vnkNodeFindRow(*text, true) : nullptr;
 }
 
 bool isNumber(const VNKNode& text) {
@@ -147,8 +148,9 @@ std::vector<DKVisual*> findLooks(const VNKNode& row) {
   vnkNodeForEach(row, [&](const VNKNode& node) {
     const double middle = rectCentre(node.box).x;
     const auto isHere = [=](const VNKTreeColumn& column) { return column.left < middle && column.right > middle; };
-    if (node.kind != VNKNodeKind::Text || std::ranges::none_of(columns, isHere))
-      looks.insert(looks.end(), node.visuals.begin(), node.visuals.end());
+    const bool isWords = node.kind == VNKNodeKind::Text && std::ranges::any_of(columns, isHere);
+    const std::vector<DKVisual*> own = isWords ? vnkTextGetSigns(node) : node.visuals;
+    looks.insert(looks.end(), own.begin(), own.end());
   });
   return looks;
 }
@@ -256,9 +258,13 @@ class Addition {
 bool vnkEndsTreeRow(const DKTLSelection& caret, Point at) {
   DKPage* page = caret.story->galleys.front().page;
   if (!endsParagraph(caret) || vnkPageKeepsPlaces(page)) return false;
-  const auto findEnded = [at](const VNKPageTree& tree) {
+  // Lists that are known as such give their items signs themselves.
+  const DKTLStory& story = *caret.story;
+  const std::uint32_t para = dkTLParaOf(story, caret.last);
+  const bool known = dkTLLabelEnd(story, para) > dkTLParaStart(story, para);
+  const auto findEnded = [at, known](const VNKPageTree& tree) {
     const VNKNode* text = findText(tree, at);
-    const VNKNode* row = text ? vnkNodeFindRow(*text) : nullptr;
+    const VNKNode* row = text ? vnkNodeFindRow(*text, !known) : nullptr;
     return row && endsRow(*text, *row) ? row : nullptr;
   };
   return Addition(page, findEnded).IsSound();
