@@ -9,8 +9,7 @@
 #include "corvan2/flow/rowbelow.h"
 #include "corvan2/flow/rows/stripes.h"
 #include "corvan2/flow/state/pagekinds.h"
-#include "corvan2/flow/tree/moveobjects.h"
-#include "corvan2/flow/tree/treemoves.h"
+#include "corvan2/flow/tree/pagelayout.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "corvan2/page/tree/treelists.h"
 #include "dkd/document/dkpage.h"
@@ -187,7 +186,7 @@ bool endsRow(const VNKNode& text, const VNKNode& row) {
 // How a page is laid out with one more row.
 class Addition {
  public:
-  Addition(const VNKPageTree& tree, const VNKNode& row) : row_(row), model_(findModel(row)), moves_(tree) {
+  Addition(VNKPageLayout& layout, const VNKNode& row) : row_(row), model_(findModel(row)), layout_(layout) {
     const auto& kids = row.up->kids;
     const std::size_t place = row.PlaceInUp();
     const auto isRule = [&kids](std::size_t at) { return at < kids.size() && vnkIsLevelRule(*kids[at]); };
@@ -196,21 +195,23 @@ class Addition {
     else if (place > 1 && isRule(place - 1) && vnkNodeIsLike(row, *kids[place - 2]))
       rule_ = kids[place - 1].get();
     pitch_ = vnkRowGetPitch(model_).value_or(0);
-    moves_.Grow(isRule(place + 1) ? *rule_ : row, pitch_);
+    layout_.moves().Grow(isRule(place + 1) ? *rule_ : row, pitch_);
+    const VNKNode& text = *vnkNodeGetTexts(row).front();
+    line_ = {nullptr, 0, vnkNodeGetBase(row, false) - pitch_, text.size, row.box.left, row.box.right, true};
   }
 
   // Where all rows of a table have several lines, nothing tells how high one with a single line is.
-  bool IsSound() const {
+  bool IsSound() {
     const bool known = vnkRowHasOneLine(model_) || vnkRowGetList(row_).columns.size() == 1;
-    return known && pitch_ > 0 && moves_.Fits() && moves_.IsSound();
+    return known && pitch_ > 0 && layout_.IsSound({}, {line_});
   }
 
-  int Apply(DKPage* page, VNKTreeRow& made) const {
+  int Apply(DKPage* page, VNKTreeRow& made) {
     const double base = vnkNodeGetBase(row_, false) - pitch_;
     made = {page};
     describe(row_, base, made);
-    const double first = vnkNodeGetBase(model_, true) - moves_.Of(*vnkNodeGetTexts(model_).front());
-    vnkPageMoveNodes(page, moves_, {}, [](const Rect&, bool) {});
+    const double first = vnkNodeGetBase(model_, true) - layout_.moves().Of(*vnkNodeGetTexts(model_).front());
+    layout_.Apply();
     if (const int error = copyAll(page, findLooks(model_), first - base)) return error;
     if (rule_)
       if (const int error = copyAll(page, findLooks(*rule_), pitch_)) return error;
@@ -221,7 +222,8 @@ class Addition {
  private:
   const VNKNode &row_, &model_;
   const VNKNode* rule_ = nullptr;  ///< between the rows
-  VNKTreeMoves moves_;
+  VNKPageLayout& layout_;
+  VNKStripLine line_{};  ///< for its place
   double pitch_ = 0;
 };
 
@@ -230,10 +232,10 @@ class Addition {
 bool vnkEndsTreeRow(const DKTLSelection& caret, Point at) {
   DKPage* page = caret.story->galleys.front().page;
   if (!endsParagraph(caret) || vnkPageKeepsPlaces(page)) return false;
-  const VNKPageTree tree = vnkPageMakeTree(page);
-  const VNKNode* text = tree.IsSheet() ? findText(tree, at) : nullptr;
+  VNKPageLayout layout(page);
+  const VNKNode* text = layout.tree().IsSheet() ? findText(layout.tree(), at) : nullptr;
   const VNKNode* row = text ? vnkNodeFindRow(*text) : nullptr;
-  return row && endsRow(*text, *row) && Addition(tree, *row).IsSound();
+  return row && endsRow(*text, *row) && Addition(layout, *row).IsSound();
 }
 
 std::optional<VNKTreeRow> vnkFindTreeRow(DKPage* page, Point above, double base) {
@@ -246,10 +248,10 @@ std::optional<VNKTreeRow> vnkFindTreeRow(DKPage* page, Point above, double base)
 }
 
 int vnkPageAddTreeRow(DKPage* page, Point at, VNKTreeRow& made) {
-  const VNKPageTree tree = vnkPageMakeTree(page);
-  const VNKNode* row = tree.IsSheet() ? findRow(tree, at) : nullptr;
+  VNKPageLayout layout(page);
+  const VNKNode* row = layout.tree().IsSheet() ? findRow(layout.tree(), at) : nullptr;
   if (row)
-    if (const Addition addition(tree, *row); addition.IsSound()) return addition.Apply(page, made);
+    if (Addition addition(layout, *row); addition.IsSound()) return addition.Apply(page, made);
   return vnkErrorSet(VNK_NOT_IN_SCOPE, "This is no row");
 }
 

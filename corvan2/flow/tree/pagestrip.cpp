@@ -97,6 +97,12 @@ bool hasColumns(const VNKPageStrip::Page& page) {
   return found;
 }
 
+bool isRule(const VNKStripThing& thing) {
+  constexpr double kThin = 4;  // points
+  return thing.kind == VNKStripKind::Whole && thing.to - thing.from < kThin &&
+         thing.right - thing.left > 2 * (thing.to - thing.from);
+}
+
 // The line above a text in its stack; nullptr without any.
 const VNKNode* findLineAbove(const VNKNode& text) {
   if (!text.up || text.up->kind != VNKNodeKind::Stack) return nullptr;
@@ -122,13 +128,21 @@ std::unordered_set<const DKVisual*> vnkPageFindFixed(const VNKPageTree& page, co
       return std::fabs(each->size - node.size) < 0.1 && readLetters(node, false) == readLetters(*each, false);
     return isNear(each->box.left, node.box.left) && isNear(each->box.right, node.box.right);
   };
+  std::vector<const VNKNode*> same;
+  double first = -HUGE_VAL, last = HUGE_VAL;  // of what only this page has
   vnkNodeForEach(*page.root, [&](const VNKNode& node) {
     if (node.visuals.empty()) return;
-    const bool cut = node.kind != VNKNodeKind::Text && node.box.height() > kHigh * paper.height() &&
-                     node.box.bottom > paper.bottom + kSame;
-    if (!cut && std::ranges::any_of(others, [&](const VNKNode* each) { return isSame(node, each); }))
-      fixed.insert(node.visuals.begin(), node.visuals.end());
+    const bool high = node.kind != VNKNodeKind::Text && node.box.height() > kHigh * paper.height();
+    if (high && node.box.bottom > paper.bottom + kSame) return;
+    if (std::ranges::any_of(others, [&](const VNKNode* each) { return isSame(node, each); }))
+      same.push_back(&node);
+    else if (!high)
+      first = std::max(first, node.box.top), last = std::min(last, node.box.bottom);
   });
+  // Lines and figures of tables may stand at one place by chance.
+  for (const VNKNode* node : same)
+    if (node->box.bottom > first - kSame || node->box.top < last + kSame || node->box.height() > kHigh * paper.height())
+      fixed.insert(node->visuals.begin(), node->visuals.end());
   return fixed;
 }
 
@@ -291,6 +305,9 @@ bool VNKPageStrip::isOneText(std::size_t last, std::size_t next) const {
 
 double VNKPageStrip::findGap(std::size_t last, std::size_t next) const {
   if (isOneText(last, next)) return 0;
+  // A line that ends a row on one page begins the next one on the other.
+  const VNKStripThing &above = read_[last], &below = read_[next];
+  if (isRule(above) && isRule(below)) return kSame / 2;
   // As others of these kinds stand below each other.
   const auto sizeOf = [this](std::size_t i) {
     return readItems_[i].node->kind == VNKNodeKind::Text ? std::lround(4 * readItems_[i].node->size) : 0;

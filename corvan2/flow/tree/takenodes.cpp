@@ -6,11 +6,9 @@
 
 #include "corvan2/flow/rows/stripes.h"
 #include "corvan2/flow/state/pagekinds.h"
-#include "corvan2/flow/tree/moveobjects.h"
-#include "corvan2/flow/tree/treemoves.h"
+#include "corvan2/flow/tree/pagelayout.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "corvan2/page/tree/treelists.h"
-#include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkplaces.h"
@@ -115,23 +113,22 @@ double findHeight(const Run& run) {
 // How a page is laid out without some of its nodes.
 class Removal {
  public:
-  Removal(DKPage* page, const Texts& texts) : page_(page), tree_(vnkPageMakeTree(page)), moves_(tree_) {
-    if (vnkPageKeepsPlaces(page) || !tree_.IsSheet() || !findRun(tree_, texts, run_)) return;
+  Removal(DKPage* page, const Texts& texts) : page_(page), layout_(page) {
+    const VNKPageTree& tree = layout_.tree();
+    if (vnkPageKeepsPlaces(page) || !tree.IsSheet() || !findRun(tree, texts, run_)) return;
     takeRule(run_);
     if (run_.first == 0 && run_.end == run_.stack->kids.size()) return;
-    const bool last = dkDocFindPage(page->doc, page->ref) + 1 == dkDocGetPageCount(page->doc);
-    if (!last && moves_.IsFull()) return;  // text comes back from the next page
-    moves_.Grow(run_.At(run_.end - 1), -findHeight(run_));
+    layout_.moves().Grow(run_.At(run_.end - 1), -findHeight(run_));
     for (std::size_t i = run_.first; i < run_.end; ++i)
       vnkNodeForEach(run_.At(i), [this](const VNKNode& node) {
         gone_.insert(gone_.end(), node.visuals.begin(), node.visuals.end());
       });
-    sound_ = moves_.IsSound({gone_.begin(), gone_.end()});
+    sound_ = layout_.IsSound({gone_.begin(), gone_.end()}, {});
   }
 
   bool IsSound() const { return sound_; }
 
-  int Apply() const {
+  int Apply() {
     const Rect place{run_.At(run_.first).box.top, run_.stack->box.left, run_.At(run_.end - 1).box.bottom,
                      run_.stack->box.right};
     for (int i = dkPageGetAnnotCount(page_); i-- > 0;) {
@@ -141,7 +138,7 @@ class Removal {
           dkDictGetName(annot, DKN.Subtype) == DKN.Link)
         if (const int error = dkPageDeleteAnnot(page_, i)) return error;
     }
-    vnkPageMoveNodes(page_, moves_, {}, [](const Rect&, bool) {});
+    layout_.Apply();
     for (DKVisual* each : gone_)
       if (const int error = dkPageRemoveVisObject(page_, each)) return error;
     return vnkPageMendStripes(page_, {rectCentre(place).x, place.top + 1});
@@ -149,8 +146,7 @@ class Removal {
 
  private:
   DKPage* page_;
-  VNKPageTree tree_;
-  VNKTreeMoves moves_;
+  VNKPageLayout layout_;
   Run run_;
   std::vector<DKVisual*> gone_;
   bool sound_ = false;
@@ -163,6 +159,6 @@ bool vnkPageCanTakeNodes(DKPage* page, const Texts& texts) {
 }
 
 int vnkPageTakeNodes(DKPage* page, const Texts& texts) {
-  const Removal removal(page, texts);
+  Removal removal(page, texts);
   return removal.IsSound() ? removal.Apply() : vnkErrorSet(VNK_NOT_IN_SCOPE, "These are no rows");
 }
