@@ -89,7 +89,7 @@ static std::optional<double> findPitch(const VNKNode& line) {
   const VNKNode& next = *line.up->kids[line.PlaceInUp() + 1];
   if (next.kind == VNKNodeKind::Text && next.size > kLess * line.size && next.size < kMore * line.size)
     return line.base - next.base;
-  return line.base - kDown * line.size - next.box.top + (kLeading - kUp) * line.size;
+  return line.box.bottom - next.box.top + kLeading * line.size;
 }
 
 // A paragraph that was just begun stands as far below the one above it as others do: so much more than its lines tell.
