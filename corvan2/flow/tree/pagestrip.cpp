@@ -97,6 +97,37 @@ bool hasColumns(const VNKPageStrip::Page& page) {
   return found;
 }
 
+// Whether a short line has only smaller text below it: footnotes, which go with the lines of their signs.
+bool hasNotes(const VNKPageStrip::Page& page) {
+  constexpr double kShort = 0.45, kLeast = 20, kThin = 3, kSmaller = 0.95;  // of the paper; points; times
+  const std::vector<const VNKNode*> texts = vnkNodeGetTexts(*page.tree.root);
+  std::map<long, double> widths;  // by size in quarters of points
+  for (const VNKNode* text : texts) widths[std::lround(4 * text->size)] += text->box.width();
+  if (widths.empty()) return false;
+  const auto less = [](const auto& a, const auto& b) { return a.second < b.second; };
+  const double usual = static_cast<double>(std::ranges::max_element(widths, less)->first) / 4;
+  bool found = false;
+  vnkNodeForEach(*page.tree.root, [&](const VNKNode& rule) {
+    if (rule.kind != VNKNodeKind::Drawn || rule.box.height() > kThin || rule.box.width() < kLeast ||
+        rule.box.width() > kShort * page.tree.root->box.width())
+      return;
+    bool any = false, smaller = true;
+    for (const VNKNode* text : texts) {
+      if (text->box.top > rule.box.bottom + kThin) continue;
+      any |= text->box.left < rule.box.right;
+      smaller &= text->size < kSmaller * usual;
+    }
+    found |= any && smaller;
+  });
+  return found;
+}
+
+bool isRule(const VNKStripThing& thing) {
+  constexpr double kThin = 4;  // points
+  return thing.kind == VNKStripKind::Whole && thing.to - thing.from < kThin &&
+         thing.right - thing.left > 2 * (thing.to - thing.from);
+}
+
 // The line above a text in its stack; nullptr without any.
 const VNKNode* findLineAbove(const VNKNode& text) {
   if (!text.up || text.up->kind != VNKNodeKind::Stack) return nullptr;
@@ -122,13 +153,21 @@ std::unordered_set<const DKVisual*> vnkPageFindFixed(const VNKPageTree& page, co
       return std::fabs(each->size - node.size) < 0.1 && readLetters(node, false) == readLetters(*each, false);
     return isNear(each->box.left, node.box.left) && isNear(each->box.right, node.box.right);
   };
+  std::vector<const VNKNode*> same;
+  double first = -HUGE_VAL, last = HUGE_VAL;  // of what only this page has
   vnkNodeForEach(*page.root, [&](const VNKNode& node) {
     if (node.visuals.empty()) return;
-    const bool cut = node.kind != VNKNodeKind::Text && node.box.height() > kHigh * paper.height() &&
-                     node.box.bottom > paper.bottom + kSame;
-    if (!cut && std::ranges::any_of(others, [&](const VNKNode* each) { return isSame(node, each); }))
-      fixed.insert(node.visuals.begin(), node.visuals.end());
+    const bool high = node.kind != VNKNodeKind::Text && node.box.height() > kHigh * paper.height();
+    if (high && node.box.bottom > paper.bottom + kSame) return;
+    if (std::ranges::any_of(others, [&](const VNKNode* each) { return isSame(node, each); }))
+      same.push_back(&node);
+    else if (!high)
+      first = std::max(first, node.box.top), last = std::min(last, node.box.bottom);
   });
+  // Lines and figures of tables may stand at one place by chance.
+  for (const VNKNode* node : same)
+    if (node->box.bottom > first - kSame || node->box.top < last + kSame || node->box.height() > kHigh * paper.height())
+      fixed.insert(node->visuals.begin(), node->visuals.end());
   return fixed;
 }
 
@@ -146,6 +185,7 @@ VNKPageStrip::VNKPageStrip(DKPage* first, int behind) {
     }
     pages_.push_back({page, vnkPageMakeTree(page)});
   }
+  notes_ = std::ranges::any_of(pages_, hasNotes);
   // The first one may be a title page, and the last one empty.
   std::vector<std::unordered_set<const DKVisual*>> fixed;
   std::optional<VNKPageTree> before;
@@ -270,16 +310,20 @@ void VNKPageStrip::Note(const std::vector<DKPage*>& pages) const {
 // Where text begins and ends on full pages.
 void VNKPageStrip::findEnds() {
   const Rect& paper = pages_.front().tree.root->box;
-  double top = -HUGE_VAL, foot = HUGE_VAL;
+  double top = -HUGE_VAL;
+  std::vector<double> feet(pages_.size() - 1, HUGE_VAL);  // of those that others follow
   for (std::size_t i = 0; i < read_.size(); ++i) {
     if (-read_[i].from < paper.top - kSame) top = std::max(top, -read_[i].from);
-    if (readItems_[i].page + 1 < std::ssize(pages_)) foot = std::min(foot, -read_[i].to);
+    const auto page = static_cast<std::size_t>(readItems_[i].page);
+    if (page < feet.size()) feet[page] = std::min(feet[page], -read_[i].to);
   }
   top_ = top;
-  // Most papers have as much white below their text as above it.
-  const double even = paper.bottom + paper.top - top;
-  const bool shown = pages_.size() > 2 && foot - even > 3 * leading_ * 10;  // as several pages end there
-  foot_ = std::max(paper.bottom, even < foot + kSame && !shown ? even : foot);
+  // Most papers have as much white below their text as above it, unless several pages end together higher up.
+  const double even = paper.bottom + paper.top - top, several = 3 * leading_ * 10;
+  const double foot = feet.empty() ? HUGE_VAL : std::ranges::min(feet);
+  const auto together = std::ranges::count_if(feet, [=](double each) { return each < foot + several; });
+  const bool higher = together > 1 && foot - even > several;
+  foot_ = std::max(paper.bottom, even < foot + kSame && !higher ? even : std::min(foot, paper.top));
 }
 
 // Whether a paragraph goes on from one line to another, which may be on the next page.
@@ -291,6 +335,9 @@ bool VNKPageStrip::isOneText(std::size_t last, std::size_t next) const {
 
 double VNKPageStrip::findGap(std::size_t last, std::size_t next) const {
   if (isOneText(last, next)) return 0;
+  // A line that ends a row on one page begins the next one on the other.
+  const VNKStripThing &above = read_[last], &below = read_[next];
+  if (isRule(above) && isRule(below)) return kSame / 2;
   // As others of these kinds stand below each other.
   const auto sizeOf = [this](std::size_t i) {
     return readItems_[i].node->kind == VNKNodeKind::Text ? std::lround(4 * readItems_[i].node->size) : 0;
@@ -381,7 +428,7 @@ bool VNKPageStrip::Learn() {
     const Rect &own = page.tree.root->box, &first = pages_.front().tree.root->box;
     return isNear(own.width(), first.width()) && isNear(own.height(), first.height());
   };
-  if (pages_.empty() || !std::ranges::all_of(pages_, hasSameSize)) return false;
+  if (pages_.empty() || notes_ || !std::ranges::all_of(pages_, hasSameSize)) return false;
   if (!browser_ && std::ranges::any_of(pages_, hasColumns)) return false;
   for (int i = 0; i < std::ssize(pages_); ++i) readNode(*pages_[static_cast<std::size_t>(i)].tree.root, i);
   if (read_.empty()) return false;

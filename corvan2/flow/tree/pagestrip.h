@@ -88,6 +88,7 @@ class VNKPageStrip {
 
   std::vector<Page> pages_;
   bool more_ = false;     ///< pages follow
+  bool notes_ = false;    ///< there are footnotes, which nobody here knows
   bool browser_ = false;  ///< its program parts titles from their text
   bool alone_ = false;    ///< and lets lines of paragraphs stand alone
   double top_ = 0, foot_ = 0, leading_ = 1.2;

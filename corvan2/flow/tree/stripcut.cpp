@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr double kHair = 0.6;  // points
+constexpr double kHair = 0.6, kThin = 4;  // points
 using Things = std::vector<VNKStripThing*>;
 
 bool overlapX(const VNKStripThing& a, const VNKStripThing& b) {
@@ -81,18 +81,31 @@ class Cutter {
     }
     if (above && (isCaption(*above, **first) || (above->title && above->para != (*first)->para)))
       earlier = std::min(earlier, above->from);
+    if (above && endsRow(**first)) earlier = std::min(earlier, above->from);
     if (!alone_) earlier = std::min(earlier, findLone(next));
-    // A box that has nothing above.
-    for (const VNKStripThing* ground : grounds_) {
-      if (ground->from < begin_ + kHair || ground->from > next - kHair || ground->to < next + kHair) continue;
-      const auto isIn = [&](const VNKStripThing* each) {
-        return each->from > ground->from - kHair && each->from < next - kHair && overlapX(*each, *ground);
-      };
-      if ((*first)->left > ground->left - kHair && (*first)->right < ground->right + kHair &&
-          std::ranges::none_of(rest_, isIn))
+    for (const VNKStripThing* ground : grounds_)
+      if (ground->from > begin_ + kHair && ground->from < next - kHair && ground->to > next + kHair &&
+          beginsWith(*ground, **first))
         earlier = std::min(earlier, ground->from);
-    }
     return earlier;
+  }
+
+  // Whether a level line closes a row: the upright ones end there.
+  bool endsRow(const VNKStripThing& rule) const {
+    return rule.kind == VNKStripKind::Whole && rule.to - rule.from < kThin &&
+           std::ranges::any_of(grounds_, [&rule](const VNKStripThing* side) {
+             return side->right - side->left < kThin && std::fabs(side->to - rule.to) < kThin &&
+                    side->left > rule.left - kThin && side->right < rule.right + kThin;
+           });
+  }
+
+  // Whether a box has nothing above a thing, or an upright line stands beside that row alone.
+  bool beginsWith(const VNKStripThing& ground, const VNKStripThing& first) const {
+    const bool thin = ground.right - ground.left < kThin;
+    if (!thin && (first.left < ground.left - kHair || first.right > ground.right + kHair)) return false;
+    return std::ranges::none_of(rest_, [&](const VNKStripThing* each) {
+      return each->from > ground.from + kHair && each->from < first.from - kHair && (thin || overlapX(*each, ground));
+    });
   }
 
   // The line that goes along so that none of a paragraph stands alone.

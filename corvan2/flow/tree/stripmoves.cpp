@@ -83,6 +83,26 @@ class Mover {
 
   double downOf(std::size_t i) const { return thing(i).at - item(i).at; }
 
+  DKVisual* copyTo(DKPage* to, const DKVisual* visual, double up) const {
+    DKVisual* copy = dkVisCopyToPage(to, visual);
+    DKGroup* root = dkPageGetContent(to)->root;
+    if (dkVisInsertAfter(to, root, root->last, copy)) return vnkErrorClear(), nullptr;
+    change(to, copy, dkMatrixTranslation(0, up));
+    return copy;
+  }
+
+  // A line between two rows that a page parts belongs to both. Gives how far down the upper one ends on its page.
+  std::optional<double> findRowAbove(std::size_t i) const {
+    constexpr double kThin = 4;  // points
+    const VNKStripThing& rule = thing(i);
+    if (rule.to - rule.from > kThin || rule.page == 0 || rule.at > kSame) return {};
+    for (const VNKStripThing& side : strip_.things())
+      if (side.to - side.from > kThin && side.right - side.left < kThin && side.last + 1 == rule.page &&
+          std::fabs(side.to - rule.from) < kThin && side.left > rule.left - kSame && side.right < rule.right + kSame)
+        return side.kind == VNKStripKind::Ground ? side.end : side.at + side.to - side.from;
+    return {};
+  }
+
   void moveWhole(std::size_t i) {
     std::vector<DKVisual*> objects;
     for (DKVisual* each : item(i).pieces.empty() ? item(i).node->visuals : std::vector{item(i).pieces.front().visual})
@@ -98,6 +118,8 @@ class Mover {
       return;
     }
     DKPage* to = page(thing(i).page);
+    if (const std::optional<double> foot = findRowAbove(i))
+      for (const DKVisual* each : objects) copyTo(page(thing(i).page - 1), each, item(i).at - *foot);
     for (const DKVisual* each : objects) note(from, each);
     DKVisAway away;
     if (dkVisMoveToPage(from, to, objects, dkMatrixTranslation(0, -down), nullptr, away)) return vnkErrorClear();
@@ -140,11 +162,7 @@ class Mover {
     for (int number = ground.page; number <= ground.last; ++number) {
       if (std::ranges::find(pieces, number, &VNKStripItem::Piece::page) != pieces.end()) continue;
       DKPage* to = page(number);
-      DKVisual* copy = dkVisCopyToPage(to, model.visual);
-      DKGroup* root = dkPageGetContent(to)->root;
-      if (dkVisInsertAfter(to, root, root->last, copy)) return vnkErrorClear();
-      reshape(to, copy, model.box, placeOn(number, model.box));
-      note(to, copy);
+      if (DKVisual* copy = copyTo(to, model.visual, 0)) reshape(to, copy, model.box, placeOn(number, model.box));
     }
     for (const VNKStripItem::Piece& piece : pieces) {
       DKPage* on = page(piece.page);
