@@ -41,8 +41,7 @@ class Looks {
     for (int i = 0; i < dkPageGetAnnotCount(before); ++i) {
       const DKDict* annot = dkPageGetAnnot(before, i);
       if (!annot || !later.closed.contains(annot->ref)) continue;
-      const std::unique_ptr<DKPageContent> look = dkPageGetAppearance(before, annot);
-      if (look && look->root->first && dkVisGetNextInTree(look->root->first, look->root)) open_.erase(annot->ref);
+      if (showsAnything(annot)) open_.erase(annot->ref);
     }
   }
 
@@ -221,7 +220,7 @@ class Looks {
       if (!annot) continue;
       offered.insert(annot->ref);
       if (!later_.widgets.contains(annot->ref) && dkAcroFormGetKind(annot) == DKFieldKind::Signature &&
-          dkAnnotGetRect(annot, place))
+          showsAnything(annot) && dkAnnotGetRect(annot, place))
         places.earlier.push_back(toPicture(place));
     }
     for (int i = 0; i < dkPageGetAnnotCount(now_); ++i) {
@@ -236,6 +235,10 @@ class Looks {
         places.unknown.push_back(toPicture(place));
     }
     return places;
+  }
+  bool showsAnything(const DKDict* annot) const {
+    const std::unique_ptr<DKPageContent> look = dkPageGetAppearance(before_, annot);
+    return look && look->root->first && dkVisGetNextInTree(look->root->first, look->root);
   }
   bool isDamaged(const DKDict* annot) const {
     const std::unique_ptr<DKPageContent> look = dkPageGetAppearance(now_, annot);
