@@ -248,6 +248,16 @@ class Looks {
     return isReadOtherwise(DKObj(dkDictGetDict(annot, DKN.AP)));
   }
 
+  // Programs draw soft masks in different ways, and place letters differently whose widths aren't told in full.
+  static bool isUnclear(const DKDict* dict) {
+    const DKObj first = dkDictGet(dict, DKN.FirstChar), last = dkDictGet(dict, DKN.LastChar),
+                widths = dkDictGet(dict, DKN.Widths);
+    const bool told = first.type == DKType::Int && last.type == DKType::Int && widths.type == DKType::Array &&
+                      std::cmp_equal(widths.array->count, last.integer - first.integer + 1);
+    return dkDictGet(dict, DKN.SMask).type == DKType::Dict ||
+           (!told && !(first.isNull() && last.isNull() && widths.isNull()));
+  }
+
   // Whether this program forgave anything in what paints there: forms, patterns, and letters that are drawn.
   bool isReadOtherwise(const DKObj& looks) const {
     std::set<std::pair<DKRef, bool>> seen;
@@ -261,6 +271,7 @@ class Looks {
         for (const DKObj& item : *array) open.emplace_back(item, false);
       const DKDict* dict = each.asDict();
       if (!dict) continue;
+      if (isUnclear(dict)) return true;
       paints |= dkDictGet(dict, DKN.Subtype).isName(DKN.Form) || dkDictFind(dict, DKN.BBox);
       if (each.asStream() && paints &&
           dkContentFromStream(now_->doc, each.stream, dkDictGetDict(dict, DKN.Resources), {})->forgave)

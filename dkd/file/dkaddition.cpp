@@ -38,7 +38,7 @@ class Addition {
       const std::size_t begin = scanner_.position();
       if (!(accept("xref") ? readTable(begin) : readObject(begin))) return false;
     }
-    return !scanner_.forgave() && table_ == now_->xref.start && hasAllObjects();
+    return !scanner_.forgave() && table_ == now_->xref.start && hasAllObjects() && !(hidesNewer() && leadsNowhere());
   }
 
  private:
@@ -66,7 +66,8 @@ class Addition {
     DKObj value;
     if (!scanner_.Unsigned(number) || !scanner_.Unsigned(generation) || !accept("obj")) return false;
     const std::size_t inside = scanner_.position();
-    if (!scanner_.Value(value) || !isValue(value)) return false;
+    if (text_.substr(begin, inside - begin).find('%') != text_.npos || !scanner_.Value(value) || !isValue(value))
+      return false;
     const std::size_t behind = scanner_.position();
     const DKDict* dict = value.asDict();
     const bool stream = dict && accept("stream");
@@ -123,23 +124,78 @@ class Addition {
 
   // Who looks for objects by himself may find some within the data and the strings of others.
   static bool hidesObject(std::string_view text) {
-    const auto passBack = [&](std::size_t& at, const auto& is) {
+    if (nextObject(text, 0) != text.npos) return true;
+    for (std::size_t found = text.find("trailer"); found != text.npos; found = text.find("trailer", found + 1)) {
+      const std::size_t next = text.find_first_not_of(" \t\r\n\f\0", found + 7);
+      if (next != text.npos && text.substr(next).starts_with("<<")) return true;
+    }
+    return false;
+  }
+
+  // Where the next "12 0 obj" begins that ends behind this place.
+  static std::size_t nextObject(std::string_view text, std::size_t from) {
+    std::size_t at = 0;
+    const auto passBack = [&](const auto& is) {
       const std::size_t end = at;
       while (at > 0 && is(text[at - 1])) --at;
       return at < end;
     };
     const auto isSpace = [](char c) { return static_cast<unsigned char>(c) <= ' '; };
     const auto isDigit = [](char c) { return c >= '0' && c <= '9'; };
-    for (std::size_t found = text.find("obj"); found != text.npos; found = text.find("obj", found + 1)) {
-      std::size_t at = found;
-      passBack(at, isSpace);
-      if (passBack(at, isDigit) && passBack(at, isSpace) && passBack(at, isDigit)) return true;
+    for (std::size_t found = text.find("obj", from); found != text.npos; found = text.find("obj", found + 1)) {
+      at = found;
+      passBack(isSpace);
+      if (passBack(isDigit) && passBack(isSpace) && passBack(isDigit)) return at;
     }
-    for (std::size_t found = text.find("trailer"); found != text.npos; found = text.find("trailer", found + 1)) {
-      const std::size_t next = text.find_first_not_of(" \t\r\n\f\0", found + 7);
-      if (next != text.npos && text.substr(next).starts_with("<<")) return true;
+    return text.npos;
+  }
+
+  // Programs that miss an object look for all of them by themselves, and take the last one of each number. In some
+  // files that is another one than the table names: an addition must not make anybody miss anything then.
+  bool hidesNewer() const {
+    const auto* bytes = reinterpret_cast<const char*>(now_->source->Data(0, from_));
+    const std::string_view text(bytes, bytes ? from_ : 0);
+    for (std::size_t at = nextObject(text, 0); at != text.npos; at = nextObject(text, text.find("obj", at) + 3)) {
+      std::uint64_t number = 0;
+      if (!DKScanner(text.substr(at, 20)).Unsigned(number) || number >= old_.entries.size()) continue;
+      const DKXRefEntry* entry = &old_.entries[number];
+      if (entry->kind == DKXRefEntry::InStream && entry->place < old_.entries.size())
+        entry = &old_.entries[entry->place];
+      if (entry->kind == DKXRefEntry::InFile && at > entry->place + now_->headerOffset &&
+          !isBlank(text.substr(entry->place + now_->headerOffset, at - entry->place - now_->headerOffset)))
+        return true;
     }
     return false;
+  }
+  bool leadsNowhere() const {
+    std::vector<DKObj> open{DKObj(now_->xref.trailer)};
+    for (const auto& [number, place] : places_)
+      open.push_back(DKObj::Ref(dkRefMake(number, static_cast<std::uint32_t>(place.generation))));
+    std::set<DKRef> seen;
+    while (!open.empty()) {
+      DKObj each = open.back();
+      open.pop_back();
+      if (each.type == DKType::Ref) {
+        if (!seen.insert(each.ref).second) continue;
+        if (!isThere(each.ref)) return true;
+        each = dkDocGetObj(now_, each.ref);
+      }
+      if (each.type == DKType::Array) open.insert(open.end(), each.array->items, each.array->items + each.array->count);
+      if (const DKDict* dict = each.asDict())
+        for (const DKDictEntry& entry : *dict) open.push_back(entry.value);
+    }
+    return false;
+  }
+  bool isThere(DKRef ref) const {
+    const std::vector<DKXRefEntry>& entries = now_->xref.entries;
+    if (dkRefNumber(ref) >= entries.size() || !entries[dkRefNumber(ref)].known) return false;
+    const DKXRefEntry entry = entries[dkRefNumber(ref)];
+    DKObj value;
+    DKRef found = 0;
+    return entry.kind == DKXRefEntry::Free ||
+           (entry.generation == dkRefGeneration(ref) &&
+            (entry.kind == DKXRefEntry::InStream ||
+             (dkReadIndirect(now_, entry.place + now_->headerOffset, false, value, found) && found == ref)));
   }
 
   // Some programs look for packed objects by their number, others by their index.
@@ -150,25 +206,27 @@ class Addition {
     if (!dkReadIndirect(now_, from_ + begin, true, value, ref) || !value.asStream() ||
         dkStreamDecode(value.stream, data) != 0 || data.damaged)
       return false;
-    const std::int64_t first = dkDictGetInt(value.stream->dict, DKN.First, -1),
-                       count = dkDictGetInt(value.stream->dict, DKN.N, -1);
-    if (first < 0 || std::cmp_greater(first, data.bytes.size())) return false;
+    const DKObj start = dkDictGet(value.stream->dict, DKN.First), objects = dkDictGet(value.stream->dict, DKN.N);
+    const std::int64_t first = start.asInt(), count = objects.asInt();
+    if (start.type != DKType::Int || objects.type != DKType::Int || first < 0 ||
+        std::cmp_greater(first, data.bytes.size()))
+      return false;
     const std::string_view bytes = data.bytes;
     DKScanner header(bytes.substr(0, static_cast<std::size_t>(first)));
-    DKScanner objects(bytes.substr(static_cast<std::size_t>(first)));
+    DKScanner packed(bytes.substr(static_cast<std::size_t>(first)));
     std::set<std::uint64_t> numbers;
     std::uint64_t number = 0, offset = 0;
     for (std::uint32_t i = 0; i < count; ++i) {
-      const std::size_t behind = objects.position();
+      const std::size_t behind = packed.position();
       VNKChain scratch;
-      objects.SetTarget(nullptr, scratch);
+      packed.SetTarget(nullptr, scratch);
       if (!header.Unsigned(number) || !header.Unsigned(offset) || !numbers.insert(number).second || offset < behind)
         return false;
-      objects.Seek(static_cast<std::size_t>(offset));
-      if (!objects.Value(value) || !isValue(value)) return false;
+      packed.Seek(static_cast<std::size_t>(offset));
+      if (!packed.Value(value) || !isValue(value)) return false;
       places_[static_cast<std::uint32_t>(number)] = {begin, i, container};
     }
-    return !objects.forgave() && !objects.SkipSpace() && !header.SkipSpace();
+    return !packed.forgave() && !packed.SkipSpace() && !header.SkipSpace();
   }
 
   // Each line of it has 20 bytes: programs go by that.

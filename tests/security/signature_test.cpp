@@ -389,6 +389,8 @@ TEST_F(Signatures, OtherProgramsHaveToFindTheSamePages) {
     bool named = true;
   } cases[] = {
       {2, "/Kids", "/Kids", ""},
+      {2, "/Kids", "/Odd 98 0 R/Kids", ""},
+      {1, "/Type/Catalog", "/Type/Odd", "Root/Type"},
       {2, "/Count 1", "/Count 0", "Root/Pages"},
       {3, "/Parent 2", "/Parent 6", "Root/Pages/0/Parent"},
       {2, "/Count 1", "/Count 1.0", "Root/Pages"},
@@ -415,6 +417,8 @@ TEST_F(Signatures, NobodyBringsBackWhatAFileHides) {
   EXPECT_EQ(check(sign(file, *root_, {60, 120, 20, 190}))[0].reason, "");
   EXPECT_EQ(check(rewritten(file, 2, "/Kids", "/Kids", true))[0].reason, "");
   EXPECT_EQ(check(rewritten(file, 2, "/Kids", "/Kids", false))[0].reason, "changed later: trailer");
+  // Who misses an object looks for all of them.
+  EXPECT_EQ(check(rewritten(file, 2, "/Kids", "/Odd 98 0 R/Kids", true))[0].reason, "changed later: trailer");
 }
 
 // A document can be made so that something waits in it until it was signed.
@@ -479,6 +483,7 @@ TEST_F(Signatures, NothingOddIsAddedBehindThem) {
       {2, "/Count", "/Count\x80 0/Count"},  // the end of the name, for some
       {2, "<<", "2 0 R <<"},
       {2, "2 0 obj", "2 1 obj"},
+      {2, "2 0 obj", "2 %\n0 obj"},
   };
   for (const auto& each : cases)
     EXPECT_EQ(check(rewritten(file, each.number, each.old, each.now, true))[0].reason, "changed later: trailer")

@@ -239,8 +239,8 @@ TEST_F(Signing, OnesOwnCertificatesAreOfferedAndTrusted) {
   const std::string file = vnkPathJoin(GetCertificateFolder(), "ben.p12");
   vnkMkdirs(GetCertificateFolder());
   makePerson("Ben", true).Write(file, "");
-  const std::string expired = vnkPathJoin(GetCertificateFolder(), "aaron.p12");
-  makePerson("Aaron", true, nullptr, nullptr, -1).Write(expired, "");
+  const std::string own = vnkPathJoin(GetCertificateFolder(), "aaron.p12"), expired = folder().file("aaron.p12");
+  for (const std::string& each : {own, expired}) makePerson("Aaron", true, nullptr, nullptr, -1).Write(each, "");
   profile().remove("DigitalSig");
   open("own.pdf");
   // A picture of the signature is made on the way.
@@ -266,7 +266,7 @@ TEST_F(Signing, OnesOwnCertificatesAreOfferedAndTrusted) {
     drag({20, 60, 120, 90});
   });
   EXPECT_EQ(signatures().size(), 1u);
-  vnkUnlink(expired);
+  vnkUnlink(own);
 }
 
 TEST_F(Signing, WhatFailsLeavesDocumentAndFile) {
