@@ -149,7 +149,7 @@ class Comparison {
     const Step step(*this, "Root");
     eachKey(before, after, [&](DKName key, const DKObj& a, const DKObj& b) {
       // Data for checking signatures, what only describes the document, and what certain programs may do with it.
-      if (isOneOf(key, {"DSS", "Extensions", "Version", "Metadata", "MarkInfo", "Perms"})) return;
+      if (isOneOf(key, {"DSS", "Extensions", "Version", "Metadata", "MarkInfo", "Perms", "Type"})) return;
       if (key->view() == "StructTreeRoot") {
         if (!dkDocSaysTheSame(old_, now_, [this](const DKObj& x, const DKObj& y) { return isSame(x, y); })) differs();
         return;

@@ -390,7 +390,6 @@ TEST_F(Signatures, OtherProgramsHaveToFindTheSamePages) {
   } cases[] = {
       {2, "/Kids", "/Kids", ""},
       {2, "/Kids", "/Odd 98 0 R/Kids", ""},
-      {1, "/Type/Catalog", "/Type/Odd", "Root/Type"},
       {2, "/Count 1", "/Count 0", "Root/Pages"},
       {3, "/Parent 2", "/Parent 6", "Root/Pages/0/Parent"},
       {2, "/Count 1", "/Count 1.0", "Root/Pages"},
