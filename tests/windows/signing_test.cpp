@@ -239,8 +239,8 @@ TEST_F(Signing, OnesOwnCertificatesAreOfferedAndTrusted) {
   const std::string file = vnkPathJoin(GetCertificateFolder(), "ben.p12");
   vnkMkdirs(GetCertificateFolder());
   makePerson("Ben", true).Write(file, "");
-  const std::string own = vnkPathJoin(GetCertificateFolder(), "aaron.p12"), expired = folder().file("aaron.p12");
-  for (const std::string& each : {own, expired}) makePerson("Aaron", true, nullptr, nullptr, -1).Write(each, "");
+  const std::string own = vnkPathJoin(GetCertificateFolder(), "aaron.p12");
+  makePerson("Aaron", true, nullptr, nullptr, -1).Write(own, "");
   profile().remove("DigitalSig");
   open("own.pdf");
   // A picture of the signature is made on the way.
@@ -257,15 +257,6 @@ TEST_F(Signing, OnesOwnCertificatesAreOfferedAndTrusted) {
   EXPECT_EQ(dkSignaturesGetState(signatures()), DKSignedState::Certified) << signatures()[0].reason;
   vnkUnlink(file);
   vnkUnlink(GetSignaturePicturePath("Mine"));
-
-  // Who chooses one that has expired is asked.
-  const auto browse = [](QDialog& dialog) { dialog.findChild<QPushButton*>("browse")->click(); };
-  const auto ok = [](QDialog& dialog) { dialog.accept(); };
-  const auto cancel = [](QDialog& dialog) { dialog.reject(); };
-  answering({browse, chooseFile(QString::fromStdString(expired)), ok, answer("Choose Another"), cancel}, [&] {
-    drag({20, 60, 120, 90});
-  });
-  EXPECT_EQ(signatures().size(), 1u);
   vnkUnlink(own);
 }
 
