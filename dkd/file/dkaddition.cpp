@@ -265,8 +265,8 @@ class Addition {
     const DKObj *previous = find(DKN.Prev), *beside = find(DKN.XRefStm), *root = find(DKN.Root), *size = find(DKN.Size);
     const std::int64_t least = std::max<std::int64_t>(places_.empty() ? 0 : places_.rbegin()->first + std::int64_t{1},
                                                       dkDictGetInt(old_.trailer, DKN.Size));
-    if (!root || root->type != DKType::Ref || !isAsBefore(DKN.Root, root) ||
-        !isAsBefore(DKN.Encrypt, find(DKN.Encrypt)) || !size || size->type != DKType::Int || size->integer < least ||
+    if (!root || root->type != DKType::Ref || !isThere(root->ref) || !isAsBefore(DKN.Encrypt, find(DKN.Encrypt)) ||
+        !size || size->type != DKType::Int || size->integer < least ||
         (previous ? !leadsTo(previous, table_) : old_.forgave > 0) ||
         (beside && (tables_.empty() || !leadsTo(beside, tables_.back()))))
       return false;
