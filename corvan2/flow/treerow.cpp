@@ -10,6 +10,7 @@
 #include "corvan2/flow/rows/stripes.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/tree/moveobjects.h"
+#include "corvan2/flow/tree/treeknows.h"
 #include "corvan2/flow/tree/treemoves.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "corvan2/page/tree/treelists.h"
@@ -132,9 +133,11 @@ void describe(const VNKNode& row, double base, VNKTreeRow& made) {
     empty.room.top = base + *empty.letters.size;
     empty.opacity = cell.text->visuals.front()->gstate->fillAlpha;
     empty.align = place.align;
+    // Figures that end at a column's right edge may begin anywhere in its room.
+    const double begin = i == 0 ? made.table.left - kOnLine : (place.from + made.places[i - 1].to) / 2;
+    made.columns.push_back(i == 0 ? begin : std::min(begin, empty.room.left - 1));
     made.places.push_back(place);
     made.cells.push_back(std::move(empty));
-    made.columns.push_back(i == 0 ? made.table.left - kOnLine : (place.from + made.places[i - 1].to) / 2);
   }
   made.columns.push_back(made.table.right + kOnLine);
 }
@@ -233,7 +236,7 @@ bool vnkEndsTreeRow(const DKTLSelection& caret, Point at) {
   const VNKPageTree tree = vnkPageMakeTree(page);
   const VNKNode* text = tree.IsSheet() ? findText(tree, at) : nullptr;
   const VNKNode* row = text ? vnkNodeFindRow(*text) : nullptr;
-  return row && endsRow(*text, *row) && Addition(tree, *row).IsSound();
+  return row && vnkTreeKnowsRow(*row) && endsRow(*text, *row) && Addition(tree, *row).IsSound();
 }
 
 std::optional<VNKTreeRow> vnkFindTreeRow(DKPage* page, Point above, double base) {
@@ -248,7 +251,7 @@ std::optional<VNKTreeRow> vnkFindTreeRow(DKPage* page, Point above, double base)
 int vnkPageAddTreeRow(DKPage* page, Point at, VNKTreeRow& made) {
   const VNKPageTree tree = vnkPageMakeTree(page);
   const VNKNode* row = tree.IsSheet() ? findRow(tree, at) : nullptr;
-  if (row)
+  if (row && vnkTreeKnowsRow(*row))
     if (const Addition addition(tree, *row); addition.IsSound()) return addition.Apply(page, made);
   return vnkErrorSet(VNK_NOT_IN_SCOPE, "This is no row");
 }

@@ -5,6 +5,7 @@
 // does what stands by itself at its foot.
 #pragma once
 
+#include <optional>
 #include <unordered_map>
 #include <unordered_set>
 #include <vector>
@@ -32,6 +33,7 @@ struct VNKTreeSteps {
     std::vector<double> lines;  ///< how far those of the text itself went down, from its last one on
   };
   std::vector<Step> steps;
+  std::optional<bool> known;  ///< see vnkTreeKnowsText
 };
 
 class VNKTreeMoves {
