@@ -12,7 +12,11 @@
 #include "corvan2/flow/state/knownstories.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/tree/moveobjects.h"
+<<<<<<< HEAD
 #include "corvan2/flow/tree/treeknows.h"
+    =======
+#include "corvan2/flow/tree/stripflow.h"
+    >>>>>>> tree
 #include "corvan2/flow/tree/treemoves.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "dkd/document/dkpage.h"
@@ -24,7 +28,7 @@
 #include "dkd/layout/dktlshow.h"
 #include "global/vnkerror.h"
 
-static constexpr double kSame = 0.05;             // points
+    static constexpr double kSame = 0.05;         // points
 static constexpr double kUp = 0.8, kDown = 0.22;  // ems that letters reach from their baseline
 
 VNKTreeFlow::VNKTreeFlow(DKTLStory& story) : story_(story), before_(vnkFlowGetMarks(story)) {
@@ -55,7 +59,7 @@ bool VNKTreeFlow::isKnown() const {
     DKPage* page = story_.galleys[line.galley].page;
     if (!trees.contains(page)) trees.emplace(page, vnkPageMakeTree(page));
     const VNKNode* text = trees.at(page).Find(line.text);
-    if (text && !vnkTreeKnowsText(page, trees.at(page), *text)) return *(known = false);
+    if (text && !vnkTreeKnowsText(trees.at(page), *text)) return *(known = false);
   }
   return *(known = true);
 }
@@ -247,6 +251,20 @@ int VNKTreeFlow::apply(const Change& change, const Layout& layout) {
   return 0;
 }
 
+// With the pages behind its own.
+bool VNKTreeFlow::showOnPages(const Change& change, const std::vector<VNKFlowMark>& now, int& error) {
+  std::size_t behind = 0;  // lines of other frames, and those that only make room
+  while (behind < now.size() && now[now.size() - 1 - behind].galley != change.galley) ++behind;
+  behind += static_cast<std::size_t>(
+      std::ranges::count_if(change.others, [&](const Line& line) { return line.was->galley == change.galley; }));
+  VNKStripFlow pages(story_, {change.galley, change.by, before_, behind, getOwn(change, true)});
+  if (!pages.Find()) return false;
+  if (change.white != 0) widenWhiteAbove(change.white);
+  error = pages.Show();
+  if (!error) noteShown();
+  return true;
+}
+
 bool VNKTreeFlow::Show(int& error) {
   if (!flows_ || !isKnown() || (story_.row && (story_.row->more != 0 || story_.row->goes))) return leave();
   const std::vector<VNKFlowMark> now = vnkFlowGetMarks(story_);
@@ -260,6 +278,7 @@ bool VNKTreeFlow::Show(int& error) {
   const VNKPageTree tree = vnkPageMakeTree(story_.galleys[*grown].page);
   const std::optional<Change> change = findChange(tree, *grown, now);
   if (!change) return leave();
+  if (showOnPages(*change, now, error)) return true;
   const std::optional<Layout> layout = lay(tree, *change);
   if (!layout) {
     story_.flow->steps->steps.clear();

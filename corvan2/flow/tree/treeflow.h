@@ -49,6 +49,7 @@ class VNKTreeFlow {
   std::unordered_set<const DKVisual*> getOwn(const Change& change, bool all) const;
   std::optional<Layout> lay(const VNKPageTree& tree, const Change& change) const;
   int apply(const Change& change, const Layout& layout);
+  bool showOnPages(const Change& change, const std::vector<VNKFlowMark>& now, int& error);
   void noteShown();
   void widenWhiteAbove(double more);
   void moveLines(const Change& change, const std::vector<double>& down);

@@ -2,12 +2,7 @@
 
 #include <algorithm>
 
-#include "corvan2/flow/tree/treemoves.h"
-#include "corvan2/page/basics/vnkpage.h"
-#include "corvan2/page/readpage.h"
 #include "corvan2/page/tree/treelists.h"
-#include "dkd/document/dkdocpages.h"
-#include "dkd/document/dkpage.h"
 
 // Others beside a text, or beside what it stands in, may be rows with it, or texts of their own.
 static bool isBesideOthers(const VNKNode& node) {
@@ -26,16 +21,8 @@ static bool hasWideWhiteBelow(const VNKNode& text) {
   return false;
 }
 
-// Text may go on to the next page, above the foot that all pages have.
-static bool mayGoOn(DKPage* page, const VNKPageTree& tree) {
-  const double middle = rectCentre(tree.root->box).y;
-  return dkDocGetPageCount(page->doc) > 1 && VNKTreeMoves(tree).IsFull() &&
-         std::ranges::any_of(vnkPageRead(page)->galleys,
-                             [middle](const VNKGalley& galley) { return galley.running && galley.box.top < middle; });
-}
-
-bool vnkTreeKnowsText(DKPage* page, const VNKPageTree& tree, const VNKNode& text) {
-  return tree.IsSheet() && !isBesideOthers(text) && !hasWideWhiteBelow(text) && !mayGoOn(page, tree);
+bool vnkTreeKnowsText(const VNKPageTree& tree, const VNKNode& text) {
+  return tree.IsSheet() && !isBesideOthers(text) && !hasWideWhiteBelow(text);
 }
 
 // Whether a row has a text in all columns of its list, and these stand on one line. Of two it isn't known where the

@@ -2,11 +2,10 @@
 // goes, and with the last one the older ways of flow.
 #pragma once
 
-struct DKPage;
 struct VNKNode;
 struct VNKPageTree;
 
 /// Whether it tells what an edited text moves.
-bool vnkTreeKnowsText(DKPage* page, const VNKPageTree& tree, const VNKNode& text);
+bool vnkTreeKnowsText(const VNKPageTree& tree, const VNKNode& text);
 /// Whether it tells what a new row below another one looks like.
 bool vnkTreeKnowsRow(const VNKNode& row);

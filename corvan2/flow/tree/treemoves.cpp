@@ -73,7 +73,7 @@ bool isInRowWithLevelFeet(const VNKNode& stack) {
 
 }  // namespace
 
-VNKTreeMoves::VNKTreeMoves(const VNKPageTree& tree) : tree_(tree) {
+VNKTreeMoves::VNKTreeMoves(const VNKPageTree& tree, std::optional<double> cut) : tree_(tree), cut_(cut) {
   constexpr double kLeastMargin = 12, kMostMargin = 60;  // points
   const Rect& paper = tree.root->box;
   Rect all = paper;
@@ -101,6 +101,14 @@ double VNKTreeMoves::Of(const VNKNode& node) const {
   return found == down_.end() ? 0 : found->second;
 }
 
+double VNKTreeMoves::GetLonger(const VNKNode& node, const Rect& part) const {
+  const auto found = longer_.find(&node);
+  double longer = 0;
+  if (found != longer_.end())
+    for (const Longer& each : found->second) longer += part.bottom < each.from ? each.by : 0;
+  return longer;
+}
+
 void VNKTreeMoves::lengthen(const VNKNode& node, double by) {
   if (std::fabs(by) < kLeast) return;
   const double from = node.kind == VNKNodeKind::Card ? node.kids.front()->box.bottom : rectCentre(node.box).y;
@@ -108,7 +116,7 @@ void VNKTreeMoves::lengthen(const VNKNode& node, double by) {
 }
 
 bool VNKTreeMoves::endsAtPage(const VNKNode& card) const {
-  return card.box.bottom < tree_.root->box.bottom + kSame;
+  return card.box.bottom < cut_.value_or(tree_.root->box.bottom) + kSame;
 }
 
 // Whether all cards beside this one end where it does.
@@ -121,6 +129,7 @@ bool VNKTreeMoves::endsWithRow(const VNKNode& card) const {
 // The first of the last nodes of a stack that stand by themselves at the foot of the page; else their number.
 std::size_t VNKTreeMoves::findFoot(const VNKNode& stack, std::size_t from, double by) const {
   constexpr double kFar = 30, kKept = 6, kLow = 0.12, kHigh = 0.2;  // points; parts of the page
+  if (cut_) return stack.kids.size();
   const Rect& paper = tree_.root->box;
   for (const VNKNode* up = stack.up; up; up = up->up)
     if (up->kind != VNKNodeKind::Card || !endsAtPage(*up)) return stack.kids.size();

@@ -38,7 +38,8 @@ struct VNKTreeSteps {
 
 class VNKTreeMoves {
  public:
-  explicit VNKTreeMoves(const VNKPageTree& tree);
+  /// `cut`: the height at which the page ends for a text that goes on to the next one. Then nothing stays at its foot.
+  explicit VNKTreeMoves(const VNKPageTree& tree, std::optional<double> cut = {});
 
   /// A node is so much higher than it was; less than 0: lower.
   void Grow(const VNKNode& node, double by);
@@ -49,6 +50,8 @@ class VNKTreeMoves {
 
   /// How far a text or a drawn thing goes down.
   double Of(const VNKNode& node) const;
+  /// How much farther than that a part of it ends.
+  double GetLonger(const VNKNode& node, const Rect& part) const;
   /// Whether something can be seen on the page.
   bool Knows(const DKVisual* visual) const { return tree_.Find(visual) != nullptr; }
   /// Whether all that moves has room above the foot of the page.
@@ -87,6 +90,7 @@ class VNKTreeMoves {
   std::size_t findFoot(const VNKNode& stack, std::size_t from, double by) const;
 
   const VNKPageTree& tree_;
+  std::optional<double> cut_;
   double foot_;  ///< of what a page may hold
   std::unordered_map<const VNKNode*, double> down_;
   std::unordered_map<const VNKNode*, std::vector<Longer>> longer_;

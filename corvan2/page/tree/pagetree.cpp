@@ -395,12 +395,13 @@ bool isPartlyOn(const VNKNode& thing, const Rect& box) {
 
 class Builder {
  public:
-  explicit Builder(DKPage* page) : page_(page) {}
+  Builder(DKPage* page, const std::unordered_set<const DKVisual*>& without) : page_(page), without_(without) {}
 
   Node Run() {
     const std::vector<Rect> rules = vnkPageFindRules(page_);
     Nodes things = readDrawn(rules);
     Nodes texts = vnkPageReadPieces(page_, rules);
+    std::erase_if(texts, [this](const Node& text) { return without_.contains(text->visuals.front()); });
     std::erase_if(things, [&texts](const Node& thing) { return giveToText(*thing, texts); });
     // The largest ones first, and what was drawn first of those of one size.
     std::ranges::stable_sort(things, std::greater<>(), [](const Node& node) { return rectArea(node->box); });
@@ -472,7 +473,7 @@ class Builder {
     constexpr double kDot = 0.1;  // points
     Nodes drawn;
     for (const VNKDrawn& each : vnkPageFindDrawn(page_)) {
-      if (each.box.width() < kDot && each.box.height() < kDot) continue;
+      if ((each.box.width() < kDot && each.box.height() < kDot) || without_.contains(each.visual)) continue;
       drawn.push_back(makeNode(VNKNodeKind::Drawn, each.box));
       drawn.back()->visuals.push_back(each.visual);
       order_.emplace(each.visual, order_.size());
@@ -486,6 +487,7 @@ class Builder {
   }
 
   DKPage* page_;
+  const std::unordered_set<const DKVisual*>& without_;
   std::unordered_map<const DKVisual*, std::size_t> order_;  ///< in which things are drawn
 };
 
@@ -496,8 +498,8 @@ bool VNKPageTree::IsSheet() const {
   return std::min(root->box.width(), root->box.height()) >= kLeast;
 }
 
-VNKPageTree vnkPageMakeTree(DKPage* page) {
-  VNKPageTree tree{Builder(page).Run(), {}};
+VNKPageTree vnkPageMakeTree(DKPage* page, const std::unordered_set<const DKVisual*>& without) {
+  VNKPageTree tree{Builder(page, without).Run(), {}};
   vnkNodeForEach(*tree.root, [&tree](VNKNode& node) {
     for (const DKVisual* each : node.visuals) tree.nodes[each] = &node;
   });

@@ -7,6 +7,7 @@
 
 #include <memory>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "corvan2/page/tree/pagenode.h"
 
@@ -23,4 +24,5 @@ struct VNKPageTree {
   bool IsSheet() const;
 };
 
-VNKPageTree vnkPageMakeTree(DKPage* page);
+/// `without`: what has its place on the paper, whatever the text does.
+VNKPageTree vnkPageMakeTree(DKPage* page, const std::unordered_set<const DKVisual*>& without = {});
