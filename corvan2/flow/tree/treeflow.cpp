@@ -12,11 +12,10 @@
 #include "corvan2/flow/state/knownstories.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/tree/moveobjects.h"
-<<<<<<< HEAD
 #include "corvan2/flow/tree/treeknows.h"
-    =======
+== == == =
 #include "corvan2/flow/tree/stripflow.h"
-    >>>>>>> tree
+             >>>>>>> tree
 #include "corvan2/flow/tree/treemoves.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "dkd/document/dkpage.h"
@@ -28,8 +27,8 @@
 #include "dkd/layout/dktlshow.h"
 #include "global/vnkerror.h"
 
-    static constexpr double kSame = 0.05;         // points
-static constexpr double kUp = 0.8, kDown = 0.22;  // ems that letters reach from their baseline
+             static constexpr double kSame = 0.05;  // points
+static constexpr double kUp = 0.8, kDown = 0.22;    // ems that letters reach from their baseline
 
 VNKTreeFlow::VNKTreeFlow(DKTLStory& story) : story_(story), before_(vnkFlowGetMarks(story)) {
   flows_ = canFlow();
