@@ -3,15 +3,15 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <functional>
 #include <vector>
 
 #include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/rowbelow.h"
 #include "corvan2/flow/rows/stripes.h"
 #include "corvan2/flow/state/pagekinds.h"
-#include "corvan2/flow/tree/moveobjects.h"
+#include "corvan2/flow/tree/nodechange.h"
 #include "corvan2/flow/tree/treeknows.h"
-#include "corvan2/flow/tree/treemoves.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "corvan2/page/tree/treelists.h"
 #include "dkd/document/dkpage.h"
@@ -105,7 +105,7 @@ Rect findRoom(const VNKRowPlace& place, const VNKTreeRow& made) {
 }
 
 void describe(const VNKNode& row, double base, VNKTreeRow& made) {
-  constexpr double kOnLine = 3, kDeep = 0.25;  // points; ems below the baseline
+  constexpr double kOnLine = 1, kDeep = 0.25;  // points; ems below the baseline
   const std::vector<double> uprights = findUprights(row);
   const VNKTreeList list = vnkRowGetList(row);
   double size = 0;
@@ -133,9 +133,8 @@ void describe(const VNKNode& row, double base, VNKTreeRow& made) {
     empty.room.top = base + *empty.letters.size;
     empty.opacity = cell.text->visuals.front()->gstate->fillAlpha;
     empty.align = place.align;
-    // Figures that end at a column's right edge may begin anywhere in its room.
-    const double begin = i == 0 ? made.table.left - kOnLine : (place.from + made.places[i - 1].to) / 2;
-    made.columns.push_back(i == 0 ? begin : std::min(begin, empty.room.left - 1));
+    made.columns.push_back((i == 0 ? made.table.left : empty.room.left) -
+                           kOnLine);  // the caret of an empty cell is there
     made.places.push_back(place);
     made.cells.push_back(std::move(empty));
   }
@@ -187,45 +186,63 @@ bool endsRow(const VNKNode& text, const VNKNode& row) {
   });
 }
 
+bool isRuled(const VNKNode& row) {
+  const VNKNode* card = row.up;
+  while (card->up && card->kind != VNKNodeKind::Card) card = card->up;
+  return card->table != nullptr;
+}
+
 // How a page is laid out with one more row.
 class Addition {
  public:
-  Addition(const VNKPageTree& tree, const VNKNode& row) : row_(row), model_(findModel(row)), moves_(tree) {
-    const auto& kids = row.up->kids;
-    const std::size_t place = row.PlaceInUp();
-    const auto isRule = [&kids](std::size_t at) { return at < kids.size() && vnkIsLevelRule(*kids[at]); };
-    if (isRule(place + 1))
-      rule_ = kids[place + 1].get();
-    else if (place > 1 && isRule(place - 1) && vnkNodeIsLike(row, *kids[place - 2]))
-      rule_ = kids[place - 1].get();
-    pitch_ = vnkRowGetPitch(model_).value_or(0);
-    moves_.Grow(isRule(place + 1) ? *rule_ : row, pitch_);
-  }
+  Addition(DKPage* page, const std::function<const VNKNode*(const VNKPageTree& tree)>& findRow)
+      : page_(page), change_(page, [&](const VNKPageTree& tree, VNKNodeChange::Nodes& nodes) {
+          row_ = findRow(tree);
+          return row_ && find(nodes);
+        }) {}
 
-  // Where all rows of a table have several lines, nothing tells how high one with a single line is.
-  bool IsSound() const {
-    const bool known = vnkRowHasOneLine(model_) || vnkRowGetList(row_).columns.size() == 1;
-    return known && pitch_ > 0 && moves_.Fits() && moves_.IsSound();
-  }
+  bool IsSound() const { return change_.IsSound(); }
 
-  int Apply(DKPage* page, VNKTreeRow& made) const {
-    const double base = vnkNodeGetBase(row_, false) - pitch_;
-    made = {page};
-    describe(row_, base, made);
-    const double first = vnkNodeGetBase(model_, true) - moves_.Of(*vnkNodeGetTexts(model_).front());
-    vnkPageMoveNodes(page, moves_, {}, [](const Rect&, bool) {});
-    if (const int error = copyAll(page, findLooks(model_), first - base)) return error;
+  int Apply(VNKTreeRow& made) const {
+    made = {page_};
+    describe(*row_, base_, made);
+    if (const int error = copyAll(page_, findLooks(*model_), vnkNodeGetBase(*model_, true) - base_)) return error;
     if (rule_)
-      if (const int error = copyAll(page, findLooks(*rule_), pitch_)) return error;
-    const double edge = row_.box.bottom;
-    return vnkPageMendStripes(page, rectCentre(row_.box), std::array{edge, edge - pitch_});
+      if (const int error = copyAll(page_, findLooks(*rule_), pitch_)) return error;
+    change_.Move();
+    const double edge = row_->box.bottom;
+    return vnkPageMendStripes(page_, rectCentre(row_->box), std::array{edge, edge - pitch_});
   }
 
  private:
-  const VNKNode &row_, &model_;
+  bool find(VNKNodeChange::Nodes& nodes) {
+    if (!vnkTreeKnowsRow(*row_)) return false;
+    model_ = &findModel(*row_);
+    pitch_ = vnkRowGetPitch(*model_).value_or(0);
+    const VNKTreeList list = vnkRowGetList(*row_);
+    // Where all rows of a table have several lines, nothing tells how high one with a single line is.
+    if (pitch_ <= 0 || (list.columns.size() > 1 && !vnkRowHasOneLine(*model_))) return false;
+    base_ = vnkNodeGetBase(*row_, false) - pitch_;
+    const auto& kids = row_->up->kids;
+    const std::size_t place = row_->PlaceInUp();
+    const auto isRule = [&kids](std::size_t at) { return at < kids.size() && vnkIsLevelRule(*kids[at]); };
+    rule_ = nullptr;
+    if (isRule(place + 1))
+      rule_ = kids[place + 1].get();
+    else if (place > 1 && isRule(place - 1) && vnkNodeIsLike(*row_, *kids[place - 2]))
+      rule_ = kids[place - 1].get();
+    if (!rule_ && isRuled(*row_) && findLooks(*model_).empty()) return false;  // one path has all lines of the table
+    nodes.moves.Grow(isRule(place + 1) ? *rule_ : *row_, pitch_);
+    const VNKTreeCell& cell = list.columns.front().cells.front();
+    nodes.line = {nullptr, 0, base_, cell.size, cell.box.left, cell.box.right, true};
+    return true;
+  }
+
+  DKPage* page_;
+  const VNKNode *row_ = nullptr, *model_ = nullptr;
   const VNKNode* rule_ = nullptr;  ///< between the rows
-  VNKTreeMoves moves_;
-  double pitch_ = 0;
+  double pitch_ = 0, base_ = 0;
+  VNKNodeChange change_;
 };
 
 }  // namespace
@@ -233,10 +250,12 @@ class Addition {
 bool vnkEndsTreeRow(const DKTLSelection& caret, Point at) {
   DKPage* page = caret.story->galleys.front().page;
   if (!endsParagraph(caret) || vnkPageKeepsPlaces(page)) return false;
-  const VNKPageTree tree = vnkPageMakeTree(page);
-  const VNKNode* text = tree.IsSheet() ? findText(tree, at) : nullptr;
-  const VNKNode* row = text ? vnkNodeFindRow(*text) : nullptr;
-  return row && vnkTreeKnowsRow(*row) && endsRow(*text, *row) && Addition(tree, *row).IsSound();
+  const auto findEnded = [at](const VNKPageTree& tree) {
+    const VNKNode* text = findText(tree, at);
+    const VNKNode* row = text ? vnkNodeFindRow(*text) : nullptr;
+    return row && endsRow(*text, *row) ? row : nullptr;
+  };
+  return Addition(page, findEnded).IsSound();
 }
 
 std::optional<VNKTreeRow> vnkFindTreeRow(DKPage* page, Point above, double base) {
@@ -248,12 +267,13 @@ std::optional<VNKTreeRow> vnkFindTreeRow(DKPage* page, Point above, double base)
   return now;
 }
 
+bool vnkPageTakesTreeRow(DKPage* page, Point at) {
+  return Addition(page, [at](const VNKPageTree& tree) { return findRow(tree, at); }).IsSound();
+}
+
 int vnkPageAddTreeRow(DKPage* page, Point at, VNKTreeRow& made) {
-  const VNKPageTree tree = vnkPageMakeTree(page);
-  const VNKNode* row = tree.IsSheet() ? findRow(tree, at) : nullptr;
-  if (row && vnkTreeKnowsRow(*row))
-    if (const Addition addition(tree, *row); addition.IsSound()) return addition.Apply(page, made);
-  return vnkErrorSet(VNK_NOT_IN_SCOPE, "This is no row");
+  const Addition addition(page, [at](const VNKPageTree& tree) { return findRow(tree, at); });
+  return addition.IsSound() ? addition.Apply(made) : vnkErrorSet(VNK_NOT_IN_SCOPE, "This is no row");
 }
 
 DKTLSelection vnkFindTextInRow(DKPage* page, double left, double right, double base) {

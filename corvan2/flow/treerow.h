@@ -23,6 +23,8 @@ struct VNKTreeRow {
 /// Whether a caret, which stands at a place of its page, is behind the last text of a row with another one like it
 /// above or below, and there is room for one more.
 bool vnkEndsTreeRow(const DKTLSelection& caret, Point at);
+/// Whether there is a row at a place, and room for one more.
+bool vnkPageTakesTreeRow(DKPage* page, Point at);
 /// Makes a row below the one at a place. Returns VNK_NOT_IN_SCOPE, with nothing changed, where none is.
 int vnkPageAddTreeRow(DKPage* page, Point at, VNKTreeRow& made);
 /// A long text in the first cells of such a row may have made their columns wider, and moved the others: where its

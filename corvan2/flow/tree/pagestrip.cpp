@@ -132,6 +132,11 @@ std::unordered_set<const DKVisual*> vnkPageFindFixed(const VNKPageTree& page, co
   return fixed;
 }
 
+static bool isInFoot(const VNKPageTree& tree, const DKVisual* visual) {
+  const VNKNode* node = tree.Find(visual);
+  return node && node->kind == VNKNodeKind::Text && node->box.top < rectCentre(tree.root->box).y;
+}
+
 VNKPageStrip::VNKPageStrip(DKPage* first, int behind) {
   DKDoc* doc = first->doc;
   const int at = dkDocFindPage(doc, first->ref), count = dkDocGetPageCount(doc);
@@ -156,8 +161,11 @@ VNKPageStrip::VNKPageStrip(DKPage* first, int behind) {
     if (i + 1 < pages_.size()) own.merge(vnkPageFindFixed(pages_[i].tree, pages_[i + 1].tree));
     if (i == 0 && before) own.merge(vnkPageFindFixed(pages_[i].tree, *before));
   }
-  for (std::size_t i = 0; i < pages_.size(); ++i)
-    if (!fixed[i].empty()) pages_[i].tree = vnkPageMakeTree(pages_[i].page, fixed[i]);
+  for (std::size_t i = 0; i < pages_.size(); ++i) {
+    if (fixed[i].empty()) continue;
+    for (const DKVisual* each : fixed[i]) hasFeet_ |= isInFoot(pages_[i].tree, each);
+    pages_[i].tree = vnkPageMakeTree(pages_[i].page, fixed[i]);
+  }
 }
 
 int VNKPageStrip::FindPage(const DKPage* page) const {
@@ -276,10 +284,10 @@ void VNKPageStrip::findEnds() {
     if (readItems_[i].page + 1 < std::ssize(pages_)) foot = std::min(foot, -read_[i].to);
   }
   top_ = top;
-  // Most papers have as much white below their text as above it.
+  // Most papers have as much white below their text as above it, but for those with something below that.
   const double even = paper.bottom + paper.top - top;
   const bool shown = pages_.size() > 2 && foot - even > 3 * leading_ * 10;  // as several pages end there
-  foot_ = std::max(paper.bottom, even < foot + kSame && !shown ? even : foot);
+  foot_ = std::max(paper.bottom, even < foot + kSame && !shown && !hasFeet_ ? even : foot);
 }
 
 // Whether a paragraph goes on from one line to another, which may be on the next page.

@@ -87,8 +87,9 @@ class VNKPageStrip {
   double height() const { return top_ - foot_; }
 
   std::vector<Page> pages_;
-  bool more_ = false;     ///< pages follow
-  bool browser_ = false;  ///< its program parts titles from their text
+  bool more_ = false;  ///< pages follow
+  bool browser_ = false;
+  bool hasFeet_ = false;  ///< all pages have a text below their own  ///< its program parts titles from their text
   bool alone_ = false;    ///< and lets lines of paragraphs stand alone
   double top_ = 0, foot_ = 0, leading_ = 1.2;
   std::vector<VNKStripThing> read_, things_;

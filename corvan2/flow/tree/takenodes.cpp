@@ -6,11 +6,9 @@
 
 #include "corvan2/flow/rows/stripes.h"
 #include "corvan2/flow/state/pagekinds.h"
-#include "corvan2/flow/tree/moveobjects.h"
-#include "corvan2/flow/tree/treemoves.h"
+#include "corvan2/flow/tree/nodechange.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "corvan2/page/tree/treelists.h"
-#include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkplaces.h"
@@ -37,11 +35,12 @@ bool isMarked(const VNKNode& text, const Texts& marked) {
 
 // Whether all texts of a node are marked, but for bullets, numbers and arrows on their lines.
 bool isWhole(const VNKNode& node, const Texts& marked) {
-  constexpr double kMost = 2, kLevel = 0.35;  // ems
+  constexpr double kMost = 2;  // ems
   const std::vector<const VNKNode*> texts = vnkNodeGetTexts(node);
   return !texts.empty() && std::ranges::all_of(texts, [&](const VNKNode* text) {
     const auto isBeside = [&](const VNKNode* each) {
-      return std::fabs(each->base - text->base) < kLevel * each->size && isMarked(*each, marked);
+      const double middle = rectCentre(text->box).y;
+      return middle < each->box.top && middle > each->box.bottom && isMarked(*each, marked);
     };
     return isMarked(*text, marked) || (text->box.width() < kMost * text->size && std::ranges::any_of(texts, isBeside));
   });
@@ -86,8 +85,9 @@ void takeRule(Run& run) {
     return at < run.stack->kids.size() && vnkNodeIsLike(run.At(run.first), run.At(at));
   };
   const bool above = run.first > 1 && run.IsRule(run.first - 1) && isLike(run.first - 2);
-  const bool begins = run.first == 0 || !run.At(run.first - 1).HasText();
-  if (run.IsRule(run.end) && (above || (begins && isLike(run.end + 1))))
+  // Below a text it may belong to all that is above it.
+  const bool own = run.At(run.first).kind != VNKNodeKind::Text || (isLike(run.end + 1) && !isLike(run.first - 1));
+  if (run.IsRule(run.end) && (above || own))
     ++run.end;
   else if (above)
     --run.first;
@@ -99,7 +99,7 @@ double findHeight(const Run& run) {
   const auto findLike = [&run](std::size_t own, std::size_t at) {
     return at < run.stack->kids.size() && vnkNodeIsLike(run.At(own), run.At(at)) ? &run.At(at) : nullptr;
   };
-  const VNKNode *above = findLike(first, run.first - 1), *below = findLike(last, run.end);
+  const VNKNode *above = findLike(last, run.first - 1), *below = findLike(first, run.end);
   if (below) return vnkNodeGetBase(run.At(first), true) - vnkNodeGetBase(*below, true);
   if (above) return vnkNodeGetBase(*above, false) - vnkNodeGetBase(run.At(last), false);
   const double top = run.At(run.first).box.top, bottom = run.At(run.end - 1).box.bottom;
@@ -115,45 +115,47 @@ double findHeight(const Run& run) {
 // How a page is laid out without some of its nodes.
 class Removal {
  public:
-  Removal(DKPage* page, const Texts& texts) : page_(page), tree_(vnkPageMakeTree(page)), moves_(tree_) {
-    if (vnkPageKeepsPlaces(page) || !tree_.IsSheet() || !findRun(tree_, texts, run_)) return;
-    takeRule(run_);
-    if (run_.first == 0 && run_.end == run_.stack->kids.size()) return;
-    const bool last = dkDocFindPage(page->doc, page->ref) + 1 == dkDocGetPageCount(page->doc);
-    if (!last && moves_.IsFull()) return;  // text comes back from the next page
-    moves_.Grow(run_.At(run_.end - 1), -findHeight(run_));
-    for (std::size_t i = run_.first; i < run_.end; ++i)
-      vnkNodeForEach(run_.At(i), [this](const VNKNode& node) {
-        gone_.insert(gone_.end(), node.visuals.begin(), node.visuals.end());
-      });
-    sound_ = moves_.IsSound({gone_.begin(), gone_.end()});
-  }
+  Removal(DKPage* page, const Texts& texts)
+      : page_(page),
+        change_(page, [&](const VNKPageTree& tree, VNKNodeChange::Nodes& nodes) { return find(tree, texts, nodes); }) {}
 
-  bool IsSound() const { return sound_; }
+  bool IsSound() const { return change_.IsSound(); }
 
   int Apply() const {
-    const Rect place{run_.At(run_.first).box.top, run_.stack->box.left, run_.At(run_.end - 1).box.bottom,
-                     run_.stack->box.right};
     for (int i = dkPageGetAnnotCount(page_); i-- > 0;) {
       const DKDict* annot = dkPageGetAnnot(page_, i);
       Rect box;
-      if (annot && dkAnnotGetRect(annot, box) && rectHasPoint(place, rectCentre(box)) &&
+      if (annot && dkAnnotGetRect(annot, box) && rectHasPoint(place_, rectCentre(box)) &&
           dkDictGetName(annot, DKN.Subtype) == DKN.Link)
         if (const int error = dkPageDeleteAnnot(page_, i)) return error;
     }
-    vnkPageMoveNodes(page_, moves_, {}, [](const Rect&, bool) {});
+    change_.Move();
     for (DKVisual* each : gone_)
       if (const int error = dkPageRemoveVisObject(page_, each)) return error;
-    return vnkPageMendStripes(page_, {rectCentre(place).x, place.top + 1});
+    return vnkPageMendStripes(page_, {rectCentre(place_).x, place_.top + 1});
   }
 
  private:
+  bool find(const VNKPageTree& tree, const Texts& texts, VNKNodeChange::Nodes& nodes) {
+    Run run;
+    if (vnkPageKeepsPlaces(page_) || !findRun(tree, texts, run)) return false;
+    takeRule(run);
+    if (run.first == 0 && run.end == run.stack->kids.size()) return false;
+    nodes.moves.Grow(run.At(run.end - 1), -findHeight(run));
+    gone_.clear();
+    for (std::size_t i = run.first; i < run.end; ++i)
+      vnkNodeForEach(run.At(i), [this](const VNKNode& node) {
+        gone_.insert(gone_.end(), node.visuals.begin(), node.visuals.end());
+      });
+    nodes.gone.insert(gone_.begin(), gone_.end());
+    place_ = {run.At(run.first).box.top, run.stack->box.left, run.At(run.end - 1).box.bottom, run.stack->box.right};
+    return true;
+  }
+
   DKPage* page_;
-  VNKPageTree tree_;
-  VNKTreeMoves moves_;
-  Run run_;
   std::vector<DKVisual*> gone_;
-  bool sound_ = false;
+  Rect place_{};
+  VNKNodeChange change_;
 };
 
 }  // namespace

@@ -12,10 +12,8 @@
 #include "corvan2/flow/state/knownstories.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/tree/moveobjects.h"
-#include "corvan2/flow/tree/treeknows.h"
-== == == =
 #include "corvan2/flow/tree/stripflow.h"
-             >>>>>>> tree
+#include "corvan2/flow/tree/treeknows.h"
 #include "corvan2/flow/tree/treemoves.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "dkd/document/dkpage.h"
@@ -27,8 +25,8 @@
 #include "dkd/layout/dktlshow.h"
 #include "global/vnkerror.h"
 
-             static constexpr double kSame = 0.05;  // points
-static constexpr double kUp = 0.8, kDown = 0.22;    // ems that letters reach from their baseline
+static constexpr double kSame = 0.05;             // points
+static constexpr double kUp = 0.8, kDown = 0.22;  // ems that letters reach from their baseline
 
 VNKTreeFlow::VNKTreeFlow(DKTLStory& story) : story_(story), before_(vnkFlowGetMarks(story)) {
   flows_ = canFlow();
@@ -108,7 +106,7 @@ static std::optional<double> findPitch(const VNKNode& line) {
   const VNKNode& next = *line.up->kids[line.PlaceInUp() + 1];
   if (next.kind == VNKNodeKind::Text && next.size > kLess * line.size && next.size < kMore * line.size)
     return line.base - next.base;
-  return line.base - kDown * line.size - next.box.top + (kLeading - kUp) * line.size;
+  return line.box.bottom - next.box.top + kLeading * line.size;
 }
 
 // A paragraph that was just begun stands as far below the one above it as others do: so much more than its lines tell.

@@ -13,6 +13,14 @@ bool isUprightRule(const VNKNode& node) {
   return node.kind == VNKNodeKind::Drawn && node.box.width() < 6 && node.box.height() > 3 * node.box.width();
 }
 
+// Whether a line is as high as the words beside it, such as between the entries of a menu.
+bool isBetweenWords(const VNKNode& node) {
+  constexpr double kMostly = 0.8;
+  return isUprightRule(node) && node.up && std::ranges::any_of(node.up->kids, [&node](const auto& kid) {
+           return kid->kind == VNKNodeKind::Text && kid->box.height() > kMostly * node.box.height();
+         });
+}
+
 const VNKNode& contentOf(const VNKNode& card) {
   return *card.kids.front();
 }
@@ -78,13 +86,8 @@ VNKTreeMoves::VNKTreeMoves(const VNKPageTree& tree, std::optional<double> cut) :
   const Rect& paper = tree.root->box;
   Rect all = paper;
   bool any = false;
-  const auto isWithin = [&paper](const Rect& box) {  // grounds may fill the paper
-    return box.left > paper.left + kLeastMargin && box.top < paper.top - kLeastMargin &&
-           box.right < paper.right - kLeastMargin && box.bottom > paper.bottom + kLeastMargin;
-  };
   vnkNodeForEach(*tree.root, [&](const VNKNode& node) {
-    if (node.kind == VNKNodeKind::Text || (!node.visuals.empty() && isWithin(node.box)))
-      all = any ? rectUnion(all, node.box) : node.box, any = true;
+    if (node.kind == VNKNodeKind::Text) all = any ? rectUnion(all, node.box) : node.box, any = true;
   });
   const double margin = std::clamp(std::min(paper.top - all.top, all.left - paper.left), kLeastMargin, kMostMargin);
   foot_ = std::max(std::min(paper.bottom + margin, all.bottom), paper.bottom);
@@ -152,7 +155,7 @@ void VNKTreeMoves::lengthenFoot(const VNKNode& node, const VNKNode& row, double 
   if (std::fabs(node.box.bottom - row.box.bottom) >= kSame) return;
   const bool asHigh = std::fabs(node.box.top - row.box.top) < kSame;
   if (node.kind == VNKNodeKind::Card) lengthenFoot(contentOf(node), row, by);
-  if (node.kind == VNKNodeKind::Card || (node.kind == VNKNodeKind::Drawn && (asHigh || isUprightRule(node))))
+  if (node.kind == VNKNodeKind::Card || (node.kind == VNKNodeKind::Drawn && asHigh && !isBetweenWords(node)))
     lengthen(node, by);
   else if (isLevelRule(node))
     Shift(node, by);

@@ -51,7 +51,10 @@ Groups part(Nodes& nodes, bool bands, double over = 0) {
   for (Node& node : nodes) {
     const double high = node->box.height(), hair = isRule(*node) ? kHair : std::min(kHair, high / 2);
     const double white = bands ? -std::max(hair, over * high) : node->kind == VNKNodeKind::Text ? kStrip : -kHair;
-    if (groups.empty() || begin(node) >= last + white) {
+    // Lines go on from cell to cell.
+    const bool goesOn = bands && !groups.empty() && isRule(*node) && isRule(*groups.back().back()) &&
+                        std::fabs(node->box.top - groups.back().back()->box.top) < high;
+    if (groups.empty() || (begin(node) >= last + white && !goesOn)) {
       last = end(node);
       groups.emplace_back();
     }
@@ -163,6 +166,26 @@ bool isNextLine(const VNKNode& line, const VNKNode& next) {
          std::fabs(line.size - size) < kSame * size && pitch > kLeast * size && pitch < kMost * size &&
          (std::fabs(line.box.left - next.box.left) < kIndent * size ||
           std::fabs(line.box.right - next.box.right) < kOver);
+}
+
+// Signs before the texts of a list, such as bullets, arrows and small pictures, are no column of their own, whenever
+// they are drawn.
+void joinSigns(Groups& columns) {
+  constexpr double kMost = 2.5, kNear = 2;  // ems
+  const auto isSignOf = [](const Node& sign, const Node& text) {
+    return text->kind == VNKNodeKind::Text && rectOverlapY(sign->box, text->box) &&
+           std::max(sign->box.width(), sign->box.height()) < kMost * text->size &&
+           text->box.left - sign->box.right < kNear * text->size;
+  };
+  for (std::size_t i = columns.size(); i-- > 1;) {
+    const auto isSign = [&](const Node& node) {
+      const auto isOfThis = [&](const Node& text) { return isSignOf(node, text); };
+      return node->kind == VNKNodeKind::Drawn && std::ranges::any_of(columns[i], isOfThis);
+    };
+    if (columns[i - 1].size() < 2 || !std::ranges::all_of(columns[i - 1], isSign)) continue;
+    std::ranges::move(columns[i - 1], std::back_inserter(columns[i]));
+    columns.erase(columns.begin() + static_cast<std::ptrdiff_t>(i) - 1);
+  }
 }
 
 // White may run through beside the lines of a paragraph. Then these belong together, with what stands beside them.
@@ -296,7 +319,7 @@ Node lay(Nodes nodes) {
     for (const bool bands : {true, false}) {
       Groups groups = part(nodes, bands);
       joinAsDrawn(groups, turns);
-      if (bands) joinParagraphs(groups);
+      bands ? joinParagraphs(groups) : joinSigns(groups);
       if (!bands && groups.size() > 1 && isGrid(groups)) {
         nodes = gather(std::move(groups));
         groups = part(nodes, true);
@@ -385,7 +408,7 @@ bool isEdge(const VNKNode& thing, const Rect& box) {
 bool isPartlyOn(const VNKNode& thing, const Rect& box) {
   constexpr double kPart = 0.25, kMost = 8, kWide = 0.5;  // of a thing; points; of the box
   const Rect& own = thing.box;
-  if (thing.kind != VNKNodeKind::Text && own.width() < kWide * box.width()) return false;
+  if (thing.kind != VNKNodeKind::Text && (isRule(thing) || own.width() < kWide * box.width())) return false;
   const double wide = std::min(kPart * own.width(), kMost), high = std::min(kPart * own.height(), kMost);
   const double in = std::min(own.right, box.right) - std::max(own.left, box.left);
   const bool over = own.top - high > box.top && own.bottom < box.top - high && own.bottom > box.bottom;

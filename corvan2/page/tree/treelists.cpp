@@ -12,7 +12,7 @@ namespace {
 
 // Those of a row from left to right. Some may have several lines.
 std::vector<VNKTreeCell> readCells(const VNKNode& row) {
-  constexpr double kWhite = 0.6, kLevel = 0.35;  // ems
+  constexpr double kWhite = 0.45, kLevel = 0.35;  // ems
   std::vector<const VNKNode*> texts = vnkNodeGetTexts(row);
   std::ranges::sort(texts, {}, [](const VNKNode* text) { return text->box.left; });
   std::vector<VNKTreeCell> cells;
@@ -44,10 +44,15 @@ const VNKNode* findNext(const VNKNode& row, bool below) {
   return next;
 }
 
-// Whether a row with a single text has a sign or, around its line, a ground of its own.
+// Whether a row with a single text has a sign or, around its line, a ground that goes on with the next row. Boxes that
+// stand apart are texts of their own.
 bool isDrawnFor(const VNKNode& row) {
-  constexpr double kMost = 2.5;  // ems
-  if (row.kind == VNKNodeKind::Card) return vnkRowHasOneLine(row);
+  constexpr double kMost = 2.5, kApart = 2;  // ems; points
+  if (row.kind == VNKNodeKind::Card) {
+    const VNKNode *above = findNext(row, false), *below = findNext(row, true);
+    return vnkRowHasOneLine(row) &&
+           ((above && above->box.bottom < row.box.top + kApart) || (below && below->box.top > row.box.bottom - kApart));
+  }
   const double most = kMost * vnkNodeGetTexts(row).front()->size;
   bool drawn = false;
   vnkNodeForEach(row, [&](const VNKNode& node) {
@@ -67,6 +72,25 @@ bool isParted(const VNKNode& row) {
     return isLike(place + 2 * step) && vnkIsLevelRule(*kids[static_cast<std::size_t>(place + step)]);
   };
   return !isLike(place - 1) && !isLike(place + 1) && (isBehindRule(-1) || isBehindRule(1));
+}
+
+// Whether the texts of a row stand in the columns of a heading, though no other row does: the only article of a bill.
+bool isBelowNames(const VNKNode& row) {
+  constexpr std::ptrdiff_t kLeast = 3;
+  const std::vector<VNKTreeCell> cells = readCells(row);
+  if (std::ssize(cells) < kLeast || !vnkRowHasOneLine(row)) return false;
+  for (std::size_t i = row.PlaceInUp(); i-- > 0;) {
+    const VNKNode& above = *row.up->kids[i];
+    if (above.kind != VNKNodeKind::Row || !above.HasText()) continue;
+    const std::vector<VNKTreeCell> names = readCells(above);
+    const auto isNamed = [&names](const VNKTreeCell& cell) {
+      return std::ranges::count_if(names, [&cell](const VNKTreeCell& name) {
+               return name.box.left < cell.box.right && cell.box.left < name.box.right;
+             }) == 1;
+    };
+    if (std::ranges::count_if(cells, isNamed) >= kLeast) return true;
+  }
+  return false;
 }
 
 void addTo(std::vector<VNKTreeColumn>& columns, const VNKTreeCell& cell) {
@@ -112,7 +136,7 @@ const VNKNode* vnkNodeFindRow(const VNKNode& text) {
         const std::ptrdiff_t others = countWords(*like);
         if (others == words || (words > 3 && std::abs(others - words) == 1)) return node;  // a badge more
       }
-    if (words > 1) return nullptr;
+    if (words > 1) return isBelowNames(*node) ? node : nullptr;
   }
   return nullptr;
 }
@@ -137,14 +161,22 @@ VNKTreeList vnkRowGetList(const VNKNode& row) {
 }
 
 std::optional<double> vnkRowGetPitch(const VNKNode& row) {
+  constexpr double kMost = 2.5;  // ems
   std::optional<double> pitch;
   const auto add = [&pitch](const VNKNode& above, const VNKNode& below) {
     const double down = vnkNodeGetBase(above, false) - vnkNodeGetBase(below, true);
     if (down > 0 && (!pitch || down < *pitch)) pitch = down;
   };
-  if (const VNKNode* next = findNext(row, true)) add(row, *next);
-  if (const VNKNode* last = findNext(row, false)) add(*last, row);
-  return pitch;
+  const VNKNode *last = vnkNodeFindLike(row, false), *next = vnkNodeFindLike(row, true);
+  if (next) add(row, *next);
+  if (last) add(*last, row);
+  if (pitch) return pitch;
+  // The only one of its kind stands as far apart as from what is next to it.
+  const std::size_t place = row.PlaceInUp();
+  const auto& kids = row.up->kids;
+  if (place > 0 && kids[place - 1]->HasText()) add(*kids[place - 1], row);
+  if (place + 1 < kids.size() && kids[place + 1]->HasText()) add(row, *kids[place + 1]);
+  return pitch && *pitch < kMost * vnkNodeGetTexts(row).front()->size ? pitch : std::nullopt;
 }
 
 bool vnkRowHasOneLine(const VNKNode& row) {
