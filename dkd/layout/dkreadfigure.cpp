@@ -198,7 +198,7 @@ std::optional<DKTLFigure> dkTLReadFigure(istrview text, ichar decimalSign) {
   if (figure.bracketed) format += ";(" + format + ")";
   if (plus) format = "+" + format + ";-" + format;
   if (!triangle.empty()) format += ";" + quoted(triangle) + format;
-  if (minus || figure.bracketed || !triangle.empty()) number.value = -number.value;
+  if ((minus || figure.bracketed || !triangle.empty()) && number.value != 0) number.value = -number.value;
   return figure;
 }
 

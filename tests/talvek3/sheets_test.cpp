@@ -125,7 +125,7 @@ TEST(Sheets, BracketsAreLossesInAccountsOnly) {
   EXPECT_EQ(numbersOf({u"2026", u"12,500.00", u"(112,447.50)", u"(340.00)"}), "2026 12500 -112447.5 -340");
   EXPECT_EQ(numbersOf({u"0.085", u"(0.054)", u"6,497"}), "0.085 - 6497") << "the error of the number above";
   EXPECT_EQ(numbersOf({u"-", u"3.99", u"(0.21)", u"3.78"}), "- 3.99 -0.21 3.78") << "the sum says it";
-  EXPECT_EQ(numbersOf({u"12,017", u"\u25B3525", u"85", u"\u25B30"}), "12017 -525 85 -0") << "triangles do, too";
+  EXPECT_EQ(numbersOf({u"12,017", u"\u25B3525", u"85", u"\u25B30"}), "12017 -525 85 0") << "triangles do, too";
   EXPECT_EQ(numbersOf({u"(1)", u"(2)"}), "- -");
 }
 
