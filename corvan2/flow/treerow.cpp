@@ -273,7 +273,7 @@ bool vnkPageTakesTreeRow(DKPage* page, Point at) {
 
 int vnkPageAddTreeRow(DKPage* page, Point at, VNKTreeRow& made) {
   const Addition addition(page, [at](const VNKPageTree& tree) { return findRow(tree, at); });
-  return addition.IsSound() ? addition.Apply(made) : vnkErrorSet(VNK_NOT_IN_SCOPE, "This is no row");
+  return addition.IsSound() ? addition.Apply(made) : vnkErrorSet(VNK_NOT_IN_SCOPE);
 }
 
 DKTLSelection vnkFindTextInRow(DKPage* page, double left, double right, double base) {
