@@ -31,6 +31,12 @@ constexpr char kFilter[] = "Certificates (*.pfx *.p12)";
 constexpr const char* kKeys[] = {"DigitalSig/CertificateFileName", "DigitalSig/Certificate", "DigitalSig/Organisations",
                                  "DigitalSig/StartTimes", "DigitalSig/EndTimes"};
 
+bool isValidNow(const DKIdentity& identity) {
+  const DKCertificate certificate = identity.Describe();
+  const std::int64_t now = QDateTime::currentSecsSinceEpoch();
+  return certificate.from <= now && now <= certificate.to;
+}
+
 // Users can add their own.
 std::vector<std::string> templates() {
   return vnkListFiles(vnkPathJoin(GetDataFolder(), "sigtemp"), "*.pdf", false);
@@ -136,12 +142,28 @@ void SignDialog::findPersonal() {
       certificates_.back().personal = true;
     }
   }
+  // Who has renewed a certificate often has the old one beside it, under the same name.
+  std::ranges::stable_partition(certificates_, [](const Certificate& each) { return !each.IsOutdated(); });
 }
 
 void SignDialog::fillList() {
   auto* list = Item<QComboBox>("certificate");
   list->clear();
-  for (const Certificate& each : certificates_) list->addItem(each.name);
+  for (const Certificate& each : certificates_)
+    list->addItem(each.IsOutdated() ? translated("%1 (not valid now)").arg(each.name) : each.name);
+}
+
+bool SignDialog::Certificate::IsOutdated() const {
+  return identity && !isValidNow(*identity);
+}
+
+// True when the signer's certificate is valid, or he signs all the same.
+bool SignDialog::mayBeOutdated(const Certificate& chosen) {
+  return !chosen.IsOutdated() ||
+         askToGoOn(translated("This certificate is valid from %1 to %2 only.\nWhoever checks a signature that is made "
+                              "with it now will be told that it has problems.")
+                       .arg(chosen.from, chosen.to),
+                   translated("Don't Sign"), translated("Sign All the Same"));
 }
 
 void SignDialog::showSelected() {
@@ -201,6 +223,7 @@ void SignDialog::OnOK() {
   if (current_ < 0) return;
   Certificate& chosen = certificates_[static_cast<std::size_t>(current_)];
   if (!chosen.identity && !load(chosen.path, chosen.identity)) return;
+  if (!mayBeOutdated(chosen)) return;
   if (chosen.identity->IsLocked() && !unlock(*chosen.identity)) return;
   remember();
   picture_ = Item<QComboBox>("picture")->currentText();
