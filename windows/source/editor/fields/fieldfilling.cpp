@@ -16,12 +16,14 @@
 #include "editor/fields/fieldtool.h"
 #include "editor/fields/formactions.h"
 #include "global/vnkerror.h"
+#include "platform/profile.h"
 #include "platform/resource.h"
 #include "sevo/document/docidle.h"
 #include "sevo/document/restrictions.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
+#include "utils/prefs.h"
 
 namespace {
 
@@ -73,6 +75,7 @@ FieldFilling::FieldFilling(CMainFrame& frame) : frame_(frame) {
     if (how == CTalvekSevoDoc::Load::Again) return;
     last_ = {};
     returns_ = false;
+    if (how == CTalvekSevoDoc::Load::Opened) tellOfFields();
   });
   // This comes when the view is there again, too.
   document.setSelection = [this, others = document.setSelection](const DocSelection& selection) {
@@ -87,6 +90,18 @@ FieldFilling::FieldFilling(CMainFrame& frame) : frame_(frame) {
     editor_->Place();
     editor_->Refresh();
   });
+}
+
+// Empty fields are white on white. Who opens a form for the first time hears how they are seen.
+void FieldFilling::tellOfFields() {
+  constexpr char kTold[] = "TaskDialog/formShadingOffered";
+  const CTalvekSevoDoc& document = frame_.GetActiveDocument();
+  DKDoc* doc = document.GetDKDoc();
+  if (GetTalvekPreferences().showFields || profile().value(kTold).toBool() || !dkDocHasFormFields(doc) ||
+      dkDocHasXFA(doc) || !document.CheckPermission(DK_PERM_FILL_FORMS))
+    return;
+  profile().setValue(kTold, true);
+  ShowNotice(translated("This is a form: click into its fields to fill them in."), {Cmd::FieldShading});
 }
 
 FieldFilling::~FieldFilling() {
