@@ -1,5 +1,6 @@
 #include "sevo/shell/viewcommands.h"
 
+#include <QToolBar>
 #include <algorithm>
 
 #include "commandnames.h"
