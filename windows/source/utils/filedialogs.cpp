@@ -87,17 +87,16 @@ bool mayReplace(const QString& folder, const QStringList& names) {
                     QMessageBox::No) == QMessageBox::Yes;
 }
 
-// Whether a name ends as files of the chosen kind do. Under "All Files" people can give other endings, but for PDF
+// Whether a name ends as one of the offered kinds does. Under "All Files" people can give other endings, but for PDF
 // files, which nobody could open by a double click then.
-bool hasEnding(const QString& file, const QString& filter, const QString& suffix) {
+bool hasEnding(const QString& file, const QFileDialog& dialog) {
   static const QRegularExpression ending(QStringLiteral("\\*(\\.[^ *)]+)"));
-  QStringList endings;
-  for (const QRegularExpressionMatch& each : ending.globalMatch(filter)) endings << each.captured(1);
-  if (endings.isEmpty()) {
-    if (suffix != QLatin1String("pdf")) return true;
-    endings << QStringLiteral(".pdf");
+  const bool any = !ending.match(dialog.selectedNameFilter()).hasMatch();
+  if (any && dialog.defaultSuffix() != QLatin1String("pdf")) return true;
+  for (const QRegularExpressionMatch& each : ending.globalMatch(dialog.nameFilters().join(u' '))) {
+    if (file.endsWith(each.captured(1), Qt::CaseInsensitive)) return true;
   }
-  return std::ranges::any_of(endings, [&](const QString& each) { return file.endsWith(each, Qt::CaseInsensitive); });
+  return false;
 }
 
 }  // namespace
@@ -138,7 +137,7 @@ QString askSaveFile(QWidget* parent, const QString& title, const QString& propos
   dialog.selectFile(name.contains(u'.') ? name + u'.' + suffix : name);
   QString file = run(dialog).value(0);
   // The dialog takes what stands behind any dot, such as the year of a date, for an ending.
-  while (!file.isEmpty() && !hasEnding(file, dialog.selectedNameFilter(), dialog.defaultSuffix())) {
+  while (!file.isEmpty() && !hasEnding(file, dialog)) {
     file += u'.' + dialog.defaultSuffix();
     const QFileInfo whole(file);
     if (mayReplace(whole.absolutePath(), {whole.fileName()})) break;
