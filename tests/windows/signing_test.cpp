@@ -187,15 +187,19 @@ TEST_F(Signing, TheFirstEditAsksAndASecondSignatureLeavesTheFirstValid) {
 
 TEST_F(Signing, AnOutdatedCertificateSignsOnlyWhenItsUserWantsThat) {
   open("late.pdf");
-  makePerson("Late", true, nullptr, nullptr, -1).Write(folder().file("late.p12"), "");
+  makePerson("Late", true, nullptr, nullptr, -1).Write(folder().file("late.p12"), "pw");
   const auto browse = [](QDialog& dialog) { dialog.findChild<QPushButton*>("browse")->click(); };
   const QString file = QString::fromStdString(folder().file("late.p12"));
+  const auto unlock = [](QDialog& dialog) {
+    dialog.findChild<QLineEdit*>("password")->setText("pw");
+    dialog.accept();
+  };
   const auto sign = [](QDialog& dialog) {
     EXPECT_EQ(dialog.findChild<QComboBox*>("certificate")->currentText(), "Late (not valid now)");
     dialog.findChild<QPushButton*>("ok")->click();
   };
   const auto cancel = [](QDialog& dialog) { dialog.reject(); };
-  answering({browse, chooseFile(file), sign, answer("Don't Sign"), cancel}, [&] { drag(); });
+  answering({browse, chooseFile(file), unlock, sign, answer("Don't Sign"), cancel}, [&] { drag(); });
   EXPECT_TRUE(signatures().empty());
 }
 

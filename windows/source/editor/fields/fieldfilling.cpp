@@ -94,7 +94,7 @@ FieldFilling::FieldFilling(CMainFrame& frame) : frame_(frame) {
 
 // Empty fields are white on white. Who opens a form for the first time hears how they are seen.
 void FieldFilling::tellOfFields() {
-  constexpr char kTold[] = "TaskDialog/formShadingOffered";
+  constexpr char kTold[] = "Fields/ShadingOffered";
   const CTalvekSevoDoc& document = frame_.GetActiveDocument();
   DKDoc* doc = document.GetDKDoc();
   if (GetTalvekPreferences().showFields || profile().value(kTold).toBool() || !dkDocHasFormFields(doc) ||
