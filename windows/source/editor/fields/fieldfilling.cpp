@@ -96,10 +96,11 @@ FieldFilling::FieldFilling(CMainFrame& frame) : frame_(frame) {
 void FieldFilling::tellOfFields() {
   constexpr char kTold[] = "Fields/ShadingOffered";
   const CTalvekSevoDoc& document = frame_.GetActiveDocument();
-  DKDoc* doc = document.GetDKDoc();
-  if (GetTalvekPreferences().showFields || profile().value(kTold).toBool() || !dkDocHasFormFields(doc) ||
-      dkDocHasXFA(doc) || !document.CheckPermission(DK_PERM_FILL_FORMS))
+  if (GetTalvekPreferences().showFields || profile().value(kTold).toBool() ||
+      !dkDocHasFormFields(document.GetDKDoc()) || !document.CheckPermission(DK_PERM_FILL_FORMS))
     return;
+  DKPage* page = dkDocGetPage(document.GetDKDoc(), 0);
+  if (!page || std::ranges::none_of(dkPageGetWidgets(page), takesInput)) return;
   profile().setValue(kTold, true);
   ShowNotice(translated("This is a form: click into its fields to fill them in."), {Cmd::FieldShading});
 }
