@@ -70,6 +70,7 @@
 #include "corvan2/page/lines/formulas.h"
 #include "corvan2/page/sheet/lookaround.h"
 #include "corvan2/page/tables/gridtexts.h"
+#include "corvan2/page/tables/wholerows.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkthread.h"
 #include "dkd/object/dknames.h"
@@ -448,6 +449,7 @@ class ContentReader {
                                  [&chart](const VNKTableArea& table) { return table.box.top <= chart.top; }),
             {chart, VNKTableArea::Placed, nullptr, {}});
       vnkPageFindPlaced(page, items_.tables);
+      if (options_.onlyTables) vnkPageAddRows(page, items_.tables);
       if (options_.onlyTables) vnkPageFindPriceLists(page, true, items_.tables);
       if (options_.onlyTables) vnkPageFindWorksheets(page, items_.tables);
     }

@@ -28,6 +28,7 @@
 #include "corvan2/page/tables/taggedtables.h"
 #include "corvan2/page/tables/uprightlines.h"
 #include "corvan2/page/tables/whitecolumns.h"
+#include "corvan2/page/tables/wholerows.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkpagecontent.h"
 
@@ -389,6 +390,8 @@ class TableFinder {
     std::ranges::stable_sort(tables_, std::greater(), [](const VNKTableArea& area) { return area.box.top; });
     for (std::size_t i = 0; i + 1 < tables_.size();)
       if (!joinHead(i) && !join(i, i + 1) && !joinOverNext(i)) ++i;
+    for (const auto& [turn, words] : turns)
+      if (words >= kLeast && !page_.cards) vnkPageTakeWholeRows(page_, turn, wallsOf(turn), charts_, tables_);
     for (VNKTableArea& table : tables_) {
       if (!mayJoin(table)) continue;
       if (table.why == VNKTableArea::Aligned) vnkGridJoinRows(page_, wallsOf(table.grid.turn), table.grid);

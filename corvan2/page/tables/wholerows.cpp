@@ -1,0 +1,304 @@
+#include "corvan2/page/tables/wholerows.h"
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <map>
+#include <ranges>
+#include <utility>
+
+#include "corvan2/page/basics/alike.h"
+#include "corvan2/page/basics/listsbeside.h"
+#include "corvan2/page/basics/rules.h"
+#include "corvan2/page/basics/textbands.h"
+#include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/basics/walls.h"
+#include "corvan2/page/tables/boxcells.h"
+#include "corvan2/page/tables/cardtexts.h"
+#include "corvan2/page/tables/figurecells.h"
+#include "corvan2/page/tables/figurelines.h"
+#include "corvan2/page/tables/gridtexts.h"
+#include "corvan2/page/tables/joinedrows.h"
+#include "corvan2/page/tables/prose.h"
+#include "dkd/document/dkpage.h"
+
+namespace {
+
+using Line = VNKFigureLine;
+
+// Whether two texts are meant to be one column.
+bool areBelow(const VNKLineText& one, const VNKLineText& other) {
+  if (one.IsAmount() != other.IsAmount()) return false;
+  if (one.IsAmount()) return std::min(one.right, other.right) > std::max(one.left, other.left);
+  return vnkIsNear(one.left, other.left) || vnkIsNear(one.right, other.right) ||
+         vnkIsNear(one.left + one.right, other.left + other.right);
+}
+
+bool areRows(const Line& one, const Line& other) {
+  std::size_t figures = 0, names = 0;
+  for (const VNKLineText& a : one.texts)
+    for (const VNKLineText& b : other.texts)
+      if (areBelow(a, b)) ++(a.IsAmount() ? figures : names);
+  return figures > 1 || (figures > 0 && names > 0);
+}
+
+// Captions and notes have no more white than blanks in justified lines, but for that behind "Table 3:".
+bool isRunningText(const Line& line) {
+  constexpr int kLeastWords = 6;
+  int words = 0, wide = 0;
+  for (std::size_t i = 0; i < line.texts.size(); ++i) {
+    words += line.texts[i].words;
+    wide += i > 0 && line.texts[i].left - line.texts[i - 1].right > line.size;
+  }
+  return words >= kLeastWords && wide < 2 && !(wide == 1 && line.texts.back().IsAmount());
+}
+
+Rect boxOf(const Line& line) {
+  return {line.top, line.texts.front().left, line.bottom, line.texts.back().right};
+}
+
+// Lines of figures below each other, as far as they are near enough.
+class RowFinder {
+ public:
+  explicit RowFinder(std::vector<Line> lines) : lines_(std::move(lines)) {}
+
+  std::vector<Rect> Run() const {
+    std::vector<Rect> found;
+    for (std::size_t first = 0, last = 0; first < lines_.size(); first = last + 1) {
+      std::vector<std::size_t> rows{first};
+      last = first;
+      for (std::size_t i = first + 1; i < lines_.size() && isNear(i) && i <= last + kBetween + 1; ++i)
+        if (std::ranges::any_of(rows | std::views::reverse | std::views::take(kLook),
+                                [&](std::size_t row) { return areRows(lines_[row], lines_[i]); }))
+          rows.push_back(last = i);
+      if (rows.size() < kLeastRows) continue;
+      Rect box = boxOf(lines_[findHead(findGroup(rows), found)]);
+      for (const std::size_t row : rows) box = rectUnion(box, boxOf(lines_[row]));
+      rectGrow(box, 1, 0);
+      found.push_back(box);
+    }
+    return found;
+  }
+
+ private:
+  static constexpr std::size_t kLeastRows = 3, kLook = 6;  // the second: rows may leave columns empty
+  static constexpr std::size_t kBetween = 4;               // names of groups, and lines of one cell
+
+  bool isNear(std::size_t line, double ems = 3) const {
+    return lines_[line - 1].bottom - lines_[line].top < ems * std::max(lines_[line].size, lines_[line - 1].size);
+  }
+  // Where names of groups stand between rows, that of the first group stands above them all.
+  std::size_t findGroup(const std::vector<std::size_t>& rows) const {
+    constexpr double kNear = 2;  // ems
+    const std::size_t first = rows.front();
+    const auto isName = [this](std::size_t line) { return lines_[line].texts.size() == 1; };
+    if (first == 0 || !isName(first - 1) || !isNear(first, kNear)) return first;
+    const double left = lines_[first - 1].texts[0].left;
+    for (std::size_t i = first + 1; i < rows.back(); ++i)
+      if (isName(i) && vnkIsNear(lines_[i].texts[0].left, left)) return first - 1;
+    return first;
+  }
+  // Names of columns stand over these, and names of groups over several.
+  std::size_t findHead(std::size_t first, const std::vector<Rect>& found) const {
+    constexpr std::size_t kMost = 6;
+    constexpr double kNear = 1.2;  // ems
+    std::size_t head = first;
+    for (std::size_t i = first; i > 0 && first - i < kMost && isNear(i, kNear); --i) {
+      const Line& line = lines_[i - 1];
+      if (isRunningText(line) || (!found.empty() && line.top <= found.back().bottom)) break;
+      if (line.texts.size() > 1) head = i - 1;
+    }
+    return head;
+  }
+
+  const std::vector<Line> lines_;
+};
+
+// Whether a line belongs to rows: it is one, or the name of a group between some. Titles have no rows above them, and
+// what stands beside a table has other lines.
+bool isOfRows(const std::vector<Line>& lines, std::size_t at) {
+  constexpr std::size_t kNear = 3;
+  const Line& line = lines[at];
+  if (isRunningText(line)) return false;
+  for (std::size_t i = at - std::min(at, kNear); i < std::min(at + kNear + 1, lines.size()); ++i)
+    if (i != at && line.texts.size() > 1 && areRows(line, lines[i])) return true;
+  if (line.texts.size() > 1 || at == 0 || at + 1 == lines.size()) return false;
+  const Line &above = lines[at - 1], &below = lines[at + 1];
+  return areRows(above, below) && rectOverlapX(boxOf(line), boxOf(above));
+}
+
+// The tables of one direction, and the rows that are really there.
+class RowTaker {
+ public:
+  RowTaker(const VNKPage& page, std::uint16_t turn, const VNKWalls& walls, std::vector<VNKTableArea>& tables)
+      : page_(page),
+        turn_(turn),
+        walls_(walls),
+        shown_(dkMatrixConcat(page.turns[turn], dkPageGetMatrix(page.page))),
+        prose_(page, turn),
+        tables_(tables) {}
+
+  void MendTables(const std::vector<Rect>& charts) {
+    const VNKListsBeside lists(page_, turn_);
+    const std::vector<Rect> cards = vnkPageFindCardTexts(page_, turn_);
+    for (const Rect& rows : findRows()) {
+      const std::vector<std::size_t> own = tablesIn(rows);
+      const auto isOn = [&rows](const Rect& other) { return rectOverlap(other, rows); };
+      const auto isChart = [&](const Rect& chart) { return rectOverlap(chart, dkRectTransform(rows, shown_)); };
+      if (own.empty() || lists.AreIn(rows) || std::ranges::any_of(cards, isOn) ||
+          std::ranges::any_of(charts, isChart) ||
+          std::ranges::any_of(own, [&](std::size_t i) { return staysAsItIs(i, own); }))
+        continue;
+      takeOver(own, boxAround(rows, own), [this](const VNKGrid& grid) {
+        const VNKGridTexts texts(page_, grid);
+        return texts.IsTable() && !texts.AreListsBeside();
+      });
+    }
+  }
+
+  void AddOthers() {
+    for (const Rect& rows : findRows()) {
+      const std::vector<std::size_t> own = tablesIn(rows);
+      if (!std::ranges::all_of(own, [this](std::size_t i) { return tables_[i].why == VNKTableArea::Placed; })) continue;
+      takeOver(own, boxAround(rows, own), [this](const VNKGrid& grid) {
+        const VNKGridTexts texts(page_, grid);
+        return (texts.StandsAlone() || texts.HasNamedMoney()) &&
+               !vnkBoxIsDrawing(page_, turn_, grid.box, vnkGetUsualSize(vnkPageFindWordsIn(page_, turn_, grid.box)));
+      });
+    }
+  }
+
+ private:
+  std::vector<Rect> findRows() const { return RowFinder(vnkFindFigureLines(page_, wordsIn(nullptr))).Run(); }
+  std::vector<const VNKWord*> wordsIn(const Rect* box) const {
+    std::vector<const VNKWord*> words;
+    for (std::size_t i = 0; i < page_.words.size(); ++i) {
+      const VNKWord& word = page_.words[i];
+      if (word.turn == turn_ && !word.blank && !word.countsLines && word.size > 0 && !prose_.Has(i) &&
+          (!box || rectHasPoint(*box, vnkWordGetMiddle(word))))
+        words.push_back(&word);
+    }
+    return words;
+  }
+
+  std::vector<std::size_t> tablesIn(const Rect& rows) const {
+    const Rect box = dkRectTransform(rows, shown_);
+    std::vector<std::size_t> own;
+    for (std::size_t i = 0; i < tables_.size(); ++i)
+      if (rectOverlap(tables_[i].box, box)) own.push_back(i);
+    return own;
+  }
+  // Somebody has said what it is, or it stands beside another one.
+  bool staysAsItIs(std::size_t table, const std::vector<std::size_t>& own) const {
+    const VNKTableArea& area = tables_[table];
+    return area.why < VNKTableArea::Ruled || area.why == VNKTableArea::Placed || area.grid.stored ||
+           area.grid.turn != turn_ || std::ranges::any_of(own, [&](std::size_t other) {
+             return other != table && rectOverlapY(tables_[other].grid.box, area.grid.box);
+           });
+  }
+
+  Rect boxAround(Rect rows, const std::vector<std::size_t>& own) const {
+    for (const std::size_t i : own) {
+      const Rect& table = tables_[i].grid.box;
+      // Beyond lines on all sides stands something else.
+      if (tables_[i].why == VNKTableArea::Ruled) rows.left = table.left, rows.right = table.right;
+      rows = rectUnion(rows, table);
+    }
+    if (!own.empty()) keepToCard(tables_[own.front()].grid.box, rows);
+    return rows;
+  }
+  // What stands beside a table on another ground or in another frame has other rows.
+  void keepToCard(const Rect& table, Rect& rows) const {
+    const VNKObstacles& drawn = vnkPageGetObstacles(page_, turn_);
+    const auto keep = [&](const Rect& card) {
+      if (!rectInsideTol(table, card, kVNKSameWall)) return;
+      rows.left = std::max(rows.left, card.left);
+      rows.right = std::min(rows.right, card.right);
+    };
+    std::ranges::for_each(drawn.pictures, keep);
+    std::ranges::for_each(drawn.frames, keep);
+  }
+
+  template <class IsTable>
+  void takeOver(const std::vector<std::size_t>& own, Rect box, const IsTable& isTable) {
+    constexpr std::size_t kLeast = 2;  // one text may be a note
+    if (!prose_.Leave(box) || tablesIn(box) != own) return;
+    std::vector<const VNKGrid*> grids;
+    for (const std::size_t i : own) grids.push_back(&tables_[i].grid);
+    const std::size_t harmed = countHarmed(box, grids);
+    VNKGrid whole;
+    if (harmed < kLeast || !vnkBoxFindCells(page_, turn_, box, walls_, kCellBlank, whole)) return;
+    vnkGridJoinRows(page_, walls_, whole);
+    vnkGridPartFigures(page_, whole);
+    if (2 * countHarmed(box, {&whole}) >= harmed || !isTable(whole)) return;
+    for (const std::size_t i : own | std::views::reverse)
+      tables_.erase(tables_.begin() + static_cast<std::ptrdiff_t>(i));
+    const VNKTableArea area{dkRectTransform(whole.box, shown_), VNKTableArea::Aligned, nullptr, std::move(whole)};
+    tables_.insert(std::ranges::upper_bound(tables_, area.box.top, std::greater(),
+                                            [](const VNKTableArea& each) { return each.box.top; }),
+                   area);
+  }
+
+  // How many texts of the rows in a box are in no cell, share one with another figure, or are cut by its edge.
+  std::size_t countHarmed(const Rect& box, const std::vector<const VNKGrid*>& grids) const {
+    using Cell = std::pair<std::size_t, int>;
+    const auto cellAt = [&](double x, double y) {
+      for (std::size_t i = 0; i < grids.size(); ++i)
+        if (const int cell = vnkGridFindCell(*grids[i], {x, y}); cell >= 0) return Cell(i, cell);
+      return Cell(0, -1);
+    };
+    const std::vector<Line> lines = vnkFindFigureLines(page_, wordsIn(&box));
+    std::size_t harmed = 0;
+    std::map<Cell, std::size_t> figures;
+    for (std::size_t i = 0; i < lines.size(); ++i) {
+      if (!isOfRows(lines, i)) continue;
+      constexpr double kMiddle = 0.3;  // ems above the baseline
+      const Line& line = lines[i];
+      const double y = line.base + kMiddle * line.size;
+      const VNKLineText* known = nullptr;  // a text in a cell
+      for (const VNKLineText& text : line.texts)
+        if (cellAt((text.left + text.right) / 2, y).second >= 0) known = &text;
+      for (const VNKLineText& text : line.texts) {
+        const Cell cell = cellAt((text.left + text.right) / 2, y);
+        if (cell.second < 0) {
+          harmed += !known || vnkIsAligned(text.base, known->base, line.size);
+          continue;
+        }
+        if (text.IsAmount()) harmed += figures[cell]++ > 0;
+        const double in = std::min(line.size, (text.right - text.left) / 4);
+        harmed += cellAt(text.left + in, y) != cellAt(text.right - in, y);
+      }
+    }
+    return harmed;
+  }
+
+  const VNKPage& page_;
+  const std::uint16_t turn_;
+  const VNKWalls& walls_;
+  const DKMatrix shown_;
+  const VNKProse prose_;
+  std::vector<VNKTableArea>& tables_;
+};
+
+}  // namespace
+
+void vnkPageTakeWholeRows(const VNKPage& page, std::uint16_t turn, const VNKWalls& walls,
+                          const std::vector<Rect>& charts, std::vector<VNKTableArea>& tables) {
+  RowTaker(page, turn, walls, tables).MendTables(charts);
+}
+
+void vnkPageAddRows(const VNKPage& page, std::vector<VNKTableArea>& tables) {
+  if (page.turns.empty()) return;
+  const VNKWalls walls = vnkPageFindWalls(page, page.mainTurn);
+  RowTaker(page, page.mainTurn, walls, tables).AddOthers();
+}
+
+bool vnkBoxIsDrawing(const VNKPage& page, std::uint16_t turn, const Rect& box, double size) {
+  constexpr double kRow = 2.5, kMost = 0.15;  // ems; of the box
+  double drawn = 0;
+  Rect common;
+  for (const Rect& picture : vnkPageGetObstacles(page, turn).pictures)
+    if (picture.height() > kRow * size && !rectInsideTol(box, picture, size) && rectIntersect(common, picture, box))
+      drawn += rectArea(common);
+  return drawn > kMost * rectArea(box);
+}
