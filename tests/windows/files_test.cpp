@@ -370,7 +370,8 @@ TEST_F(Files, ADotInANameIsNoExtension) {
             }},
             [&] { EXPECT_TRUE(run(Cmd::SaveAs)); });
   // Nor is one that is typed.
-  const std::string free = folder().path();
+  const std::string free = folder().file("named");
+  ASSERT_EQ(vnkMkdirs(free), 0);
   for (const char* name : {"Offer 12.03.2026", "set.pdf.old", "LOUD.PDF"})
     answering({chooseFile(QString::fromStdString(free + '/' + name))}, [&] { EXPECT_TRUE(run(Cmd::SaveAs)); });
   EXPECT_TRUE(qpdfAccepts(free + "/Offer 12.03.2026.pdf"));

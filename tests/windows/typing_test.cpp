@@ -712,7 +712,6 @@ TEST_F(Typing, TextThatBeginsAtTheTopGoesOnBelow) {
     open(page.c_str());
     click("width");
     for (const int command : commands) ASSERT_TRUE(run(command));
-    ASSERT_TRUE(run(Cmd::SelectNone));
     type("more and more words that need some lines of their own now, and even more of them, ");
     const DKPageText seen = vnkPageGetText(view().GetCurrentDKPage());
     const std::size_t end = seen.text.find(u"an end.");

@@ -75,7 +75,9 @@ FieldFilling::FieldFilling(CMainFrame& frame) : frame_(frame) {
     if (how == CTalvekSevoDoc::Load::Again) return;
     last_ = {};
     returns_ = false;
-    if (how == CTalvekSevoDoc::Load::Opened) tellOfFields();
+    // Notices of the last document go first.
+    if (how == CTalvekSevoDoc::Load::Opened)
+      QMetaObject::invokeMethod(this, &FieldFilling::tellOfFields, Qt::QueuedConnection);
   });
   // This comes when the view is there again, too.
   document.setSelection = [this, others = document.setSelection](const DocSelection& selection) {
@@ -96,7 +98,7 @@ FieldFilling::FieldFilling(CMainFrame& frame) : frame_(frame) {
 void FieldFilling::tellOfFields() {
   constexpr char kTold[] = "Fields/ShadingOffered";
   const CTalvekSevoDoc& document = frame_.GetActiveDocument();
-  if (GetTalvekPreferences().showFields || profile().value(kTold).toBool() ||
+  if (!document.GetDKDoc() || GetTalvekPreferences().showFields || profile().value(kTold).toBool() ||
       !dkDocHasFormFields(document.GetDKDoc()) || !document.CheckPermission(DK_PERM_FILL_FORMS))
     return;
   DKPage* page = dkDocGetPage(document.GetDKDoc(), 0);

@@ -18,7 +18,7 @@ CBatesFileDialog::CBatesFileDialog(const QString& open, std::function<bool(Heade
       open_(open),
       edit_(std::move(edit)),
       save_(std::move(save)) {
-  BeginWith(open, dkDocGetPageCount(GetActiveDKDoc()));
+  if (!open.isEmpty()) BeginWith(open, dkDocGetPageCount(GetActiveDKDoc()));
 }
 
 bool CBatesFileDialog::IsAcceptableFile(const QString& path) const {
