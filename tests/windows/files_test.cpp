@@ -373,7 +373,7 @@ TEST_F(Files, ADotInANameIsNoExtension) {
   const std::string free = folder().file("named");
   ASSERT_EQ(vnkMkdirs(free), 0);
   for (const char* name : {"Offer 12.03.2026", "set.pdf.old", "LOUD.PDF"})
-    answering({chooseFile(QString::fromStdString(free + '/' + name))}, [&] { EXPECT_TRUE(run(Cmd::SaveAs)); });
+    answering({chooseNamed(free + '/' + name)}, [&] { EXPECT_TRUE(run(Cmd::SaveAs)); });
   EXPECT_TRUE(qpdfAccepts(free + "/Offer 12.03.2026.pdf"));
   EXPECT_TRUE(qpdfAccepts(free + "/set.pdf.old.pdf"));
   EXPECT_TRUE(qpdfAccepts(free + "/LOUD.PDF"));
