@@ -9,6 +9,8 @@
 #include "corvan2/flow/rows/ownrow.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/stories.h"
+#include "corvan2/flow/treerow.h"
+#include "corvan2/flow/treerow.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
@@ -154,7 +156,8 @@ void VNKBegunLine::Begin(const DKTLSelection& caret) {
   }
   // What is said of a job is no note in its cell.
   if (dated && !inTable && !vnkPageFindOwnRow(*read, at)) return beginDated();
-  if (!row || row->rows < 2 || !vnkPageTakesRow(page, *row)) return beginDated();
+  const bool taken = row && (row->rows > 1 ? vnkPageTakesRow(page, *row) : vnkPageTakesTreeRow(page, at));
+  if (!taken) return beginDated();
   const int column = row->Find(at.x);
   // Where texts of a table have several lines, people may want another one, and go on to the next cell then. Elsewhere
   // these tell of no row, but in long lists of dates and the like.

@@ -19,6 +19,7 @@
 #include "corvan2/flow/state/knownstories.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/stories.h"
+#include "corvan2/flow/treerow.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
@@ -406,6 +407,7 @@ double findBottom(const VNKNewRow& made, Point from) {
 VNKCellArea VNKNewRow::GetCell(std::size_t column) const {
   VNKCellArea cell{page, table, {top, columns[column], bottom, columns[column + 1]}, base, note};
   if (column < places.size()) cell.place = places[column];
+  if (column < cells.size()) cell.made = cells[column];
   if (note) (*cell.note)[3] = numbers.empty() ? static_cast<std::int64_t>(column) : numbers[column];
   return cell;
 }
@@ -441,6 +443,12 @@ void VNKNewRow::KeepTo(const VNKPage& read, const VNKOwnRow& above) {
   }
   columns.push_back(std::max(above.list.right, places.back().right) + kOnLine);
   table.left = columns.front(), table.right = columns.back();
+}
+
+void VNKNewRow::KeepTo(const VNKTreeRow& row) {
+  columns = row.columns;
+  places = row.places;
+  cells = row.cells;
 }
 
 void VNKNewRow::JoinNumber() {
@@ -483,11 +491,6 @@ bool vnkGridHasRows(const VNKPage& page, const VNKGrid& grid) {
   return grid.ruled && grid.columns.size() > 2 && grid.rows.size() > 2 && dkMatrixIsIdentity(page.turns[grid.turn]);
 }
 
-Point vnkGetCaretPlace(const DKTLSelection& caret) {
-  const DKTLLine& line = caret.story->lines[dkTLLineOf(*caret.story, caret.caret())];
-  return dkPointTransform(rectCentre(dkTLLineGetBox(line)), caret.story->galleys[line.galley].turn);
-}
-
 static std::optional<VNKEmptyCell> findEmptyCell(const VNKCellArea& cell, const std::optional<DKTLFormat>& letters) {
   std::optional<VNKEmptyCell> empty = vnkPageGetEmptyCell(cell.page, cell.table, cell.box);
   if (!empty) return empty;
@@ -499,6 +502,10 @@ static std::optional<VNKEmptyCell> findEmptyCell(const VNKCellArea& cell, const 
 }
 
 std::optional<VNKEmptyCell> vnkEnterCell(const VNKCellArea& cell, DKTLSelection& end) {
+  if (cell.made) {
+    end = vnkFindTextInRow(cell.page, cell.box.left, cell.box.right, *cell.base);
+    return end.story ? std::nullopt : cell.made;
+  }
   const std::optional<DKTLFormat> letters = cell.place ? vnkGetFormatAt(cell.page, *cell.place) : std::nullopt;
   if (cell.place && cell.base) end = vnkFindBegunRow(cell.page, cell.box, *cell.base);
   if (end.story && letters && letters->size != dkTLSelectGetFormat(end).size) end = {};  // it stands below a note
@@ -527,6 +534,12 @@ bool vnkRowTakesWords(const VNKNewRow& made) {
 // A long text in its first cells may have made their columns wider, and moved the others.
 static VNKNewRow findMoved(DKPage* page, const VNKPage& read, const VNKNewRow& made, Point at) {
   VNKNewRow moved = made;
+  if (!made.cells.empty()) {
+    const VNKRowPlace& first = made.places.front();
+    const std::optional<VNKTreeRow> now = vnkFindTreeRow(made.page, {first.left + 1, first.base + 1}, made.base);
+    if (now && now->cells.size() == made.cells.size()) moved.KeepTo(*now);
+    return moved;
+  }
   if (made.places.empty()) {
     const std::optional<Place> place = findPlace(page, at, false);
     if (!place || !place->grid->ruled) return made;
@@ -556,9 +569,11 @@ std::optional<VNKTableWay> vnkFindTableWay(DKPage* page, Point from, bool back, 
         if (back || !each || each->right >= cell.box.right) continue;  // it may reach farther than those above it
         cell.box.left = std::max(cell.box.left, each->right);
         if (cell.place) cell.place->from = std::max(cell.place->from, each->right);
+        if (cell.made) cell.made->room.left = std::max(cell.made->room.left, each->right);
       }
       return VNKTableWay{cell};
     }
+    if (made.cells.size() == 1) return {};  // an item
     if (!back && (made.note || !partsColumns(page, made.columns, from.y))) return VNKTableWay{};
   }
   std::optional<Place> place = findPlace(page, from, true);
@@ -605,6 +620,7 @@ static bool endsRowWithoutNote(const DKTLSelection& caret) {
 bool vnkEndsTableRow(const DKTLSelection& caret) {
   DKPage* page = caret.story->galleys.front().page;
   const Point at = vnkGetCaretPlace({caret.story, 0, 0});
+  if (vnkEndsTreeRow(caret, vnkGetCaretPlace(caret))) return true;
   const bool emptyLine = isInEmptyLine(caret);
   if (!emptyLine && endsRowWithoutNote(caret)) return true;
   if (!emptyLine && isBehindEntry(caret))
@@ -695,7 +711,20 @@ static bool hasNoteBelow(const VNKGrid& grid, const VNKOwnRow& row) {
   return !grid.ruled && own != note;
 }
 
+// Whether the rows of a list have numbers that count on.
+static bool isCounted(DKPage* page, Point at) {
+  const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(page), at);
+  return row && row->rows > 1 && !row->ruled && !vnkFindNextNumber(page, *row).empty();
+}
+
 int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
+  if (!vnkPageKeepsPlaces(page) && !isCounted(page, at)) {
+    VNKTreeRow row;
+    const int error = vnkPageAddTreeRow(page, at, row);
+    if (!error) made = {page, row.top, row.bottom, {}, row.table, row.base}, made.KeepTo(row);
+    if (error != VNK_NOT_IN_SCOPE) return error;
+    vnkErrorClear();
+  }
   const std::optional<Place> place = findPlace(page, at, false);
   const auto refuse = [] { return vnkErrorSet(VNK_NOT_IN_SCOPE, "This table takes no more rows"); };
   if (vnkPageKeepsPlaces(page)) return refuse();
@@ -813,6 +842,7 @@ int vnkEndTableRow(DKTLSelection caret, VNKNewRow& made) {
   if (const int error = isInEmptyLine(caret) ? vnkChangeStory(*caret.story, leaveLine) : 0) return error;
   DKPage* page = caret.story->galleys.front().page;
   const Point at = vnkGetCaretPlace(caret);
+  if (vnkEndsTreeRow(caret, vnkGetCaretPlace(caret))) return vnkPageAddRow(page, at, made);
   if (const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(page), at); row && vnkLacksNote(page, *row))
     return addBelow(page, *row, made, true);
   return vnkPageAddRow(page, at, made);

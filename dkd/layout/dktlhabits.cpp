@@ -98,8 +98,9 @@ class HabitFinder {
   }
 
   // Verse, addresses and program text: lines that end though the next word would have had room. Where only some lines
-  // of a paragraph do, its author's program made them alike.
+  // of a paragraph do, its author's program made them alike, unless much room is left.
   void findKeptEnds() {
+    constexpr double kMuch = 0.1;                          // of the room
     std::map<std::uint32_t, std::vector<DKTLChar*>> kept;  // by paragraph
     std::map<std::uint32_t, std::size_t> all;
     for (std::size_t i = 0; i + 1 < story_.lines.size(); ++i) {
@@ -120,6 +121,7 @@ class HabitFinder {
       const bool hasRoom =
           para.props.align != DKTLAlign::Justify && room - needed > kRoomLeft * room && !goesOnBelow(line, next, room);
       if (para.props.keepLines || hasRoom) kept[number].push_back(&last);
+      if (hasRoom && room - needed > kMuch * room) last.flags |= DKTL_KEPT_END;
       ++all[number];
     }
     for (const auto& [number, ends] : kept)

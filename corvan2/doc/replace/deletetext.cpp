@@ -363,6 +363,7 @@ bool vnkSelectionHasSign(const DKTLSelection& selection) {
     return false;
   const Selected selected(selection);
   if (!selected.range) return false;
+  if (vnkPageCanTakeNodes(selected.page, findWholeTexts(selected.text, *selected.range))) return true;
   VNKClosingPlan plan(selected.page, selected.text, *selected.range);
   return (plan.Find() && plan.HasSign()) ||
          (!vnkPageKeepsPlaces(selected.page) &&

@@ -33,13 +33,14 @@ double vnkGetRiseOnPhoto(const DKTLStory& story) {
   const double foot = story.flow->first.back().y, by = foot - story.lines.back().y;
   if (story.galleys.size() > 1 || std::fabs(by) < kVNKSamePlace || galley.turn.a != 1 || galley.turn.d != 1) return 0;
   const std::optional<Rect> photo = findPhoto(galley);
-  if (!photo) return 0;
+  if (!photo || photo->bottom > foot) return 0;
   const double capitals = vnkGalleyGetCapitals(story, galley);
   double above = photo->top, lowest = foot;
   for (const Rect& text : vnkGalleyFindNeighbours(story, galley).texts) {
     const Point middle = rectCentre(text);
-    if (!rectHasPoint(*photo, middle) || text.left > galley.box.right || text.right < galley.box.left) continue;
-    if (middle.y < capitals && middle.y > foot) continue;  // its shadow
+    if (!rectHasPoint(*photo, middle)) continue;
+    if (text.left > galley.box.right || text.right < galley.box.left) return 0;  // the ground of a part of the page
+    if (middle.y < capitals && middle.y > foot) continue;                        // its shadow
     if (middle.y > galley.top)
       above = std::min(above, text.bottom);
     else

@@ -199,6 +199,11 @@ int VNKListPlace::BeginLine(DKTLSelection& caret) const {
   return dkTLSelectSetParaFormat(above, {.spaceAfter = std::max(after + more, 0.0)});
 }
 
+Point vnkGetCaretPlace(const DKTLSelection& caret) {
+  const DKTLLine& line = caret.story->lines[dkTLLineOf(*caret.story, caret.caret())];
+  return dkPointTransform(rectCentre(dkTLLineGetBox(line)), caret.story->galleys[line.galley].turn);
+}
+
 bool vnkIsBehindText(const DKTLSelection& caret) {
   std::uint32_t end = dkTLStoryEnd(*caret.story);
   while (end > caret.last && caret.story->chars[end - 1].flags & (DKTL_BLANK | DKTL_GAP)) --end;

@@ -23,12 +23,14 @@ struct VNKListPlace {
 
   int BeginLine(DKTLSelection& caret) const;  ///< an edit of its story
 };
+/// The middle of the line around a caret on its page.
+Point vnkGetCaretPlace(const DKTLSelection& caret);
 /// Whether nothing but blanks stands behind a caret: word processors leave one in each cell.
 bool vnkIsBehindText(const DKTLSelection& caret);
 /// None unless the caret stands behind the last word of a row.
 std::optional<VNKListPlace> vnkFindNewRow(const DKTLSelection& caret);
 /// None unless it stands behind a text of a row that has another column.
 std::optional<VNKListPlace> vnkFindNextColumn(const DKTLSelection& caret);
-/// Whether Tab goes on there with a row that has nothing but its name yet. A reading takes that for one more line of the
-/// name above, so no table may be asked.
+/// Whether Tab goes on there with a row that has nothing but its name yet. A reading takes that for one more line of
+/// the name above, so no table may be asked.
 bool vnkIsInNewRow(const DKTLSelection& caret);

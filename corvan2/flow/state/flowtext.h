@@ -98,8 +98,10 @@ struct VNKFlowPages {
   }
 };
 
+struct VNKTreeSteps;  // see treemoves.h
 struct VNKColumnFlow : VNKFlowText, VNKFlowCell, VNKFlowTried, VNKFlowBefore, VNKFlowShown, VNKFlowPages {
   bool runs = false;   ///< this text goes through columns
   bool full = false;   ///< it did, until there was no room any more: never both
   bool again = false;  ///< now it does so after all, from where things stood at first
+  std::shared_ptr<VNKTreeSteps> steps;  ///< in which its page was laid out anew for it
 };

@@ -28,6 +28,21 @@ class Mover {
     moved[visual].y -= down;
   }
 
+  // Forms cut what leaves their box, so they go as one when all in them does.
+  void MoveAll(const VNKTreeMoves& moves, const std::unordered_map<DKVisual*, double>& down) {
+    std::unordered_set<const DKVisual*> forms;
+    for (const auto& [visual, by] : down) {
+      DKGroup* whole = nullptr;
+      for (DKGroup* each = visual->parent; each; each = each->parent)
+        if (dkVisIsForm(each) && (forms.contains(each) || moveAsOne(each, moves, down, by))) whole = each;
+      if (!whole)
+        Move(visual, by);
+      else if (forms.insert(whole).second)
+        Move(whole, by);
+      if (whole) moved[visual].y -= by;
+    }
+  }
+
   void Lengthen(DKVisual* visual, const std::vector<VNKTreeMoves::Longer>& longer) {
     const bool isPath = visual->kind == DKVisualKind::Path;
     auto* path = isPath ? static_cast<DKPathObject*>(visual) : nullptr;
@@ -46,6 +61,15 @@ class Mover {
   std::unordered_map<const DKVisual*, Point> moved;
 
  private:
+  static bool moveAsOne(DKGroup* form, const VNKTreeMoves& moves, const std::unordered_map<DKVisual*, double>& down,
+                        double by) {
+    for (DKVisual* each = form->first; each; each = dkVisGetNextInTree(each, form)) {
+      const auto found = down.find(each);
+      if (found == down.end() ? moves.Knows(each) : std::fabs(found->second - by) > kLeast) return false;
+    }
+    return true;
+  }
+
   // Soft shadows, and colours that run from edge to edge, end where their shape does.
   static bool isShaded(const DKPathObject* path) {
     return path->fill && (path->gstate->fill.isPattern() || path->gstate->softMask) && dkPathIsRectangle(path->path);
@@ -116,8 +140,10 @@ std::unordered_map<const DKVisual*, Point> vnkPageMoveNodes(DKPage* page, const 
   for (const auto& [node, longer] : moves.longer())
     for (DKVisual* each : node->visuals)
       if (!own.contains(each)) mover.Lengthen(each, longer);
+  std::unordered_map<DKVisual*, double> all;
   for (const auto& [node, down] : moves.down())
     for (DKVisual* each : node->visuals)
-      if (!own.contains(each)) mover.Move(each, down);
+      if (!own.contains(each) && std::fabs(down) > kLeast) all[each] = down;
+  mover.MoveAll(moves, all);
   return std::move(mover.moved);
 }

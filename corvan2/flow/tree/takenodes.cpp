@@ -6,10 +6,9 @@
 
 #include "corvan2/flow/rows/stripes.h"
 #include "corvan2/flow/state/pagekinds.h"
-#include "corvan2/flow/tree/moveobjects.h"
-#include "corvan2/flow/tree/treemoves.h"
+#include "corvan2/flow/tree/nodechange.h"
 #include "corvan2/page/tree/nodeslike.h"
-#include "dkd/document/dkdocpages.h"
+#include "corvan2/page/tree/treelists.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkplaces.h"
@@ -27,30 +26,24 @@ struct Run {
   std::size_t first = 0, end = 0;
 
   const VNKNode& At(std::size_t i) const { return *stack->kids[i]; }
-  bool IsRule(std::size_t i) const {
-    return i < stack->kids.size() && !At(i).HasText() && At(i).box.height() < 6 && At(i).box.width() > 12;
-  }
+  bool IsRule(std::size_t i) const { return i < stack->kids.size() && vnkIsLevelRule(At(i)); }
 };
-
-// Bullets and numbers go with their words.
-bool isSign(const VNKNode& text) {
-  constexpr double kMost = 2;  // ems
-  return text.box.width() < kMost * text.size;
-}
 
 bool isMarked(const VNKNode& text, const Texts& marked) {
   return std::ranges::any_of(text.visuals, [&marked](const DKVisual* each) { return marked.contains(each); });
 }
 
-// Whether all texts of a node are marked, but for signs beside them.
+// Whether all texts of a node are marked, but for bullets, numbers and arrows on their lines.
 bool isWhole(const VNKNode& node, const Texts& marked) {
-  bool any = false;
-  for (const VNKNode* text : vnkNodeGetTexts(node)) {
-    const bool own = isMarked(*text, marked);
-    if (!own && !isSign(*text)) return false;
-    any |= own;
-  }
-  return any;
+  constexpr double kMost = 2;  // ems
+  const std::vector<const VNKNode*> texts = vnkNodeGetTexts(node);
+  return !texts.empty() && std::ranges::all_of(texts, [&](const VNKNode* text) {
+    const auto isBeside = [&](const VNKNode* each) {
+      const double middle = rectCentre(text->box).y;
+      return middle < each->box.top && middle > each->box.bottom && isMarked(*each, marked);
+    };
+    return isMarked(*text, marked) || (text->box.width() < kMost * text->size && std::ranges::any_of(texts, isBeside));
+  });
 }
 
 bool findRun(const VNKPageTree& tree, const Texts& marked, Run& run) {
@@ -88,60 +81,90 @@ bool findRun(const VNKPageTree& tree, const Texts& marked, Run& run) {
 
 // The rule below a row goes with it; below the last one of a list that ends with its text, the one above.
 void takeRule(Run& run) {
-  if (run.IsRule(run.end))
+  const auto isLike = [&run](std::size_t at) {
+    return at < run.stack->kids.size() && vnkNodeIsLike(run.At(run.first), run.At(at));
+  };
+  const bool above = run.first > 1 && run.IsRule(run.first - 1) && isLike(run.first - 2);
+  // Below a text it may belong to all that is above it.
+  const bool own = run.At(run.first).kind != VNKNodeKind::Text || (isLike(run.end + 1) && !isLike(run.first - 1));
+  if (run.IsRule(run.end) && (above || own))
     ++run.end;
-  else if (run.first > 1 && run.IsRule(run.first - 1) && vnkNodeIsLike(run.At(run.first), run.At(run.first - 2)))
+  else if (above)
     --run.first;
 }
 
 // How far what is below comes up.
 double findHeight(const Run& run) {
   const std::size_t first = run.first + run.IsRule(run.first), last = run.end - 1 - run.IsRule(run.end - 1);
-  const VNKNode* above = vnkNodeFindLike(run.At(first), false);
-  const VNKNode* below = vnkNodeFindLike(run.At(last), true);
+  const auto findLike = [&run](std::size_t own, std::size_t at) {
+    return at < run.stack->kids.size() && vnkNodeIsLike(run.At(own), run.At(at)) ? &run.At(at) : nullptr;
+  };
+  const VNKNode *above = findLike(last, run.first - 1), *below = findLike(first, run.end);
   if (below) return vnkNodeGetBase(run.At(first), true) - vnkNodeGetBase(*below, true);
   if (above) return vnkNodeGetBase(*above, false) - vnkNodeGetBase(run.At(last), false);
   const double top = run.At(run.first).box.top, bottom = run.At(run.end - 1).box.bottom;
   if (run.first == 0) return top - (run.end < run.stack->kids.size() ? run.At(run.end).box.top : bottom);
+  // The larger white is its own, unless what stands there has a place of its own.
+  constexpr double kFar = 30;  // points
   const double white = run.At(run.first - 1).box.bottom - top;
   if (run.end == run.stack->kids.size()) return white + top - bottom;
-  return top - bottom + std::min(white, bottom - run.At(run.end).box.top);
+  const auto [less, more] = std::minmax({white, bottom - run.At(run.end).box.top});
+  return top - bottom + (more < less + kFar ? more : less);
 }
+
+// How a page is laid out without some of its nodes.
+class Removal {
+ public:
+  Removal(DKPage* page, const Texts& texts)
+      : page_(page),
+        change_(page, [&](const VNKPageTree& tree, VNKNodeChange::Nodes& nodes) { return find(tree, texts, nodes); }) {}
+
+  bool IsSound() const { return change_.IsSound(); }
+
+  int Apply() const {
+    for (int i = dkPageGetAnnotCount(page_); i-- > 0;) {
+      const DKDict* annot = dkPageGetAnnot(page_, i);
+      Rect box;
+      if (annot && dkAnnotGetRect(annot, box) && rectHasPoint(place_, rectCentre(box)) &&
+          dkDictGetName(annot, DKN.Subtype) == DKN.Link)
+        if (const int error = dkPageDeleteAnnot(page_, i)) return error;
+    }
+    change_.Move();
+    for (DKVisual* each : gone_)
+      if (const int error = dkPageRemoveVisObject(page_, each)) return error;
+    return vnkPageMendStripes(page_, {rectCentre(place_).x, place_.top + 1});
+  }
+
+ private:
+  bool find(const VNKPageTree& tree, const Texts& texts, VNKNodeChange::Nodes& nodes) {
+    Run run;
+    if (vnkPageKeepsPlaces(page_) || !findRun(tree, texts, run)) return false;
+    takeRule(run);
+    if (run.first == 0 && run.end == run.stack->kids.size()) return false;
+    nodes.moves.Grow(run.At(run.end - 1), -findHeight(run));
+    gone_.clear();
+    for (std::size_t i = run.first; i < run.end; ++i)
+      vnkNodeForEach(run.At(i), [this](const VNKNode& node) {
+        gone_.insert(gone_.end(), node.visuals.begin(), node.visuals.end());
+      });
+    nodes.gone.insert(gone_.begin(), gone_.end());
+    place_ = {run.At(run.first).box.top, run.stack->box.left, run.At(run.end - 1).box.bottom, run.stack->box.right};
+    return true;
+  }
+
+  DKPage* page_;
+  std::vector<DKVisual*> gone_;
+  Rect place_{};
+  VNKNodeChange change_;
+};
 
 }  // namespace
 
+bool vnkPageCanTakeNodes(DKPage* page, const Texts& texts) {
+  return Removal(page, texts).IsSound();
+}
+
 int vnkPageTakeNodes(DKPage* page, const Texts& texts) {
-  const auto refuse = [] { return vnkErrorSet(VNK_NOT_IN_SCOPE, "This table takes no more rows"); };
-  const VNKPageTree tree = vnkPageMakeTree(page);
-  Run run;
-  if (vnkPageKeepsPlaces(page) || !tree.IsSheet() || !findRun(tree, texts, run)) return refuse();
-  takeRule(run);
-  if (run.first == 0 && run.end == run.stack->kids.size()) return refuse();
-  const double height = findHeight(run);
-  VNKTreeMoves moves(tree);
-  const bool last = dkDocFindPage(page->doc, page->ref) + 1 == dkDocGetPageCount(page->doc);
-  if (!last && moves.IsFull()) return refuse();
-  moves.Grow(run.At(run.end - 1), -height);
-  std::unordered_set<const DKVisual*> going;
-  for (std::size_t i = run.first; i < run.end; ++i)
-    vnkNodeForEach(run.At(i),
-                   [&going](const VNKNode& node) { going.insert(node.visuals.begin(), node.visuals.end()); });
-  if (!moves.IsSound(going)) return refuse();
-  const Rect place{run.At(run.first).box.top, run.stack->box.left, run.At(run.end - 1).box.bottom,
-                   run.stack->box.right};
-  std::vector<DKVisual*> gone;
-  for (std::size_t i = run.first; i < run.end; ++i)
-    vnkNodeForEach(run.At(i),
-                   [&gone](const VNKNode& node) { gone.insert(gone.end(), node.visuals.begin(), node.visuals.end()); });
-  for (int i = dkPageGetAnnotCount(page); i-- > 0;) {
-    const DKDict* annot = dkPageGetAnnot(page, i);
-    Rect box;
-    if (annot && dkAnnotGetRect(annot, box) && rectHasPoint(place, rectCentre(box)) &&
-        dkDictGetName(annot, DKN.Subtype) == DKN.Link)
-      if (const int error = dkPageDeleteAnnot(page, i)) return error;
-  }
-  vnkPageMoveNodes(page, moves, {}, [](const Rect&, bool) {});
-  for (DKVisual* each : gone)
-    if (const int error = dkPageRemoveVisObject(page, each)) return error;
-  return vnkPageMendStripes(page, {rectCentre(place).x, place.top + 1});
+  const Removal removal(page, texts);
+  return removal.IsSound() ? removal.Apply() : vnkErrorSet(VNK_NOT_IN_SCOPE);
 }

@@ -6,6 +6,7 @@
 struct DKPage;
 struct DKVisual;
 
-/// With all that is drawn for these texts alone. Returns VNK_NOT_IN_SCOPE, with nothing changed, where they are no
-/// whole nodes of one stack, or where text comes back from the next page.
+/// Whether texts are whole nodes of one stack, and the page can be laid out without them.
+bool vnkPageCanTakeNodes(DKPage* page, const std::unordered_set<const DKVisual*>& texts);
+/// With all that is drawn for these texts alone. Returns VNK_NOT_IN_SCOPE, with nothing changed, where that can't be.
 int vnkPageTakeNodes(DKPage* page, const std::unordered_set<const DKVisual*>& texts);

@@ -6,16 +6,16 @@
 #include <unordered_set>
 
 #include "corvan2/flow/columns/flowlines.h"
+#include "corvan2/flow/rows/rowflow.h"
 #include "corvan2/flow/rows/rowgrowth.h"
 #include "corvan2/flow/state/flowstate.h"
 #include "corvan2/flow/state/knownstories.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/tree/moveobjects.h"
+#include "corvan2/flow/tree/stripflow.h"
+#include "corvan2/flow/tree/treeknows.h"
 #include "corvan2/flow/tree/treemoves.h"
-#include "corvan2/page/basics/vnkpage.h"
-#include "corvan2/page/readpage.h"
 #include "corvan2/page/tree/nodeslike.h"
-#include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkparaformat.h"
 #include "dkd/form/dkannotfollow.h"
@@ -39,10 +39,26 @@ bool VNKTreeFlow::canFlow() const {
   const VNKColumnFlow& flow = *story_.flow;
   return flow.sheets.empty() && !flow.full && !vnkFlowStays(story_) &&
          std::ranges::all_of(story_.galleys, [this](const DKTLGalley& galley) {
-           return !galley.running && !galley.overset && vnkTurnIsUpright(galley.turn) && galley.turn.a > 0 &&
-                  dkTLGalleyCanGrow(story_, galley) && !dkTLGalleyIsTextPlus(galley) &&
+           return !galley.running && !galley.overset && galley.around.empty() && vnkTurnIsUpright(galley.turn) &&
+                  galley.turn.a > 0 && dkTLGalleyCanGrow(story_, galley) && !dkTLGalleyIsTextPlus(galley) &&
                   dkTLGalleyGetVAlign(galley) == DKTLVAlign::Top && !vnkPageKeepsPlaces(galley.page);
          });
+}
+
+// Asked once: the page gets no other nodes beside the text while that is typed.
+bool VNKTreeFlow::isKnown() const {
+  if (!story_.flow) return false;  // the edit has put it together anew
+  if (!story_.flow->steps) story_.flow->steps = std::make_shared<VNKTreeSteps>();
+  std::optional<bool>& known = story_.flow->steps->known;
+  if (known) return *known;
+  std::map<DKPage*, VNKPageTree> trees;
+  for (const VNKFlowMark& line : before_) {
+    DKPage* page = story_.galleys[line.galley].page;
+    if (!trees.contains(page)) trees.emplace(page, vnkPageMakeTree(page));
+    const VNKNode* text = trees.at(page).Find(line.text);
+    if (text && !vnkTreeKnowsText(trees.at(page), *text)) return *(known = false);
+  }
+  return *(known = true);
 }
 
 // Somebody else finds room for its lines.
@@ -82,97 +98,189 @@ static std::size_t countSame(const std::vector<VNKFlowMark>& before, const std::
   return same;
 }
 
-// A paragraph that was just begun stands as far below the one above it as others do.
-void VNKTreeFlow::spaceNew(const VNKPageTree& tree) {
+// How far below a line another one of its kind would begin, by what stands there now.
+static std::optional<double> findPitch(const VNKNode& line) {
+  constexpr double kLeading = 1.2, kLess = 0.7, kMore = 1.4;  // ems; times the size of the next line
+  if (const std::optional<double> pitch = vnkNodeGetPitch(line)) return pitch;
+  if (!line.up || line.up->kind != VNKNodeKind::Stack || line.PlaceInUp() + 1 == line.up->kids.size()) return {};
+  const VNKNode& next = *line.up->kids[line.PlaceInUp() + 1];
+  if (next.kind == VNKNodeKind::Text && next.size > kLess * line.size && next.size < kMore * line.size)
+    return line.base - next.base;
+  return line.box.bottom - next.box.top + kLeading * line.size;
+}
+
+// A paragraph that was just begun stands as far below the one above it as others do: so much more than its lines tell.
+double VNKTreeFlow::findWhiteAbove(const VNKPageTree& tree, const std::vector<VNKFlowMark>& now) const {
   constexpr double kMost = 1.5;  // ems of white between them
-  const std::vector<VNKFlowMark> now = vnkFlowGetMarks(story_);
-  if (before_.empty() || now.size() != before_.size() + 1) return;
+  if (now.size() != before_.size() + 1) return 0;
   const std::size_t place = now.size() - 1 - countSame(before_, now);
+  if (!before_[place - 1].begins) return 0;  // the lines of a paragraph tell nothing
   const DKTLLine &line = story_.lines[place], &above = story_.lines[place - 1];
   const VNKNode* node = tree.Find(before_[place - 1].text);
-  if (!before_[place - 1].begins) return;  // the lines of a paragraph tell nothing
-  if (!(line.flags & DKTL_LINE_FIRST) || line.width > 0 || line.galley != above.galley || !node) return;
-  const std::optional<double> pitch = vnkNodeGetPitch(*node);
+  if (!(line.flags & DKTL_LINE_FIRST) || line.width > 0 || line.galley != above.galley || !node) return 0;
+  const std::optional<double> pitch = findPitch(*node);
   const double more = pitch ? *pitch - (above.y - line.y) : 0;
-  if (std::fabs(more) < kSame || more > kMost * static_cast<double>(above.size)) return;
-  DKTLSelection para{&story_, above.first, above.first};
+  if (std::fabs(more) < kSame || more > kMost * static_cast<double>(above.size)) return 0;
+  const double after = dkTLSelectGetParaFormat({&story_, above.first, above.first}).spaceAfter.value_or(0);
+  return after + more < 0 ? 0 : more;
+}
+
+void VNKTreeFlow::widenWhiteAbove(double more) {
+  const std::vector<VNKFlowMark> now = vnkFlowGetMarks(story_);
+  const std::uint32_t above = story_.lines[now.size() - 2 - countSame(before_, now)].first;
+  DKTLSelection para{&story_, above, above};
   const double after = dkTLSelectGetParaFormat(para).spaceAfter.value_or(0);
-  if (after + more >= 0 && dkTLSelectSetParaFormat(para, {.spaceAfter = after + more})) vnkErrorClear();
+  if (dkTLSelectSetParaFormat(para, {.spaceAfter = after + more})) vnkErrorClear();
 }
 
-// Whether others stand beside a text, or beside what it stands in: they may be rows with it, or texts of their own.
-static bool isBesideOthers(const VNKNode& text) {
-  for (const VNKNode* up = text.up; up; up = up->up)
-    if (up->kind == VNKNodeKind::Row || up->kind == VNKNodeKind::Heap) return true;
-  return false;
+bool VNKTreeFlow::isUnchanged(const std::vector<VNKFlowMark>& now) const {
+  const auto isSeen = [](const DKTLLine& line) { return line.width > 0; };  // else its row may go
+  return std::ranges::any_of(story_.lines, isSeen) &&
+         std::ranges::equal(before_, now, [](const auto& a, const auto& b) {
+           return a.galley == b.galley && std::fabs(a.y - b.y) < kSame;
+         });
 }
 
-static bool hasRunningFoot(DKPage* page, const VNKPageTree& tree) {
-  const double middle = rectCentre(tree.root->box).y;
-  return std::ranges::any_of(vnkPageRead(page)->galleys,
-                             [middle](const VNKGalley& galley) { return galley.running && galley.box.top < middle; });
-}
-
-// Such as between an address and the letter: new lines may take it.
-static bool hasWideWhiteBelow(const VNKNode& text) {
-  constexpr double kWide = 60;  // points
-  const auto& kids = text.up->kids;
-  const std::size_t next = text.PlaceInUp() + 1;
-  return text.up->kind == VNKNodeKind::Stack && next < kids.size() && text.box.bottom - kids[next]->box.top > kWide;
-}
-
-bool VNKTreeFlow::Show(int& error) {
-  if (!flows_ || (story_.row && (story_.row->more != 0 || story_.row->goes))) return leave();
-  std::optional<std::uint32_t> grown = findGrown(vnkFlowGetMarks(story_));
-  if (!grown) return leave();
-  DKPage* page = story_.galleys[*grown].page;
-  const VNKPageTree tree = vnkPageMakeTree(page);
-  const auto linesOf = [&grown](std::vector<VNKFlowMark> lines) {
-    std::erase_if(lines, [&grown](const VNKFlowMark& line) { return line.galley != *grown; });
+// Finds out which text has got higher, and which lines only make room for it: those below it, and those of other
+// frames.
+std::optional<VNKTreeFlow::Change> VNKTreeFlow::findChange(const VNKPageTree& tree, std::uint32_t grown,
+                                                           const std::vector<VNKFlowMark>& all) const {
+  const auto linesOf = [grown](std::vector<VNKFlowMark> lines) {
+    std::erase_if(lines, [grown](const VNKFlowMark& line) { return line.galley != grown; });
     return lines;
   };
-  const std::vector<VNKFlowMark> before = linesOf(before_);
-  const std::size_t changed = before.size() - countSame(before, linesOf(vnkFlowGetMarks(story_)));
-  const VNKNode* edited = nullptr;
-  for (std::size_t i = changed; i-- > 0 && !edited;) edited = tree.Find(before[i].text);
-  VNKTreeMoves moves(tree);
-  if (!edited || !tree.IsSheet() || story_.galleys.size() > 1 || isBesideOthers(*edited)) return leave();
-  if (const VNKNode* end = tree.Find(before.back().text); end && hasWideWhiteBelow(*end)) return leave();
-  spaceNew(tree);
-  const std::vector<VNKFlowMark> now = linesOf(vnkFlowGetMarks(story_));
-  const double by = before.back().y - now.back().y;
-  const std::size_t same = countSame(before, now);
-  moves.Grow(*edited, by);
-  const bool mayGoOn = dkDocGetPageCount(page->doc) > 1 && moves.IsFull();
-  if (mayGoOn && (by < 0 || hasRunningFoot(page, tree))) return leave();
+  const std::vector<VNKFlowMark> before = linesOf(before_), now = linesOf(all);
+  Change change;
+  change.galley = grown;
+  change.white = findWhiteAbove(tree, all);
+  change.by = before.back().y - now.back().y + change.white;
+  std::size_t edited = before.size() - countSame(before, now), own = 0;
+  const std::ptrdiff_t more = std::ssize(now) - std::ssize(before);
+  for (std::size_t i = 0; i < before_.size(); ++i) {
+    const bool isOwn = before_[i].galley == grown;
+    if (isOwn ? own++ >= edited : story_.galleys[before_[i].galley].page == story_.galleys[grown].page)
+      change.others.push_back({&before_[i], i + static_cast<std::size_t>(own > 0 ? more : 0)});
+  }
+  while (edited-- > 0 && !change.text) change.text = tree.Find(before[edited].text);
+  if (!change.text) return {};
+  return change;
+}
+
+// Its texts, and the lines under its words; `all`: with those of lines that others move.
+std::unordered_set<const DKVisual*> VNKTreeFlow::getOwn(const Change& change, bool all) const {
   std::unordered_set<const DKVisual*> own;
   for (const DKText* text : dkTLGetTexts(story_)) own.insert(text);
-  for (const DKTLMark& mark : story_.marks) own.insert(mark.path);  // lines under its words go along with these
+  for (const DKTLMark& mark : story_.marks) own.insert(mark.path);
+  for (const Line& line : change.others)
+    if (!all && line.was->galley != change.galley)
+      for (const DKText* text : story_.lines[line.place].texts) own.erase(text);
+  return own;
+}
+
+// Places for all that moves, or none where the page has no room for the text.
+std::optional<VNKTreeFlow::Layout> VNKTreeFlow::lay(const VNKPageTree& tree, const Change& change) const {
+  Layout layout{VNKTreeMoves(tree), {}};
+  const std::vector<VNKTreeSteps::Step>& steps = story_.flow->steps->steps;
+  if (!steps.empty() && std::fabs(steps.back().by + change.by) < kSame &&
+      steps.back().lines.size() == change.others.size() && layout.moves.TakeBack(steps.back())) {
+    for (const double down : steps.back().lines) layout.down.push_back(-down);
+    layout.isBack = true;
+    return layout;
+  }
+  layout.moves.GrowText(*change.text, change.by);
   std::vector<Rect> texts;
   for (const DKTLLine& line : story_.lines)
-    if (line.galley == *grown && line.width > 0)
+    if (line.galley == change.galley && line.width > 0)
       texts.push_back({line.y + kUp * line.size, line.x, line.y - kDown * line.size, line.x + line.width});
-  if (!moves.Fits() || !moves.IsSound(own) || !moves.HaveRoom(*edited, own, texts)) return leave();
-  const auto last = std::ranges::find(story_.lines.rbegin(), story_.lines.rend(), *grown, &DKTLLine::galley);
-  for (std::size_t i = 0; i < same; ++i) {
-    const VNKFlowMark& was = before[before.size() - 1 - i];
-    DKTLLine& line = *(last + static_cast<std::ptrdiff_t>(i));
-    const VNKNode* node = tree.Find(was.text);
-    const double y = node ? was.y - moves.Of(*node) : line.y;
+  const std::unordered_set<const DKVisual*> own = getOwn(change, false);
+  if (!layout.moves.Fits() || !layout.moves.IsSound(own) || !layout.moves.HaveRoom(*change.text, own, texts)) return {};
+  for (const Line& line : change.others) {
+    const VNKNode* node = tree.Find(line.was->text);
+    layout.down.push_back(node ? layout.moves.Of(*node) : line.was->y - story_.lines[line.place].y);
+  }
+  return layout;
+}
+
+static void lower(DKTLGalley& galley, double by) {
+  for (double* height :
+       {&galley.box.top, &galley.box.bottom, &galley.top, &galley.foot, &galley.lowest, &galley.filled})
+    *height -= by;
+}
+
+void VNKTreeFlow::moveLines(const Change& change, const std::vector<double>& down) {
+  for (std::size_t i = 0; i < change.others.size(); ++i) {
+    const auto& [was, place] = change.others[i];
+    DKTLLine& line = story_.lines[place];
+    const double y = was->y - down[i];
     if (std::fabs(y - line.y) < kSame) continue;
+    if (line.galley != change.galley && (place == 0 || story_.lines[place - 1].galley != line.galley))
+      lower(story_.galleys[line.galley], line.y - y);
     line.y = y;
     line.flags |= DKTL_LINE_MOVED;
   }
+}
+
+void VNKTreeFlow::noteShown() {
+  dkTLNoteFollowers(story_);
+  for (DKTLPageSeen& seen : story_.pages) seen.changeCount = seen.page->changeCount;
+  vnkRowsNoteShown(story_);
+}
+
+int VNKTreeFlow::apply(const Change& change, const Layout& layout) {
+  DKPage* page = story_.galleys[change.galley].page;
+  const std::unordered_set<const DKVisual*> own = getOwn(change, true);
+  std::vector<VNKTreeSteps::Step>& steps = story_.flow->steps->steps;
+  if (layout.isBack)
+    steps.pop_back();
+  else
+    steps.push_back(layout.moves.GetStep(change.by, layout.down, own));
+  if (change.white != 0) widenWhiteAbove(change.white);
+  moveLines(change, layout.down);
   const auto moved = vnkPageMoveNodes(
-      page, moves, own, [&](const Rect& area, bool annots) { dkTLAddDamage(story_, page, area, annots); });
+      page, layout.moves, own, [&](const Rect& area, bool annots) { dkTLAddDamage(story_, page, area, annots); });
   dkTLOriginalsFollow(story_, moved);
   story_.flow->standing.clear();
   story_.row = nullptr;
   vnkFlowFitGalleys(story_);
-  error = dkTLShow(story_);
-  if (error) return true;
+  if (const int error = dkTLShow(story_)) return error;
   vnkStoriesFollow(story_, moved, {});
-  dkTLNoteFollowers(story_);
-  for (DKTLPageSeen& seen : story_.pages) seen.changeCount = seen.page->changeCount;
+  noteShown();
+  return 0;
+}
+
+// With the pages behind its own.
+bool VNKTreeFlow::showOnPages(const Change& change, const std::vector<VNKFlowMark>& now, int& error) {
+  std::size_t behind = 0;  // lines of other frames, and those that only make room
+  while (behind < now.size() && now[now.size() - 1 - behind].galley != change.galley) ++behind;
+  behind += static_cast<std::size_t>(
+      std::ranges::count_if(change.others, [&](const Line& line) { return line.was->galley == change.galley; }));
+  VNKStripFlow pages(story_, {change.galley, change.by, before_, behind, getOwn(change, true)});
+  if (!pages.Find()) return false;
+  if (change.white != 0) widenWhiteAbove(change.white);
+  error = pages.Show();
+  if (!error) noteShown();
+  return true;
+}
+
+bool VNKTreeFlow::Show(int& error) {
+  if (!flows_ || !isKnown() || (story_.row && (story_.row->more != 0 || story_.row->goes))) return leave();
+  const std::vector<VNKFlowMark> now = vnkFlowGetMarks(story_);
+  if (isUnchanged(now)) {
+    error = dkTLShow(story_);
+    if (!error) noteShown();
+    return true;
+  }
+  const std::optional<std::uint32_t> grown = findGrown(now);
+  if (!grown) return leave();
+  const VNKPageTree tree = vnkPageMakeTree(story_.galleys[*grown].page);
+  const std::optional<Change> change = findChange(tree, *grown, now);
+  if (!change) return leave();
+  if (showOnPages(*change, now, error)) return true;
+  const std::optional<Layout> layout = lay(tree, *change);
+  if (!layout) {
+    story_.flow->steps->steps.clear();
+    return leave();
+  }
+  error = apply(*change, *layout);
   return true;
 }

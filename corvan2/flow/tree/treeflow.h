@@ -3,12 +3,13 @@
 
 #include <cstdint>
 #include <optional>
+#include <unordered_set>
 #include <vector>
 
 #include "corvan2/flow/state/flowtext.h"
+#include "corvan2/flow/tree/treemoves.h"
 
 struct DKTLStory;
-struct VNKPageTree;
 
 /// Stands around an edit, behind what takes a story back to its places.
 class VNKTreeFlow {
@@ -19,10 +20,39 @@ class VNKTreeFlow {
   bool Show(int& error);
 
  private:
+  /// One that only makes room for the edited ones: what it was like, and its place in the story.
+  struct Line {
+    const VNKFlowMark* was;
+    std::size_t place;
+  };
+  struct Change {
+    std::uint32_t galley = 0;
+    double white = 0;               ///< more of it above a paragraph that was just begun
+    double by = 0;                  ///< so much higher is the text
+    const VNKNode* text = nullptr;  ///< the last one that was edited
+    std::vector<Line> others;
+  };
+  struct Layout {
+    VNKTreeMoves moves;
+    std::vector<double> down;  ///< the other lines of the text
+    bool isBack = false;       ///< all goes back to where it was before
+  };
+
   bool canFlow() const;
+  bool isKnown() const;
   bool leave();
+  bool isUnchanged(const std::vector<VNKFlowMark>& now) const;
   std::optional<std::uint32_t> findGrown(const std::vector<VNKFlowMark>& now) const;
-  void spaceNew(const VNKPageTree& tree);
+  std::optional<Change> findChange(const VNKPageTree& tree, std::uint32_t grown,
+                                   const std::vector<VNKFlowMark>& all) const;
+  double findWhiteAbove(const VNKPageTree& tree, const std::vector<VNKFlowMark>& now) const;
+  std::unordered_set<const DKVisual*> getOwn(const Change& change, bool all) const;
+  std::optional<Layout> lay(const VNKPageTree& tree, const Change& change) const;
+  int apply(const Change& change, const Layout& layout);
+  bool showOnPages(const Change& change, const std::vector<VNKFlowMark>& now, int& error);
+  void noteShown();
+  void widenWhiteAbove(double more);
+  void moveLines(const Change& change, const std::vector<double>& down);
 
   DKTLStory& story_;
   std::vector<VNKFlowMark> before_;

@@ -7,10 +7,18 @@
 
 namespace {
 
-constexpr double kSame = 2, kLeast = 0.01;  // points
+constexpr double kSame = 2;  // points
 
 bool isUprightRule(const VNKNode& node) {
   return node.kind == VNKNodeKind::Drawn && node.box.width() < 6 && node.box.height() > 3 * node.box.width();
+}
+
+// Whether a line is as high as the words beside it, such as between the entries of a menu.
+bool isBetweenWords(const VNKNode& node) {
+  constexpr double kMostly = 0.8;
+  return isUprightRule(node) && node.up && std::ranges::any_of(node.up->kids, [&node](const auto& kid) {
+           return kid->kind == VNKNodeKind::Text && kid->box.height() > kMostly * node.box.height();
+         });
 }
 
 const VNKNode& contentOf(const VNKNode& card) {
@@ -73,7 +81,7 @@ bool isInRowWithLevelFeet(const VNKNode& stack) {
 
 }  // namespace
 
-VNKTreeMoves::VNKTreeMoves(const VNKPageTree& tree) : tree_(tree) {
+VNKTreeMoves::VNKTreeMoves(const VNKPageTree& tree, std::optional<double> cut) : tree_(tree), cut_(cut) {
   constexpr double kLeastMargin = 12, kMostMargin = 60;  // points
   const Rect& paper = tree.root->box;
   Rect all = paper;
@@ -96,6 +104,14 @@ double VNKTreeMoves::Of(const VNKNode& node) const {
   return found == down_.end() ? 0 : found->second;
 }
 
+double VNKTreeMoves::GetLonger(const VNKNode& node, const Rect& part) const {
+  const auto found = longer_.find(&node);
+  double longer = 0;
+  if (found != longer_.end())
+    for (const Longer& each : found->second) longer += part.bottom < each.from ? each.by : 0;
+  return longer;
+}
+
 void VNKTreeMoves::lengthen(const VNKNode& node, double by) {
   if (std::fabs(by) < kLeast) return;
   const double from = node.kind == VNKNodeKind::Card ? node.kids.front()->box.bottom : rectCentre(node.box).y;
@@ -103,7 +119,7 @@ void VNKTreeMoves::lengthen(const VNKNode& node, double by) {
 }
 
 bool VNKTreeMoves::endsAtPage(const VNKNode& card) const {
-  return card.box.bottom < tree_.root->box.bottom + kSame;
+  return card.box.bottom < cut_.value_or(tree_.root->box.bottom) + kSame;
 }
 
 // Whether all cards beside this one end where it does.
@@ -116,6 +132,7 @@ bool VNKTreeMoves::endsWithRow(const VNKNode& card) const {
 // The first of the last nodes of a stack that stand by themselves at the foot of the page; else their number.
 std::size_t VNKTreeMoves::findFoot(const VNKNode& stack, std::size_t from, double by) const {
   constexpr double kFar = 30, kKept = 6, kLow = 0.12, kHigh = 0.2;  // points; parts of the page
+  if (cut_) return stack.kids.size();
   const Rect& paper = tree_.root->box;
   for (const VNKNode* up = stack.up; up; up = up->up)
     if (up->kind != VNKNodeKind::Card || !endsAtPage(*up)) return stack.kids.size();
@@ -138,7 +155,7 @@ void VNKTreeMoves::lengthenFoot(const VNKNode& node, const VNKNode& row, double 
   if (std::fabs(node.box.bottom - row.box.bottom) >= kSame) return;
   const bool asHigh = std::fabs(node.box.top - row.box.top) < kSame;
   if (node.kind == VNKNodeKind::Card) lengthenFoot(contentOf(node), row, by);
-  if (node.kind == VNKNodeKind::Card || (node.kind == VNKNodeKind::Drawn && (asHigh || isUprightRule(node))))
+  if (node.kind == VNKNodeKind::Card || (node.kind == VNKNodeKind::Drawn && asHigh && !isBetweenWords(node)))
     lengthen(node, by);
   else if (isLevelRule(node))
     Shift(node, by);
@@ -320,4 +337,29 @@ const VNKNode* VNKTreeMoves::FindUnder(const Rect& box) const {
       under = &node;
   });
   return under;
+}
+
+bool VNKTreeMoves::TakeBack(const VNKTreeSteps::Step& step) {
+  if (!std::ranges::all_of(step.things, [this](const auto& thing) { return Knows(thing.visual); })) return false;
+  for (const VNKTreeSteps::Thing& thing : step.things) {
+    const VNKNode* node = tree_.Find(thing.visual);
+    if (thing.down != 0) down_[node] = -thing.down;
+    std::vector<Longer> longer;
+    for (std::size_t i = thing.longer.size(); i-- > 0;)
+      longer.push_back({thing.longer[i].from - thing.longer[i].by - thing.down, -thing.longer[i].by});
+    if (!longer.empty()) longer_[node] = std::move(longer);
+  }
+  return true;
+}
+
+VNKTreeSteps::Step VNKTreeMoves::GetStep(double by, std::vector<double> lines,
+                                         const std::unordered_set<const DKVisual*>& own) const {
+  std::unordered_map<const VNKNode*, VNKTreeSteps::Thing> things;
+  for (const auto& [node, down] : down_) things[node].down = down;
+  for (const auto& [node, longer] : longer_) things[node].longer = longer;
+  VNKTreeSteps::Step step{by, {}, std::move(lines)};
+  for (const auto& [node, thing] : things)
+    for (const DKVisual* visual : node->visuals)
+      if (!own.contains(visual)) step.things.push_back({visual, thing.down, thing.longer});
+  return step;
 }

@@ -5,6 +5,7 @@
 // does what stands by itself at its foot.
 #pragma once
 
+#include <optional>
 #include <unordered_map>
 #include <unordered_set>
 #include <vector>
@@ -13,17 +14,46 @@
 
 struct DKDict;
 
+/// A path gets longer from a height on.
+struct VNKLonger {
+  double from, by;
+};
+
+/// Texts that get as high again as they were go back in the steps in which they came: the tree of the page may have
+/// become another one.
+struct VNKTreeSteps {
+  struct Thing {
+    const DKVisual* visual;
+    double down;
+    std::vector<VNKLonger> longer;
+  };
+  struct Step {
+    double by;  ///< of the text
+    std::vector<Thing> things;
+    std::vector<double> lines;  ///< how far those of the text itself went down, from its last one on
+  };
+  std::vector<Step> steps;
+  std::optional<bool> known;  ///< see vnkTreeKnowsText
+};
+
 class VNKTreeMoves {
  public:
-  explicit VNKTreeMoves(const VNKPageTree& tree);
+  /// `cut`: the height at which the page ends for a text that goes on to the next one. Then nothing stays at its foot.
+  explicit VNKTreeMoves(const VNKPageTree& tree, std::optional<double> cut = {});
 
   /// A node is so much higher than it was; less than 0: lower.
   void Grow(const VNKNode& node, double by);
+  /// The same for a text, which may stand in a ruled table.
+  void GrowText(const VNKNode& text, double by);
   /// What a node holds goes down.
   void Shift(const VNKNode& node, double down);
 
   /// How far a text or a drawn thing goes down.
   double Of(const VNKNode& node) const;
+  /// How much farther than that a part of it ends.
+  double GetLonger(const VNKNode& node, const Rect& part) const;
+  /// Whether something can be seen on the page.
+  bool Knows(const DKVisual* visual) const { return tree_.Find(visual) != nullptr; }
   /// Whether all that moves has room above the foot of the page.
   bool Fits() const;
   /// Whether no text comes to lie on another or under a line, and drawn things that touch go on doing so. Whoever moves
@@ -37,17 +67,22 @@ class VNKTreeMoves {
   /// The thing on which something stands that has no node, such as a link.
   const VNKNode* FindUnder(const Rect& box) const;
 
-  /// A path gets longer from a height on.
-  struct Longer {
-    double from, by;
-  };
+  /// Takes such a step back. False when things in it are gone.
+  bool TakeBack(const VNKTreeSteps::Step& step);
+  VNKTreeSteps::Step GetStep(double by, std::vector<double> lines,
+                             const std::unordered_set<const DKVisual*>& own) const;
+
+  using Longer = VNKLonger;
   const std::unordered_map<const VNKNode*, double>& down() const { return down_; }
   const std::unordered_map<const VNKNode*, std::vector<Longer>>& longer() const { return longer_; }
 
  private:
+  static constexpr double kLeast = 0.01;  // points
+
   Rect boxOf(const VNKNode& node) const;
   void lengthenFoot(const VNKNode& node, const VNKNode& row, double by);
   double growCard(const VNKNode& card, double by);
+  double growTable(const VNKNode& table, const VNKNode& edited, double by);
   bool endsWithRow(const VNKNode& card) const;
   double growRow(const VNKNode& row, const VNKNode& node, double by);
   void lengthen(const VNKNode& node, double by);
@@ -55,6 +90,7 @@ class VNKTreeMoves {
   std::size_t findFoot(const VNKNode& stack, std::size_t from, double by) const;
 
   const VNKPageTree& tree_;
+  std::optional<double> cut_;
   double foot_;  ///< of what a page may hold
   std::unordered_map<const VNKNode*, double> down_;
   std::unordered_map<const VNKNode*, std::vector<Longer>> longer_;

@@ -503,6 +503,9 @@ double VNKFrameEdges::raggedEdge(double longest) const {
     if (const double reached = static_cast<double>(extent.next); reached != 0 && reached > longest)
       next = std::min(next, reached);
   if (next == 1e9) next = findNextWord(longest);
+  // Cards have as much white behind their text as before it.
+  const double shape = facts_.beside.FindInShape(galley_);
+  if (next < 1e9 && shape > longest - kVNKSamePlace && shape < next) return std::max(shape, longest);
   const double size = facts_.page.lines[galley_.lines.front()].size;
   const auto isFull = [this](std::uint32_t i) { return facts_.page.lines[i].full; };
   if (std::ranges::count_if(galley_.lines, isFull) * 2 > std::ssize(galley_.lines)) {

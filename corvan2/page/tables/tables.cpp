@@ -26,7 +26,6 @@
 #include "corvan2/page/tables/ruledends.h"
 #include "corvan2/page/tables/tableends.h"
 #include "corvan2/page/tables/taggedtables.h"
-#include "corvan2/page/tables/uprightlines.h"
 #include "corvan2/page/tables/whitecolumns.h"
 #include "corvan2/page/tables/wholerows.h"
 #include "dkd/document/dkpage.h"
@@ -381,17 +380,12 @@ class TableFinder {
       vnkPageFindAligned(page_, turn, wallsOf(turn), takenIn(), grids);
       for (const VNKGrid& grid : grids) add(grid, VNKTableArea::Aligned);
       grids.clear();
-      vnkPageFindBetweenUprights(page_, turn, wallsOf(turn), takenIn(), grids);
-      for (const VNKGrid& grid : grids) add(grid, VNKTableArea::Aligned);
-      grids.clear();
       vnkPageFindItems(page_, turn, wallsOf(turn), takenIn(), grids);
       for (const VNKGrid& grid : grids) add(grid, VNKTableArea::Aligned);
     }
     std::ranges::stable_sort(tables_, std::greater(), [](const VNKTableArea& area) { return area.box.top; });
     for (std::size_t i = 0; i + 1 < tables_.size();)
       if (!joinHead(i) && !join(i, i + 1) && !joinOverNext(i)) ++i;
-    for (const auto& [turn, words] : turns)
-      if (words >= kLeast && !page_.cards) vnkPageTakeWholeRows(page_, turn, wallsOf(turn), charts_, tables_);
     for (VNKTableArea& table : tables_) {
       if (!mayJoin(table)) continue;
       if (table.why == VNKTableArea::Aligned) vnkGridJoinRows(page_, wallsOf(table.grid.turn), table.grid);
@@ -402,6 +396,8 @@ class TableFinder {
       vnkGridPartHead(page_, table.grid);
       vnkGridGroupHead(page_, wallsOf(table.grid.turn), table.grid);
     }
+    for (const auto& [turn, words] : turns)
+      if (words >= kLeast && !page_.cards) vnkPageTakeWholeRows(page_, turn, wallsOf(turn), charts_, tables_);
     return std::move(tables_);
   }
 

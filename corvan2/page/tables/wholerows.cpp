@@ -18,6 +18,8 @@
 #include "corvan2/page/tables/figurecells.h"
 #include "corvan2/page/tables/figurelines.h"
 #include "corvan2/page/tables/gridtexts.h"
+#include "corvan2/page/tables/headcells.h"
+#include "corvan2/page/tables/headgroups.h"
 #include "corvan2/page/tables/joinedrows.h"
 #include "corvan2/page/tables/prose.h"
 #include "dkd/document/dkpage.h"
@@ -98,14 +100,17 @@ class RowFinder {
       if (isName(i) && vnkIsNear(lines_[i].texts[0].left, left)) return first - 1;
     return first;
   }
-  // Names of columns stand over these, and names of groups over several.
+  // Names of columns stand over these, and names of groups over several. Where there are many of them, white or a line
+  // may part them from their rows.
   std::size_t findHead(std::size_t first, const std::vector<Rect>& found) const {
     constexpr std::size_t kMost = 6;
-    constexpr double kNear = 1.2;  // ems
+    constexpr double kNear = 1.2, kFar = 3;  // ems
     std::size_t head = first;
-    for (std::size_t i = first; i > 0 && first - i < kMost && isNear(i, kNear); --i) {
+    for (std::size_t i = first; i > 0 && first - i < kMost; --i) {
       const Line& line = lines_[i - 1];
-      if (isRunningText(line) || (!found.empty() && line.top <= found.back().bottom)) break;
+      if (!isNear(i, line.texts.size() == 1 ? kNear : kFar) || isRunningText(line) ||
+          (!found.empty() && line.top <= found.back().bottom))
+        break;
       if (line.texts.size() > 1) head = i - 1;
     }
     return head;
@@ -149,21 +154,24 @@ class RowTaker {
           std::ranges::any_of(charts, isChart) ||
           std::ranges::any_of(own, [&](std::size_t i) { return staysAsItIs(i, own); }))
         continue;
-      takeOver(own, boxAround(rows, own), [this](const VNKGrid& grid) {
-        const VNKGridTexts texts(page_, grid);
-        return texts.IsTable() && !texts.AreListsBeside();
-      });
+      takeOver(own, boxAround(rows, own),
+               [this](const VNKGrid& grid) { return !VNKGridTexts(page_, grid).AreListsBeside(); });
     }
   }
 
   void AddOthers() {
     for (const Rect& rows : findRows()) {
       const std::vector<std::size_t> own = tablesIn(rows);
-      if (!std::ranges::all_of(own, [this](std::size_t i) { return tables_[i].why == VNKTableArea::Placed; })) continue;
-      takeOver(own, boxAround(rows, own), [this](const VNKGrid& grid) {
+      const auto isOpen = [this](std::size_t i) {  // charts have no cells
+        return tables_[i].why == VNKTableArea::Placed && !tables_[i].grid.cells.empty();
+      };
+      if (!std::ranges::all_of(own, isOpen)) continue;
+      takeOver(own, boxAround(rows, own), [this, &own](VNKGrid& grid) {
+        partByLines(grid);
         const VNKGridTexts texts(page_, grid);
+        const std::vector<const VNKWord*> words = vnkPageFindWordsIn(page_, turn_, grid.box);
         return (texts.StandsAlone() || texts.HasNamedMoney()) &&
-               !vnkBoxIsDrawing(page_, turn_, grid.box, vnkGetUsualSize(vnkPageFindWordsIn(page_, turn_, grid.box)));
+               (!own.empty() || !vnkBoxIsDrawing(page_, turn_, grid.box, vnkGetUsualSize(words)));
       });
     }
   }
@@ -224,13 +232,23 @@ class RowTaker {
     constexpr std::size_t kLeast = 2;  // one text may be a note
     if (!prose_.Leave(box) || tablesIn(box) != own) return;
     std::vector<const VNKGrid*> grids;
-    for (const std::size_t i : own) grids.push_back(&tables_[i].grid);
+    std::size_t columns = 0;
+    for (const std::size_t i : own) {
+      grids.push_back(&tables_[i].grid);
+      columns = std::max(columns, tables_[i].grid.columns.size());
+    }
     const std::size_t harmed = countHarmed(box, grids);
     VNKGrid whole;
     if (harmed < kLeast || !vnkBoxFindCells(page_, turn_, box, walls_, kCellBlank, whole)) return;
     vnkGridJoinRows(page_, walls_, whole);
     vnkGridPartFigures(page_, whole);
-    if (2 * countHarmed(box, {&whole}) >= harmed || !isTable(whole)) return;
+    vnkGridPartHead(page_, whole);
+    std::size_t left = countHarmed(box, {&whole});
+    VNKGrid headed = whole;  // rows without a name look like lines of the head
+    vnkGridGroupHead(page_, walls_, headed);
+    if (const std::size_t now = countHarmed(box, {&headed}); now <= left) whole = std::move(headed), left = now;
+    joinTitles(whole);
+    if (whole.columns.size() < columns || 2 * left >= harmed || !isTable(whole)) return;
     for (const std::size_t i : own | std::views::reverse)
       tables_.erase(tables_.begin() + static_cast<std::ptrdiff_t>(i));
     const VNKTableArea area{dkRectTransform(whole.box, shown_), VNKTableArea::Aligned, nullptr, std::move(whole)};
@@ -239,7 +257,50 @@ class RowTaker {
                    area);
   }
 
-  // How many texts of the rows in a box are in no cell, share one with another figure, or are cut by its edge.
+  // A title runs over columns whose edges stand between its words.
+  void joinTitles(VNKGrid& grid) const {
+    constexpr double kMiddle = 0.3;  // ems above the baseline
+    const std::vector<Line> lines = vnkFindFigureLines(page_, wordsIn(&grid.box));
+    const auto cellAt = [&grid](const Line& line, double x) {
+      return vnkGridFindCell(grid, {x, line.base + kMiddle * line.size});
+    };
+    const auto rowOf = [&](const Line& line) {
+      const int cell = cellAt(line, (line.texts[0].left + line.texts[0].right) / 2);
+      return cell < 0 ? -1 : grid.cells[static_cast<std::size_t>(cell)].row;
+    };
+    for (const Line& line : lines) {
+      const double in = line.size / 2;
+      const int row = rowOf(line), first = cellAt(line, line.texts[0].left + in),
+                last = cellAt(line, line.texts[0].right - in);
+      if (line.texts.size() > 1 || first < 0 || last <= first || std::ranges::count(lines, row, rowOf) > 1) continue;
+      const auto begin = grid.cells.begin() + first, end = grid.cells.begin() + last + 1;
+      if (std::any_of(begin, end, [row](const VNKGridCell& cell) { return cell.row != row || cell.rowSpan > 1; }))
+        continue;
+      begin->columnSpan = (end - 1)->column + (end - 1)->columnSpan - begin->column;
+      grid.cells.erase(begin + 1, end);
+      vnkGridFinish(grid);
+    }
+  }
+
+  // Lists beside each other have lines at other heights: each of them is a row.
+  void partByLines(VNKGrid& grid) const {
+    constexpr double kMiddle = 0.3;  // ems above the baseline
+    grid.rows = {grid.box.top};
+    double above = HUGE_VAL;
+    for (const Line& line : vnkFindFigureLines(page_, wordsIn(&grid.box))) {
+      const double middle = line.base + kMiddle * line.size;
+      if (above < HUGE_VAL) grid.rows.push_back((above + middle) / 2);
+      above = middle;
+    }
+    grid.rows.push_back(grid.box.bottom);
+    grid.cells.clear();
+    for (int row = 0; row + 1 < static_cast<int>(grid.rows.size()); ++row)
+      for (int column = 0; column + 1 < static_cast<int>(grid.columns.size()); ++column)
+        grid.cells.push_back({row, column, 1, 1, {}});
+    vnkGridFinish(grid);
+  }
+
+  // How many texts of the rows in a box are in no cell, share one with others, or are cut by its edge.
   std::size_t countHarmed(const Rect& box, const std::vector<const VNKGrid*>& grids) const {
     using Cell = std::pair<std::size_t, int>;
     const auto cellAt = [&](double x, double y) {
@@ -252,19 +313,26 @@ class RowTaker {
     std::map<Cell, std::size_t> figures;
     for (std::size_t i = 0; i < lines.size(); ++i) {
       if (!isOfRows(lines, i)) continue;
-      constexpr double kMiddle = 0.3;  // ems above the baseline
+      constexpr double kMiddle = 0.3, kApart = 0.8;  // ems above the baseline; of white within a cell
       const Line& line = lines[i];
       const double y = line.base + kMiddle * line.size;
       const VNKLineText* known = nullptr;  // a text in a cell
       for (const VNKLineText& text : line.texts)
         if (cellAt((text.left + text.right) / 2, y).second >= 0) known = &text;
+      const VNKLineText* before = nullptr;  // in its cell, and no sign such as "$", nor the number of an item
+      Cell last(0, -1);
       for (const VNKLineText& text : line.texts) {
         const Cell cell = cellAt((text.left + text.right) / 2, y);
+        if (std::exchange(last, cell) != cell) before = nullptr;
+        const bool shared = before && cell.second >= 0 && text.left - before->right > kApart * line.size &&
+                            (text.IsAmount() || !before->IsAmount());
+        harmed += shared;
+        if (text.digits + text.letters > 0) before = &text;
         if (cell.second < 0) {
           harmed += !known || vnkIsAligned(text.base, known->base, line.size);
           continue;
         }
-        if (text.IsAmount()) harmed += figures[cell]++ > 0;
+        if (text.IsAmount() && !shared) harmed += figures[cell]++ > 0;
         const double in = std::min(line.size, (text.right - text.left) / 4);
         harmed += cellAt(text.left + in, y) != cellAt(text.right - in, y);
       }

@@ -12,9 +12,12 @@ std::vector<const VNKNode*> vnkNodeGetTexts(const VNKNode& node) {
 }
 
 double vnkNodeGetBase(const VNKNode& node, bool first) {
-  double base = first ? -HUGE_VAL : HUGE_VAL;
-  for (const VNKNode* text : vnkNodeGetTexts(node))
-    base = first ? std::max(base, text->base) : std::min(base, text->base);
+  constexpr double kSmall = 0.7;  // of the largest letters; smaller ones are raised or lowered
+  const std::vector<const VNKNode*> texts = vnkNodeGetTexts(node);
+  double base = first ? -HUGE_VAL : HUGE_VAL, size = 0;
+  for (const VNKNode* text : texts) size = std::max(size, text->size);
+  for (const VNKNode* text : texts)
+    if (text->size > kSmall * size) base = first ? std::max(base, text->base) : std::min(base, text->base);
   return base;
 }
 

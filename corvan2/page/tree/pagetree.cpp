@@ -1,23 +1,22 @@
 #include "corvan2/page/tree/pagetree.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <map>
 #include <utility>
 
 #include "corvan2/page/basics/rules.h"
+#include "corvan2/page/tree/textpieces.h"
 #include "dkd/document/dkpage.h"
-#include "dkd/visual/dkpagecontent.h"
-#include "dkd/visual/dktextchars.h"
 
 namespace {
 
 using Node = std::unique_ptr<VNKNode>;
 using Nodes = std::vector<Node>;
 
-constexpr double kUp = 0.8, kDown = 0.22;  // ems that letters reach from their baseline
-constexpr double kHair = 1, kOver = 1.5;   // points that neighbours may overlap, and that things may stick out of a box
-constexpr double kStrip = 2;               // points of white between columns
+constexpr double kHair = 1, kOver = 1.5;  // points that neighbours may overlap, and that things may stick out of a box
+constexpr double kStrip = 2;              // points of white between columns
 
 Node makeNode(VNKNodeKind kind, const Rect& box) {
   Node node = std::make_unique<VNKNode>();
@@ -34,47 +33,13 @@ void add(VNKNode& node, Node kid) {
   node.kids.push_back(std::move(kid));
 }
 
-// ---- Texts
-
-// Without the blanks at its ends. False when nobody sees it.
-bool readText(const DKText* text, VNKNode& node) {
-  if (text->mode == 3 || text->hidden || text->excluded) return false;
-  Rect box{-1e9, 1e9, 1e9, -1e9};
-  dkTextForEachChar(text, [&](const DKPlacedChar& c) {
-    const istr said = dkTextOfCode(text->font, c.code, c.length);
-    if (said.empty() || said == u" " || said == u"\u00a0") return;
-    const Point from = dkPointTransform({c.pen.x, 0}, c.matrix), to = dkPointTransform({c.next.x, 0}, c.matrix);
-    const Point up = dkVectorTransform({0, 1}, c.matrix);
-    node.base = from.y;
-    node.size = std::max(node.size, std::hypot(up.x, up.y));
-    rectAddPoint(box, from);
-    rectAddPoint(box, to);
-  });
-  if (box.left > box.right) return false;
-  node.box = {box.top + kUp * node.size, box.left, box.bottom - kDown * node.size, box.right};
-  return true;
-}
-
-bool goesOn(const VNKNode& line, const VNKNode& next) {
-  const double white = next.box.left - line.box.right, size = std::max(line.size, next.size);
-  return std::fabs(line.base - next.base) < 0.15 * size && white > -0.3 * size && white < 0.45 * size;
-}
-
-void addText(Nodes& texts, Node next) {
-  if (!texts.empty() && goesOn(*texts.back(), *next)) {
-    VNKNode& line = *texts.back();
-    line.box = rectUnion(line.box, next->box);
-    line.size = std::max(line.size, next->size);
-    line.last = next->last;
-    line.visuals.push_back(next->visuals.front());
-  } else {
-    texts.push_back(std::move(next));
-  }
-}
-
 // ---- White parts what stands in a box
 
 using Groups = std::vector<Nodes>;
+
+bool isRule(const VNKNode& node) {
+  return node.kind == VNKNodeKind::Drawn && node.box.height() < kVNKRuleThin && node.box.width() > 2 * kVNKRuleThin;
+}
 
 // `over`: the part of its height that a node may reach into the one before.
 Groups part(Nodes& nodes, bool bands, double over = 0) {
@@ -84,9 +49,12 @@ Groups part(Nodes& nodes, bool bands, double over = 0) {
   Groups groups;
   double last = 0;
   for (Node& node : nodes) {
-    const double high = node->box.height(), hair = std::min(kHair, high / 2);
+    const double high = node->box.height(), hair = isRule(*node) ? kHair : std::min(kHair, high / 2);
     const double white = bands ? -std::max(hair, over * high) : node->kind == VNKNodeKind::Text ? kStrip : -kHair;
-    if (groups.empty() || begin(node) >= last + white) {
+    // Lines go on from cell to cell.
+    const bool goesOn = bands && !groups.empty() && isRule(*node) && isRule(*groups.back().back()) &&
+                        std::fabs(node->box.top - groups.back().back()->box.top) < high;
+    if (groups.empty() || (begin(node) >= last + white && !goesOn)) {
       last = end(node);
       groups.emplace_back();
     }
@@ -142,6 +110,20 @@ bool goesOnInColumn(const Nodes& columns, const Nodes& next) {
   return before && std::fabs(before->box.bottom - above->box.top - above->box.bottom + box.top) < kSame;
 }
 
+// Whether a line between two groups runs along both.
+bool isRuledOff(const Groups& groups, std::size_t above, std::size_t below) {
+  const auto runsAlong = [&](const Node& rule) {
+    return !rule->HasText() && std::ranges::all_of(std::array{above, below}, [&](std::size_t i) {
+      return std::ranges::all_of(groups[i], [&rule](const Node& node) {
+        return node->box.left > rule->box.left - kOver && node->box.right < rule->box.right + kOver;
+      });
+    });
+  };
+  for (std::size_t i = above + 1; i < below; ++i)
+    if (groups[i].size() == 1 && runsAlong(groups[i].front())) return true;
+  return false;
+}
+
 // Groups that weren't drawn one behind the other belong together, with what is between them. `turns`: only those that
 // were drawn in turns, with what was drawn in between: some programs draw what has a place of its own later.
 void joinAsDrawn(Groups& groups, bool turns) {
@@ -150,8 +132,9 @@ void joinAsDrawn(Groups& groups, bool turns) {
   for (const Nodes& group : groups) spans.push_back(spanOf(group));
   const auto belong = [&](std::size_t i, std::size_t j) {
     if (!spans[i].Crosses(spans[j])) return false;
-    return !turns || takeTurns(groups[i], groups[j]) || (joined[i] && spans[i].Holds(spans[j])) ||
-           (joined[j] && spans[j].Holds(spans[i]));
+    if (!turns || takeTurns(groups[i], groups[j])) return true;
+    const bool within = (joined[i] && spans[i].Holds(spans[j])) || (joined[j] && spans[j].Holds(spans[i]));
+    return within && !isRuledOff(groups, i, j);
   };
   const auto join = [&](std::size_t i, std::size_t j) {
     for (std::size_t k = i + 1; k <= j; ++k) {
@@ -173,6 +156,61 @@ void joinAsDrawn(Groups& groups, bool turns) {
       }
   for (std::size_t i = 0; i + 1 < groups.size(); ++i)
     while (joined[i] && i + 1 < groups.size() && goesOnInColumn(groups[i], groups[i + 1])) join(i, i + 1);
+}
+
+// Whether a line follows another one in its paragraph.
+bool isNextLine(const VNKNode& line, const VNKNode& next) {
+  constexpr double kLeast = 0.7, kMost = 1.45, kIndent = 2, kSame = 0.05;  // ems
+  const double pitch = line.base - next.base, size = next.size;
+  return line.kind == VNKNodeKind::Text && next.kind == VNKNodeKind::Text && next.first == line.last + 1 &&
+         std::fabs(line.size - size) < kSame * size && pitch > kLeast * size && pitch < kMost * size &&
+         (std::fabs(line.box.left - next.box.left) < kIndent * size ||
+          std::fabs(line.box.right - next.box.right) < kOver);
+}
+
+// Signs before the texts of a list, such as bullets, arrows and small pictures, are no column of their own, whenever
+// they are drawn.
+void joinSigns(Groups& columns) {
+  constexpr double kMost = 2.5, kNear = 2;  // ems
+  const auto isSignOf = [](const Node& sign, const Node& text) {
+    return text->kind == VNKNodeKind::Text && rectOverlapY(sign->box, text->box) &&
+           std::max(sign->box.width(), sign->box.height()) < kMost * text->size &&
+           text->box.left - sign->box.right < kNear * text->size;
+  };
+  for (std::size_t i = columns.size(); i-- > 1;) {
+    const auto isSign = [&](const Node& node) {
+      const auto isOfThis = [&](const Node& text) { return isSignOf(node, text); };
+      return node->kind == VNKNodeKind::Drawn && std::ranges::any_of(columns[i], isOfThis);
+    };
+    if (columns[i - 1].size() < 2 || !std::ranges::all_of(columns[i - 1], isSign)) continue;
+    std::ranges::move(columns[i - 1], std::back_inserter(columns[i]));
+    columns.erase(columns.begin() + static_cast<std::ptrdiff_t>(i) - 1);
+  }
+}
+
+// White may run through beside the lines of a paragraph. Then these belong together, with what stands beside them.
+void joinParagraphs(Groups& bands) {
+  const auto hasColumns = [](const Nodes& band) {
+    return std::ranges::any_of(band, [&band](const Node& node) {
+      return node->HasText() && std::ranges::any_of(band, [&node](const Node& other) {
+               return other->HasText() && node->box.right < other->box.left;
+             });
+    });
+  };
+  const auto goesOn = [](const Nodes& band, const Nodes& next) {
+    return std::ranges::any_of(band, [&next](const Node& line) {
+      return std::ranges::any_of(next, [&line](const Node& each) { return isNextLine(*line, *each); });
+    });
+  };
+  for (std::size_t i = 0; i + 1 < bands.size();) {
+    if ((hasColumns(bands[i]) || hasColumns(bands[i + 1])) && goesOn(bands[i], bands[i + 1])) {
+      std::ranges::move(bands[i + 1], std::back_inserter(bands[i]));
+      bands.erase(bands.begin() + static_cast<std::ptrdiff_t>(i) + 1);
+      if (i > 0) --i;  // it may have columns now
+    } else {
+      ++i;
+    }
+  }
 }
 
 Nodes gather(Groups groups) {
@@ -281,6 +319,7 @@ Node lay(Nodes nodes) {
     for (const bool bands : {true, false}) {
       Groups groups = part(nodes, bands);
       joinAsDrawn(groups, turns);
+      bands ? joinParagraphs(groups) : joinSigns(groups);
       if (!bands && groups.size() > 1 && isGrid(groups)) {
         nodes = gather(std::move(groups));
         groups = part(nodes, true);
@@ -337,6 +376,22 @@ bool isSameBox(const Rect& a, const Rect& b) {
   return rectInsideTol(a, b, 2) && rectInsideTol(b, a, 2);
 }
 
+// Lines under words and grounds behind some of them go where their text goes.
+bool giveToText(const VNKNode& thing, const Nodes& texts) {
+  constexpr double kDeep = 0.35, kHigh = 1.1, kWhole = 0.98;  // ems; the last: of its width
+  if (thing.table) return false;
+  for (const Node& text : texts) {
+    const Rect& box = text->box;
+    const bool within = thing.box.left > box.left - kOver && thing.box.right < box.right + kOver &&
+                        thing.box.bottom > text->base - kDeep * text->size &&
+                        thing.box.top < text->base + kHigh * text->size;
+    if (!within || (!isRule(thing) && thing.box.width() > kWhole * box.width())) continue;
+    std::ranges::copy(thing.visuals, std::back_inserter(text->visuals));
+    return true;
+  }
+  return false;
+}
+
 // A border at one side of a box.
 bool isEdge(const VNKNode& thing, const Rect& box) {
   constexpr double kAll = 0.95, kThin = 0.2;
@@ -349,13 +404,28 @@ bool isEdge(const VNKNode& thing, const Rect& box) {
                   (near(own.top, box.top) || near(own.bottom, box.bottom)));
 }
 
+// Whether a thing stands partly on a box, as no content of it does.
+bool isPartlyOn(const VNKNode& thing, const Rect& box) {
+  constexpr double kPart = 0.25, kMost = 8, kWide = 0.5;  // of a thing; points; of the box
+  const Rect& own = thing.box;
+  if (thing.kind != VNKNodeKind::Text && (isRule(thing) || own.width() < kWide * box.width())) return false;
+  const double wide = std::min(kPart * own.width(), kMost), high = std::min(kPart * own.height(), kMost);
+  const double in = std::min(own.right, box.right) - std::max(own.left, box.left);
+  const bool over = own.top - high > box.top && own.bottom < box.top - high && own.bottom > box.bottom;
+  const bool under = own.bottom + high < box.bottom && own.top > box.bottom + high && own.top < box.top;
+  return in > wide && (over || under);
+}
+
 class Builder {
  public:
-  explicit Builder(DKPage* page) : page_(page) {}
+  Builder(DKPage* page, const std::unordered_set<const DKVisual*>& without) : page_(page), without_(without) {}
 
   Node Run() {
-    Nodes things = readDrawn();
-    Nodes texts = readTexts();
+    const std::vector<Rect> rules = vnkPageFindRules(page_);
+    Nodes things = readDrawn(rules);
+    Nodes texts = vnkPageReadPieces(page_, rules);
+    std::erase_if(texts, [this](const Node& text) { return without_.contains(text->visuals.front()); });
+    std::erase_if(things, [&texts](const Node& thing) { return giveToText(*thing, texts); });
     // The largest ones first, and what was drawn first of those of one size.
     std::ranges::stable_sort(things, std::greater<>(), [](const Node& node) { return rectArea(node->box); });
     Nodes boxes;
@@ -365,21 +435,37 @@ class Builder {
       });
       if (same == boxes.end())
         boxes.push_back(std::move(thing));
-      else
-        (*same)->visuals.push_back(thing->visuals.front());
+      else {
+        std::ranges::copy(thing->visuals, std::back_inserter((*same)->visuals));
+        if (thing->table) (*same)->table = std::move(thing->table);
+      }
+    }
+    // A picture behind the head of a page and the like is a ground of what is around it.
+    std::vector<bool> behind(boxes.size());
+    for (std::size_t i = 0; i < boxes.size(); ++i) {
+      const auto isPartlyThere = [&](const Node& thing) {
+        return (thing->HasText() || isAbove(*thing, *boxes[i])) && isPartlyOn(*thing, boxes[i]->box);
+      };
+      behind[i] = canHold(*boxes[i]) && !boxes[i]->table &&
+                  (std::ranges::any_of(texts, isPartlyThere) || std::ranges::any_of(boxes, isPartlyThere));
     }
     std::vector<Nodes> in(boxes.size() + 1);  // the last one is the paper
-    const auto holder = [&boxes](const VNKNode& thing, std::size_t end) {
+    const auto holder = [&](const VNKNode& thing, std::size_t end) {
       while (end-- > 0)
-        if (canHold(*boxes[end]) && isOn(thing.box, boxes[end]->box)) return end;
+        if (canHold(*boxes[end]) && !behind[end] && isOn(thing.box, boxes[end]->box)) return end;
       return boxes.size();
     };
+    Node paper = makeNode(VNKNodeKind::Card, page_->cropBox);
     for (Node& text : texts) in[holder(*text, boxes.size())].push_back(std::move(text));
     for (std::size_t i = boxes.size(); i-- > 0;) {
+      if (in[i].empty() && boxes[i]->visuals.empty()) continue;
       const std::size_t up = holder(*boxes[i], i);
+      if (behind[i]) {
+        std::ranges::copy(boxes[i]->visuals, std::back_inserter((up < boxes.size() ? boxes[up] : paper)->visuals));
+        continue;
+      }
       in[up].push_back(hold(std::move(boxes[i]), std::move(in[i])));
     }
-    Node paper = makeNode(VNKNodeKind::Card, page_->cropBox);
     if (!in.back().empty()) add(*paper, lay(std::move(in.back())));
     paper->box = page_->cropBox;
     return paper;
@@ -394,53 +480,49 @@ class Builder {
     box->kind = VNKNodeKind::Card;
     const Rect own = box->box;
     add(*box, lay(std::move(things)));
-    box->box = own;
+    box->box = box->table ? box->table->box : own;
     return box;
   }
 
-  Nodes readDrawn() {
+  // Whether a drawn thing covers another one where both are.
+  bool isAbove(const VNKNode& thing, const VNKNode& other) const {
+    const auto orderOf = [this](const VNKNode& node) {
+      return node.visuals.empty() ? 0 : order_.at(node.visuals.front());
+    };
+    return orderOf(thing) > orderOf(other);
+  }
+
+  Nodes readDrawn(const std::vector<Rect>& rules) {
     constexpr double kDot = 0.1;  // points
     Nodes drawn;
     for (const VNKDrawn& each : vnkPageFindDrawn(page_)) {
-      if (each.box.width() < kDot && each.box.height() < kDot) continue;
+      if ((each.box.width() < kDot && each.box.height() < kDot) || without_.contains(each.visual)) continue;
       drawn.push_back(makeNode(VNKNodeKind::Drawn, each.box));
       drawn.back()->visuals.push_back(each.visual);
+      order_.emplace(each.visual, order_.size());
+    }
+    for (VNKRuledTable& table : vnkRulesFindTables(rules)) {
+      drawn.push_back(makeNode(VNKNodeKind::Drawn, table.box));
+      rectGrow(drawn.back()->box, kHair / 2, kHair / 2);  // lines at its sides lie on it, too
+      drawn.back()->table = std::make_unique<VNKRuledTable>(std::move(table));
     }
     return drawn;
   }
 
-  Nodes readTexts() {
-    Nodes texts;
-    int order = 0;
-    const DKGroup* root = dkPageGetContent(page_)->root;
-    for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-      if (each->kind != DKVisualKind::Text) continue;
-      Node text = makeNode(VNKNodeKind::Text, {});
-      if (!readText(static_cast<const DKText*>(each), *text)) continue;
-      text->first = text->last = order++;
-      text->visuals.push_back(each);
-      addText(texts, std::move(text));
-    }
-    return texts;
-  }
-
   DKPage* page_;
+  const std::unordered_set<const DKVisual*>& without_;
+  std::unordered_map<const DKVisual*, std::size_t> order_;  ///< in which things are drawn
 };
 
 }  // namespace
-
-std::size_t VNKNode::PlaceInUp() const {
-  const auto own = [this](const Node& kid) { return kid.get() == this; };
-  return static_cast<std::size_t>(std::ranges::find_if(up->kids, own) - up->kids.begin());
-}
 
 bool VNKPageTree::IsSheet() const {
   constexpr double kLeast = 250;  // points
   return std::min(root->box.width(), root->box.height()) >= kLeast;
 }
 
-VNKPageTree vnkPageMakeTree(DKPage* page) {
-  VNKPageTree tree{Builder(page).Run(), {}};
+VNKPageTree vnkPageMakeTree(DKPage* page, const std::unordered_set<const DKVisual*>& without) {
+  VNKPageTree tree{Builder(page, without).Run(), {}};
   vnkNodeForEach(*tree.root, [&tree](VNKNode& node) {
     for (const DKVisual* each : node.visuals) tree.nodes[each] = &node;
   });

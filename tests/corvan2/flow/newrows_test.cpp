@@ -1,5 +1,6 @@
 // A row more or less in tables that lines part.
 #include "corvan2/flow/newrows.h"
+#include "corvan2/flow/rows/listrows.h"
 
 #include <set>
 

@@ -3,6 +3,7 @@
 
 #include "corvan2/flow/begunline.h"
 #include "corvan2/flow/newrows.h"
+#include "corvan2/flow/rows/listrows.h"
 #include "corvan2/flow/textboxes.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/readpage.h"

@@ -152,7 +152,7 @@ TEST(Rooms, TheGroundOfAShadedParagraphIsAsHighAsItsText) {
   EXPECT_EQ(heightOf(), 2);
 }
 
-// The card of a poster lies over a shape that leaves the sheet, with words at its foot: both stay.
+// The card of a poster lies over a shape that leaves the sheet: that stays, and the words below the card go down.
 TEST(Rooms, ACardGrowsOverAnOrnamentOfItsPoster) {
   const std::string content =
       "0.9 0.8 0.7 rg 0 0 595 842 re f 0.8 0.2 0.3 rg 20 -140 250 360 re f 1 g 50 205 495 185 re f "
@@ -160,12 +160,12 @@ TEST(Rooms, ACardGrowsOverAnOrnamentOfItsPoster) {
       "month) Tj T* (Sundays off) Tj ET BT /F 18 Tf 1 g 40 90 Td (Apply by May) Tj 0 g 340 0 Td (The Golden Crust) Tj "
       "ET";
   const EditedPage edited(letterPage(content));
-  const std::string foot = placeOf(edited.page(), u"Apply");
+  EXPECT_EQ(placeOf(edited.page(), u"Apply"), "40 84");
   Typed typed(edited, u"Sundays off");
   typed.Type(u"\nFree bread");
   EXPECT_TRUE(typed.HasRoom());
   EXPECT_EQ(placeOf(edited.page(), u"Free bread").substr(0, 3), "80 ");
-  EXPECT_EQ(placeOf(edited.page(), u"Apply"), foot);
+  EXPECT_EQ(placeOf(edited.page(), u"Apply"), "40 45");
   std::vector<long> feet;
   for (const VNKDrawn& each : vnkPageFindDrawn(edited.page())) feet.push_back(std::lround(each.box.bottom));
   EXPECT_EQ(feet, (std::vector<long>{0, 0, 205 - 39}));

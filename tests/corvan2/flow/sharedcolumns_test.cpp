@@ -1,5 +1,6 @@
 // Tables of web pages, whose columns share their width.
 #include "corvan2/flow/newrows.h"
+#include "corvan2/flow/rows/listrows.h"
 #include "corvan2/page/basics/rules.h"
 #include "tests/corvan2/flowingpages.h"
 

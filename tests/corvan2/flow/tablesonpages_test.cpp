@@ -4,6 +4,7 @@
 #include <string>
 
 #include "corvan2/flow/newrows.h"
+#include "corvan2/flow/rows/listrows.h"
 #include "corvan2/flow/state/rowparts.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkdocpages.h"

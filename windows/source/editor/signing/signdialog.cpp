@@ -138,32 +138,17 @@ void SignDialog::remember() const {
 void SignDialog::findPersonal() {
   for (const bool onCards : {false, true}) {
     for (auto& identity : onCards ? DKIdentity::FindOnCards() : DKIdentity::FindInFolder(GetCertificateFolder())) {
+      if (!isValidNow(*identity)) continue;
       certificates_.push_back(describe({}, std::move(identity)));
       certificates_.back().personal = true;
     }
   }
-  // Who has renewed a certificate often has the old one beside it, under the same name.
-  std::ranges::stable_partition(certificates_, [](const Certificate& each) { return !each.IsOutdated(); });
 }
 
 void SignDialog::fillList() {
   auto* list = Item<QComboBox>("certificate");
   list->clear();
-  for (const Certificate& each : certificates_)
-    list->addItem(each.IsOutdated() ? translated("%1 (not valid now)").arg(each.name) : each.name);
-}
-
-bool SignDialog::Certificate::IsOutdated() const {
-  return identity && !isValidNow(*identity);
-}
-
-// True when the signer's certificate is valid, or he signs all the same.
-bool SignDialog::mayBeOutdated(const Certificate& chosen) {
-  return !chosen.IsOutdated() ||
-         askToGoOn(translated("This certificate is valid from %1 to %2 only.\nWhoever checks a signature that is made "
-                              "with it now will be told that it has problems.")
-                       .arg(chosen.from, chosen.to),
-                   translated("Don't Sign"), translated("Sign All the Same"));
+  for (const Certificate& each : certificates_) list->addItem(each.name);
 }
 
 void SignDialog::showSelected() {
@@ -223,7 +208,11 @@ void SignDialog::OnOK() {
   if (current_ < 0) return;
   Certificate& chosen = certificates_[static_cast<std::size_t>(current_)];
   if (!chosen.identity && !load(chosen.path, chosen.identity)) return;
-  if (!mayBeOutdated(chosen)) return;
+  if (!isValidNow(*chosen.identity) &&
+      !askToGoOn(translated("This certificate is only valid from %1 to %2. Programs will call the signature invalid.")
+                     .arg(chosen.from, chosen.to),
+                 translated("&Choose Another"), translated("&Sign Anyway")))
+    return;
   if (chosen.identity->IsLocked() && !unlock(*chosen.identity)) return;
   remember();
   picture_ = Item<QComboBox>("picture")->currentText();

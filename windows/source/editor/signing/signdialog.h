@@ -30,8 +30,6 @@ class SignDialog : public CDialog {
     QString path, name, organisation, from, to;
     std::unique_ptr<DKIdentity> identity = {};  ///< once it is open
     bool personal = false;                      ///< is found anew each time
-
-    bool IsOutdated() const;  ///< as far as it is open
   };
   static Certificate describe(const QString& path, std::unique_ptr<DKIdentity> identity);
   void readRemembered();
@@ -44,7 +42,6 @@ class SignDialog : public CDialog {
   bool open(const char* prompt, const std::function<int(const std::string& password)>& attempt);
   bool load(const QString& path, std::unique_ptr<DKIdentity>& identity);
   bool unlock(DKIdentity& identity);
-  static bool mayBeOutdated(const Certificate& chosen);
 
   std::vector<Certificate> certificates_;
   int current_ = 0, appearance_ = 0;

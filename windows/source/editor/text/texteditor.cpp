@@ -14,6 +14,7 @@
 #include "corvan2/flow/net/pageguard.h"
 #include "corvan2/flow/newrows.h"
 #include "corvan2/flow/rows/emptycell.h"
+#include "corvan2/flow/rows/listrows.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/flow/textboxes.h"
 #include "dkd/document/dklayoutinfo.h"

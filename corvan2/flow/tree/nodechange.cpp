@@ -1,0 +1,59 @@
+#include "corvan2/flow/tree/nodechange.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "corvan2/flow/tree/moveobjects.h"
+#include "corvan2/flow/tree/stripmoves.h"
+#include "dkd/document/dkdocpages.h"
+#include "dkd/document/dkpage.h"
+
+VNKNodeChange::VNKNodeChange(DKPage* page, const Find& find) : page_(page) {
+  constexpr int kFew = 2, kMost = 64;  // pages
+  if (dkDocGetPageCount(page->doc) > 1)
+    for (int pages = kFew; pages <= kMost && !sound_; pages *= 3) {
+      const Found found = findOnPages(find, pages);
+      sound_ = found == Found::Places;
+      if (found != Found::Open) break;
+    }
+  if (!sound_) sound_ = findOnPage(find);
+}
+
+VNKNodeChange::Found VNKNodeChange::findOnPages(const Find& find, int pages) {
+  constexpr double kSame = 0.5;  // points
+  strip_ = std::make_unique<VNKPageStrip>(page_, pages);
+  if (!strip_->Learn()) return Found::Nothing;
+  const VNKPageTree& tree = strip_->pages().front().tree;
+  moves_.emplace(tree, strip_->foot());
+  Nodes nodes{*moves_, {}, {}};
+  if (!tree.IsSheet() || !find(tree, nodes) || !moves_->IsSound(nodes.gone)) return Found::Nothing;
+  gone_ = std::move(nodes.gone);
+  strip_->Cut(*moves_, gone_, nodes.line ? std::vector{*nodes.line} : std::vector<VNKStripLine>());
+  if (strip_->LeavesCover()) return Found::Nothing;
+  if (strip_->IsOpen()) return Found::Open;
+  if (nodes.line) {  // it has to stay on its page
+    const auto line =
+        std::ranges::find_if(strip_->items(), [](const VNKStripItem& item) { return item.line.has_value(); });
+    const auto place = static_cast<std::size_t>(line - strip_->items().begin());
+    if (strip_->things()[place].page != 0 || std::fabs(strip_->GetBase(place) - nodes.line->base) > kSame)
+      return Found::Nothing;
+  }
+  return vnkStripCanMove(*strip_, gone_) ? Found::Places : Found::Nothing;
+}
+
+bool VNKNodeChange::findOnPage(const Find& find) {
+  strip_ = nullptr;
+  tree_ = std::make_unique<VNKPageTree>(vnkPageMakeTree(page_));
+  moves_.emplace(*tree_);
+  Nodes nodes{*moves_, {}, {}};
+  if (!tree_->IsSheet() || !find(*tree_, nodes)) return false;
+  gone_ = std::move(nodes.gone);
+  return moves_->Fits() && moves_->IsSound(gone_);
+}
+
+void VNKNodeChange::Move() const {
+  if (strip_)
+    vnkStripMove(*strip_, gone_, [](DKPage*, const Rect&, bool) {});
+  else
+    vnkPageMoveNodes(page_, *moves_, {}, [](const Rect&, bool) {});
+}

@@ -1,0 +1,42 @@
+// Whole nodes come to a page, or go: it is laid out anew, with the pages behind it where text goes on there.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <unordered_set>
+#include <vector>
+
+#include "corvan2/flow/tree/pagestrip.h"
+#include "corvan2/flow/tree/treemoves.h"
+
+struct DKPage;
+
+class VNKNodeChange {
+ public:
+  struct Nodes {
+    VNKTreeMoves& moves;                       ///< what gets higher or lower
+    std::unordered_set<const DKVisual*> gone;  ///< what goes
+    std::optional<VNKStripLine> line;          ///< a text that is to come
+  };
+  /// Asked for the tree of the page, perhaps more than once. False where nothing can change.
+  using Find = std::function<bool(const VNKPageTree& tree, Nodes& nodes)>;
+
+  /// Finds places for all, and changes nothing.
+  VNKNodeChange(DKPage* page, const Find& find);
+  bool IsSound() const { return sound_; }
+  /// Brings all there, but for what goes.
+  void Move() const;
+
+ private:
+  enum class Found : std::uint8_t { Nothing, Places, Open };
+  Found findOnPages(const Find& find, int pages);
+  bool findOnPage(const Find& find);
+
+  DKPage* page_;
+  std::unique_ptr<VNKPageStrip> strip_;
+  std::unique_ptr<VNKPageTree> tree_;
+  std::optional<VNKTreeMoves> moves_;
+  std::unordered_set<const DKVisual*> gone_;
+  bool sound_ = false;
+};

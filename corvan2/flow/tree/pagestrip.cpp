@@ -1,0 +1,556 @@
+#include "corvan2/flow/tree/pagestrip.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <utility>
+
+#include "corvan2/page/basics/rules.h"
+#include "corvan2/page/tree/nodeslike.h"
+#include "dkd/document/dkdoc.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/font/dkfontnames.h"
+#include "dkd/object/dknames.h"
+#include "dkd/visual/dkpathgeom.h"
+#include "dkd/visual/dktextchars.h"
+#include "global/vnkerror.h"
+#include "global/vnkutils.h"
+
+namespace {
+
+constexpr double kSame = 1.5;     // points
+constexpr double kMiddle = 0.35;  // ems from the baseline to the middle of a line with its leading
+
+bool isNear(double a, double b) {
+  return std::fabs(a - b) < kSame;
+}
+
+istr readLetters(const VNKNode& text, bool digits) {
+  istr letters;
+  for (const DKVisual* each : text.visuals) {
+    if (each->kind != DKVisualKind::Text) continue;
+    dkTextForEachChar(static_cast<const DKText*>(each), [&](const DKPlacedChar& c) {
+      for (const ichar letter : dkTextOfCode(static_cast<const DKText*>(each)->font, c.code, c.length))
+        if (letter != u' ' && (digits || !vnkIsDigit(letter))) letters += letter;
+    });
+  }
+  return letters;
+}
+
+double widthOfFirstWord(const VNKNode& text) {
+  std::optional<double> begin;
+  double end = 0;
+  bool over = false;
+  for (const DKVisual* each : text.visuals) {
+    if (each->kind != DKVisualKind::Text) continue;
+    const auto* shown = static_cast<const DKText*>(each);
+    dkTextForEachChar(shown, [&](const DKPlacedChar& c) {
+      const double left = dkPointTransform({c.pen.x, 0}, c.matrix).x;
+      const istr said = dkTextOfCode(shown->font, c.code, c.length);
+      if (begin && (said == u" " || left > end + kDKLeastBlank * text.size)) over = true;
+      if (over || said == u" ") return;
+      if (!begin) begin = left;
+      end = dkPointTransform({c.next.x, 0}, c.matrix).x;
+    });
+  }
+  return begin ? end - *begin : 0;
+}
+
+bool isBold(const VNKNode& text) {
+  const DKVisual* first = text.visuals.front();
+  return first->kind == DKVisualKind::Text &&
+         dkFontStyleIsBold(dkFontGetStyleCode(static_cast<const DKText*>(first)->font));
+}
+
+// Pictures, signs and level rules stay whole.
+bool isCut(const DKVisual* visual, const Rect& box) {
+  constexpr double kLeast = 20;  // points
+  return visual->kind != DKVisualKind::Image && box.height() > kLeast;
+}
+
+// Where the lines end that begin near a text, of its letters.
+double findRight(const VNKNode& text) {
+  constexpr double kNear = 8;  // ems
+  double right = text.box.right;
+  if (text.up)
+    for (const auto& kid : text.up->kids)
+      if (kid->kind == VNKNodeKind::Text && std::fabs(kid->size - text.size) < 0.05 * text.size &&
+          std::fabs(kid->box.left - text.box.left) < kNear * text.size)
+        right = std::max(right, kid->box.right);
+  return right;
+}
+
+// Whether text goes on beside itself, as in papers.
+bool hasColumns(const VNKPageStrip::Page& page) {
+  constexpr std::size_t kLeast = 6;  // lines
+  constexpr double kSameWidth = 0.05;
+  bool found = false;
+  vnkNodeForEach(*page.tree.root, [&found](const VNKNode& node) {
+    if (node.kind != VNKNodeKind::Row) return;
+    double width = 0;
+    for (const auto& kid : node.kids) {
+      if (kid->kind != VNKNodeKind::Stack || vnkNodeGetTexts(*kid).size() < kLeast) continue;
+      found |= width > 0 && std::fabs(kid->box.width() - width) < kSameWidth * width;
+      width = kid->box.width();
+    }
+  });
+  return found;
+}
+
+// The line above a text in its stack; nullptr without any.
+const VNKNode* findLineAbove(const VNKNode& text) {
+  if (!text.up || text.up->kind != VNKNodeKind::Stack) return nullptr;
+  const std::size_t place = text.PlaceInUp();
+  const VNKNode* above = place > 0 ? text.up->kids[place - 1].get() : nullptr;
+  return above && above->kind == VNKNodeKind::Text ? above : nullptr;
+}
+
+}  // namespace
+
+std::unordered_set<const DKVisual*> vnkPageFindFixed(const VNKPageTree& page, const VNKPageTree& other) {
+  constexpr double kHigh = 0.5;  // of the paper; higher grounds are cut by each page
+  std::unordered_set<const DKVisual*> fixed;
+  std::vector<const VNKNode*> others;
+  vnkNodeForEach(*other.root, [&others](const VNKNode& node) {
+    if (!node.visuals.empty()) others.push_back(&node);
+  });
+  const Rect& paper = page.root->box;
+  const auto isSame = [&](const VNKNode& node, const VNKNode* each) {
+    if (each->kind != node.kind || !isNear(each->box.top, node.box.top) || !isNear(each->box.bottom, node.box.bottom))
+      return false;
+    if (node.kind == VNKNodeKind::Text)
+      return std::fabs(each->size - node.size) < 0.1 && readLetters(node, false) == readLetters(*each, false);
+    return isNear(each->box.left, node.box.left) && isNear(each->box.right, node.box.right);
+  };
+  vnkNodeForEach(*page.root, [&](const VNKNode& node) {
+    if (node.visuals.empty()) return;
+    const bool cut = node.kind != VNKNodeKind::Text && node.box.height() > kHigh * paper.height() &&
+                     node.box.bottom > paper.bottom + kSame;
+    if (!cut && std::ranges::any_of(others, [&](const VNKNode* each) { return isSame(node, each); }))
+      fixed.insert(node.visuals.begin(), node.visuals.end());
+  });
+  return fixed;
+}
+
+static bool isInFoot(const VNKPageTree& tree, const DKVisual* visual) {
+  const VNKNode* node = tree.Find(visual);
+  return node && node->kind == VNKNodeKind::Text && node->box.top < rectCentre(tree.root->box).y;
+}
+
+VNKPageStrip::VNKPageStrip(DKPage* first, int behind) {
+  DKDoc* doc = first->doc;
+  const int at = dkDocFindPage(doc, first->ref), count = dkDocGetPageCount(doc);
+  const int end = std::min(count, at + 1 + behind);
+  more_ = end < count;
+  browser_ = istristr(dkDocGetInfo(doc, "Producer"), u"skia") != istr::npos;
+  for (int i = at; i < end; ++i) {
+    DKPage* page = dkDocGetPage(doc, i);
+    if (!page) {
+      vnkErrorClear();
+      break;
+    }
+    pages_.push_back({page, vnkPageMakeTree(page)});
+  }
+  // The first one may be a title page, and the last one empty.
+  std::vector<std::unordered_set<const DKVisual*>> fixed;
+  std::optional<VNKPageTree> before;
+  if (DKPage* page = at > 0 ? dkDocGetPage(doc, at - 1) : nullptr) before = vnkPageMakeTree(page);
+  for (std::size_t i = 0; i < pages_.size(); ++i) {
+    std::unordered_set<const DKVisual*>& own = fixed.emplace_back();
+    if (i > 0) own.merge(vnkPageFindFixed(pages_[i].tree, pages_[i - 1].tree));
+    if (i + 1 < pages_.size()) own.merge(vnkPageFindFixed(pages_[i].tree, pages_[i + 1].tree));
+    if (i == 0 && before) own.merge(vnkPageFindFixed(pages_[i].tree, *before));
+  }
+  for (std::size_t i = 0; i < pages_.size(); ++i) {
+    if (fixed[i].empty()) continue;
+    for (const DKVisual* each : fixed[i]) hasFeet_ |= isInFoot(pages_[i].tree, each);
+    pages_[i].tree = vnkPageMakeTree(pages_[i].page, fixed[i]);
+  }
+}
+
+int VNKPageStrip::FindPage(const DKPage* page) const {
+  const auto found = std::ranges::find(pages_, page, &Page::page);
+  return found == pages_.end() ? -1 : static_cast<int>(found - pages_.begin());
+}
+
+// ---- What stands there
+
+void VNKPageStrip::addGround(const VNKNode& node, DKVisual* visual, int page) {
+  Rect box;
+  if (!vnkGetDrawnBox(pages_[static_cast<std::size_t>(page)].page, visual, box)) box = node.box;
+  const bool cut = isCut(visual, box);
+  read_.push_back({cut ? VNKStripKind::Ground : VNKStripKind::Whole, box.left, box.right, -box.top, -box.bottom});
+  readItems_.push_back({page, 0, &node, {{page, visual, box}}});
+}
+
+void VNKPageStrip::readNode(const VNKNode& node, int page) {
+  if (node.kind == VNKNodeKind::Text) {
+    read_.push_back({VNKStripKind::Line, node.box.left, node.box.right, -node.base, -node.base, node.size});
+    readItems_.push_back({page, 0, &node});
+  } else if (node.up) {
+    for (DKVisual* each : node.visuals) addGround(node, each, page);
+  }
+  for (const auto& kid : node.kids) readNode(*kid, page);
+}
+
+bool VNKPageStrip::goesOn(const VNKNode& last, const VNKNode& next, double right) const {
+  constexpr double kIndent = 3, kOutdent = 8;  // ems
+  const double size = last.size;
+  return std::fabs(next.size - size) < 0.05 * size && next.box.left - last.box.left < kIndent * size &&
+         last.box.left - next.box.left < kOutdent * size &&
+         right - last.box.right < widthOfFirstWord(next) + 0.5 * size;
+}
+
+// Lines of paragraphs are as high as they stand apart, and all others as most of these.
+void VNKPageStrip::findParagraphs() {
+  constexpr double kMost = 2;  // ems
+  std::map<const VNKNode*, std::size_t> places;
+  std::vector<double> leadings;
+  std::vector<double> heights(read_.size());
+  int paras = 0;
+  for (std::size_t i = 0; i < read_.size(); ++i) {
+    if (read_[i].kind != VNKStripKind::Line) continue;
+    const VNKNode& text = *readItems_[i].node;
+    places[&text] = i;
+    const VNKNode* above = findLineAbove(text);
+    const double leading = above ? above->base - text.base : 0;
+    if (above && places.contains(above) && leading < kMost * text.size && leading > 0 &&
+        goesOn(*above, text, findRight(text))) {
+      const std::size_t last = places[above];
+      read_[i].para = read_[last].para;
+      heights[i] = leading;
+      if (heights[last] == 0) heights[last] = leading;
+      leadings.push_back(leading / text.size);
+    } else {
+      read_[i].para = paras++;
+    }
+  }
+  if (!leadings.empty()) {
+    std::ranges::nth_element(leadings, leadings.begin() + static_cast<std::ptrdiff_t>(leadings.size() / 2));
+    leading_ = leadings[leadings.size() / 2];
+  }
+  std::map<int, int> lines;
+  for (const VNKStripThing& thing : read_)
+    if (thing.para >= 0) ++lines[thing.para];
+  for (std::size_t i = 0; i < read_.size(); ++i) {
+    VNKStripThing& thing = read_[i];
+    if (thing.kind != VNKStripKind::Line) continue;
+    const VNKNode& text = *readItems_[i].node;
+    const double height = heights[i] > 0 ? heights[i] : leading_ * text.size;
+    thing.from -= kMiddle * text.size + height / 2;
+    thing.to = thing.from + height;
+    if (i + 1 < read_.size() && read_[i + 1].kind == VNKStripKind::Line && !browser_) {
+      const VNKNode& next = *readItems_[i + 1].node;
+      thing.title = lines[thing.para] < 3 && (text.size > 1.1 * next.size || (isBold(text) && !isBold(next)));
+    }
+  }
+}
+
+// `/VNKCut [top foot gap]`: see VNKPageStrip::Note.
+const DKName kCut = dkNameCreate("VNKCut");
+
+void VNKPageStrip::readNotes() {
+  for (Page& page : pages_) {
+    const DKArray* note = dkDictGetArray(page.page->dict, kCut);
+    if (dkArrayGetCount(note) != 3) continue;
+    top_ = dkArrayGet(note, 0).asReal();
+    foot_ = dkArrayGet(note, 1).asReal();
+    page.gap = dkArrayGet(note, 2).asReal();
+  }
+}
+
+void VNKPageStrip::Note(const std::vector<DKPage*>& pages) const {
+  std::vector<double> first(pages.size(), HUGE_VAL), last(pages.size(), -HUGE_VAL);
+  for (const VNKStripThing& thing : things_) {
+    const auto begin = static_cast<std::size_t>(thing.page), end = static_cast<std::size_t>(thing.last);
+    const bool ground = thing.kind == VNKStripKind::Ground;
+    if (!ground) first[begin] = std::min(first[begin], thing.from - thing.inset);
+    if (!ground || thing.end < height() - kSame) last[end] = std::max(last[end], thing.to);
+  }
+  for (std::size_t i = 0; i < pages.size(); ++i) {
+    const double gap = i > 0 && first[i] < HUGE_VAL && last[i - 1] > -HUGE_VAL ? first[i] - last[i - 1] : 0;
+    DKArray* note = dkArrayCreate(pages[i]->doc, pages[i]->doc->pool, 3);
+    for (const double each : {top_, foot_, gap}) dkArrayAppend(note, DKObj(std::round(1e4 * each) / 1e4));
+    dkDictPut(pages[i]->dict, kCut, DKObj(note));
+  }
+}
+
+// Where text begins and ends on full pages.
+void VNKPageStrip::findEnds() {
+  const Rect& paper = pages_.front().tree.root->box;
+  double top = -HUGE_VAL, foot = HUGE_VAL;
+  for (std::size_t i = 0; i < read_.size(); ++i) {
+    if (-read_[i].from < paper.top - kSame) top = std::max(top, -read_[i].from);
+    if (readItems_[i].page + 1 < std::ssize(pages_)) foot = std::min(foot, -read_[i].to);
+  }
+  top_ = top;
+  // Most papers have as much white below their text as above it, but for those with something below that.
+  const double even = paper.bottom + paper.top - top;
+  const bool shown = pages_.size() > 2 && foot - even > 3 * leading_ * 10;  // as several pages end there
+  foot_ = std::max(paper.bottom, even < foot + kSame && !shown && !hasFeet_ ? even : foot);
+}
+
+// Whether a paragraph goes on from one line to another, which may be on the next page.
+bool VNKPageStrip::isOneText(std::size_t last, std::size_t next) const {
+  if (read_[last].kind != VNKStripKind::Line || read_[next].kind != VNKStripKind::Line) return false;
+  const VNKNode &text = *readItems_[last].node, &goes = *readItems_[next].node;
+  return goesOn(text, goes, std::max(findRight(text), findRight(goes)));
+}
+
+double VNKPageStrip::findGap(std::size_t last, std::size_t next) const {
+  if (isOneText(last, next)) return 0;
+  // As others of these kinds stand below each other.
+  const auto sizeOf = [this](std::size_t i) {
+    return readItems_[i].node->kind == VNKNodeKind::Text ? std::lround(4 * readItems_[i].node->size) : 0;
+  };
+  std::vector<double> gaps, any;
+  for (std::size_t i = 0; i + 1 < read_.size(); ++i) {
+    const VNKStripThing &one = read_[i], &other = read_[i + 1];
+    if (one.kind == VNKStripKind::Ground || other.kind == VNKStripKind::Ground || one.para == other.para) continue;
+    if (readItems_[i].page != readItems_[i + 1].page || other.from < one.to - kSame) continue;
+    if (sizeOf(i + 1) == sizeOf(next)) any.push_back(other.from - one.to);
+    if (sizeOf(i + 1) == sizeOf(next) && sizeOf(i) == sizeOf(last)) gaps.push_back(other.from - one.to);
+  }
+  std::vector<double>& known = gaps.empty() ? any : gaps;
+  if (known.empty()) return 0.5 * leading_ * 10;
+  std::ranges::sort(known);
+  return known[known.size() / 2];
+}
+
+// Brings all to its place in the strip.
+void VNKPageStrip::joinPages() {
+  constexpr double kMargin = 50;  // points; what begins farther down stands in the middle of something
+  for (std::size_t i = 0; i < read_.size(); ++i) read_[i].from += top_, read_[i].to += top_;
+  std::optional<std::size_t> last;
+  std::size_t begin = 0;
+  for (int page = 0; page < std::ssize(pages_); ++page) {
+    std::size_t end = begin;
+    std::optional<std::size_t> first, lowest;
+    for (; end < read_.size() && readItems_[end].page == page; ++end) {
+      // Also the foot of a card.
+      if (read_[end].kind == VNKStripKind::Ground && (!lowest || read_[end].to > read_[*lowest].to) &&
+          read_[end].to < height() - kSame)
+        lowest = end;
+      if (read_[end].kind == VNKStripKind::Ground) continue;
+      if (!first || read_[end].from < read_[*first].from - kSame) first = end;
+      if (!lowest || read_[end].to > read_[*lowest].to) lowest = end;
+    }
+    Page& own = pages_[static_cast<std::size_t>(page)];
+    if (page > 0) {
+      const Page& before = pages_[static_cast<std::size_t>(page) - 1];
+      own.begin = before.begin + height();
+      if (first && last) {
+        const double white = read_[*first].from;
+        if (white < kMargin) {
+          // More white than the half of a line belongs to it: its box has that, or an empty paragraph.
+          if (!own.gap) own.gap = browser_ && white > 2 * kSame ? 0 : findGap(*last, *first);
+          own.begin = read_[*last].to + *own.gap;
+          read_[*first].inset = white;
+          const int para = read_[*first].para;
+          for (std::size_t i = begin; i < end && isOneText(*last, *first); ++i)
+            if (read_[i].para == para) read_[i].para = read_[*last].para;
+        }
+      }
+    }
+    for (std::size_t i = begin; i < end; ++i) {
+      readItems_[i].at = read_[i].from;
+      read_[i].from += own.begin;
+      read_[i].to += own.begin;
+    }
+    begin = end;
+    if (lowest) last = lowest;
+  }
+}
+
+// Grounds that a page has cut.
+void VNKPageStrip::joinGrounds() {
+  for (std::size_t i = read_.size(); i-- > 0;) {
+    if (read_[i].kind != VNKStripKind::Ground || !isNear(readItems_[i].pieces.front().box.top, top_)) continue;
+    for (std::size_t j = i; j-- > 0;) {
+      if (read_[j].kind != VNKStripKind::Ground || readItems_[j].pieces.back().page + 1 != readItems_[i].page) continue;
+      if (!isNear(readItems_[j].pieces.back().box.bottom, foot_) || !isNear(read_[i].left, read_[j].left) ||
+          !isNear(read_[i].right, read_[j].right))
+        continue;
+      read_[j].to = read_[i].to;
+      std::ranges::copy(readItems_[i].pieces, std::back_inserter(readItems_[j].pieces));
+      read_.erase(read_.begin() + static_cast<std::ptrdiff_t>(i));
+      readItems_.erase(readItems_.begin() + static_cast<std::ptrdiff_t>(i));
+      break;
+    }
+  }
+}
+
+// ---- How its program cuts it
+
+bool VNKPageStrip::Learn() {
+  constexpr int kMostTries = 60;
+  constexpr double kLeast = 100;  // points that a page holds
+  const auto hasSameSize = [this](const Page& page) {
+    const Rect &own = page.tree.root->box, &first = pages_.front().tree.root->box;
+    return isNear(own.width(), first.width()) && isNear(own.height(), first.height());
+  };
+  if (pages_.empty() || !std::ranges::all_of(pages_, hasSameSize)) return false;
+  if (!browser_ && std::ranges::any_of(pages_, hasColumns)) return false;
+  for (int i = 0; i < std::ssize(pages_); ++i) readNode(*pages_[static_cast<std::size_t>(i)].tree.root, i);
+  if (read_.empty()) return false;
+  findParagraphs();
+  findEnds();
+  readNotes();
+  if (height() < kLeast || hasHeadAgain()) return false;
+  joinPages();
+  joinGrounds();
+  for (int tries = 0; tries < kMostTries; ++tries) {
+    vnkStripCut(read_, height(), alone_);
+    const std::optional<std::size_t> wrong = findWrong();
+    if (!wrong) return standsThere();
+    if (!explain(*wrong)) return false;
+  }
+  return false;
+}
+
+// The first thing that would stand on another page.
+std::optional<std::size_t> VNKPageStrip::findWrong() const {
+  std::optional<std::size_t> wrong;
+  for (std::size_t i = 0; i < read_.size(); ++i)
+    if (read_[i].kind != VNKStripKind::Ground && read_[i].page != readItems_[i].page &&
+        (!wrong || read_[i].from < read_[*wrong].from))
+      wrong = i;
+  return wrong;
+}
+
+bool VNKPageStrip::explain(std::size_t wrong) {
+  constexpr double kWide = 0.15;  // of a page; so much white was wanted
+  VNKStripThing& thing = read_[wrong];
+  if (thing.page > readItems_[wrong].page) return !std::exchange(alone_, true);
+  // It could have stood there.
+  const double white = pages_[static_cast<std::size_t>(thing.page)].begin + height() - thing.from;
+  const double needs = white > kWide * height() ? HUGE_VAL : white + 1;
+  return std::exchange(thing.needs, needs) < needs;
+}
+
+// Whether a page begins with the head of a table that goes on there: its rows come below that.
+bool VNKPageStrip::hasHeadAgain() const {
+  for (int page = 1; page < std::ssize(pages_); ++page) {
+    std::optional<std::size_t> first;
+    for (std::size_t i = 0; i < read_.size(); ++i)
+      if (readItems_[i].page == page && read_[i].kind == VNKStripKind::Line &&
+          (!first || read_[i].from < read_[*first].from))
+        first = i;
+    if (!first || readItems_[*first].node->up->kind != VNKNodeKind::Row) continue;
+    const istr said = readLetters(*readItems_[*first].node, true);
+    for (std::size_t i = 0; i < read_.size(); ++i)
+      if (readItems_[i].page + 1 == page && read_[i].kind == VNKStripKind::Line &&
+          isNear(read_[i].left, read_[*first].left) && readItems_[i].node->up->kind == VNKNodeKind::Row &&
+          readLetters(*readItems_[i].node, true) == said)
+        return true;
+  }
+  return false;
+}
+
+bool VNKPageStrip::standsThere() const {
+  for (std::size_t i = 0; i < read_.size(); ++i)
+    if (read_[i].kind != VNKStripKind::Ground && !isNear(read_[i].at, readItems_[i].at)) return false;
+  return true;
+}
+
+void VNKPageStrip::Cut(const VNKTreeMoves& moves, const std::unordered_set<const DKVisual*>& gone,
+                       const std::vector<VNKStripLine>& lines) {
+  things_.clear();
+  items_.clear();
+  double before = 0, now = 0;  // where the first page ends
+  std::unordered_map<const VNKNode*, std::size_t> known;
+  int paras = 0;
+  const auto add = [&](const VNKStripThing& thing, const VNKStripItem& item) {
+    things_.push_back(thing);
+    items_.push_back(item);
+    if (item.page == 0 && thing.kind != VNKStripKind::Ground) now = std::max(now, thing.to);
+  };
+  for (std::size_t i = 0; i < read_.size(); ++i) {
+    VNKStripThing thing = read_[i];
+    const VNKStripItem& item = readItems_[i];
+    paras = std::max(paras, thing.para + 1);
+    known[item.node] = i;
+    if (item.page == 0 && thing.kind != VNKStripKind::Ground) before = std::max(before, thing.to);
+    const bool isOwn =
+        std::ranges::any_of(item.node->visuals, [&gone](const DKVisual* each) { return gone.contains(each); });
+    if (item.page == 0) {
+      const double down = moves.Of(*item.node);
+      thing.from += down;
+      thing.to += down;
+      if (item.pieces.size() == 1) thing.to += moves.GetLonger(*item.node, item.pieces.front().box);
+    }
+    if (!isOwn) {
+      add(thing, item);
+      continue;
+    }
+    // What stands on such a line goes by itself.
+    for (DKVisual* each : item.node->visuals)
+      if (!gone.contains(each) && item.pieces.empty()) {
+        thing.kind = VNKStripKind::Whole;
+        add(thing, {item.page, item.at, item.node, {{item.page, each, each->bbox}}});
+      }
+  }
+  --paras;
+  const VNKStripThing* last = nullptr;
+  for (std::size_t i = 0; i < lines.size(); ++i) {
+    const VNKStripLine& line = lines[i];
+    if (line.begins || i == 0) ++paras;
+    const auto was = line.node ? known.find(line.node) : known.end();
+    const double height = was != known.end() ? read_[was->second].to - read_[was->second].from
+                          : last             ? last->to - last->from
+                                             : leading_ * line.size;
+    const double from =
+        pages_[static_cast<std::size_t>(line.page)].begin + top_ - line.base - kMiddle * line.size - height / 2;
+    VNKStripThing thing{VNKStripKind::Line, line.left, line.right, from, from + height, line.size, paras};
+    if (was != known.end()) {
+      const VNKStripThing& old = read_[was->second];
+      thing.title = old.title;
+      thing.needs = old.needs;
+      thing.inset = old.inset;
+    }
+    add(thing, {line.page, from - pages_[static_cast<std::size_t>(line.page)].begin, line.node, {}, i});
+    last = &things_.back();
+  }
+  const double more = now - before;
+  for (std::size_t i = 0; i < things_.size(); ++i) {
+    if (items_[i].page > 0) things_[i].from += more;
+    if (items_[i].page > 0 || items_[i].pieces.size() > 1) things_[i].to += more;
+  }
+  // Nobody knows how much more room something needs that had too little for another reason than its height.
+  if (more < 0)
+    for (VNKStripThing& thing : things_) thing.needs = thing.needs > 0 ? HUGE_VAL : 0;
+  vnkStripCut(things_, height(), alone_);
+}
+
+bool VNKPageStrip::Flows() const {
+  for (std::size_t i = 0; i < things_.size(); ++i)
+    if (things_[i].page != items_[i].page) return true;
+  return false;
+}
+
+bool VNKPageStrip::LeavesCover() const {
+  constexpr int kText = 3;  // lines of a paragraph
+  std::map<int, int> lines;
+  bool ends = pages_.size() < 2, leaves = false;
+  for (std::size_t i = 0; i < read_.size(); ++i) {
+    if (readItems_[i].page == 0 && read_[i].para >= 0 && ++lines[read_[i].para] >= kText) return false;
+    ends |= readItems_[i].page == 1 && read_[i].needs == HUGE_VAL;
+  }
+  for (std::size_t i = 0; i < things_.size(); ++i) leaves |= items_[i].page == 0 && things_[i].last > 0;
+  return ends && leaves;
+}
+
+bool VNKPageStrip::IsOpen() const {
+  const int last = static_cast<int>(pages_.size()) - 1;
+  if (!more_) return false;
+  for (std::size_t i = 0; i < things_.size(); ++i)
+    if (std::max(things_[i].page, items_[i].page) >= last &&
+        (things_[i].page != items_[i].page || !isNear(things_[i].at, items_[i].at)))
+      return true;
+  return false;
+}
+
+double VNKPageStrip::GetBase(std::size_t i) const {
+  const VNKStripThing& line = things_[i];
+  return top_ - line.at - (line.to - line.from) / 2 - kMiddle * line.size;
+}

@@ -1,0 +1,100 @@
+// Pages behind each other as the one strip that they were before their program cut it.
+//
+// What stands at one place on all pages, such as heads and feet, has no part in it. How the program cuts is learnt from
+// the pages as they are, and trusted only when the same cut gives these pages again.
+#pragma once
+
+#include <optional>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+#include "corvan2/flow/tree/stripcut.h"
+#include "corvan2/flow/tree/treemoves.h"
+
+struct DKPage;
+
+/// What a thing of the strip is on its pages.
+struct VNKStripItem {
+  struct Piece {
+    int page;
+    DKVisual* visual;
+    Rect box;
+  };
+  int page = 0;                       ///< the first one, counted from the head of the strip
+  double at = 0;                      ///< how far below the head of that page it stands
+  const VNKNode* node = nullptr;      ///< in the tree of that page; none of a new line
+  std::vector<Piece> pieces{};        ///< of a ground: one for each page
+  std::optional<std::size_t> line{};  ///< of an edited text
+};
+
+/// A line of an edited text, where its page had it if that had no end.
+struct VNKStripLine {
+  const VNKNode* node;  ///< that showed it before; nullptr for a new one
+  int page;
+  double base, size, left, right;
+  bool begins;  ///< a paragraph
+};
+
+class VNKPageStrip {
+ public:
+  struct Page {
+    DKPage* page;
+    VNKPageTree tree;
+    double begin = 0;                ///< how far below the head of the strip
+    std::optional<double> gap = {};  ///< from the last thing above, where that is known
+  };
+
+  /// Reads a page and as many behind it.
+  VNKPageStrip(DKPage* first, int behind);
+  const std::vector<Page>& pages() const { return pages_; }
+  int FindPage(const DKPage* page) const;
+  double top() const { return top_; }    ///< where text begins on its pages
+  double foot() const { return foot_; }  ///< and has to end
+  /// Whether the cut is known. Asked first.
+  bool Learn();
+
+  /// The first page was laid out anew, without these texts and with these lines.
+  void Cut(const VNKTreeMoves& moves, const std::unordered_set<const DKVisual*>& gone,
+           const std::vector<VNKStripLine>& lines);
+  const std::vector<VNKStripThing>& things() const { return things_; }
+  const std::vector<VNKStripItem>& items() const { return items_; }
+  /// Whether something goes to another page, or comes from one.
+  bool Flows() const;
+  /// Pages remember where they were cut, so that text that comes back stands where it was.
+  void Note(const std::vector<DKPage*>& pages) const;
+  double GetBase(std::size_t thing) const;  ///< of a line, on its page
+  /// Whether something leaves a cover: its author ended that page, and nothing on it runs on.
+  bool LeavesCover() const;
+  /// Whether pages that weren't read would change, too.
+  bool IsOpen() const;
+
+ private:
+  void readNode(const VNKNode& node, int page);
+  void addGround(const VNKNode& node, DKVisual* visual, int page);
+  void findParagraphs();
+  void findEnds();
+  void readNotes();
+  bool hasHeadAgain() const;
+  void joinPages();
+  bool standsThere() const;
+  std::optional<std::size_t> findWrong() const;
+  bool explain(std::size_t wrong);
+  void joinGrounds();
+  bool isOneText(std::size_t last, std::size_t next) const;
+  double findGap(std::size_t last, std::size_t next) const;
+  bool goesOn(const VNKNode& last, const VNKNode& next, double right) const;
+  double height() const { return top_ - foot_; }
+
+  std::vector<Page> pages_;
+  bool more_ = false;  ///< pages follow
+  bool browser_ = false;
+  bool hasFeet_ = false;  ///< all pages have a text below their own  ///< its program parts titles from their text
+  bool alone_ = false;    ///< and lets lines of paragraphs stand alone
+  double top_ = 0, foot_ = 0, leading_ = 1.2;
+  std::vector<VNKStripThing> read_, things_;
+  std::vector<VNKStripItem> readItems_, items_;
+};
+
+/// Things that stand at one place on two pages: heads, feet, and what lies behind all text.
+std::unordered_set<const DKVisual*> vnkPageFindFixed(const VNKPageTree& page, const VNKPageTree& other);

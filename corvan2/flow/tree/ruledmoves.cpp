@@ -1,0 +1,160 @@
+// How ruled tables are laid out anew: their lines say where a row ends, and all that stands lower goes along, whatever
+// it belongs to. What reaches over the foot of the row, such as a merged cell, gets longer.
+#include <algorithm>
+#include <cmath>
+
+#include "corvan2/flow/tree/treemoves.h"
+
+namespace {
+
+constexpr double kSame = 1.5;  // points
+
+bool areLevel(const VNKNode& text, const VNKNode& other) {
+  return std::fabs(text.base - other.base) < kSame;
+}
+
+struct Cell {
+  const VNKNode* text;
+  Rect box;
+};
+
+class Row {
+ public:
+  Row(const VNKNode& table, const VNKNode& edited) : edited_(edited), own_(table.table->FindCell(edited.box)) {
+    vnkNodeForEach(table, [&](const VNKNode& node) {
+      if (node.kind == VNKNodeKind::Text) cells_.push_back({&node, table.table->FindCell(node.box)});
+    });
+    if (hasOthers()) partRows(table);
+    foot_ = findFoot();
+  }
+
+  double foot() const { return foot_; }
+  const std::vector<Cell>& cells() const { return cells_; }
+
+  bool IsBelow(const Rect& box) const {
+    return box.top < edited_.box.bottom + kSame && rectOverlapX(box, edited_.box) && rectInsideTol(box, own_, kSame) &&
+           box.bottom > foot_ - kSame;
+  }
+
+  // How much higher it gets with its text.
+  double Grow(double by) const {
+    constexpr double kMore = 18;  // points; then its author gave it a height
+    double own = edited_.box.bottom, others = HUGE_VAL, top = edited_.box.top;
+    for (const Cell& cell : cells_) {
+      if (std::fabs(cell.box.bottom - foot_) > kSame) continue;
+      top = std::max(top, cell.text->box.top);
+      double& lowest = IsBelow(cell.text->box) ? own : others;
+      if (cell.text != &edited_) lowest = std::min(lowest, cell.text->box.bottom);
+    }
+    const double before = std::min(own, others), now = std::min(own - by, others);
+    const double above = std::max(own_.top - top, 0.0), below = before - foot_;
+    return below - above > kMore ? foot_ - std::min(foot_, now - above) : before - now;
+  }
+
+  // How far a text goes down when the row gets so much higher.
+  double MoveOf(const Cell& cell, double grown) const {
+    if (cell.box.top < foot_ + kSame) return grown;
+    if (cell.box.bottom > foot_ + kSame) return 0;
+    // Its cell reaches over the foot: texts beside it tell, or its own place.
+    for (const Cell& beside : cells_)
+      if (areLevel(*beside.text, *cell.text) && beside.box.top < foot_ + kSame) return grown;
+    return 0;
+  }
+
+ private:
+  bool isBeside(const Cell& cell) const {
+    return std::fabs(cell.box.top - own_.top) < kSame && std::fabs(cell.box.bottom - own_.bottom) < kSame;
+  }
+
+  // Whether other rows stand between the same lines: they are drawn in turns with this one.
+  bool hasOthers() const {
+    std::vector<std::pair<int, bool>> drawn;
+    for (const Cell& cell : cells_)
+      if (isBeside(cell)) drawn.emplace_back(cell.text->first, rectOverlapX(cell.text->box, edited_.box));
+    std::ranges::sort(drawn);
+    int turns = 0;
+    for (std::size_t i = 1; i < drawn.size(); ++i) turns += drawn[i].second && !drawn[i - 1].second;
+    return turns > 1;
+  }
+
+  // The row ends above the next text of other columns, where a ground begins if any does.
+  void partRows(const VNKNode& table) {
+    double next = own_.bottom;
+    for (const Cell& cell : cells_)
+      if (isBeside(cell) && !rectOverlapX(cell.text->box, edited_.box) &&
+          cell.text->box.top < edited_.box.bottom + kSame)
+        next = std::max(next, cell.text->box.top);
+    if (next < own_.bottom + kSame) return;
+    double foot = next;
+    vnkNodeForEach(table, [&](const VNKNode& node) {
+      if (node.kind != VNKNodeKind::Text && !node.visuals.empty() && node.box.top < edited_.box.bottom + kSame)
+        foot = std::max(foot, node.box.top);
+    });
+    const Rect band = own_;
+    own_.bottom = foot;
+    for (Cell& cell : cells_) {
+      if (std::fabs(cell.box.top - band.top) > kSame || std::fabs(cell.box.bottom - band.bottom) > kSame) continue;
+      (rectCentre(cell.text->box).y < foot ? cell.box.top : cell.box.bottom) = foot;
+    }
+  }
+
+  // Lines may be missing below some of its cells: then texts there are level with those of other rows.
+  double findFoot() const {
+    double foot = own_.bottom;
+    for (const Cell& beside : cells_) {
+      if (!areLevel(*beside.text, edited_) || beside.box.bottom < foot + kSame) continue;
+      const bool goesOn = std::ranges::any_of(cells_, [&](const Cell& below) {
+        if (below.text->box.top > edited_.box.bottom + kSame || !rectOverlapX(below.text->box, edited_.box) ||
+            !rectInsideTol(below.text->box, own_, kSame))
+          return false;
+        return std::ranges::any_of(cells_, [&](const Cell& next) {
+          return areLevel(*next.text, *below.text) && next.box.top < beside.box.bottom + kSame;
+        });
+      });
+      if (goesOn) foot = beside.box.bottom;
+    }
+    return foot;
+  }
+
+  const VNKNode& edited_;
+  Rect own_;
+  std::vector<Cell> cells_;
+  double foot_ = 0;
+};
+
+}  // namespace
+
+double VNKTreeMoves::growTable(const VNKNode& table, const VNKNode& edited, double by) {
+  constexpr double kPad = 3;  // points; programs draw grounds within their cells
+  const Row row(table, edited);
+  const double grown = row.Grow(by), foot = row.foot();
+  for (const Cell& cell : row.cells()) {
+    if (cell.text == &edited) continue;
+    const double down = row.IsBelow(cell.text->box) ? by : row.MoveOf(cell, grown);
+    if (std::fabs(down) > kLeast) down_[cell.text] += down;
+  }
+  vnkNodeForEach(table, [&](const VNKNode& node) {
+    if (node.kind == VNKNodeKind::Text || node.visuals.empty()) return;
+    const Rect& box = node.box;
+    const double pad = box.height() > 2 * kPad ? kPad : kSame;
+    if (box.top < foot + kSame)
+      down_[&node] += grown;
+    else if (box.bottom < foot + pad)
+      longer_[&node].push_back({std::max(foot + kSame, box.bottom + kLeast), grown});
+    else if (row.IsBelow(box))
+      down_[&node] += by;
+    else if (rectInsideTol(edited.box, box, kSame))
+      longer_[&node].push_back({box.bottom + kLeast, by});
+  });
+  return grown;
+}
+
+void VNKTreeMoves::GrowText(const VNKNode& text, double by) {
+  const VNKNode* node = &text;
+  for (const VNKNode* up = text.up; up; up = up->up) {
+    if (!up->table) continue;
+    by = growTable(*up, *node, by);
+    node = up;
+  }
+  Grow(*node, by);
+}

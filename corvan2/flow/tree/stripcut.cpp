@@ -1,0 +1,173 @@
+#include "corvan2/flow/tree/stripcut.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+constexpr double kHair = 0.6;  // points
+using Things = std::vector<VNKStripThing*>;
+
+bool overlapX(const VNKStripThing& a, const VNKStripThing& b) {
+  return a.left < b.right && b.left < a.right;
+}
+
+// Whether they stand beside each other, as cells of a row do.
+bool areLevel(const VNKStripThing& a, const VNKStripThing& b) {
+  return 2 * (std::min(a.to, b.to) - std::max(a.from, b.from)) > std::min(a.to - a.from, b.to - b.from);
+}
+
+// Whether a text stands right below a picture.
+bool isCaption(const VNKStripThing& picture, const VNKStripThing& text) {
+  constexpr double kHigh = 3, kNear = 2;  // ems
+  return picture.kind == VNKStripKind::Whole && text.kind == VNKStripKind::Line &&
+         picture.to - picture.from > kHigh * text.size && text.from - picture.to < kNear * text.size;
+}
+
+class Cutter {
+ public:
+  Cutter(std::vector<VNKStripThing>& things, double height, bool alone) : height_(height), alone_(alone) {
+    for (VNKStripThing& thing : things) (thing.kind == VNKStripKind::Ground ? grounds_ : rest_).push_back(&thing);
+    std::ranges::stable_sort(rest_, {}, &VNKStripThing::from);
+    std::ranges::stable_sort(grounds_, {}, &VNKStripThing::from);
+    all_ = rest_;
+  }
+
+  void Run() {
+    begins_.push_back(0);
+    while (!rest_.empty()) {
+      begin_ = begins_.back();
+      const VNKStripThing& first = *rest_.front();
+      head_ = first.from - first.inset < begin_ + kHair ? std::max(first.from, begin_) : begin_;
+      const double next = keepTogether(findNext());
+      begins_.push_back(fill(next));
+    }
+    begins_.pop_back();
+    for (VNKStripThing* ground : grounds_) place(*ground);
+  }
+
+ private:
+  double end() const { return begin_ + height_; }
+
+  // The first thing that has no room.
+  double findNext() const {
+    double next = HUGE_VAL;
+    for (const VNKStripThing* each : rest_)
+      if (each->from > head_ + kHair && each->from + std::max(each->to - each->from, each->needs) > end() + kHair)
+        next = std::min(next, each->from);
+    return next;
+  }
+
+  // What can't be parted from it begins the next page, too.
+  double keepTogether(double next) const {
+    while (next < HUGE_VAL) {
+      const double earlier = findEarlier(next);
+      if (earlier > next - kHair) break;
+      if (earlier < head_ + kHair) return next;  // that fills the page
+      next = earlier;
+    }
+    return next;
+  }
+
+  double findEarlier(double next) const {
+    const auto first = std::ranges::find_if(rest_, [next](const auto* each) { return each->from > next - kHair; });
+    if ((*first)->needs == HUGE_VAL) return next;
+    double earlier = next;
+    const VNKStripThing* above = nullptr;
+    for (const VNKStripThing* each : rest_) {
+      if (each->from > next - kHair) break;
+      if (each->to > next + kHair ? areLevel(*each, **first) : false) earlier = std::min(earlier, each->from);
+      if (each->to < next + kHair && overlapX(*each, **first) && (!above || each->to > above->to)) above = each;
+    }
+    if (above && (isCaption(*above, **first) || (above->title && above->para != (*first)->para)))
+      earlier = std::min(earlier, above->from);
+    if (!alone_) earlier = std::min(earlier, findLone(next));
+    // A box that has nothing above.
+    for (const VNKStripThing* ground : grounds_) {
+      if (ground->from < begin_ + kHair || ground->from > next - kHair || ground->to < next + kHair) continue;
+      const auto isIn = [&](const VNKStripThing* each) {
+        return each->from > ground->from - kHair && each->from < next - kHair && overlapX(*each, *ground);
+      };
+      if ((*first)->left > ground->left - kHair && (*first)->right < ground->right + kHair &&
+          std::ranges::none_of(rest_, isIn))
+        earlier = std::min(earlier, ground->from);
+    }
+    return earlier;
+  }
+
+  // The line that goes along so that none of a paragraph stands alone.
+  double findLone(double next) const {
+    double earlier = next;
+    for (const VNKStripThing* line : rest_) {
+      if (line->para < 0 || line->from < next - kHair) continue;
+      if (line->from > next + kHair) break;
+      int above = 0, below = 0;
+      double last = next;
+      for (const VNKStripThing* each : all_) {
+        if (each->para != line->para || each->from < begin_ - kHair) continue;
+        each->from < next - kHair ? (++above, last = each->from) : ++below;
+      }
+      if (above == 1 || (above > 1 && below == 1)) earlier = std::min(earlier, last);
+    }
+    return earlier;
+  }
+
+  // Returns where the next page begins.
+  double fill(double next) {
+    constexpr double kMargin = 40;  // points; more white than that is no margin, and doesn't go
+    Things over;
+    double last = begin_;
+    for (VNKStripThing* each : rest_) {
+      const bool belongs = each->from > next - kHair && (each->needs == HUGE_VAL || !staysBeside(*each, over));
+      if (belongs) {
+        over.push_back(each);
+        continue;
+      }
+      each->page = each->last = static_cast<int>(begins_.size()) - 1;
+      each->at = each->from - begin_;
+      last = std::max(last, each->to);
+    }
+    rest_ = std::move(over);
+    if (rest_.empty()) return HUGE_VAL;
+    const VNKStripThing& first = *rest_.front();
+    if (first.inset == 0 && first.from > end() && first.from - last > kMargin) return end();
+    return std::min(first.from, next) - first.inset;  // or with the box around it
+  }
+
+  // In another column than all that has no room.
+  bool staysBeside(const VNKStripThing& thing, const Things& over) const {
+    return thing.to < end() + kHair && !over.empty() && std::ranges::none_of(over, [&thing](const auto* each) {
+             return overlapX(*each, thing) || areLevel(*each, thing);
+           });
+  }
+
+  // From its first content to its last, and as far as it goes on without any.
+  void place(VNKStripThing& ground) const {
+    const auto lastBegin = [this](double from) {
+      const auto behind = std::ranges::find_if(begins_, [from](double begin) { return begin > from + kHair; });
+      return std::max<int>(static_cast<int>(behind - begins_.begin()) - 1, 0);
+    };
+    ground.page = ground.last = lastBegin(ground.from);
+    for (const VNKStripThing* each : all_)
+      if (each->from > ground.from - kHair && each->to < ground.to + kHair && each->left > ground.left - kHair &&
+          each->right < ground.right + kHair)
+        ground.last = std::max(ground.last, each->page);
+    while (ground.to - begins_[static_cast<std::size_t>(ground.last)] > height_ + kHair &&
+           ground.last + 1 < std::ssize(begins_))
+      ++ground.last;
+    ground.at = ground.from - begins_[static_cast<std::size_t>(ground.page)];
+    ground.end = std::min(ground.to - begins_[static_cast<std::size_t>(ground.last)], height_);
+  }
+
+  double height_;
+  bool alone_;
+  double begin_ = 0, head_ = 0;  ///< of the page, and of what stands first on it
+  std::vector<double> begins_;   ///< of the pages
+  Things all_, rest_, grounds_;
+};
+
+}  // namespace
+
+void vnkStripCut(std::vector<VNKStripThing>& things, double height, bool alone) {
+  Cutter(things, height, alone).Run();
+}

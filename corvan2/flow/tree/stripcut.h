@@ -1,0 +1,33 @@
+// Cuts a strip of text, pictures and grounds into pages, as browsers and word processors do.
+//
+// Lines and pictures that cross the foot of a page begin the next one, with all below them; grounds and borders are cut
+// there. White at a cut goes. A box doesn't begin on a page that has nothing of its content.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+enum class VNKStripKind : std::uint8_t {
+  Line,    ///< of text
+  Whole,   ///< a picture, a level rule, a sign
+  Ground,  ///< a ground, a border, an upright line
+};
+
+struct VNKStripThing {
+  VNKStripKind kind;
+  double left, right;
+  double from, to;     ///< how far below the head of the strip it begins and ends; lines with their leading
+  double size = 0;     ///< of letters
+  int para = -1;       ///< the same number for the lines of one paragraph
+  bool title = false;  ///< stands above some of its text
+  double needs = 0;    ///< so much room below its head; HUGE_VAL: it begins a page
+  double inset = 0;    ///< white above it where it begins a page
+  // Where it comes to.
+  int page = -1;   ///< the first one, counted from the head of the strip
+  int last = -1;   ///< of a ground
+  double at = 0;   ///< how far below the head of that page it begins
+  double end = 0;  ///< and ends, on the last one
+};
+
+/// All pages are as high. `alone`: a line of a paragraph may stand by itself there.
+void vnkStripCut(std::vector<VNKStripThing>& things, double height, bool alone);

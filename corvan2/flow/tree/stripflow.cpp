@@ -1,0 +1,141 @@
+#include "corvan2/flow/tree/stripflow.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "corvan2/flow/columns/flowlines.h"
+#include "corvan2/flow/state/flowstate.h"
+#include "corvan2/flow/state/knownstories.h"
+#include "corvan2/flow/tree/stripmoves.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/layout/dktlshow.h"
+
+static constexpr double kSame = 0.05;             // points
+static constexpr double kUp = 0.8, kDown = 0.22;  // ems that letters reach from their baseline
+
+bool VNKStripFlow::Find() {
+  constexpr int kFew = 2, kMost = 64;  // pages
+  if (dkDocGetPageCount(story_.galleys[change_.galley].page->doc) < 2) return false;
+  for (int pages = kFew; pages <= kMost; pages *= 3)
+    if (const Found found = findOn(pages); found != Found::Open) return found == Found::Places;
+  return false;
+}
+
+VNKStripFlow::Found VNKStripFlow::findOn(int pages) {
+  strip_ = std::make_unique<VNKPageStrip>(story_.galleys[change_.galley].page, pages);
+  if (!strip_->Learn()) return Found::Nothing;
+  const VNKPageTree& tree = strip_->pages().front().tree;
+  const VNKNode* edited = nullptr;
+  for (std::size_t i = change_.before.size() - change_.behind; i-- > 0 && !edited;)
+    if (change_.before[i].galley == change_.galley) edited = tree.Find(change_.before[i].text);
+  if (!edited) return Found::Nothing;
+  VNKTreeMoves moves(tree, strip_->foot());
+  moves.GrowText(*edited, change_.by);
+  const std::vector<VNKStripLine> lines = getLines(moves);
+  std::vector<Rect> texts;
+  for (const VNKStripLine& line : lines)
+    if (line.page == 0 && line.base > strip_->foot())
+      texts.push_back({line.base + kUp * line.size, line.left, line.base - kDown * line.size, line.right});
+  if (!moves.IsSound(change_.own) || !moves.HaveRoom(*edited, change_.own, texts)) return Found::Nothing;
+  strip_->Cut(moves, change_.own, lines);
+  if (strip_->LeavesCover()) return Found::Nothing;
+  if (strip_->IsOpen()) return Found::Open;
+  return vnkStripCanMove(*strip_, change_.own) ? Found::Places : Found::Nothing;
+}
+
+// The line that stood in its place; nullptr for a new one.
+const VNKFlowMark* VNKStripFlow::findBefore(std::size_t line) const {
+  const std::size_t now = things_.size(), was = change_.before.size();
+  if (line + change_.behind >= now) return &change_.before[line + was - now];
+  return line + change_.behind < was ? &change_.before[line] : nullptr;
+}
+
+std::vector<VNKStripLine> VNKStripFlow::getLines(const VNKTreeMoves& moves) {
+  things_.assign(vnkFlowGetMarks(story_).size(), {});
+  std::vector<VNKStripLine> lines;
+  for (std::size_t i = 0; i < things_.size(); ++i) {
+    const DKTLLine& line = story_.lines[i];
+    const int page = strip_->FindPage(story_.galleys[line.galley].page);
+    if (page < 0 || line.width <= 0) continue;
+    const VNKFlowMark* was = findBefore(i);
+    const VNKNode* node = was ? strip_->pages()[static_cast<std::size_t>(page)].tree.Find(was->text) : nullptr;
+    const bool moves0 = page == 0 && node && i + change_.behind >= things_.size();
+    things_[i] = lines.size();
+    lines.push_back({node, page, moves0 ? was->y - moves.Of(*node) : line.y, line.size, line.x, line.x + line.width,
+                     (line.flags & DKTL_LINE_FIRST) != 0});
+  }
+  return lines;
+}
+
+int VNKStripFlow::Show() {
+  std::vector<std::size_t> places(things_.size());
+  for (std::size_t i = 0; i < strip_->items().size(); ++i)
+    if (const auto line = strip_->items()[i].line) places[*line] = i;
+  for (std::optional<std::size_t>& thing : things_)
+    if (thing) thing = places[*thing];
+  const VNKStripMoved moved = vnkStripMove(*strip_, change_.own, [this](DKPage* on, const Rect& area, bool annots) {
+    dkTLAddDamage(story_, on, area, annots);
+  });
+  placeLines(moved.pages);
+  dkTLOriginalsFollow(story_, moved.moved);
+  story_.flow->standing.clear();
+  story_.flow->steps = nullptr;
+  story_.row = nullptr;
+  vnkFlowFitGalleys(story_);
+  if (const int error = dkTLShow(story_)) return error;
+  auto& known = dkDocCache<VNKKnownStories>(moved.pages.front()->doc).pages;
+  for (const DKPage* each : moved.reached)
+    if (const auto of = known.find(each->ref); of != known.end()) of->second.moreTexts = true;
+  vnkStoriesFollow(story_, moved.moved, moved.gone);
+  return 0;
+}
+
+// Blank lines go with the one above them.
+void VNKStripFlow::placeLines(const std::vector<DKPage*>& pages) {
+  DKPage* above = nullptr;
+  double down = 0;
+  for (std::size_t i = 0; i < story_.lines.size(); ++i) {
+    DKTLLine& line = story_.lines[i];
+    DKPage* from = story_.galleys[line.galley].page;
+    if (strip_->FindPage(from) < 0) continue;
+    double y = line.y - down;
+    if (i < things_.size() && things_[i]) {
+      above = pages[static_cast<std::size_t>(strip_->things()[*things_[i]].page)];
+      y = strip_->GetBase(*things_[i]);
+      down = line.y - y;
+    }
+    const std::uint32_t galley = galleyOn(above ? above : from, line.galley);
+    if (galley == line.galley && std::fabs(y - line.y) < kSame) continue;
+    if (story_.galleys[galley].page != from && !line.texts.empty()) dkTLLineLeave(story_, line);
+    line.x += story_.galleys[galley].box.left - story_.galleys[line.galley].box.left;
+    line.y = y;
+    line.galley = galley;
+    line.flags |= DKTL_LINE_MOVED;
+  }
+  for (std::uint32_t i = 0; i < story_.galleys.size(); ++i) {
+    const auto first = std::ranges::find(story_.lines, i, &DKTLLine::galley);
+    if (first != story_.lines.end() && strip_->FindPage(story_.galleys[i].page) >= 0)
+      vnkFlowBeginAt(story_, i, {first->y, static_cast<double>(first->size)});
+  }
+}
+
+// The frame of the story that a line comes to. Those of other pages are made when lines need them.
+std::uint32_t VNKStripFlow::galleyOn(DKPage* page, std::uint32_t from) {
+  const DKTLGalley& own = story_.galleys[from];
+  if (own.page == page) return from;
+  for (std::uint32_t i = 0; i < story_.galleys.size(); ++i) {
+    const DKTLGalley& each = story_.galleys[i];
+    if (each.page == page && std::fabs(each.box.left - own.box.left) < own.box.width() / 2) return i;
+  }
+  DKTLGalley galley = own;
+  galley.id = galley.previous = galley.next = 0;
+  galley.page = page;
+  galley.stored = nullptr;
+  galley.dict = nullptr;  // it is the other page's, and goes with it
+  galley.around.clear();
+  galley.boxesOver = 0;
+  story_.galleys.push_back(std::move(galley));
+  dkTLNotePage(story_, page);
+  dkTLHomeOn(story_, page);
+  return static_cast<std::uint32_t>(story_.galleys.size() - 1);
+}

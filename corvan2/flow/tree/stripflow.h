@@ -1,0 +1,42 @@
+// A text gets higher or lower, and what has no room on its page goes on to the next ones, or comes back from there.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <unordered_set>
+#include <vector>
+
+#include "corvan2/flow/state/flowtext.h"
+#include "corvan2/flow/tree/pagestrip.h"
+
+struct DKTLStory;
+
+class VNKStripFlow {
+ public:
+  struct Change {
+    std::uint32_t galley;                     ///< that has got higher
+    double by;                                ///< and so much
+    std::vector<VNKFlowMark> before;          ///< the lines of the text
+    std::size_t behind;                       ///< so many at its end only make room
+    std::unordered_set<const DKVisual*> own;  ///< what shows it
+  };
+
+  VNKStripFlow(DKTLStory& story, Change change) : story_(story), change_(std::move(change)) {}
+  /// Finds places for all, and changes nothing. False where nobody knows how these pages are cut.
+  bool Find();
+  /// Brings all there. Returns 0 or an error code.
+  int Show();
+
+ private:
+  enum class Found : std::uint8_t { Nothing, Places, Open };
+  Found findOn(int pages);
+  const VNKFlowMark* findBefore(std::size_t line) const;
+  std::vector<VNKStripLine> getLines(const VNKTreeMoves& moves);
+  void placeLines(const std::vector<DKPage*>& pages);
+  std::uint32_t galleyOn(DKPage* page, std::uint32_t from);
+
+  DKTLStory& story_;
+  Change change_;
+  std::unique_ptr<VNKPageStrip> strip_;
+  std::vector<std::optional<std::size_t>> things_;  ///< in the strip, of each line; none of a blank one
+};

@@ -1,0 +1,230 @@
+#include "corvan2/flow/tree/stripmoves.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "corvan2/flow/state/flowheads.h"
+#include "dkd/document/dkdocpages.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkplaces.h"
+#include "dkd/object/dknames.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktreeedit.h"
+#include "dkd/visual/dkvismove.h"
+#include "dkd/visual/dkvistransform.h"
+#include "global/vnkerror.h"
+
+namespace {
+
+constexpr double kLeast = 0.02, kSame = 1.5;  // points
+
+using Damage = std::function<void(DKPage* page, const Rect& area, bool annots)>;
+
+class Mover {
+ public:
+  Mover(const VNKPageStrip& strip, const std::unordered_set<const DKVisual*>& own, const Damage& damage)
+      : strip_(strip), own_(own), damage_(damage) {}
+
+  VNKStripMoved Run() {
+    makePages();
+    moveAnnots();
+    // Grounds come below the words that go with them.
+    for (std::size_t i = 0; i < strip_.things().size(); ++i)
+      if (thing(i).kind == VNKStripKind::Ground) moveGround(i);
+    for (std::size_t i = 0; i < strip_.things().size(); ++i)
+      if (thing(i).kind != VNKStripKind::Ground && !item(i).line) moveWhole(i);
+    takePagesOut();
+    strip_.Note(result_.pages);
+    return std::move(result_);
+  }
+
+ private:
+  const VNKStripThing& thing(std::size_t i) const { return strip_.things()[i]; }
+  const VNKStripItem& item(std::size_t i) const { return strip_.items()[i]; }
+  DKPage* page(int number) const { return result_.pages[static_cast<std::size_t>(number)]; }
+
+  void makePages() {
+    int last = 0;
+    for (const VNKStripThing& each : strip_.things()) last = std::max(last, each.last);
+    for (const VNKPageStrip::Page& each : strip_.pages()) result_.pages.push_back(each.page);
+    while (std::ssize(result_.pages) <= last) {
+      DKPage* before = result_.pages.back();
+      result_.pages.push_back(dkDocInsertPageLike(before->doc, dkDocFindPage(before->doc, before->ref) + 1, before));
+      vnkPageCopyHeads(result_.pages.back());
+    }
+  }
+
+  // Such as the last one, when its text has gone back.
+  void takePagesOut() {
+    std::vector<bool> used(result_.pages.size());
+    for (std::size_t i = 0; i < strip_.pages().size(); ++i)  // some had none before
+      used[i] = std::ranges::find(strip_.items(), static_cast<int>(i), &VNKStripItem::page) == strip_.items().end();
+    for (const VNKStripThing& each : strip_.things())
+      for (int i = each.page; i <= each.last; ++i) used[static_cast<std::size_t>(i)] = true;
+    while (used.size() > 1 && !used.back()) {
+      dkDocSetPageApart(result_.pages.back());
+      result_.pages.pop_back();
+      used.pop_back();
+    }
+  }
+
+  void note(DKPage* page, const DKVisual* visual) const {
+    Rect area = visual->bbox;
+    rectGrow(area, 2, 2);
+    damage_(page, area, false);
+  }
+
+  void change(DKPage* page, DKVisual* visual, const DKMatrix& matrix) const {
+    note(page, visual);
+    if (dkVisualTransform(page, visual, matrix)) return vnkErrorClear();
+    note(page, visual);
+  }
+
+  double downOf(std::size_t i) const { return thing(i).at - item(i).at; }
+
+  void moveWhole(std::size_t i) {
+    std::vector<DKVisual*> objects;
+    for (DKVisual* each : item(i).pieces.empty() ? item(i).node->visuals : std::vector{item(i).pieces.front().visual})
+      if (!own_.contains(each)) objects.push_back(each);
+    DKPage* from = page(item(i).page);
+    const double down = downOf(i);
+    if (thing(i).page == item(i).page) {
+      if (std::fabs(down) < kLeast) return;
+      for (DKVisual* each : objects) {
+        change(from, each, dkMatrixTranslation(0, -down));
+        result_.moved[each].y -= down;
+      }
+      return;
+    }
+    DKPage* to = page(thing(i).page);
+    for (const DKVisual* each : objects) note(from, each);
+    DKVisAway away;
+    if (dkVisMoveToPage(from, to, objects, dkMatrixTranslation(0, -down), nullptr, away)) return vnkErrorClear();
+    for (const DKVisual* each : away.copies) note(to, each);
+    result_.gone.insert(objects.begin(), objects.end());
+    result_.reached.insert(to);
+  }
+
+  // Brings an object with this box into another one. Its upper and its lower half keep their shape.
+  void reshape(DKPage* page, DKVisual* visual, const Rect& box, const Rect& now) const {
+    const double up = now.top - box.top, down = now.bottom - box.bottom;
+    if (std::fabs(up) < kLeast && std::fabs(down) < kLeast) return;
+    if (std::fabs(up - down) < kLeast) return change(page, visual, dkMatrixTranslation(0, up));
+    if (visual->kind != DKVisualKind::Path) {
+      const double part = now.height() / std::max(box.height(), kLeast);
+      return change(page, dkVisWithOwnClip(visual), {1, 0, 0, part, 0, now.bottom - part * box.bottom});
+    }
+    auto* path = static_cast<DKPathObject*>(visual);
+    const DKPath& old = path->path;
+    const double middle = rectCentre(box).y;
+    Point* points = dkPageGetContent(page)->pool.NewArray<Point>(old.pointCount);
+    for (std::uint32_t i = 0; i < old.pointCount; ++i)
+      points[i] = {old.points[i].x, old.points[i].y + (old.points[i].y > middle ? up : down)};
+    note(page, path);
+    dkPathReshape(page, path, points);
+    note(page, path);
+  }
+
+  void moveGround(std::size_t i) {
+    const VNKStripThing& ground = thing(i);
+    std::vector<VNKStripItem::Piece> pieces = item(i).pieces;
+    const double top = strip_.top(), foot = strip_.foot();
+    const auto placeOn = [&](int number, const Rect& was) {
+      Rect now = was;
+      now.top = number == ground.page ? top - ground.at : std::fabs(was.top - top) < kSame ? was.top : top;
+      now.bottom = number == ground.last ? top - ground.end : std::fabs(was.bottom - foot) < kSame ? was.bottom : foot;
+      return now;
+    };
+    const VNKStripItem::Piece model = pieces.front();
+    for (int number = ground.page; number <= ground.last; ++number) {
+      if (std::ranges::find(pieces, number, &VNKStripItem::Piece::page) != pieces.end()) continue;
+      DKPage* to = page(number);
+      DKVisual* copy = dkVisCopyToPage(to, model.visual);
+      DKGroup* root = dkPageGetContent(to)->root;
+      if (dkVisInsertAfter(to, root, root->last, copy)) return vnkErrorClear();
+      reshape(to, copy, model.box, placeOn(number, model.box));
+      note(to, copy);
+    }
+    for (const VNKStripItem::Piece& piece : pieces) {
+      DKPage* on = page(piece.page);
+      if (piece.page >= ground.page && piece.page <= ground.last) {
+        reshape(on, piece.visual, piece.box, placeOn(piece.page, piece.box));
+        continue;
+      }
+      note(on, piece.visual);
+      if (dkPageRemoveVisObject(on, piece.visual)) vnkErrorClear();
+      result_.gone.insert(piece.visual);
+    }
+  }
+
+  // Links and notes go with what they lie on.
+  void moveAnnots() const {
+    struct Way {
+      DKDict* annot;
+      DKPage *from, *to;
+      double down;
+    };
+    std::vector<Way> ways;
+    for (int number = 0; number < std::ssize(strip_.pages()); ++number) {
+      DKPage* from = page(number);
+      for (int i = 0; i < dkPageGetAnnotCount(from); ++i) {
+        DKDict* annot = dkPageGetAnnot(from, i);
+        Rect box;
+        if (!annot || !dkAnnotGetRect(annot, box)) continue;
+        const std::optional<std::size_t> under = findUnder(number, box);
+        if (!under || item(*under).line) continue;
+        if (thing(*under).page != number || std::fabs(downOf(*under)) > kLeast)
+          ways.push_back({annot, from, page(thing(*under).page), downOf(*under)});
+      }
+    }
+    for (const Way& way : ways) {
+      Rect box;
+      dkAnnotGetRect(way.annot, box);
+      damage_(way.from, box, true);
+      dkAnnotMove(way.annot, dkMatrixTranslation(0, -way.down));
+      if (way.from != way.to) {
+        dkPageDeleteAnnot(way.from, dkPageFindAnnot(way.from, way.annot), true);
+        if (!way.annot->ref) dkDocAddObj(way.to->doc, DKObj(way.annot));
+        dkPageAddAnnot(way.to, way.annot);
+        if (dkDictFind(way.annot, DKN.P)) dkDictPut(way.annot, DKN.P, DKObj::Ref(way.to->ref));
+      }
+      if (dkAnnotGetRect(way.annot, box)) damage_(way.to, box, true);
+    }
+  }
+
+  std::optional<std::size_t> findUnder(int number, const Rect& box) const {
+    std::optional<std::size_t> under;
+    for (std::size_t i = 0; i < strip_.things().size(); ++i) {
+      const VNKStripItem& each = item(i);
+      if (each.page != number || !each.node || thing(i).kind == VNKStripKind::Ground ||
+          !rectHasPointTol(each.node->box, rectCentre(box), kSame))
+        continue;
+      if (!under || rectArea(each.node->box) < rectArea(item(*under).node->box)) under = i;
+    }
+    return under;
+  }
+
+  const VNKPageStrip& strip_;
+  const std::unordered_set<const DKVisual*>& own_;
+  const Damage& damage_;
+  VNKStripMoved result_;
+};
+
+}  // namespace
+
+bool vnkStripCanMove(const VNKPageStrip& strip, const std::unordered_set<const DKVisual*>& own) {
+  for (std::size_t i = 0; i < strip.things().size(); ++i) {
+    const VNKStripItem& item = strip.items()[i];
+    const VNKStripThing& thing = strip.things()[i];
+    if (item.line || (thing.page == item.page && std::fabs(thing.at - item.at) < kLeast)) continue;
+    for (const DKVisual* each : item.node->visuals)
+      if (!own.contains(each) && dkVisGetFormGroup(each)) return false;  // it would have to go as a whole
+  }
+  return true;
+}
+
+VNKStripMoved vnkStripMove(const VNKPageStrip& strip, const std::unordered_set<const DKVisual*>& own,
+                           const std::function<void(DKPage* page, const Rect& area, bool annots)>& damage) {
+  return Mover(strip, own, damage).Run();
+}

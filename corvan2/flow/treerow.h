@@ -1,0 +1,34 @@
+// A new row, item or card of a list is made of the one above it, as the tree of the page has that: with its grounds,
+// rules and signs, and with the letters of each column.
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "corvan2/flow/rows/emptycell.h"
+#include "corvan2/flow/rows/ownrow.h"
+
+struct DKPage;
+
+/// One that was just made, and is empty.
+struct VNKTreeRow {
+  DKPage* page = nullptr;
+  Rect table = {};  ///< from its first row to this one
+  double base = 0, top = 0, bottom = 0;
+  std::vector<double> columns = {};  ///< their edges from left to right
+  std::vector<VNKRowPlace> places = {};
+  std::vector<VNKEmptyCell> cells = {};
+};
+
+/// Whether a caret, which stands at a place of its page, is behind the last text of a row with another one like it
+/// above or below, and there is room for one more.
+bool vnkEndsTreeRow(const DKTLSelection& caret, Point at);
+/// Whether there is a row at a place, and room for one more.
+bool vnkPageTakesTreeRow(DKPage* page, Point at);
+/// Makes a row below the one at a place. Returns VNK_NOT_IN_SCOPE, with nothing changed, where none is.
+int vnkPageAddTreeRow(DKPage* page, Point at, VNKTreeRow& made);
+/// A long text in the first cells of such a row may have made their columns wider, and moved the others: where its
+/// cells are now, below the text at a place. None where it is no row any more.
+std::optional<VNKTreeRow> vnkFindTreeRow(DKPage* page, Point above, double base);
+/// Behind the text that stands between two edges at a height; no story without any.
+DKTLSelection vnkFindTextInRow(DKPage* page, double left, double right, double base);

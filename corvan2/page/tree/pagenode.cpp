@@ -1,0 +1,8 @@
+#include "corvan2/page/tree/pagenode.h"
+
+#include <algorithm>
+
+std::size_t VNKNode::PlaceInUp() const {
+  const auto own = [this](const std::unique_ptr<VNKNode>& kid) { return kid.get() == this; };
+  return static_cast<std::size_t>(std::ranges::find_if(up->kids, own) - up->kids.begin());
+}

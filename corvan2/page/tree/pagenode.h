@@ -1,0 +1,41 @@
+// What the tree of a page is made of.
+#pragma once
+
+#include <climits>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "corvan2/page/tree/ruledtables.h"
+#include "dkd/visual/dkvisual.h"
+
+enum class VNKNodeKind : std::uint8_t {
+  Text,   ///< on one baseline
+  Drawn,  ///< a rule, a picture, a ground without anything on it
+  Card,   ///< a ground, a border or a picture that holds another node
+  Stack,  ///< nodes below each other
+  Row,    ///< nodes beside each other
+  Heap,   ///< nobody knows
+};
+
+/// All in page space.
+struct VNKNode {
+  VNKNodeKind kind;
+  Rect box;                                    ///< of lines of text as high as their letters reach
+  int first = INT_MAX, last = -1;              ///< when its texts are drawn; the last one is -1 without any
+  double base = 0, size = 0;                   ///< of a text
+  std::vector<DKVisual*> visuals;              ///< with lines under its words, or all borders of a card
+  std::vector<std::unique_ptr<VNKNode>> kids;  ///< from top to bottom, or from left to right
+  VNKNode* up = nullptr;
+  std::unique_ptr<VNKRuledTable> table;  ///< a card may be one
+
+  bool HasText() const { return last >= 0; }
+  std::size_t PlaceInUp() const;
+};
+
+/// Calls `visit` for a node and all below it.
+template <class Node, class Visit>
+void vnkNodeForEach(Node& node, const Visit& visit) {
+  visit(node);
+  for (const auto& kid : node.kids) vnkNodeForEach(*kid, visit);
+}

@@ -1,0 +1,92 @@
+#include "corvan2/page/tree/ruledtables.h"
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <numeric>
+#include <utility>
+
+namespace {
+
+constexpr double kTouch = 1.5, kApart = 4;  // points between pieces of one line, and at least between two lines
+
+bool isLevel(const Rect& rule) {
+  return rule.width() > rule.height();
+}
+
+std::size_t countPlaces(std::vector<double> at) {
+  std::ranges::sort(at);
+  std::size_t count = 0;
+  double last = -HUGE_VAL;
+  for (const double each : at)
+    if (each > last + kApart) ++count, last = each;
+  return count;
+}
+
+// Whether lines at a height run from side to side.
+bool runThrough(const VNKRuledTable& table, double height) {
+  constexpr double kMost = 0.8;
+  std::vector<std::pair<double, double>> pieces;
+  for (const Rect& rule : table.rules)
+    if (isLevel(rule) && std::fabs(rectCentre(rule).y - height) < kApart) pieces.emplace_back(rule.left, rule.right);
+  std::ranges::sort(pieces);
+  double covered = 0, end = -HUGE_VAL;
+  for (const auto& [left, right] : pieces) {
+    covered += std::max(0.0, right - std::max(left, end));
+    end = std::max(end, right);
+  }
+  return covered > kMost * table.box.width();
+}
+
+// At least two rows and two columns.
+bool isTable(const VNKRuledTable& table) {
+  constexpr std::size_t kLeast = 3;
+  std::vector<double> heights, sides;
+  for (const Rect& rule : table.rules)
+    isLevel(rule) ? heights.push_back(rectCentre(rule).y) : sides.push_back(rectCentre(rule).x);
+  return countPlaces(std::move(heights)) >= kLeast && countPlaces(std::move(sides)) >= kLeast &&
+         runThrough(table, table.box.top) && runThrough(table, table.box.bottom);
+}
+
+}  // namespace
+
+Rect VNKRuledTable::FindCell(const Rect& text) const {
+  const Point middle = rectCentre(text);
+  Rect cell = box;
+  for (const Rect& rule : rules) {
+    const Point at = rectCentre(rule);
+    if (isLevel(rule)) {
+      if (middle.x < rule.left - kTouch || middle.x > rule.right + kTouch) continue;
+      if (at.y > middle.y) cell.top = std::min(cell.top, at.y);
+      if (at.y < middle.y) cell.bottom = std::max(cell.bottom, at.y);
+    } else if (middle.y > rule.bottom - kTouch && middle.y < rule.top + kTouch) {
+      if (at.x < middle.x) cell.left = std::max(cell.left, at.x);
+      if (at.x > middle.x) cell.right = std::min(cell.right, at.x);
+    }
+  }
+  return cell;
+}
+
+std::vector<VNKRuledTable> vnkRulesFindTables(std::vector<Rect> rules) {
+  constexpr std::size_t kMost = 8000;  // a map
+  if (rules.size() > kMost) return {};
+  std::ranges::sort(rules, std::greater<>(), &Rect::top);
+  std::vector<std::size_t> net(rules.size());
+  std::iota(net.begin(), net.end(), 0);
+  const auto find = [&net](std::size_t i) {
+    while (net[i] != i) i = net[i] = net[net[i]];
+    return i;
+  };
+  for (std::size_t i = 0; i < rules.size(); ++i)
+    for (std::size_t j = i + 1; j < rules.size() && rules[j].top > rules[i].bottom - kTouch; ++j)
+      if (rules[i].left < rules[j].right + kTouch && rules[j].left < rules[i].right + kTouch) net[find(j)] = find(i);
+  std::vector<VNKRuledTable> nets(rules.size()), tables;
+  for (std::size_t i = 0; i < rules.size(); ++i) {
+    VNKRuledTable& table = nets[find(i)];
+    table.box = table.rules.empty() ? rules[i] : rectUnion(table.box, rules[i]);
+    table.rules.push_back(rules[i]);
+  }
+  for (VNKRuledTable& table : nets)
+    if (!table.rules.empty() && isTable(table)) tables.push_back(std::move(table));
+  return tables;
+}

@@ -1,0 +1,17 @@
+// Tables whose cells lines part: nets of lines that touch each other, in whatever pieces they are drawn.
+#pragma once
+
+#include <vector>
+
+#include "global/quad.h"
+
+struct VNKRuledTable {
+  Rect box;
+  std::vector<Rect> rules;
+
+  /// The cell around a text: up to the next lines on all sides. Columns without a line between them are one cell.
+  Rect FindCell(const Rect& text) const;
+};
+
+/// Finds them among the thin lines of a page.
+std::vector<VNKRuledTable> vnkRulesFindTables(std::vector<Rect> rules);

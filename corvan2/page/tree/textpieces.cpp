@@ -1,0 +1,140 @@
+#include "corvan2/page/tree/textpieces.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <numeric>
+#include <utility>
+
+#include "corvan2/page/basics/rules.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextchars.h"
+#include "dkd/visual/dkvisquery.h"
+
+namespace {
+
+constexpr double kUp = 0.8, kDown = 0.22;  // ems that letters reach from their baseline
+
+struct Piece {
+  std::unique_ptr<VNKNode> node;
+  int way = 0;                                        ///< quarters that its letters are turned
+  double level = 0, from = HUGE_VAL, to = -HUGE_VAL;  ///< across and along its line; with a blank at each end
+};
+
+// Along a line, and across it.
+Point turnBack(Point p, int way) {
+  switch (way) {
+    case 1:
+      return {p.y, -p.x};
+    case 2:
+      return {-p.x, -p.y};
+    case 3:
+      return {-p.y, p.x};
+    default:
+      return p;
+  }
+}
+
+int findWay(Point along) {
+  return (static_cast<int>(std::lround(std::atan2(along.y, along.x) / (std::numbers::pi / 2))) + 4) % 4;
+}
+
+// False when nobody sees it.
+bool readPiece(const DKPage* page, const DKText* text, Piece& piece) {
+  Rect seen, box{-1e9, 1e9, 1e9, -1e9};
+  if (text->mode == 3 || text->hidden || text->excluded || !dkVisGetVisibleRect(page, text, seen)) return false;
+  VNKNode& node = *piece.node;
+  bool ended = false;  // with a blank
+  dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+    const Point pen = dkPointTransform(c.pen, c.matrix), next = dkPointTransform(c.next, c.matrix);
+    const Point up = dkVectorTransform({0, 1}, c.matrix);
+    const double size = std::hypot(up.x, up.y);
+    const bool first = node.size == 0;
+    if (first) piece.way = findWay(dkVectorTransform({1, 0}, c.matrix));
+    const Point start = turnBack(pen, piece.way), end = turnBack(next, piece.way);
+    const auto [from, to] = std::minmax(start.x, end.x);
+    const istr said = dkTextOfCode(text->font, c.code, c.length);
+    if (said == u" " || said == u"\u00a0") {
+      if (first) piece.from = from;
+      if (!first && !std::exchange(ended, true)) piece.to = std::max(piece.to, to);
+      return;
+    }
+    ended = false;
+    piece.from = std::min(piece.from, from);
+    piece.to = std::max(piece.to, to);
+    if (size > node.size) node.size = size, piece.level = start.y, node.base = pen.y;
+    for (const Point& at : {pen, next})
+      for (const double by : {kUp, -kDown}) rectAddPoint(box, {at.x + by * up.x, at.y + by * up.y});
+  });
+  node.box = box;
+  return box.left <= box.right && rectOverlap(box, seen);
+}
+
+// `inTurn`: they are drawn one behind the other.
+bool isOnePiece(const Piece& one, const Piece& other, bool inTurn, const std::vector<Rect>& rules) {
+  constexpr double kLevel = 0.15, kRaised = 0.6, kTight = 0.2;  // ems; the last: between a letter and its exponent
+  const VNKNode &a = *one.node, &b = *other.node;
+  const double size = std::max(a.size, b.size), off = std::fabs(one.level - other.level);
+  if (one.way != other.way || off > kRaised * size) return false;
+  const double white = std::max(one.from, other.from) - std::min(one.to, other.to);
+  const double most = off < kLevel * size ? (inTurn ? 0.45 : 0.35) * size : kTight * size;
+  if (white > most || (white < -0.3 * size && off > kLevel * size)) return false;
+  const VNKNode &left = a.box.left < b.box.left ? a : b, &right = &left == &a ? b : a;
+  return one.way != 0 || !vnkRulesPart(rules, a.base, left.box.right - kTight * size, right.box.left + kTight * size);
+}
+
+void join(Piece& piece, Piece& next) {
+  VNKNode &node = *piece.node, &other = *next.node;
+  if (other.size > node.size) node.base = other.base, node.size = other.size, piece.level = next.level;
+  if (rectArea(other.box) > rectArea(node.box)) node.first = other.first;  // the rest may be drawn much later
+  node.box = rectUnion(node.box, other.box);
+  piece.from = std::min(piece.from, next.from);
+  piece.to = std::max(piece.to, next.to);
+  std::ranges::copy(other.visuals, std::back_inserter(node.visuals));
+}
+
+// Those that stand beside each other though others are drawn in between.
+void joinLevel(std::vector<Piece>& pieces, const std::vector<Rect>& rules) {
+  std::ranges::stable_sort(pieces, {}, [](const Piece& piece) { return std::pair(piece.way, piece.level); });
+  double largest = 0;
+  for (const Piece& piece : pieces) largest = std::max(largest, piece.node->size);
+  for (bool again = true; std::exchange(again, false);) {
+    for (std::size_t i = 0; i < pieces.size(); ++i)
+      for (std::size_t j = i + 1; pieces[i].node && j < pieces.size(); ++j) {
+        if (pieces[j].way != pieces[i].way || pieces[j].level > pieces[i].level + 0.6 * largest) break;
+        if (!pieces[j].node || !isOnePiece(pieces[i], pieces[j], false, rules)) continue;
+        join(pieces[i], pieces[j]);
+        pieces[j].node = nullptr;
+        again = true;
+      }
+    std::erase_if(pieces, [](const Piece& piece) { return !piece.node; });
+  }
+}
+
+}  // namespace
+
+std::vector<std::unique_ptr<VNKNode>> vnkPageReadPieces(DKPage* page, const std::vector<Rect>& rules) {
+  std::vector<Piece> pieces;
+  int order = 0;
+  const DKGroup* root = dkPageGetContent(page)->root;
+  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    if (each->kind != DKVisualKind::Text) continue;
+    Piece piece{std::make_unique<VNKNode>(VNKNodeKind::Text)};
+    if (!readPiece(page, static_cast<const DKText*>(each), piece)) continue;
+    piece.node->first = order++;
+    piece.node->visuals.push_back(each);
+    if (!pieces.empty() && isOnePiece(pieces.back(), piece, true, rules))
+      join(pieces.back(), piece);
+    else
+      pieces.push_back(std::move(piece));
+  }
+  joinLevel(pieces, rules);
+  std::ranges::sort(pieces, {}, [](const Piece& piece) { return piece.node->first; });
+  std::vector<std::unique_ptr<VNKNode>> nodes;
+  for (Piece& piece : pieces) {
+    piece.node->first = piece.node->last = static_cast<int>(nodes.size());
+    nodes.push_back(std::move(piece.node));
+  }
+  return nodes;
+}

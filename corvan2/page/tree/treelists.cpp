@@ -1,0 +1,184 @@
+#include "corvan2/page/tree/treelists.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "corvan2/page/tree/nodeslike.h"
+#include "dkd/layout/dkfigures.h"
+#include "dkd/visual/dktextchars.h"
+#include "global/ichartype.h"
+
+namespace {
+
+// Those of a row from left to right. Some may have several lines.
+std::vector<VNKTreeCell> readCells(const VNKNode& row) {
+  constexpr double kWhite = 0.45, kLevel = 0.35;  // ems
+  std::vector<const VNKNode*> texts = vnkNodeGetTexts(row);
+  std::ranges::sort(texts, {}, [](const VNKNode* text) { return text->box.left; });
+  std::vector<VNKTreeCell> cells;
+  for (const VNKNode* text : texts) {
+    const double size = std::max(text->size, texts.front()->size);
+    const bool behindSign = !cells.empty() && vnkTextSays(*text) && !vnkTextSays(*cells.back().text);
+    if (cells.empty() || behindSign || text->box.left - cells.back().box.right >= kWhite * size) {
+      cells.push_back({text->box, text->base, text->size, text});
+      continue;
+    }
+    VNKTreeCell& cell = cells.back();
+    cell.box = rectUnion(cell.box, text->box);
+    if (text->base > cell.base + kLevel * size) cell.base = text->base, cell.text = text;
+  }
+  return cells;
+}
+
+std::ptrdiff_t countWords(const VNKNode& row) {
+  return std::ranges::count_if(readCells(row), [](const VNKTreeCell& cell) { return vnkTextSays(*cell.text); });
+}
+
+// The next one like it in its stack, with nothing but a rule between them.
+const VNKNode* findNext(const VNKNode& row, bool below) {
+  const VNKNode* next = vnkNodeFindLike(row, below);
+  if (!next) return nullptr;
+  const auto [first, last] = std::minmax(row.PlaceInUp(), next->PlaceInUp());
+  for (std::size_t i = first + 1; i < last; ++i)
+    if (!vnkIsLevelRule(*row.up->kids[i])) return nullptr;
+  return next;
+}
+
+// Whether a row with a single text has a sign or, around its line, a ground that goes on with the next row. Boxes that
+// stand apart are texts of their own.
+bool isDrawnFor(const VNKNode& row) {
+  constexpr double kMost = 2.5, kApart = 2;  // ems; points
+  if (row.kind == VNKNodeKind::Card) {
+    const VNKNode *above = findNext(row, false), *below = findNext(row, true);
+    return vnkRowHasOneLine(row) &&
+           ((above && above->box.bottom < row.box.top + kApart) || (below && below->box.top > row.box.bottom - kApart));
+  }
+  const double most = kMost * vnkNodeGetTexts(row).front()->size;
+  bool drawn = false;
+  vnkNodeForEach(row, [&](const VNKNode& node) {
+    drawn |= node.kind == VNKNodeKind::Drawn && std::max(node.box.width(), node.box.height()) < most;
+  });
+  return drawn;
+}
+
+// Whether lines part it from others like it. Paragraphs of several lines are no rows.
+bool isParted(const VNKNode& row) {
+  const auto& kids = row.up->kids;
+  const auto place = static_cast<std::ptrdiff_t>(row.PlaceInUp());
+  const auto isLike = [&](std::ptrdiff_t at) {
+    return at >= 0 && at < std::ssize(kids) && vnkNodeIsLike(row, *kids[static_cast<std::size_t>(at)]);
+  };
+  const auto isBehindRule = [&](std::ptrdiff_t step) {
+    return isLike(place + 2 * step) && vnkIsLevelRule(*kids[static_cast<std::size_t>(place + step)]);
+  };
+  return !isLike(place - 1) && !isLike(place + 1) && (isBehindRule(-1) || isBehindRule(1));
+}
+
+// Whether the texts of a row stand in the columns of a heading, though no other row does: the only article of a bill.
+bool isBelowNames(const VNKNode& row) {
+  constexpr std::ptrdiff_t kLeast = 3;
+  const std::vector<VNKTreeCell> cells = readCells(row);
+  if (std::ssize(cells) < kLeast || !vnkRowHasOneLine(row)) return false;
+  for (std::size_t i = row.PlaceInUp(); i-- > 0;) {
+    const VNKNode& above = *row.up->kids[i];
+    if (above.kind != VNKNodeKind::Row || !above.HasText()) continue;
+    const std::vector<VNKTreeCell> names = readCells(above);
+    const auto isNamed = [&names](const VNKTreeCell& cell) {
+      return std::ranges::count_if(names, [&cell](const VNKTreeCell& name) {
+               return name.box.left < cell.box.right && cell.box.left < name.box.right;
+             }) == 1;
+    };
+    if (std::ranges::count_if(cells, isNamed) >= kLeast) return true;
+  }
+  return false;
+}
+
+void addTo(std::vector<VNKTreeColumn>& columns, const VNKTreeCell& cell) {
+  const auto isHere = [&cell](const VNKTreeColumn& column) {
+    return column.left < cell.box.right && cell.box.left < column.right;
+  };
+  const auto first = std::ranges::find_if(columns, isHere);
+  if (first == columns.end()) {
+    const auto next = std::ranges::find_if(columns, [&](const auto& each) { return each.left > cell.box.left; });
+    columns.insert(next, {cell.box.left, cell.box.right, {cell}});
+  } else if (std::find_if(first + 1, columns.end(), isHere) == columns.end()) {  // else it runs over several
+    first->left = std::min(first->left, cell.box.left);
+    first->right = std::max(first->right, cell.box.right);
+    first->cells.push_back(cell);
+  }
+}
+
+}  // namespace
+
+bool vnkTextSays(const VNKNode& text) {
+  istr said;
+  for (const DKVisual* each : text.visuals)
+    if (each->kind == DKVisualKind::Text)
+      dkTextForEachChar(static_cast<const DKText*>(each), [&](const DKPlacedChar& c) {
+        said += dkTextOfCode(static_cast<const DKText*>(each)->font, c.code, c.length);
+      });
+  const auto says = [](ichar letter) { return vnkIsAlnum(letter) || letter == u'-' || letter == u'\u2013'; };
+  return std::ranges::any_of(said, says) || dkTLIsCurrency(said);
+}
+
+bool vnkIsLevelRule(const VNKNode& node) {
+  return !node.HasText() && node.box.height() < 6 && node.box.width() > 12;
+}
+
+const VNKNode* vnkNodeFindRow(const VNKNode& text) {
+  for (const VNKNode* node = &text; node->up; node = node->up) {
+    if (node->up->kind != VNKNodeKind::Stack) continue;
+    const std::ptrdiff_t words = countWords(*node);
+    if (words == 0 || (words == 1 && !isDrawnFor(*node) && !isParted(*node))) continue;
+    if (words == 2 && !vnkRowHasOneLine(*node)) return nullptr;  // perhaps texts beside each other
+    for (const bool below : {true, false})
+      if (const VNKNode* like = findNext(*node, below)) {
+        const std::ptrdiff_t others = countWords(*like);
+        if (others == words || (words > 3 && std::abs(others - words) == 1)) return node;  // a badge more
+      }
+    if (words > 1) return isBelowNames(*node) ? node : nullptr;
+  }
+  return nullptr;
+}
+
+VNKTreeList vnkRowGetList(const VNKNode& row) {
+  VNKTreeList list{{&row}, {}};
+  for (const bool below : {true, false})
+    for (const VNKNode* like = findNext(row, below); like; like = findNext(*like, below)) list.rows.push_back(like);
+  const auto away = [&row](const VNKNode* each) { return std::fabs(each->box.top - row.box.top); };
+  std::ranges::stable_sort(list.rows, {}, away);
+  std::vector<std::vector<VNKTreeCell>> cells;
+  for (const VNKNode* each : list.rows) cells.push_back(readCells(*each));
+  // The fullest row tells most.
+  const auto fullest = std::ranges::max_element(cells, {}, [](const auto& of) { return of.size(); });
+  for (const VNKTreeCell& cell : *fullest) list.columns.push_back({cell.box.left, cell.box.right, {}});
+  for (const std::vector<VNKTreeCell>& of : cells)
+    for (const VNKTreeCell& cell : of) addTo(list.columns, cell);
+  std::erase_if(list.columns, [](const VNKTreeColumn& column) {
+    return std::ranges::none_of(column.cells, [](const VNKTreeCell& cell) { return vnkTextSays(*cell.text); });
+  });
+  return list;
+}
+
+std::optional<double> vnkRowGetPitch(const VNKNode& row) {
+  constexpr double kMost = 2.5;  // ems
+  std::optional<double> pitch;
+  const auto add = [&pitch](const VNKNode& above, const VNKNode& below) {
+    const double down = vnkNodeGetBase(above, false) - vnkNodeGetBase(below, true);
+    if (down > 0 && (!pitch || down < *pitch)) pitch = down;
+  };
+  const VNKNode *last = vnkNodeFindLike(row, false), *next = vnkNodeFindLike(row, true);
+  if (next) add(row, *next);
+  if (last) add(*last, row);
+  if (pitch) return pitch;
+  // The only one of its kind stands as far apart as from what is next to it.
+  const std::size_t place = row.PlaceInUp();
+  const auto& kids = row.up->kids;
+  if (place > 0 && kids[place - 1]->HasText()) add(*kids[place - 1], row);
+  if (place + 1 < kids.size() && kids[place + 1]->HasText()) add(row, *kids[place + 1]);
+  return pitch && *pitch < kMost * vnkNodeGetTexts(row).front()->size ? pitch : std::nullopt;
+}
+
+bool vnkRowHasOneLine(const VNKNode& row) {
+  return vnkNodeGetBase(row, true) - vnkNodeGetBase(row, false) < 0.35 * vnkNodeGetTexts(row).front()->size;
+}

@@ -1,0 +1,39 @@
+// Lists as the tree of a page has them: rows, items or cards below each other that are alike, and the columns that
+// their texts make.
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "corvan2/page/tree/pagetree.h"
+
+/// What stands in one column of a row.
+struct VNKTreeCell {
+  Rect box;
+  double base = 0, size = 0;      ///< of its first line
+  const VNKNode* text = nullptr;  ///< the first one
+};
+
+struct VNKTreeColumn {
+  double left = 0, right = 0;      ///< of its texts
+  std::vector<VNKTreeCell> cells;  ///< the nearest one first
+};
+
+struct VNKTreeList {
+  std::vector<const VNKNode*> rows;  ///< the nearest one first
+  std::vector<VNKTreeColumn> columns;
+};
+
+/// Whether a text has letters or digits. Others are signs, such as bullets and arrows.
+bool vnkTextSays(const VNKNode& text);
+/// What parts the rows of a list.
+bool vnkIsLevelRule(const VNKNode& node);
+
+/// The row of a list around a text; nullptr outside of lists. One with a single text is no row where nothing is drawn
+/// for it: it is a paragraph like others.
+const VNKNode* vnkNodeFindRow(const VNKNode& text);
+/// The list of such a row. Columns that say nothing in any row are none: their signs belong to the rows.
+VNKTreeList vnkRowGetList(const VNKNode& row);
+/// From the last line of a row down to the first one of the next; none where no neighbour tells.
+std::optional<double> vnkRowGetPitch(const VNKNode& row);
+bool vnkRowHasOneLine(const VNKNode& row);

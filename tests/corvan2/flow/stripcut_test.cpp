@@ -1,0 +1,92 @@
+// Where pages are cut: lines and pictures go to the next one whole, grounds are cut, and what belongs together stays
+// so.
+#include "corvan2/flow/tree/stripcut.h"
+
+#include <cmath>
+
+#include "tests/corvan2/flowingpages.h"
+
+namespace {
+
+VNKStripThing line(double from, int para) {
+  return {VNKStripKind::Line, 0, 100, from, from + 10, 10, para};
+}
+VNKStripThing thing(VNKStripKind kind, double from, double to, double left = 0, double right = 100) {
+  return {kind, left, right, from, to};
+}
+
+std::string cut(std::vector<VNKStripThing> things, bool alone = false) {
+  vnkStripCut(things, 50, alone);
+  std::string told;
+  for (const VNKStripThing& each : things) {
+    told += std::to_string(each.page) + ":" + std::to_string(std::lround(each.at)) + " ";
+    if (each.kind == VNKStripKind::Ground)
+      told += "to " + std::to_string(each.last) + ":" + std::to_string(std::lround(each.end)) + " ";
+  }
+  return told;
+}
+
+}  // namespace
+
+TEST(StripCut, WhatHasNoRoomBeginsTheNextPage) {
+  const auto paras = [](std::initializer_list<int> numbers) {
+    std::vector<VNKStripThing> lines;
+    for (const int number : numbers) lines.push_back(line(10.0 * static_cast<double>(lines.size()), number));
+    return lines;
+  };
+  EXPECT_EQ(cut(paras({0, 0, 0, 1, 1, 2, 2})), "0:0 0:10 0:20 0:30 0:40 1:0 1:10 ");
+  // No line of a paragraph stands alone, unless its program lets it.
+  EXPECT_EQ(cut(paras({0, 0, 0, 1, 1, 1})), "0:0 0:10 0:20 1:0 1:10 1:20 ");
+  EXPECT_EQ(cut(paras({0, 0, 0, 1, 1, 1}), true), "0:0 0:10 0:20 0:30 0:40 1:0 ");
+  EXPECT_EQ(cut(paras({0, 0, 0, 0, 1, 1})), "0:0 0:10 0:20 0:30 1:0 1:10 ");
+  std::vector<VNKStripThing> title = paras({0, 0, 0, 0, 1, 2, 2});
+  title[4].title = true;
+  EXPECT_EQ(cut(title), "0:0 0:10 0:20 0:30 1:0 1:10 1:20 ");
+  // White above the cut goes, and so does a page that its author has ended.
+  EXPECT_EQ(cut({line(0, 0), line(10, 1), line(55, 2), line(65, 3)}), "0:0 0:10 1:0 1:10 ");
+  std::vector<VNKStripThing> ended = paras({0, 1, 2});
+  ended[1].needs = HUGE_VAL;
+  EXPECT_EQ(cut(ended), "0:0 1:0 1:10 ");
+}
+
+TEST(StripCut, GroundsAreCutAndPicturesAreNot) {
+  using enum VNKStripKind;
+  EXPECT_EQ(cut({thing(Ground, 20, 85), line(25, 0), line(35, 1), line(45, 2), line(55, 3), line(80, 4)}),
+            "0:20 to 1:40 0:25 0:35 1:0 1:10 1:35 ");
+  EXPECT_EQ(cut({line(0, 0), thing(Whole, 15, 52), line(54, 1)}), "0:0 1:0 1:39 ");
+  // A box doesn't begin without anything in it.
+  EXPECT_EQ(cut({line(0, 0), thing(Ground, 35, 75), line(45, 1), line(55, 2)}), "0:0 1:0 to 1:40 1:10 1:20 ");
+  // Cells of a row go together, and another column stays.
+  EXPECT_EQ(cut({line(0, 0), thing(Line, 41, 55, 0, 40), thing(Line, 41, 49, 50, 100)}), "0:0 1:0 1:0 ");
+}
+
+// A page of a browser: paragraphs of three lines, and a card that the page cuts.
+static std::string textOf(int first, int count) {
+  std::string text = "BT /F 10 Tf 14 TL 1 0 0 1 50 767.5 Tm ";
+  for (int i = first; i < first + count; ++i)
+    text += "(" + std::to_string(100 + i) + (i % 3 == 2 ? " ends it" : " goes on with many words to its very en") +
+            static_cast<char>('a' + i % 26) + ") Tj T* ";
+  return text + "ET ";
+}
+
+TEST(StripCut, ACardThatAPageCutsGrowsOnTheNextOneAndComesBack) {
+  PdfBuilder pdf = letterPage("0.9 g 40 64 300 154 re f 0 g " + textOf(0, 51));
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 595 842]>>");
+  pdf.Add(std::string("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<") + kFonts + ">>>>");
+  pdf.AddStream("", "0.9 g 40 638 300 140 re f 0 g " + textOf(51, 18));
+  EditedPage edited(pdf);
+  const DrawnPage first(edited.doc(), 2), second(edited.page(1)->doc, 2);
+  const std::string last = placeOf(edited.page(1), u"168");
+  Typed typed(edited, u"103 goes");
+  typed.Type(kSentence);
+  EXPECT_EQ(placeOf(edited.page(), u"150"), "") << "had no room any more";
+  EXPECT_NE(placeOf(edited.page(1), u"150"), "");
+  EXPECT_NE(placeOf(edited.page(1), u"168"), last);
+  edited.SaveAndReopen(false);
+  EXPECT_NE(placeOf(edited.page(1), u"150"), "");
+  Typed again(edited, u"by hand.");
+  again.Delete(kSentence.size());
+  EXPECT_EQ(placeOf(edited.page(1), u"150"), "");
+  EXPECT_EQ(placeOf(edited.page(1), u"168"), last);
+  EXPECT_EQ(first.Difference(DrawnPage(edited.doc(), 2)), 0);
+}

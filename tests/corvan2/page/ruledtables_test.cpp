@@ -1,0 +1,45 @@
+// Tables are found by the lines between their cells, in whatever pieces these are drawn.
+#include <gtest/gtest.h>
+
+#include "corvan2/page/tree/ruledtables.h"
+
+namespace {
+
+// Two columns and three rows of 100 by 20 points, each side of a cell by itself. The first cells of the last two rows
+// are one.
+std::vector<Rect> drawPieces() {
+  std::vector<Rect> rules;
+  for (int row = 0; row <= 3; ++row)
+    for (int column = 0; column < 2; ++column)
+      if (row != 2 || column != 0)
+        rules.push_back({700.0 - 20 * row, 100.0 + 100 * column, 699.5 - 20 * row, 199.0 + 100 * column});
+  for (int row = 0; row < 3; ++row)
+    for (int side = 0; side <= 2; ++side)
+      rules.push_back({699.0 - 20 * row, 100.0 + 100 * side, 680.0 - 20 * row, 100.5 + 100 * side});
+  return rules;
+}
+
+}  // namespace
+
+TEST(RuledTables, PiecesThatTouchAreOneNet) {
+  std::vector<Rect> rules = drawPieces();
+  rules.push_back({300, 100, 299, 400});  // a line elsewhere
+  const std::vector<VNKRuledTable> tables = vnkRulesFindTables(std::move(rules));
+  ASSERT_EQ(tables.size(), 1u);
+  EXPECT_NEAR(tables[0].box.top, 700, 1);
+  EXPECT_NEAR(tables[0].box.bottom, 640, 1);
+  const Rect cell = tables[0].FindCell({675, 210, 665, 250}), merged = tables[0].FindCell({675, 110, 665, 150});
+  EXPECT_NEAR(cell.bottom, 660, 1);
+  EXPECT_NEAR(cell.left, 200, 1);
+  EXPECT_NEAR(merged.bottom, 640, 1);
+  EXPECT_NEAR(merged.right, 200, 1);
+}
+
+TEST(RuledTables, AFrameWithOneLineIsNone) {
+  EXPECT_TRUE(vnkRulesFindTables({{700, 100, 699, 300},
+                                  {680, 100, 679, 300},
+                                  {600, 100, 599, 300},
+                                  {700, 100, 600, 101},
+                                  {700, 299, 600, 300}})
+                  .empty());
+}
