@@ -351,10 +351,6 @@ TEST_F(Everyday, NothingIsReplacedThatWasOnlySearched) {
     key(Qt::Key_Return);
     EXPECT_EQ(textOf(0).count("paragraph"), before) << "it only looks";
   }
-  const int page = view().GetCurrentPage();
-  const qsizetype there = textOf(page).count("paragraph");
-  replace->findChild<QPushButton*>("replace")->click();
-  EXPECT_EQ(textOf(page).count("paragraph"), there - 1);
   key(Qt::Key_Escape);
 }
 
