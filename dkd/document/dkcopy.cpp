@@ -393,23 +393,35 @@ DKObj dkObjCopyToDoc(DKDoc* target, DKDoc* source, const DKObj& value) {
   return copy;
 }
 
-int dkDocImportPages(DKDoc* target, const std::vector<DKPage*>& pages, std::vector<DKRef>& copies,
+// The pages with all that they refer to; the catalogue of the target knows nothing of them yet.
+static int copyPages(Importer& importer, DKDoc* target, const std::vector<DKPage*>& pages, std::vector<DKRef>& copies,
                      VNKProgress* progress) {
-  copies.clear();
-  if (pages.empty()) return 0;
-  DKDoc* source = pages[0]->doc;
-  for (DKPage* page : pages) dkPageGetWholeResources(page);
-  if (const int error = dkDocSettle(source, progress)) return error;
-  const DKModifyLock lock(target);  // who puts the copies to use changes the document
-  if (const int error = dkDocIndexObjs(target, progress)) return error;
-  Importer importer(target, source);
   for (const DKPage* page : pages) copies.push_back(importer.Page(page));
   if (const int error = importer.Finish(progress)) return error;
   for (std::size_t i = 0; i < pages.size(); ++i) {
     DKDict* copy = dkDocGetObj(target, copies[i]).asDict();
     if (dkPageHasFrames(copy)) dkDocSetValidStructure(target, copy, dkPageHasValidStructure(pages[i]));
   }
-  dkDocRenumberFrames(target, source, copies);
+  dkDocRenumberFrames(target, pages[0]->doc, copies);
+  return 0;
+}
+
+// What was edited in the source stands in its objects then.
+static int settlePages(const std::vector<DKPage*>& pages, VNKProgress* progress) {
+  for (DKPage* page : pages) dkPageGetWholeResources(page);
+  return dkDocSettle(pages[0]->doc, progress);
+}
+
+int dkDocImportPages(DKDoc* target, const std::vector<DKPage*>& pages, std::vector<DKRef>& copies,
+                     VNKProgress* progress) {
+  copies.clear();
+  if (pages.empty()) return 0;
+  DKDoc* source = pages[0]->doc;
+  if (const int error = settlePages(pages, progress)) return error;
+  const DKModifyLock lock(target);  // who puts the copies to use changes the document
+  if (const int error = dkDocIndexObjs(target, progress)) return error;
+  Importer importer(target, source);
+  if (const int error = copyPages(importer, target, pages, copies, progress)) return error;
   linkLayers(target, source, importer.layers());
   linkFields(target, source, copies);
   dkDocImportFields(target, pages, copies);
@@ -417,4 +429,14 @@ int dkDocImportPages(DKDoc* target, const std::vector<DKPage*>& pages, std::vect
   if (target != source) dkDocPassRedactions(source, target, [&](DKRef font) { return importer.GetCopy(font); });
   target->version = std::max(target->version, source->version);
   return 0;
+}
+
+int dkDocImportPagesApart(DKDoc* target, const std::vector<DKPage*>& pages, std::vector<DKRef>& copies) {
+  copies.clear();
+  if (pages.empty()) return 0;
+  if (const int error = settlePages(pages, nullptr)) return error;
+  const DKModifyLock lock(target);
+  if (const int error = dkDocIndexObjs(target, nullptr)) return error;
+  Importer importer(target, pages[0]->doc);
+  return copyPages(importer, target, pages, copies, nullptr);
 }

@@ -20,3 +20,7 @@ DKObj dkObjCopyToDoc(DKDoc* target, DKDoc* source, const DKObj& value);
 /// targets; fields and layers are made known to the target. Returns 0 or an error code.
 int dkDocImportPages(DKDoc* target, const std::vector<DKPage*>& pages, std::vector<DKRef>& copies,
                      VNKProgress* progress = nullptr);
+
+/// The same for pages that stay outside the page tree. The catalogue learns nothing of their fields, layers and article
+/// threads, so they go with the last reference to the pages. Returns 0 or an error code.
+int dkDocImportPagesApart(DKDoc* target, const std::vector<DKPage*>& pages, std::vector<DKRef>& copies);

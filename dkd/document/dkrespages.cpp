@@ -38,7 +38,7 @@ int dkDocAddResourcePage(DKDoc* doc, const std::string& path) {
   std::vector<DKPage*> pages;
   for (int i = 0; i < dkDocGetPageCount(source.get()); ++i) pages.push_back(dkDocGetPage(source.get(), i));
   std::vector<DKRef> copies;
-  if (const int error = dkDocImportPages(doc, pages, copies)) return error;
+  if (const int error = dkDocImportPagesApart(doc, pages, copies)) return error;
   DKArray* list = dkArrayCreate(doc, doc->pool, static_cast<std::uint32_t>(copies.size()));
   for (const DKRef copy : copies) dkArrayAppend(list, DKObj::Ref(copy));
   DKDict* dict = dkDocGetPrivateDict(doc, true);

@@ -146,7 +146,7 @@ int dkFormStoreAllLooks(DKDoc* doc) {
   for (const auto& [name, widgets] : indexOf(doc).widgets) {
     for (DKDict* widget : widgets) {
       if (!dkAnnotIsDrawnByReader(doc, widget)) continue;
-      if (const int error = dkAcroFormUpdateAppearanceStream(doc, widget)) return error;
+      if (const int error = dkFieldStoreSeenLook(doc, widget)) return error;
       if (statesOf(widget) && !dkDictFind(widget, DKN.AS)) dkDictPut(widget, DKN.AS, DKObj(kOff));
     }
   }

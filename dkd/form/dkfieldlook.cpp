@@ -523,6 +523,20 @@ int dkAcroFormUpdateAppearanceStream(DKDoc* doc, DKDict* widget) {
   return 0;
 }
 
+int dkFieldStoreSeenLook(DKDoc* doc, DKDict* widget) {
+  if (dkAcroFormGetKind(widget) != DKFieldKind::Button) return dkAcroFormUpdateAppearanceStream(doc, widget);
+  const DKDict* own = dkDictGetDict(widget, DKN.MK);
+  const std::optional<Placed> place = placeOf(widget);
+  if (!place || (!dkDictFind(own, DKN.BG) && !dkDictFind(own, DKN.BC) && !dkDictFind(own, DKN.CA))) return 0;
+  const DKSettingsScope settings;
+  dkSettings().assignObjectIds = false;
+  DKDict* appearances = dkDictCreate(doc, doc->pool);
+  const DKLookContent look = dkFieldBuildLook(doc, widget, place->size.x, place->size.y);
+  dkDictPut(appearances, DKN.N, DKObj::Ref(storeForm(doc, look, place->size, dkFieldGetTurn(widget))));
+  dkDictPut(widget, DKN.AP, DKObj(appearances));
+  return 0;
+}
+
 int dkCheckBoxCreateAppearance(DKDoc* doc, DKDict* widget, DKName onState) {
   Rect place;
   if (!dkAnnotGetRect(widget, place)) return vnkErrorSet(VNK_MISSING_KEY, "The field has no place");

@@ -38,5 +38,9 @@ int dkFieldGetItemAt(DKDoc* doc, const DKDict* widget, Point point, const Point*
 /// theirs. Returns 0 or an error code.
 int dkAcroFormUpdateAppearanceStream(DKDoc* doc, DKDict* widget);
 
+/// Stores what is seen of a widget without a look. Buttons that say nothing of theirs lie over something drawn and get
+/// none. Returns 0 or an error code.
+int dkFieldStoreSeenLook(DKDoc* doc, DKDict* widget);
+
 /// Stores the states of a check box or radio button in its colours and with its mark, on, off and pressed.
 int dkCheckBoxCreateAppearance(DKDoc* doc, DKDict* widget, DKName onState);

@@ -19,7 +19,7 @@ std::unique_ptr<DKDoc> dkWordMarkCreate(istrview words) {
   constexpr double kTry = 100, kLine = 2;          // a size; how high its box is in letters
   std::unique_ptr<DKDoc> doc = dkDocCreate(kWidth, kHeight);
   DKBoxText how;
-  how.style = {"F", kTry, "0.72 g"};
+  how.style = {"F", kTry, "0.86 g"};
   how.align = 1;
   how.font = dkDocGetFontByName(doc.get(), "Arial-BoldMT");
   if (!how.font) how.font = dkDocGetDefaultFont(doc.get());

@@ -366,8 +366,14 @@ DKTLVAlign dkTLGalleyGetVAlign(const DKTLGalley& galley) {
 int dkTLStorySetVAlign(DKTLStory& story, DKTLVAlign align) {
   if (const int error = dkTLCheckEditable(story)) return error;
   for (std::uint32_t i = 0; i < story.galleys.size(); ++i) {
-    putVAlign(story.galleys[i], align, isAdjusted(story.galleys[i]));
-    dkTLGalleyKeepHeight(story, i);
+    DKTLGalley& galley = story.galleys[i];
+    if (dkTLGalleyGetVAlign(galley) == align) continue;
+    putVAlign(galley, align, isAdjusted(galley));
+    // Text that begins at the top goes on below, as usual; all other needs to know where its box ends.
+    if (align == DKTLVAlign::Top)
+      dkTLGalleyLetGrow(galley);
+    else
+      dkTLGalleyKeepHeight(story, i);
   }
   story.edited = true;
   return dkTLReflow(story, 0);

@@ -186,6 +186,7 @@ class Replacement {
         request_(request),
         from_(bytesOf(request.from)),
         to_(dkPageCopyColour(page, request.to)),
+        usual_(request.convert ? dkPageGetUsualColour(page) : DKColour()),
         fills_(page, [this](DKGState& state) { return state.fill = newFor(state.fill, state.stroke), true; }),
         lines_(page, [this](DKGState& state) { return state.stroke = newFor(state.stroke, state.fill), true; }),
         heads_(page, [](DKGState& state) { return state.fill = state.stroke, true; }) {}
@@ -219,7 +220,7 @@ class Replacement {
 
   DKColour newFor(const DKColour& old, const DKColour& other) const {
     const DKColour ink = dkColourGetInk(old);
-    const DKColour fresh = request_.convert ? dkColourConvertLike(page_, ink, to_, other) : to_;
+    const DKColour fresh = request_.convert ? dkColourConvertLike(page_, ink, to_, other, usual_) : to_;
     if (!old.isPattern()) return fresh;
     return {fresh.space == ink.space ? old.space : patternSpaceFor(page_->doc, *fresh.space), fresh.values,
             old.pattern};
@@ -246,7 +247,7 @@ class Replacement {
   DKPage* page_;
   const DKReplaceColours& request_;
   const Bytes from_;
-  const DKColour to_;
+  const DKColour to_, usual_;
   DKStateCopies fills_, lines_, heads_;
   std::unordered_map<const DKGState*, Match> matches_;
 };

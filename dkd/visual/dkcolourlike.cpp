@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkvispaint.h"
 #include "global/vnkcolour.h"
 
@@ -58,7 +59,19 @@ void toLab(const DKRGB& rgb, double* values) {
 
 }  // namespace
 
-DKColour dkColourConvertLike(DKPage* page, const DKColour& target, const DKColour& colour, const DKColour& model) {
+DKColour dkPageGetUsualColour(DKPage* page) {
+  static constexpr double kBlack[4] = {0, 0, 0, 1};
+  const auto ofInks = [](const DKColour& colour) { return kindOf(colour.space) == Family::CMYK; };
+  const DKGroup* root = dkPageGetContent(page)->root;
+  for (const DKVisual* each = root; each; each = dkVisGetNextInTree(each, root)) {
+    if (each->gstate && (ofInks(each->gstate->fill) || ofInks(each->gstate->stroke)))
+      return {dkColourDevice(Family::CMYK), kBlack, {}};
+  }
+  return {dkColourDevice(Family::RGB), kBlack, {}};
+}
+
+DKColour dkColourConvertLike(DKPage* page, const DKColour& target, const DKColour& colour, const DKColour& model,
+                             const DKColour& usual) {
   const DKColourSpace* space = target.space;
   if (!colour.space || colour.isPattern() || space == colour.space) return dkPageCopyColour(page, colour);
   if (space && space->family == Family::Indexed) space = space->base();
@@ -78,9 +91,11 @@ DKColour dkColourConvertLike(DKPage* page, const DKColour& target, const DKColou
       if (kindOf(colour.space) == Family::Gray) break;
       [[fallthrough]];
     default: {
-      const Family other = kindOf(model.space);
+      const bool isGrey = kindOf(colour.space) == Family::Gray;
+      Family other = kindOf(model.space);
+      if (other != Family::RGB && other != Family::CMYK && !isGrey) other = kindOf(usual.space);
       if (other == Family::RGB) return dkPageMakeColour(page, Family::RGB, values);
-      if (other != Family::CMYK && kindOf(colour.space) == Family::Gray) return dkPageCopyColour(page, colour);
+      if (other != Family::CMYK && isGrey) return dkPageCopyColour(page, colour);
       toCMYK(colour, values);
       return dkPageMakeColour(page, Family::CMYK, values);
     }

@@ -134,6 +134,16 @@ class Exclusion {
 
 }  // namespace
 
+bool dkPageHidesInWhite(DKPage* page, const DKVisual* visual) {
+  if (!isWhitePath(visual)) return false;
+  const DKGroup* root = dkPageGetContent(page)->root;
+  for (const DKVisual* each = root->first; each && each != visual; each = dkVisGetNextInTree(each, root)) {
+    const bool draws = each->kind != DKVisualKind::Group && each->kind != DKVisualKind::Mark && !each->hidden;
+    if (draws && !isWhitePath(each) && rectOverlap(each->bbox, visual->bbox)) return false;
+  }
+  return true;
+}
+
 bool dkPageContentBounds(DKPage* page, Rect& rect) {
   Bounds bounds(page);
   bounds.Add(dkPageGetContent(page)->root, page->cropBox);

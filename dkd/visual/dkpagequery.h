@@ -18,6 +18,9 @@ bool dkPageContentBounds(DKPage* page, Rect& bounds);
 /// The smallest text there that can be selected; small ones often lie on large ones.
 DKText* dkPageTextAt(DKPage* page, Point point, double zoom);
 
+/// White on white paper: nobody knows that it is there.
+bool dkPageHidesInWhite(DKPage* page, const DKVisual* visual);
+
 // ---- All objects
 
 /// Writes a page with only these objects into a file of its own. The page stays as it is. Returns 0 or an error code.

@@ -153,8 +153,9 @@ static void setColour(DKPage* page, DKVisual* visual, const DKColour& colour, bo
                       DKColour DKGState::*other, void (*show)(DKVisual*, bool)) {
   const DKAttachedOff attached(page, visual);
   const DKColour copy = dkPageCopyColour(page, colour);
+  const DKColour usual = convert ? dkPageGetUsualColour(page) : DKColour();
   DKStateCopies states(page, [&](DKGState& state) {
-    return state.*own = convert ? dkColourConvertLike(page, state.*own, copy, state.*other) : copy, true;
+    return state.*own = convert ? dkColourConvertLike(page, state.*own, copy, state.*other, usual) : copy, true;
   });
   editAll(page, visual, [&](DKVisual* object) {
     object->gstate = states.Get(object->gstate);

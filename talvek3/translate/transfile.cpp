@@ -78,6 +78,7 @@ class Writer {
 
   int write(const TransStory& story) {
     story_ = &story;
+    para_ = nullptr;  // that of the story before
     int level = 0, error = start("STORY MARKUP");
     const bool lists = !style_.GetMarkup("BULLET LIST").start.empty();
     for (const TransPara& para : story.paras) {

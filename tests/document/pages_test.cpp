@@ -495,6 +495,36 @@ TEST(Pages, ResourcePagesStayOutsideTheTreeAndAreSaved) {
   EXPECT_TRUE(dkDocGetResourcePages(open(out).get()).empty());
 }
 
+// What a resource page has besides its fonts is nothing of the document, and goes with the page.
+TEST(Pages, ResourcePagesBringNoFieldsAndLayers) {
+  const TempFolder folder;
+  PdfBuilder pdf = PdfBuilder::Page("/OC /L BDC 0 0 9 9 re f EMC", "/Properties<</L 6 0 R>>");
+  pdf.Replace(1,
+              "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]>>"
+              "/OCProperties<</OCGs[6 0 R]/D<</OFF[6 0 R]/Order[6 0 R]>>>>>>");
+  pdf.Replace(3,
+              "<</Type/Page/Parent 2 0 R/Contents 4 0 R/MediaBox[0 0 200 100]/Annots[5 0 R]"
+              "/Resources<</Properties<</L 6 0 R>>>>>>");
+  pdf.Add("<</Type/Annot/Subtype/Widget/FT/Tx/T(pay)/V(Salary 123456)/Rect[0 0 50 20]>>");
+  pdf.Add("<</Type/OCG/Name(Hidden notes)>>");
+  const Doc doc = dkDocCreate(10, 10);
+  ASSERT_EQ(dkDocAddResourcePage(doc.get(), folder.write("form.pdf", pdf.File())), 0);
+  EXPECT_EQ(dkDictFind(doc->catalog, DKN.AcroForm), nullptr);
+  EXPECT_EQ(dkDictFind(doc->catalog, DKN.OCProperties), nullptr);
+  const auto saved = [&] {
+    const std::string out = folder.file("out.pdf"), plain = folder.file("plain.pdf");
+    EXPECT_EQ(dkDocSave(doc.get(), out), 0);
+    const std::string command = "qpdf --qdf --object-streams=disable '" + out + "' '" + plain + "'";
+    EXPECT_EQ(std::system(command.c_str()), 0);
+    return readWholeFile(plain);
+  };
+  EXPECT_NE(saved().find("Salary"), std::string::npos);
+  dkDocRemoveResourcePage(doc.get());
+  const std::string rest = saved();
+  EXPECT_EQ(rest.find("Salary"), std::string::npos);
+  EXPECT_EQ(rest.find("Hidden notes"), std::string::npos);
+}
+
 TEST(Pages, ABlankPageTakesTheSizeOfItsModel) {
   const Doc doc = dkDocCreate(300, 400);
   dkPageSetRotation(dkDocGetPage(doc.get(), 0), 1);

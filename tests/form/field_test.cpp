@@ -139,6 +139,15 @@ TEST(Fields, BoxesAndButtonsWithoutLooksShowWhatTheyAreMeantToShow) {
   EXPECT_EQ(dkFieldGetWebAddress(clear.field(5)), "");
 }
 
+// A form that left its looks to readers has them all from its first value on, and shows what it showed before.
+TEST(Fields, ButtonsWithoutLooksStayClearWhenOthersAreFilledIn) {
+  Form form({"<<" + kLeft + "/FT/Tx/T(a)>>", "<<" + kRight + "/FT/Btn/Ff 65536/T(b)>>"});
+  dkDictPut(dkDictGetDict(form.doc()->catalog, DKN.AcroForm), dkNameCreate("NeedAppearances"), DKObj(true));
+  ASSERT_EQ(dkAcroFormSetValue(form.doc(), form.field(5), u"words"), 0);
+  EXPECT_NE(dkDictGetDict(form.field(5), DKN.AP), nullptr);
+  EXPECT_EQ(dkDictGetDict(form.field(6), DKN.AP), nullptr);
+}
+
 // As LaTeX writes them: the form leaves its looks to readers, and the marks that it has are none.
 TEST(Fields, ButtonsOfAChoiceWithoutAStateAreSeen) {
   const std::string own = "/FT/Btn/Ff 49152/MK<</BC[1 0 0]/BG[1 1 0]/CA(H)>>/BS<</W 10>>/AP<</N<</";

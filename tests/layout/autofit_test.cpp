@@ -132,6 +132,9 @@ TEST(Autofit, TextStandsAtTheTopInTheMiddleOrAtTheBottom) {
   EXPECT_NEAR(align(DKTLVAlign::Bottom).second, 0, 0.01);
   page.Type(u"lazy", u" and very very tired old");
   EXPECT_NEAR(align(DKTLVAlign::Bottom).second, 0, 0.01) << "also when a line comes";
+  EXPECT_FALSE(dkTLGalleyCanGrow(page.story, page.story.galleys[0]));
+  align(DKTLVAlign::Top);
+  EXPECT_TRUE(dkTLGalleyCanGrow(page.story, page.story.galleys[0])) << "as usual";
 }
 
 TEST(Autofit, AdjustingChangesSpacingFirstAndGivesItBack) {

@@ -233,6 +233,15 @@ TEST(PaintEdits, ColoursKeepTheirSpace) {
   }
 }
 
+// Where nothing is printed in inks, a colour that was black until now is the one that was chosen.
+TEST(PaintEdits, ColoursOfScreensStayWhereNothingIsMixedOfInks) {
+  EditedPage edited(PdfBuilder::Page("0 g 0 G 0 0 20 20 re f"));
+  constexpr double kBlue[] = {0, 0, 1};
+  dkVisSetFillColour(edited.page(), edited.At(0), dkPageMakeColour(edited.page(), Family::RGB, kBlue), true);
+  const DKRGB blue = edited.At(0)->gstate->fill.rgb();
+  EXPECT_EQ(std::tuple(blue.r, blue.g, blue.b), std::tuple(0, 0, 1));
+}
+
 // A form that could only be read in part cannot be written, and one change in it would keep the document from being
 // saved. Whatever is done to it, alone or among others, leaves its content alone.
 TEST(PaintEdits, DamagedFormsStayAsTheyAre) {

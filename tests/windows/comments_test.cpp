@@ -4,6 +4,7 @@
 #include <QLineEdit>
 #include <QPlainTextEdit>
 #include <QTest>
+#include <QToolBar>
 #include <QToolButton>
 #include <QTreeWidget>
 #include <filesystem>
@@ -562,12 +563,16 @@ TEST_F(Comments, MarkedTextIsUnderlinedAndStruckOut) {
 // The page's text stays out of reach there, but for marking it.
 TEST_F(Comments, TextIsHighlightedInTheCommentingMode) {
   openPage();
+  const QToolBar* tools = frame().Bar("AnnotBar");
+  EXPECT_TRUE(tools->isHidden());
   ASSERT_TRUE(run(Cmd::ModeCommenting));
+  EXPECT_FALSE(tools->isHidden()) << "they come with the mode";
   EXPECT_TRUE(run(Cmd::TextEditTool));
   QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, at(50, 55));
   EXPECT_TRUE(run(Cmd::HighlightText));
   EXPECT_EQ(kinds(), "Highlight ");
   ASSERT_TRUE(run(Cmd::ModeEditing));
+  EXPECT_TRUE(tools->isHidden());
 }
 
 TEST_F(Comments, ATipShowsWhatNoWindowDoes) {

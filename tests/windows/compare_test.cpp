@@ -214,6 +214,24 @@ TEST_F(Compare, PagesWithoutTextAreComparedByTheirLooks) {
   EXPECT_TRUE(QTest::qWaitFor([&] { return other()->y() < view().y(); }));
 }
 
+TEST_F(Compare, TheSameTextDoesNotMakeFilesTheSame) {
+  const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>",
+                    words = "BT /F 9 Tf 9 70 Td (Words) Tj ET";
+  const auto file = [&](const char* name, const std::string& content) {
+    return QString::fromStdString(folder().write(name, PdfBuilder::Page(content, fonts).File()));
+  };
+  ASSERT_TRUE(frame().OpenFile(file("plain.pdf", words)));
+  const QString boxed = file("boxed.pdf", words + " 20 20 30 30 re f");
+  answering({choose(boxed),
+             [](QDialog& dialog) {
+               EXPECT_TRUE(dynamic_cast<QMessageBox&>(dialog).text().contains("The text of both files is the same."));
+               press(QMessageBox::Yes)(dialog);
+             }},
+            [&] { run(Cmd::CompareWithAnotherPDF); });
+  ASSERT_TRUE(other());
+  EXPECT_EQ(rows().size(), 2);
+}
+
 TEST_F(Compare, FieldsTakeDocumentsOnly) {
   CDropPDFEdit field;
   const auto drop = [&field](const QString& path) {

@@ -60,6 +60,7 @@ void EditorWindow::SetUpTestSuite() {
   applyLooks(Looks::Light);
   // What others chose in this process is forgotten. Tests choose their tools; the hand changes nothing.
   profile().clear();
+  profile().setValue("Fields/ShadingOffered", true);  // a notice that moves the pages of forms
   if (!initTalvekPreferences()) {
     TalvekPreferences usual;
     usual.defaultTool = 1;

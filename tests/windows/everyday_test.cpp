@@ -303,8 +303,8 @@ TEST_F(Everyday, FindSearchesWhileOneTypesAndCoversNothing) {
   EXPECT_TRUE(run(Cmd::Back));
 }
 
-// From the marked word on: Return replaces, Find Next passes over a match, and Escape leaves the match marked.
-TEST_F(Everyday, AWordIsReplacedWithTheKeysAlone) {
+// From the marked word on: Replace goes on to the next match, Find Next passes over one, and Escape leaves it marked.
+TEST_F(Everyday, AMarkedWordIsReplacedAndThenTheNext) {
   key(Qt::Key_T);
   QTest::mouseDClick(frame().windowHandle(), Qt::LeftButton, {}, at(75, 390));
   settle();
@@ -315,12 +315,13 @@ TEST_F(Everyday, AWordIsReplacedWithTheKeysAlone) {
   // Dialogs count as active as soon as their parent is.
   ASSERT_TRUE(QTest::qWaitFor([&] { return QGuiApplication::focusWindow() == replace->windowHandle(); }));
   type("story");
-  key(Qt::Key_Return);
+  const auto replaceIt = [&] { replace->findChild<QPushButton*>("replace")->click(); };
+  replaceIt();
   EXPECT_TRUE(textOf(0).contains("A story that")) << textOf(0).toStdString();
   EXPECT_EQ(view().GetCurrentPage(), 1);
   key(Qt::Key_F3);
   EXPECT_EQ(view().GetCurrentPage(), 2);
-  key(Qt::Key_Return);
+  replaceIt();
   EXPECT_TRUE(textOf(1).contains("A paragraph that"));
   EXPECT_TRUE(textOf(2).contains("A story that"));
   keep(*replace, "replace");
@@ -346,10 +347,10 @@ TEST_F(Everyday, NothingIsReplacedThatWasOnlySearched) {
   type("paragraph");
   const auto* status = replace->findChild<QLabel*>("status");
   ASSERT_TRUE(QTest::qWaitFor([&] { return status->text().startsWith("Page i (1): 1 of"); }));
-  key(Qt::Key_Return);
-  EXPECT_EQ(textOf(0).count("paragraph"), before);
-  key(Qt::Key_Return);
-  EXPECT_EQ(textOf(0).count("paragraph"), before - 1);
+  for (int times = 0; times < 2; ++times) {
+    key(Qt::Key_Return);
+    EXPECT_EQ(textOf(0).count("paragraph"), before) << "it only looks";
+  }
   key(Qt::Key_Escape);
 }
 

@@ -369,6 +369,14 @@ TEST_F(Files, ADotInANameIsNoExtension) {
               dialog.reject();
             }},
             [&] { EXPECT_TRUE(run(Cmd::SaveAs)); });
+  // Nor is one that is typed.
+  const std::string free = folder().file("named");
+  ASSERT_EQ(vnkMkdirs(free), 0);
+  for (const char* name : {"Offer 12.03.2026", "set.pdf.old", "LOUD.PDF"})
+    answering({chooseNamed(free + '/' + name)}, [&] { EXPECT_TRUE(run(Cmd::SaveAs)); });
+  EXPECT_TRUE(qpdfAccepts(free + "/Offer 12.03.2026.pdf"));
+  EXPECT_TRUE(qpdfAccepts(free + "/set.pdf.old.pdf"));
+  EXPECT_TRUE(qpdfAccepts(free + "/LOUD.PDF"));
 }
 
 TEST_F(Files, SeveralFilesAreOfferedForJoiningAndATopicIsABookmark) {
@@ -660,11 +668,9 @@ TEST_F(Files, ABoxForAPasswordTakesThePasswordNext) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(path)));
   const auto set = [](QDialog& dialog) {
     auto* ok = dialog.findChild<QPushButton*>("ok");
-    auto* level = dialog.findChild<QComboBox*>("level");
-    level->setFocus();
-    QTest::keyClick(level, Qt::Key_End);
     EXPECT_TRUE(ok->isEnabled());
     dialog.findChild<QAbstractButton*>("open")->click();
+    EXPECT_TRUE(dialog.findChild<QComboBox*>("level")->currentText().contains("256")) << "the best one";
     EXPECT_FALSE(ok->isEnabled()) << "a promise without a password";
     ASSERT_TRUE(dialog.focusWidget());
     EXPECT_EQ(dialog.focusWidget()->objectName(), "user");

@@ -142,6 +142,21 @@ TEST_F(Find, WhatWasFoundIsMarkedLetterByLetter) {
   EXPECT_EQ(text(0).substr(text(0).find("and")), "and offices show us.");
 }
 
+TEST_F(Find, ReturnGoesOnAndChangesNothing) {
+  openPages();
+  ASSERT_TRUE(run(Cmd::FindAndReplace));
+  auto& find = dialog<CFindDialog>();
+  auto* words = find.findChild<QComboBox*>("text");
+  words->setEditText("secret");
+  for (const int page : {0, 1, 2}) {
+    QTest::keyClick(words->lineEdit(), Qt::Key_Return);
+    EXPECT_EQ(view().GetCurrentPage(), page);
+  }
+  EXPECT_EQ(text(0) + text(1), "A secret on page 1A secret on page 2");
+  EXPECT_FALSE(document().CanUndo());
+  find.reject();
+}
+
 TEST_F(Find, MuchMarkedTextIsWhereIsSearched) {
   const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
   const std::string line = "(one secret word and another secret word and others)";
@@ -446,7 +461,7 @@ TEST_F(Find, LettersThatAreTooSmallBecomeLegible) {
   EXPECT_NEAR(view().PageRectToClient(0, {0, 0, 10, 10}).height(), 3, 1);
   zoom->click();
   click(find, "next");
-  EXPECT_NEAR(view().PageRectToClient(0, {0, 0, 10, 10}).height(), 22, 4);
+  EXPECT_NEAR(view().PageRectToClient(0, {0, 0, 10, 10}).height(), 10, 2);
   find.reject();
 }
 

@@ -9,6 +9,7 @@
 #include "dkd/edit/dkselformat.h"
 #include "dkd/font/dkfont.h"
 #include "tests/windows/typingwindow.h"
+#include "utils/fontlist.h"
 #include "utils/fontsample.h"
 
 namespace {
@@ -78,20 +79,28 @@ TEST_F(ReplaceFonts, BeginsWithTheFontThatPeopleSee) {
   EXPECT_EQ(old->currentText(), "Helvetica") << "the first one of several";
 }
 
-TEST_F(ReplaceFonts, TheListOfFontsLeadsToTheirReplacement) {
+TEST_F(ReplaceFonts, TheListOfFontsLeadsToTheReplacementOfOne) {
   open(kTwoFontText, kTwoFonts);
-  answering({[&](QDialog& dialog) {
-              auto& table = *dialog.findChild<QTreeWidget*>("fonts");
-              ASSERT_EQ(table.topLevelItemCount(), 3);
-              table.setCurrentItem(table.topLevelItem(2));
-              if (const char* pictures = std::getenv("DOVRA_PICTURES"))
-                dialog.grab().save(QString(pictures) + "/documentfonts.png");
-              dialog.findChild<QPushButton*>("replace")->click();
-            }},
-            [&] { ASSERT_TRUE(run(Cmd::RemapDocumentFonts)); });
+  const auto choose = [&](int row) {
+    answering({[&, row](QDialog& dialog) {
+                auto& table = *dialog.findChild<QTreeWidget*>("fonts");
+                ASSERT_EQ(table.topLevelItemCount(), 3);
+                table.setCurrentItem(table.topLevelItem(row));
+                if (const char* pictures = std::getenv("DOVRA_PICTURES"))
+                  dialog.grab().save(QString(pictures) + "/documentfonts.png");
+                dialog.findChild<QPushButton*>("replace")->click();
+              }},
+              [&] { ASSERT_TRUE(run(Cmd::RemapDocumentFonts)); });
+  };
+  choose(2);
   CDialog& fonts = dialog("ReplaceFont");
   EXPECT_TRUE(fonts.isVisible());
   EXPECT_EQ(fonts.Item<QComboBox>("old")->currentText(), "Times");
+  choose(1);
+  fonts.Item<CCustFontComboBox>("new")->SelectFont("DejaVuSans");
+  fonts.Item<QPushButton>("replaceAll")->click();
+  EXPECT_EQ(looksOf("strong").substr(0, 6), "DejaVu");
+  EXPECT_EQ(looksOf("Plain"), "Helvetica 12.0") << "the bold one was chosen";
 }
 
 TEST_F(ReplaceFonts, AllFilesOfAPortfolioAreChanged) {

@@ -99,6 +99,9 @@ TEST_F(Signing, ADocumentIsSignedCheckedAndTrusted) {
   ASSERT_EQ(signatures().size(), 1u);
   EXPECT_FALSE(document().IsModified()) << "it is saved";
   EXPECT_EQ(signatures()[0].content, DKSigned::Whole) << signatures()[0].reason;
+  EXPECT_TRUE(status().contains("is certified")) << "nobody needs to vouch for the user: " << status().toStdString();
+  const auto forget = [](SignatureTrust& trust) { return trust.Remove(DKTrustGroup::UserSelfSigned), 0; };
+  ASSERT_EQ(document().GetSignatures().ChangeTrust(forget), 0);
   EXPECT_TRUE(status().contains("has problems")) << status().toStdString();
   auto& field = *frame().GetStatusBar().findChild<QLabel*>("signatures");
   const auto colours = [&] {
@@ -110,7 +113,8 @@ TEST_F(Signing, ADocumentIsSignedCheckedAndTrusted) {
   field.parentWidget()->setBackgroundRole(QPalette::Button);  // as beside bars
   EXPECT_EQ(colours(), before);
 
-  ASSERT_TRUE(run(Cmd::Signatures));
+  QTest::mouseClick(&field, Qt::LeftButton);
+  ASSERT_TRUE(frame().GetPane(Cmd::Signatures)->isVisible());
   auto* tree = frame().GetPane(Cmd::Signatures)->findChild<QTreeWidget*>();
   const auto texts = [&] {
     QStringList all;
@@ -182,6 +186,21 @@ TEST_F(Signing, TheFirstEditAsksAndASecondSignatureLeavesTheFirstValid) {
   ASSERT_EQ(signatures().size(), 2u);
   EXPECT_EQ(signatures()[0].content, DKSigned::Changed);
   answering({}, turn);
+}
+
+TEST_F(Signing, AnOutdatedCertificateSignsOnlyWhenItsUserWantsThat) {
+  open("late.pdf");
+  makePerson("Late", true, nullptr, nullptr, -1).Write(folder().file("late.p12"), "pw");
+  const auto browse = [](QDialog& dialog) { dialog.findChild<QPushButton*>("browse")->click(); };
+  const QString file = QString::fromStdString(folder().file("late.p12"));
+  const auto unlock = [](QDialog& dialog) {
+    dialog.findChild<QLineEdit*>("password")->setText("pw");
+    dialog.accept();
+  };
+  const auto sign = [](QDialog& dialog) { dialog.findChild<QPushButton*>("ok")->click(); };
+  const auto cancel = [](QDialog& dialog) { dialog.reject(); };
+  answering({browse, chooseFile(file), unlock, sign, answer("Choose Another"), cancel}, [&] { drag(); });
+  EXPECT_TRUE(signatures().empty());
 }
 
 TEST_F(Signing, OthersFillInAndCommentWithoutHarmToTheSignature) {

@@ -679,3 +679,43 @@ TEST_F(Typing, MarksOfBlanksAndLineEndsGoWithTheText) {
   EXPECT_GT(word.width(), 40);
   EXPECT_EQ(marked, 0);
 }
+
+TEST_F(Typing, ACopiedRowComesBackAsARow) {
+  open(
+      "BT /F 8 Tf 10 80 Td (Mario Kart) Tj 90 0 Td (1) Tj 60 0 Td (44.99) Tj ET "
+      "BT /F 8 Tf 10 60 Td (Other) Tj 90 0 Td (2) Tj 60 0 Td (14.99) Tj ET");
+  const QPoint from = placeOf("Mario"), to = placeOf("44.99", 5);
+  QTest::mousePress(view().viewport(), Qt::LeftButton, {}, from - QPoint(2, 0));
+  for (int step = 1; step <= 4; ++step) QTest::mouseMove(view().viewport(), from + (to - from) * step / 4);
+  QTest::mouseMove(view().viewport(), to + QPoint(4, 0));
+  QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, to + QPoint(4, 0));
+  ASSERT_TRUE(run(Cmd::Copy));
+  const QPoint free = view().DocToClient(view().column().FromPage(0, {12, 30}).toPoint());
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, free);
+  ASSERT_TRUE(run(Cmd::Paste));
+  const DKPageText page = vnkPageGetText(view().GetCurrentDKPage());
+  for (const auto& [word, left] : {std::pair(u"Mario", 10), {u"44.99", 160}}) {
+    const std::size_t first = page.text.find(word), second = page.text.find(word, first + 1);
+    ASSERT_NE(second, istr::npos) << istrtoUTF8(page.text);
+    EXPECT_NEAR(page.boxes[second].left, left, 0.1);
+    EXPECT_NEAR(page.boxes[second].height(), page.boxes[first].height(), 0.1);
+    EXPECT_NEAR(rectCentre(page.boxes[second]).y, 30, 2);
+  }
+}
+
+// Top is the usual state: it changes nothing, and brings back what the others took.
+TEST_F(Typing, TextThatBeginsAtTheTopGoesOnBelow) {
+  const std::string line = "(A line of words that fills its width well) Tj T* ";
+  const std::string page = "BT /F 10 Tf 12 TL 10 88 Td " + line + line + "(and an end.) Tj ET";
+  for (const std::vector<int>& commands :
+       {std::vector<int>{Cmd::AlignTextTop}, {Cmd::AlignTextTop + 1, Cmd::AlignTextTop}}) {
+    open(page.c_str());
+    click("width");
+    for (const int command : commands) ASSERT_TRUE(run(command));
+    type("more and more words that need some lines of their own now, and even more of them, ");
+    const DKPageText seen = vnkPageGetText(view().GetCurrentDKPage());
+    const std::size_t end = seen.text.find(u"an end.");
+    ASSERT_NE(end, istr::npos);
+    EXPECT_NE(seen.owners[end]->mode & 3, 3) << "it is to be seen";
+  }
+}

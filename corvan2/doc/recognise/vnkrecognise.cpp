@@ -43,6 +43,8 @@ struct Job {
   std::optional<VNKOCR> ocr{std::in_place};
 };
 
+constexpr double kPoor = 60;  // of 100: a page upside down or in another language is read with less confidence
+
 // How sure the program is of its letters, from 0 to 100.
 double confidenceOf(const std::vector<VNKOCRLine>& lines) {
   double letters = 0, sure = 0;
@@ -209,6 +211,7 @@ class Recogniser {
       }
       if (const int error = use(job, lines)) return error;
       ++recognition_.recognised;
+      recognition_.doubtful += !lines.empty() && confidenceOf(lines) < kPoor;
       if (const int error = finish(job)) return error;
     }
     return 0;
@@ -223,7 +226,6 @@ class Recogniser {
 
   // Few letters don't tell how they are turned: they are taken for upright, and nothing that they say is a word.
   static bool isOnItsHead(const Job& job, const std::vector<VNKOCRLine>& lines) {
-    constexpr double kPoor = 60;
     return job.turned.empty() && job.words.empty() && !lines.empty() && confidenceOf(lines) < kPoor;
   }
 

@@ -19,6 +19,7 @@ struct VNKRecognition {
   // What came of it:
   int recognised = 0;        ///< pages; those without pictures need nothing
   std::vector<int> refused;  ///< pages that could not be read to their end
+  int doubtful = 0;          ///< of the recognised ones, those whose letters are mostly guesses
 };
 
 /// Several pages at once are recognised beside us. Returns 0, VNK_CANCEL when `progress` stopped it, or another error

@@ -4,6 +4,7 @@
 #include <QFileDialog>
 #include <QHeaderView>
 #include <QLineEdit>
+#include <QRegularExpression>
 #include <QTreeView>
 #include <algorithm>
 
@@ -86,6 +87,18 @@ bool mayReplace(const QString& folder, const QStringList& names) {
                     QMessageBox::No) == QMessageBox::Yes;
 }
 
+// Whether a name ends as one of the offered kinds does. Under "All Files" people can give other endings, but for PDF
+// files, which nobody could open by a double click then.
+bool hasEnding(const QString& file, const QFileDialog& dialog) {
+  static const QRegularExpression ending(QStringLiteral("\\*(\\.[^ *)]+)"));
+  const bool any = !ending.match(dialog.selectedNameFilter()).hasMatch();
+  if (any && dialog.defaultSuffix() != QLatin1String("pdf")) return true;
+  for (const QRegularExpressionMatch& each : ending.globalMatch(dialog.nameFilters().join(u' '))) {
+    if (file.endsWith(each.captured(1), Qt::CaseInsensitive)) return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 QString askOpenFile(QWidget* parent, const QString& title, const QString& filter, int* chosen) {
@@ -122,7 +135,14 @@ QString askSaveFile(QWidget* parent, const QString& title, const QString& propos
   // What stands behind a dot would be taken for the extension.
   const QString name = info.fileName();
   dialog.selectFile(name.contains(u'.') ? name + u'.' + suffix : name);
-  const QString file = run(dialog).value(0);
+  QString file = run(dialog).value(0);
+  // The dialog takes what stands behind any dot, such as the year of a date, for an ending.
+  while (!file.isEmpty() && !hasEnding(file, dialog)) {
+    file += u'.' + dialog.defaultSuffix();
+    const QFileInfo whole(file);
+    if (mayReplace(whole.absolutePath(), {whole.fileName()})) break;
+    file = run(dialog).value(0);
+  }
   if (chosenFilter && filters.contains(dialog.selectedNameFilter())) *chosenFilter = dialog.selectedNameFilter();
   return file;
 }

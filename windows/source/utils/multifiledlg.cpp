@@ -170,10 +170,10 @@ void CMultiFileDialog::AddFiles(const QStringList& paths) {
   if (!refused.isEmpty()) showMessage(translated("Cannot add document: %1").arg(shortList(refused)));
 }
 
-void CMultiFileDialog::BeginWith(const QString& path) {
+void CMultiFileDialog::BeginWith(const QString& path, int shown) {
   const VNKErrorGuard guard;
-  int pages = 0;
-  if (!path.isEmpty() && countPages(path, pages) == 0) list_->insertTopLevelItem(0, makeRow(path, pages));
+  int pages = shown;
+  if (!path.isEmpty() && (pages || countPages(path, pages) == 0)) list_->insertTopLevelItem(0, makeRow(path, pages));
 }
 
 void CMultiFileDialog::addFolder() {

@@ -18,8 +18,9 @@ class CMultiFileDialog : public CDialog {
  public:
   /// Adds files, and all that fit in folders and the folders below them. One message for each kind of refusal.
   void AddFiles(const QStringList& paths);
-  /// Puts the open document at the top, if it can be used here.
-  void BeginWith(const QString& path);
+  /// Puts the open document at the top, if it can be used here. `shown` is how many pages it has by now, where these
+  /// are meant and not those of its file.
+  void BeginWith(const QString& path, int shown = 0);
 
   /// A file that the user wants to be opened afterwards.
   QString result;

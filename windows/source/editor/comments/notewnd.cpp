@@ -303,13 +303,15 @@ NoteWindows::Note& NoteWindows::add(const Comment& comment) {
   return notes_.back();
 }
 
-// A place that no scrolling could bring into sight is none.
+// A place that no scrolling could bring into sight is none, and some programs store an empty one in the page's corner.
 QRectF NoteWindows::placeInFile(const Comment& comment) const {
+  constexpr double kEmpty = 16;  // points: less than a line needs
   const DKPage* page = dkDocGetPage(GetActiveDKDoc(), comment.page);
   const double width = dkPageGetShownWidth(page), height = dkPageGetShownHeight(page);
   if (const std::optional<DKPopup> popup = dkAnnotItemGetPopup(comment.annot)) {
     const Rect box = dkRectTransform(popup->box, dkPageGetMatrix(page));
-    if (rectOverlap(box, {height, -width, 0, 2 * width}))
+    const bool hasRoom = box.width() > kEmpty && box.height() > kEmpty;
+    if (hasRoom && rectOverlap(box, {height, -width, 0, 2 * width}))
       return {box.left, box.top, std::max<double>(box.width(), kLeast), std::max<double>(box.height(), kLeast)};
   }
   return GetPlaceBesidePage(page, master_.GetBox(comment).bottom());

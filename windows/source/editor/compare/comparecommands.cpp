@@ -154,6 +154,12 @@ void CompareCommands::OnRefresh() {
   compare(path_, CompareOptions::Load());
 }
 
+static bool haveSameBytes(const DKDoc& a, const DKDoc& b) {
+  const std::uint64_t size = a.source->size();
+  const unsigned char *first = a.source->Data(0, size), *second = b.source->Data(0, size);
+  return size == b.source->size() && first && second && std::equal(first, first + size, second);
+}
+
 // What was there stays until all is compared.
 bool CompareCommands::compare(const QString& path, const CompareOptions& options, std::shared_ptr<DKDoc> other) {
   if (!frame_.GetSevoView().EndPendingEdit()) return false;
@@ -180,14 +186,15 @@ bool CompareCommands::compare(const QString& path, const CompareOptions& options
     return false;
   }
   const bool same = result.differences.empty();
-  if (!options.appearance && offerAppearance(pages, other.get(), same)) {
+  const bool oneFile = same && !frame_.GetActiveDocument().IsModified() && haveSameBytes(*other, *open);
+  if (!oneFile && !options.appearance && offerAppearance(pages, other.get(), same)) {
     CompareOptions instead = options;
     instead.appearance = true;
     return compare(path, instead, other);
   }
   if (same) {
     end();
-    showDone(translated("The files are the same."));
+    if (oneFile || options.appearance) showDone(translated("The files are the same."));
     return true;
   }
   options_ = options;
@@ -202,7 +209,8 @@ bool CompareCommands::compare(const QString& path, const CompareOptions& options
   return true;
 }
 
-// Names the pages that say nothing, and those that can't be read. True when the user wants the appearance compared.
+// Names the pages that say nothing, and those that can't be read. The same text can stand on pages that look otherwise,
+// with other fields or pictures. True when the user wants the appearance compared.
 bool CompareCommands::offerAppearance(const VNKComparedPages (&pages)[2], DKDoc* other, bool same) {
   constexpr qsizetype kMost = 12;
   QStringList scanned, damaged;
@@ -220,8 +228,10 @@ bool CompareCommands::offerAppearance(const VNKComparedPages (&pages)[2], DKDoc*
     return names.mid(0, kMost).join(", ") + (names.size() > kMost ? QStringLiteral(" …") : QString());
   };
   if (!damaged.isEmpty()) ShowNotice(translated("Damaged pages could not be read to their end: %1").arg(list(damaged)));
-  if (scanned.isEmpty()) return false;
-  const QString text = translated("Pages without text can't be compared by their text: %1").arg(list(scanned));
+  if (scanned.isEmpty() && !same) return false;
+  const QString text = scanned.isEmpty()
+                           ? translated("The text of both files is the same.")
+                           : translated("Pages without text can't be compared by their text: %1").arg(list(scanned));
   if (same) return showMessage(text + QStringLiteral("\n\n") + translated("Compare their appearance instead?"), true);
   const auto compareLooks = [this] {
     CompareOptions options = options_;

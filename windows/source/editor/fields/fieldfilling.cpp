@@ -16,12 +16,14 @@
 #include "editor/fields/fieldtool.h"
 #include "editor/fields/formactions.h"
 #include "global/vnkerror.h"
+#include "platform/profile.h"
 #include "platform/resource.h"
 #include "sevo/document/docidle.h"
 #include "sevo/document/restrictions.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
+#include "utils/prefs.h"
 
 namespace {
 
@@ -73,6 +75,9 @@ FieldFilling::FieldFilling(CMainFrame& frame) : frame_(frame) {
     if (how == CTalvekSevoDoc::Load::Again) return;
     last_ = {};
     returns_ = false;
+    // Notices of the last document go first.
+    if (how == CTalvekSevoDoc::Load::Opened)
+      QMetaObject::invokeMethod(this, &FieldFilling::tellOfFields, Qt::QueuedConnection);
   });
   // This comes when the view is there again, too.
   document.setSelection = [this, others = document.setSelection](const DocSelection& selection) {
@@ -87,6 +92,19 @@ FieldFilling::FieldFilling(CMainFrame& frame) : frame_(frame) {
     editor_->Place();
     editor_->Refresh();
   });
+}
+
+// Empty fields are white on white. Who opens a form for the first time hears how they are seen.
+void FieldFilling::tellOfFields() {
+  constexpr char kTold[] = "Fields/ShadingOffered";
+  const CTalvekSevoDoc& document = frame_.GetActiveDocument();
+  if (!document.GetDKDoc() || GetTalvekPreferences().showFields || profile().value(kTold).toBool() ||
+      !dkDocHasFormFields(document.GetDKDoc()) || !document.CheckPermission(DK_PERM_FILL_FORMS))
+    return;
+  DKPage* page = dkDocGetPage(document.GetDKDoc(), 0);
+  if (!page || std::ranges::none_of(dkPageGetWidgets(page), takesInput)) return;
+  profile().setValue(kTold, true);
+  ShowNotice(translated("This is a form: click into its fields to fill them in."), {Cmd::FieldShading});
 }
 
 FieldFilling::~FieldFilling() {

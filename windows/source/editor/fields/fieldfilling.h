@@ -54,6 +54,7 @@ class FieldFilling : public QObject, public PageItemKind {
   bool eventFilter(QObject* watched, QEvent* event) override;
 
  private:
+  void tellOfFields();
   bool enterSeen(bool back);
   DocChange extentOf(DKDict* widget) const;
   void forgetIdleVisit();

@@ -276,6 +276,7 @@ class CWidgetPrefsComboOptions : public FieldPage {
     item("several")->setVisible(!combo);
     for (const DKFieldOption& option : dkAcroFormGetOptions(widget)) append(toQt(option.text), toQt(option.value));
     auto* list = items();
+    list->setSelectionMode(QAbstractItemView::ExtendedSelection);
     connect(list, &QListWidget::currentRowChanged, this, [this, list](int row) {
       if (row < 0) return update();
       Item<QLineEdit>("label")->setText(list->item(row)->text());
@@ -345,8 +346,17 @@ class CWidgetPrefsComboOptions : public FieldPage {
     Item<QLineEdit>("label")->setFocus();
     update();
   }
+  // All that are selected; the one behind them is next.
   void remove() {
-    delete items()->takeItem(items()->currentRow());
+    const QList<QListWidgetItem*> chosen = items()->selectedItems();
+    int next = items()->currentRow();
+    for (const QListWidgetItem* each : chosen) next = std::min(next, items()->row(each));
+    qDeleteAll(chosen);
+    items()->setCurrentRow(std::min(next, items()->count() - 1));
+    if (items()->count() == 0) {  // what the last one was called was not typed
+      Item<QLineEdit>("label")->clear();
+      Item<QLineEdit>("value")->clear();
+    }
     update();
   }
   // Return adds what was typed, and closes the window only when there is nothing. Delete works as in other lists.

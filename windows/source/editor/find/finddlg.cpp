@@ -90,7 +90,8 @@ void CFindDialog::OnUpdateFindAgain(CCmdUI& ui) {
   ui.Enable(frame_.IsDocumentOpen() && !search_.IsEmpty());
 }
 
-// In the small form the button asks for the large one. Return does what the form is for.
+// In the small form the button asks for the large one. Return goes on to the next match in both: who looks through the
+// matches must not change one by it.
 void CFindDialog::showReplacing(bool on) {
   replacing_ = on;
   // Some editions look for words only, and some leave the text as it is.
@@ -103,9 +104,9 @@ void CFindDialog::showReplacing(bool on) {
   auto* replace = Item<QPushButton>("replace");
   replace->setVisible(mayReplace);
   replace->setText(translated("&Replace") + (on ? QString() : QStringLiteral(" >>")));
-  QPushButton* usual = on && mayReplace ? replace : Item<QPushButton>("next");
-  usual->setAutoDefault(true);
-  usual->setDefault(true);
+  auto* next = Item<QPushButton>("next");
+  next->setAutoDefault(true);
+  next->setDefault(true);
   setWindowTitle(translated(on ? "Find & Replace Text" : "Find"));
   adjustSize();
 }

@@ -396,4 +396,5 @@ void CFindFilesDialog::replaceAll() {
     if (copyFile(path, copy) == 0) target = copy;
     return error;
   });
+  if (matches_ > 0) results_.Clear();  // it would list words that are gone
 }

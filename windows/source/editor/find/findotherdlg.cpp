@@ -201,6 +201,7 @@ void CFindOtherDialog::replaceAll() {
                                 [&] { return edit("Replace All", change); });
   current_ = -1;
   if (!done && replaced == 0) return;
+  if (replaced > 0) results_.Clear();  // it would list texts that are gone
   QString text = translated(source_->replaced).arg(replaced);
   if (!unread.isEmpty())
     text += u'\n' + translated("(could not be changed: %1)").arg(unread.join(QStringLiteral(", ")));

@@ -169,6 +169,7 @@ bool TextFinder::searchPages(DKDoc* doc, int member, int from, int count, bool f
   CTalvekSevoDoc& document = frame_.GetActiveDocument();
   for (int i = 0; i < count; ++i) {
     const int page = forward ? from + i : from - i;
+    progress.Status(0, "Searching page %d of %d...", page + 1, dkDocGetPageCount(doc));
     if (doc == document.GetDKDoc()) {
       if (searchPage(page)) return true;
     } else if (range_.Has(page)) {
@@ -239,18 +240,19 @@ QRectF TextFinder::placeOf(const Match& match) const {
   return {box.left, box.bottom, box.width(), box.height()};
 }
 
-// Letters that are too small to be read become larger, and a page that is larger than the window is seen whole again.
+// Letters that are too small to be read become just large enough, and a match that is larger than the window is seen
+// whole. All others are shown as the page is: whoever goes through them keeps his place.
 void TextFinder::zoomTo(const Match& match) {
-  constexpr double kLeast = 25, kMost = 50;  // pixels that a line is high
+  constexpr double kLeast = 12;  // pixels that a line is high
   CTalvekSevoView& view = frame_.GetSevoView();
+  const QRect seen = view.PageRectToClient(page_, placeOf(match));
   double zoom = 0;
-  int mode = 0;
-  view.GetZoom(&zoom, &mode);
+  view.GetZoom(&zoom, nullptr);
   const double height = match.height * zoom;
-  if (height > kMost)
+  if (seen.width() > view.viewport()->width() || seen.height() > view.viewport()->height())
     view.SetZoom(0, CTalvekSevoView::FitPage);
   else if (height > 0 && height < kLeast)
-    view.ZoomAbout(view.PageRectToClient(page_, placeOf(match)).center(), kLeast / height);
+    view.ZoomAbout(seen.center(), kLeast / height);
 }
 
 // What flows off its box has no place, so the box is shown; what lies beside the page, by the nearest place on it.

@@ -67,10 +67,15 @@ FindRepFormatDlg::FindRepFormatDlg(const char* form, int command, CMainFrame& fr
 void FindRepFormatDlg::OnOpen() {
   QString font;
   Q_EMIT GetWishes().AskTextFont(font);
-  OpenWith(font);
+  open(font);
 }
 
 void FindRepFormatDlg::OpenWith(const QString& font) {
+  open(font);
+  chooseAlone(font);
+}
+
+void FindRepFormatDlg::open(const QString& font) {
   begin(font);
   say(frame_.GetActiveDocument().GetPortfolio() ? translated("Search all pages in all documents in portfolio")
                                                 : QString());
@@ -102,6 +107,22 @@ void FindRepFormatDlg::listOld(const QString& font, const QString& first) {
     for (const FontVariation& style : each.variations)
       box->addItem(QStringLiteral("      %1 %2").arg(each.name, style.style), QString::fromStdString(style.name));
   }
+}
+
+// Of the family that is chosen, the one font; it may be missing in the list, which has one of each style.
+void FindRepFormatDlg::chooseAlone(const QString& font) {
+  auto* box = Item<QComboBox>("old");
+  const auto isIt = [&](int index) {
+    return dkFontNameKey(box->itemData(index).toString().toStdString()) == dkFontNameKey(font.toStdString());
+  };
+  const int family = box->currentIndex();
+  int last = family;
+  while (last + 1 < box->count() && !box->itemData(last + 1, kWholeFamily).toBool()) {
+    if (isIt(++last)) return box->setCurrentIndex(last);
+  }
+  if (last == family && isIt(family)) return;  // the family has no other
+  box->insertItem(last + 1, QStringLiteral("      ") + font, font);
+  box->setCurrentIndex(last + 1);
 }
 
 void FindRepFormatDlg::takeOld(VNKFontExchange& what) const {

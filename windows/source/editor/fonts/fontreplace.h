@@ -12,7 +12,7 @@ class QComboBox;
 /// What both windows do.
 class FindRepFormatDlg : public CDialog, public CCmdTarget {
  public:
-  /// Opens the window with a font to be replaced.
+  /// Opens the window with a font to be replaced, alone: others of its family stay.
   void OpenWith(const QString& font);
 
  protected:
@@ -36,6 +36,8 @@ class FindRepFormatDlg : public CDialog, public CCmdTarget {
 
  private:
   void OnOpen();
+  void open(const QString& font);
+  void chooseAlone(const QString& font);
   void replaceAll();
   void sayDone(const VNKExchanged& done, const QStringList& unread);
 };

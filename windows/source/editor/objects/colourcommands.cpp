@@ -195,5 +195,6 @@ void ColourCommands::replace(const ColourValue& find, const ColourValue& replace
   if (!done && !count) return;
   QString result = translated("Changes made: %1").arg(count);
   if (gradients) result += u'\n' + translated("Gradients and patterns keep their colours.");
-  showMessage(leftOut.isEmpty() ? result : result + u'\n' + leftOut);
+  if (leftOut.isEmpty()) return showDone(result);
+  showMessage(result + u'\n' + leftOut);
 }

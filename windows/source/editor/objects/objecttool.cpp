@@ -17,6 +17,7 @@
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkarrows.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpagequery.h"
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvisflags.h"
 #include "dkd/visual/dkvispaint.h"
@@ -372,8 +373,10 @@ DKMatrix ObjectTool::dragMatrix(QPoint client) const {
                          dragged_.quad());
 }
 
-// A ground that covers most of its page is in the way of whoever draws a frame around what lies on it.
+// A ground that covers most of its page, or that nobody sees, is in the way of whoever draws a frame around what lies
+// on it.
 static bool isGround(const DKVisual* visual, DKPage* page) {
+  if (dkPageHidesInWhite(page, visual)) return true;
   constexpr double kMost = 0.75;
   const double whole = dkPageGetShownWidth(page) * dkPageGetShownHeight(page);
   Rect free, seen;

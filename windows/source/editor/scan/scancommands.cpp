@@ -53,6 +53,10 @@ ScanCommands::ScanCommands(CMainFrame& frame) : frame_(frame) {
   Command(Cmd::HideAllText, &Me::OnHideAllText, &Me::OnUpdateCorrections);
   Command(Cmd::CreatePDFFromScanner, &Me::OnCreateFromScanner);
   Command(Cmd::InsertFromScanner, &Me::OnInsertFromScanner, &Me::OnUpdateInsertFromScanner);
+  const CTalvekSevoDoc& document = frame.GetActiveDocument();
+  QObject::connect(&document, &CTalvekSevoDoc::Edited, &frame, [this, &document] {
+    if (document.GetRedoName() == translated(kRecogniseText)) HideNotice(notice_);  // it was undone
+  });
 }
 
 void ScanCommands::OnRecogniseText() {
@@ -80,8 +84,21 @@ void ScanCommands::recognise(std::vector<int> pages, const RecogniseControls& op
                     .arg(recognition.refused.size()));
   else if (done && recognition.recognised == 0)
     showMessage(translated("There are no pictures on these pages that could show text."));
-  else if (done && !recognition.editable)
-    ShowNotice(translated("Text was recognised. The pages look as before, but can be searched and copied from now."));
+  else if (done)
+    tell(recognition);
+}
+
+// Letters of another language become some of the chosen one, whatever they look like.
+void ScanCommands::tell(const VNKRecognition& recognition) {
+  HideNotice(notice_);
+  if (recognition.doubtful > 0)
+    notice_ = ShowNotice(translated("Pages on which little could be recognised for certain: %1. Their text may be in "
+                                    "another language than the one that was chosen.")
+                             .arg(recognition.doubtful),
+                         {Cmd::RecogniseText});
+  else if (!recognition.editable)
+    notice_ = ShowNotice(
+        translated("Text was recognised. The pages look as before, but can be searched and copied from now."));
 }
 
 // The open document stays as it is, also when it has no file.
@@ -95,8 +112,8 @@ void ScanCommands::OnRecogniseInCopy() {
   if (!editable) return;
   const QString path = document.AskCopyName(translated(kRecogniseText), *editable ? "-e-ocr" : "-s-ocr");
   if (path.isEmpty()) return;
+  VNKRecognition recognition;
   const int error = document.SaveChangedCopy(path, [&](std::unique_ptr<DKDoc>& copy) {
-    VNKRecognition recognition;
     recognition.codes = language.code;
     recognition.editable = *editable;
     recognition.pages = dkDocGetAllPages(copy.get());
@@ -104,7 +121,8 @@ void ScanCommands::OnRecogniseInCopy() {
     CProgressDialog progress(translated(kRecogniseText), &frame_);
     return vnkDocRecognise(copy.get(), recognition, &progress.progress());
   });
-  if (!error) return void(frame_.OpenFile(path));
+  if (!error && frame_.OpenFile(path) && recognition.doubtful > 0) tell(recognition);
+  if (!error) return;
   if (error != VNK_CANCEL) showErrorMessage(translated("An error occurred while running OCR on this PDF"));
 }
 

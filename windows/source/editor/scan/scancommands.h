@@ -10,6 +10,7 @@
 class CMainFrame;
 class RecogniseControls;
 class ScannerDialog;
+struct VNKRecognition;
 
 class ScanCommands : public CCmdTarget {
  public:
@@ -28,6 +29,7 @@ class ScanCommands : public CCmdTarget {
   void OnHideAllText();
 
   void recognise(std::vector<int> pages, const RecogniseControls& options);
+  void tell(const VNKRecognition& recognition);
   /// Scans one stack after the other. Without an index the first page begins a new document.
   void scan(const ScannerDialog& dialog, std::optional<int> index);
   struct ScannedPages {
@@ -39,4 +41,5 @@ class ScanCommands : public CCmdTarget {
   int takePage(const std::string& path, ScannedPages& pages);
 
   CMainFrame& frame_;
+  int notice_ = 0;  ///< that tells what was recognised
 };

@@ -314,7 +314,7 @@ void CSignatureView::paint(QPainter& painter, int page) const {
 
 // ---- The field
 
-SignatureField::SignatureField(CMainFrame& frame) {
+SignatureField::SignatureField(CMainFrame& frame) : frame_(frame) {
   const DocSignatures& signatures = frame.GetActiveDocument().GetSignatures();
   setObjectName("signatures");
   setAutoFillBackground(true);
@@ -322,7 +322,8 @@ SignatureField::SignatureField(CMainFrame& frame) {
   setForegroundRole(QPalette::WindowText);
   setTextFormat(Qt::RichText);
   setContentsMargins(6, 0, 6, 0);
-  setToolTip(translated("Double-click to see the signatures"));
+  setToolTip(translated("Click to see the signatures"));
+  setCursor(Qt::PointingHandCursor);
   connect(&signatures, &DocSignatures::Checked, this, [this, &signatures] { refresh(signatures); });
   refresh(signatures);
 }
@@ -342,6 +343,10 @@ void SignatureField::refresh(const DocSignatures& signatures) {
   setPalette(colours);
 }
 
-void SignatureField::mouseDoubleClickEvent(QMouseEvent*) {
-  CommandRouter::get().Run(CSignatureView::kCommand);
+void SignatureField::mousePressEvent(QMouseEvent*) {
+  CDockablePane* pane = frame_.GetPane(CSignatureView::kCommand);
+  if (pane->isVisible())
+    pane->raise();
+  else
+    CommandRouter::get().Run(CSignatureView::kCommand);
 }

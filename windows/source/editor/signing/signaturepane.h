@@ -42,14 +42,16 @@ class CSignatureView : public CDockablePane {
   QRectF marked_;  ///< the field of the selected signature, in points of its page as it is shown
 };
 
-/// What the worst signature says. A double click opens the pane.
+/// What the worst signature says. A click opens the pane.
 class SignatureField : public QLabel {
  public:
   explicit SignatureField(CMainFrame& frame);
 
  protected:
-  void mouseDoubleClickEvent(QMouseEvent* event) override;
+  void mousePressEvent(QMouseEvent* event) override;
 
  private:
   void refresh(const DocSignatures& signatures);
+
+  CMainFrame& frame_;
 };

@@ -3,12 +3,14 @@
 #include <QKeyEvent>
 #include <QMouseEvent>
 #include <QPainter>
+#include <algorithm>
 
 #include "dkd/document/dkpage.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/security/dksign.h"
 #include "dkd/security/dksignlooks.h"
 #include "editor/signing/signdialog.h"
+#include "global/vnkerror.h"
 #include "platform/resource.h"
 #include "sevo/document/docsignatures.h"
 #include "sevo/shell/mainframe.h"
@@ -93,6 +95,17 @@ static bool signAnyway() {
       translated("&Another Place"), translated("&Sign Anyway"));
 }
 
+// Who has the key and its password is the signer himself: he needs nobody to vouch for him.
+static void trustOwn(DocSignatures& signatures, const DKIdentity& identity) {
+  const std::string own = identity.Describe().der;
+  const std::vector<DKCertificate> known = signatures.GetTrust().List(DKTrustGroup::UserSelfSigned);
+  if (std::ranges::find(known, own, &DKCertificate::der) != known.end()) return;
+  const auto add = [&](SignatureTrust& trust) {
+    return trust.Add(own, DKTrustGroup::UserSelfSigned) ? 0 : VNK_PARSING;
+  };
+  if (signatures.ChangeTrust(add)) vnkErrorClear();  // he can still do so in the pane
+}
+
 // Who has signed goes on reading; who has not can drag again.
 void SignatureTool::sign() {
   CTalvekSevoDoc& document = frame_.GetActiveDocument();
@@ -107,8 +120,10 @@ void SignatureTool::sign() {
     const bool free = isFree(page, place);
     if ((free || signAnyway()) && dialog.DoModal() == QDialog::Accepted &&
         (!free || isApart(tracker_.page(), place, dialog) || signAnyway()) &&
-        document.Sign(tracker_.page(), place, dialog.GetIdentity(), dialog.GetLook()))
+        document.Sign(tracker_.page(), place, dialog.GetIdentity(), dialog.GetLook())) {
+      trustOwn(document.GetSignatures(), dialog.GetIdentity());
       frame_.GetSevoView().SetToolMode(CTalvekSevoView::HandTool);
+    }
   }
   Leave();
 }

@@ -8,6 +8,7 @@
 #include "editor/stamping/headerfooterdlg.h"
 #include "global/vnkerror.h"
 #include "platform/resource.h"
+#include "utils/appservices.h"
 #include "utils/filedialogs.h"
 #include "utils/msgbox.h"
 
@@ -17,7 +18,7 @@ CBatesFileDialog::CBatesFileDialog(const QString& open, std::function<bool(Heade
       open_(open),
       edit_(std::move(edit)),
       save_(std::move(save)) {
-  BeginWith(open);
+  if (!open.isEmpty()) BeginWith(open, dkDocGetPageCount(GetActiveDKDoc()));
 }
 
 bool CBatesFileDialog::IsAcceptableFile(const QString& path) const {

@@ -8,7 +8,9 @@
 #include "dkd/security/dksecurity.h"
 #include "editor/stamping/batesfiledlg.h"
 #include "editor/stamping/watermarkdlg.h"
+#include "global/vnkerror.h"
 #include "platform/resource.h"
+#include "rip/rip.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
@@ -34,13 +36,33 @@ static bool editAllPages(CMainFrame& frame, const char* name, const std::functio
   return frame.GetActiveDocument().Edit(name, DK_PERM_MODIFY, allPages(frame), change, failure);
 }
 
+// A small picture of a page, to see whether something has changed there.
+static std::vector<unsigned char> pictureOf(int index) {
+  constexpr double kScale = 0.3;
+  const VNKErrorGuard guard;
+  RipParams params;
+  params.page = dkDocGetPage(GetActiveDKDoc(), index);
+  params.scaleX = params.scaleY = kScale;
+  std::unique_ptr<RipSurface> surface;
+  if (!params.page || ripRender(params, surface) || !surface) return {};
+  const RipBox& box = surface->box();
+  const unsigned char* first = surface->at(box.left, box.top);
+  return {first,
+          first + std::size_t{4} * static_cast<std::size_t>(box.width()) * static_cast<std::size_t>(box.height())};
+}
+
 void StampingCommands::OnAddWatermark() {
   const auto place = [&](const DKWatermark& watermark, const std::vector<int>& pages) {
     const auto change = [&](VNKProgress* progress) {
       return dkPagesAddWatermark(GetActiveDKDoc(), pages, watermark, progress);
     };
-    return frame_.GetActiveDocument().EditSlowly("Add Watermark", DK_PERM_MODIFY, allPages(frame_), change,
-                                                 "The watermark could not be added.");
+    const std::vector<unsigned char> before = pictureOf(pages.front());
+    const bool done = frame_.GetActiveDocument().EditSlowly("Add Watermark", DK_PERM_MODIFY, allPages(frame_), change,
+                                                            "The watermark could not be added.");
+    if (done && watermark.behind && before == pictureOf(pages.front()))
+      tell(pages.front(),
+           "The watermark can't be seen, for the page has a ground of its own. Put it in the foreground.");
+    return done;
   };
   WatermarkDialog dialog(dkDocGetPageCount(GetActiveDKDoc()), frame_.GetPageSelection(), place, &frame_);
   dialog.DoModal();
@@ -94,15 +116,18 @@ void StampingCommands::OnAddBatesNumbering() {
 
 void StampingCommands::tellCovered(const HeaderFooterRun& run) {
   HideNotice(covered_);
-  DKDoc* doc = GetActiveDKDoc();
-  const int page = dkDocFindHeaderOnText(doc, run);
-  if (page < 0) return;
-  covered_ = ShowNotice(translated("Page %1").arg(GetPageName(doc, page)) + QStringLiteral(": ") +
-                            translated("The new text stands on text that was there before. Other margins help."),
-                        {{translated("Undo"), [this] {
-                            HideNotice(covered_);
-                            frame_.GetActiveDocument().Undo();
-                          }}});
+  const int page = dkDocFindHeaderOnText(GetActiveDKDoc(), run);
+  if (page >= 0) tell(page, "The new text stands on text that was there before. Other margins help.");
+}
+
+void StampingCommands::tell(int page, const char* text) {
+  HideNotice(covered_);
+  covered_ = ShowNotice(
+      translated("Page %1").arg(GetPageName(GetActiveDKDoc(), page)) + QStringLiteral(": ") + translated(text),
+      {{translated("Undo"), [this] {
+          HideNotice(covered_);
+          frame_.GetActiveDocument().Undo();
+        }}});
 }
 
 void AddStamping(CMainFrame& frame) {

@@ -17,7 +17,8 @@ class StampingCommands : public CCmdTarget {
   void OnUpdateFields();
   void OnAddBatesNumbering();
   void tellCovered(const HeaderFooterRun& run);
+  void tell(int page, const char* text);  ///< what is wrong with what was just added, with a way back
 
   CMainFrame& frame_;
-  int covered_ = 0;  ///< the notice that a new text stands on an old one
+  int covered_ = 0;  ///< the notice that says so
 };

@@ -68,6 +68,7 @@ constexpr double kSpacingStep = 0.01;  // of the size
 
 // The sizes of the list; beyond it and between small ones a point.
 double nextSize(double size, bool larger) {
+  size = std::round(size * 10) / 10;  // as the bar shows it: letters of 9.96 are of 10
   double next = larger ? std::floor(size) + 1 : std::max(std::ceil(size) - 1, kLeastSize);
   if (size < 12 || size > 72) return std::min(next, kMostSize);
   const auto value = [](const char* text) { return std::atof(text); };
@@ -453,6 +454,7 @@ void FormatCommands::showState() {
   const bool fresh = editor_.IsNew() && on;
   const DKName name = format.font ? (*format.font)->baseFont() : nullptr;
   fonts_->SelectFont(!on ? std::string_view() : name ? name->view() : fresh ? prefs.fontName : std::string_view());
+  if (on && hasText_ && !fresh && !format.font) fonts_->setEditText(translated("No Common Font"));
   const QString size = !on           ? QString()
                        : format.size ? sizeText(*format.size)
                        : fresh       ? QString::fromStdString(prefs.fontSize)

@@ -6,6 +6,7 @@
 
 #include "dkd/edit/dkcopybytes.h"
 #include "dkd/edit/dktledit.h"
+#include "editor/text/placedtexts.h"
 #include "editor/text/richtext.h"
 #include "global/vnkerror.h"
 #include "utils/appservices.h"
@@ -36,8 +37,9 @@ QString asHtml(const VNKCopiedText& text) {
 
 }  // namespace
 
-void TextClipboard::Copy(const VNKCopiedText& text) {
+void TextClipboard::Copy(const VNKCopiedText& text, const QByteArray& placed) {
   auto* data = new QMimeData;
+  if (!placed.isEmpty()) data->setData(GetPlacedTextsFormat(), placed);
   data->setText(QString::fromStdU16String(text.text));
   if (!text.tables.empty()) data->setHtml(asHtml(text));
   QApplication::clipboard()->setMimeData(data);

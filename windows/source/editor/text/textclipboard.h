@@ -13,8 +13,9 @@ class TextClipboard {
   /// `plain` is the selection as other programs see it.
   void Copy(DKTLSelection& selection, const QString& plain);
 
-  /// Text that was marked on pages. Word processors get its tables as such, and spreadsheets tabs, too.
-  static void Copy(const VNKCopiedText& text);
+  /// Text that was marked on pages. Word processors get its tables as such, and spreadsheets tabs, too. `placed` is
+  /// the same as placedtexts.h has it, or empty.
+  static void Copy(const VNKCopiedText& text, const QByteArray& placed);
 
   struct Content {
     istr plain;

@@ -33,6 +33,7 @@
 #include "dkd/layout/dktlshow.h"
 #include "dkd/layout/dkwordparts.h"
 #include "dkd/security/dksecurity.h"
+#include "editor/text/placedtexts.h"
 #include "editor/text/quotes.h"
 #include "editor/text/textchange.h"
 #include "editor/text/textfitting.h"
@@ -734,6 +735,7 @@ void TextEditor::OnDelete() {
 void TextEditor::OnPaste(int id) {
   const auto content = TextClipboard::Read(id == Cmd::Paste && GetTalvekPreferences().pasteWithFormatting);
   if (!content) return;
+  if (fresh_ && !nextCell_ && id == Cmd::Paste && pastePlaced()) return;
   const bool replaces = fresh_ && content->formatted;
   if (fresh_) {
     if (!typeFirst(replaces ? u"x" : content->plain) || !replaces) return;
@@ -747,6 +749,13 @@ void TextEditor::OnPaste(int id) {
   });
   EndRun();
   if (!pasted && replaces) frame_.GetActiveDocument().ForgetUndoStep();
+}
+
+// A row that was copied out of a table, or whatever else lay in several boxes, is nothing to be typed into one.
+bool TextEditor::pastePlaced() {
+  constexpr double kMiddle = 0.3;  // of a letter's height over the foot of its line
+  const int page = mark_.page;
+  return PastePlacedTexts(frame_, page, {mark_.at.x, mark_.at.y + kMiddle * newSize_}) && (Close(), true);
 }
 
 void TextEditor::OnSelectAll() {

@@ -162,6 +162,7 @@ class TextEditor : public QObject, public CCmdTarget {
   bool change(const char* name, const std::function<int(DKTLSelection&)>& edit);
   bool takeOut();
   void remove(bool before, bool word);
+  bool pastePlaced();
   void prepare();
   void fitLater();
   void fitNow();

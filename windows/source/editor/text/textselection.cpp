@@ -7,6 +7,7 @@
 #include <tuple>
 #include <utility>
 
+#include "editor/text/placedtexts.h"
 #include "platform/busy.h"
 #include "sevo/view/selectrect.h"
 #include "sevo/view/view.h"
@@ -188,6 +189,15 @@ VNKCopiedText TextSelection::GetCopy() const {
     all.text += copy.text;
   });
   return all;
+}
+
+QByteArray TextSelection::GetPlaced() const {
+  QByteArray placed;
+  if (first_.page != last_.page) return placed;
+  forEachPage([&placed](int page, const DKPageText& text, const DKTextRange& range) {
+    placed = CopyPlacedTexts(dkDocGetPage(GetActiveDKDoc(), page), text, range);
+  });
+  return placed;
 }
 
 std::map<int, DKTextRange> TextSelection::GetRanges() const {

@@ -1,6 +1,7 @@
 // Text that is marked with the mouse, on one page or over several, to be copied.
 #pragma once
 
+#include <QByteArray>
 #include <QPoint>
 #include <QRectF>
 #include <map>
@@ -29,6 +30,8 @@ class TextSelection {
   /// As people copy it, page by page.
   VNKCopiedText GetCopy() const;
   istr GetText() const { return GetCopy().text; }
+  /// With its looks and places, where it is on one page; see placedtexts.h.
+  QByteArray GetPlaced() const;
   /// By page, in its text as vnkPageGetMarkedText gives it. Of a single one vnkPageMark tells what people mean.
   std::map<int, DKTextRange> GetRanges() const;
   /// In page space, by page.

@@ -323,7 +323,7 @@ void TextTool::OnUpdateSelected(CCmdUI& ui) {
 }
 
 void TextTool::OnCopy() {
-  if (MayCopyContent()) TextClipboard::Copy(selection_.GetCopy());
+  if (MayCopyContent()) TextClipboard::Copy(selection_.GetCopy(), selection_.GetPlaced());
 }
 
 void TextTool::OnUpdateDelete(CCmdUI& ui) {
@@ -332,7 +332,7 @@ void TextTool::OnUpdateDelete(CCmdUI& ui) {
 
 void TextTool::OnCut() {
   if (!MayCopyContent()) return;
-  TextClipboard::Copy(selection_.GetCopy());
+  TextClipboard::Copy(selection_.GetCopy(), selection_.GetPlaced());
   OnDelete();
 }
 

@@ -56,6 +56,12 @@ SecurityDlg::SecurityDlg(CTalvekSevoDoc& document, QWidget* parent)
   Bind("unlocking", unlocking_);
   Bind("user", user_);
   Bind("master", master_);
+  for (const char* control : {"open", "change"}) {
+    OnUser(control, [this] {
+      Read();
+      if (level_ == None && (open_ || change_)) protect();
+    });
+  }
   for (const char* control : {"level", "open", "change", "editing", "printing"})
     OnUser(control, [this] { enableControls(); });
   OnUser("open", [this] { choosePassword("user", open_); });
@@ -130,6 +136,12 @@ void SecurityDlg::fillChanges() {
   list->setCurrentIndex(list->count() - 1);
 }
 
+// Whoever wants a password wants the best protection; older readers need one of the others.
+void SecurityDlg::protect() {
+  level_ = AES256;
+  Show();
+}
+
 void SecurityDlg::enableControls() {
   Read();
   const bool owner = dkDocHasOwnerAccess(doc_) && document_.CheckPermission(DK_PERM_MODIFY);
@@ -137,7 +149,8 @@ void SecurityDlg::enableControls() {
   fillChanges();
   Enable({"unlock"}, !dkDocHasOwnerAccess(doc_));
   Enable({"level"}, owner);
-  Enable({"open", "change", "editing", "printing", "copying", "unlocking"}, on);
+  Enable({"open", "change"}, owner);
+  Enable({"editing", "printing", "copying", "unlocking"}, on);
   Enable({"user", "userLabel"}, on && open_);
   Enable({"master", "masterLabel"}, on && change_);
   Enable({"changes"}, on && editing_);

@@ -20,6 +20,7 @@ class SecurityDlg : public CDialog {
 
  private:
   void showPermissions();
+  void protect();
   void enableControls();
   void checkPasswords();
   void choosePassword(const char* field, bool needed);

@@ -7,8 +7,10 @@
 #include <QPdfWriter>
 #include <QPrintDialog>
 #include <QPrinter>
+#include <QPushButton>
 #include <QSaveFile>
 #include <QTemporaryDir>
+#include <QVBoxLayout>
 #include <algorithm>
 
 #include "dkd/document/dkpage.h"
@@ -167,20 +169,22 @@ void PrintDocument(const CTalvekSevoDoc& document, int currentPage, QWidget* par
   QPrintDialog dialog(&printer, parent);
   dialog.setOption(QAbstractPrintDialog::PrintCurrentPage);
   dialog.setMinMax(1, dkDocGetPageCount(document.GetDKDoc()));
-  auto* choices = new QWidget;
-  choices->setWindowTitle(GetApplicationTitle());
-  auto* column = new QVBoxLayout(choices);
+  // All choices are seen at once: they are remembered, and a print costs paper.
+  for (QPushButton* button : dialog.findChildren<QPushButton*>()) {
+    if (button->text().endsWith(QLatin1String(">>"))) button->click();
+  }
+  auto* choices = new QHBoxLayout;
   const auto check = [&](const char* caption, const char* key, bool standard) {
     auto* box = new QCheckBox(translated(caption));
     box->setChecked(profile().value(QStringLiteral("CDovraPrintDialog/") + key, standard).toBool());
-    column->addWidget(box);
+    choices->addWidget(box);
     return box;
   };
   auto* fit = check("Fit to pag&e", "fitToPage", false);
   auto* grey = check("&Greyscale", "greyscale", false);
   auto* annotations = check("&Print annotations", "printannots", true);
-  column->addStretch();
-  dialog.setOptionTabs({choices});
+  choices->addStretch();
+  if (auto* rows = qobject_cast<QVBoxLayout*>(dialog.layout())) rows->insertLayout(rows->count() - 1, choices);
   // A print into a file must not take the place of a document that people work on.
   for (;;) {
     if (dialog.exec() != QDialog::Accepted) return;

@@ -1,5 +1,6 @@
 #include "sevo/shell/viewcommands.h"
 
+#include <QToolBar>
 #include <algorithm>
 
 #include "commandnames.h"
@@ -115,10 +116,25 @@ void ViewCommands::OnUpdateShowWidgets(CCmdUI& ui) {
   ui.SetCheck(dkSettings().showFields);
 }
 
+// Whoever comments wants the tools for it at hand. They go again with the mode that brought them.
+void ViewCommands::bringTools(WorkMode mode) {
+  constexpr char kBrought[] = "DovraPrefs/CommentToolsOfMode";
+  QToolBar* bar = frame().Bar(QStringLiteral("AnnotBar"));
+  if (!bar || !frame().IsDocumentOpen()) return;
+  if (mode == WorkMode::Commenting && bar->isHidden()) {
+    bar->show();
+    profile().setValue(kBrought, true);
+  } else if (mode != WorkMode::Commenting && profile().value(kBrought).toBool()) {
+    bar->hide();
+    profile().setValue(kBrought, false);
+  }
+}
+
 void ViewCommands::OnWorkMode(int id) {
   GetRestrictions().SetWorkMode(static_cast<WorkMode>(id - Cmd::ModeViewing));
   profile().setValue("DovraPrefs/WorkMode", id - Cmd::ModeViewing);
   if (GetRestrictions().GetWorkMode() != WorkMode::Editing) view().SetToolMode(0);
+  bringTools(GetRestrictions().GetWorkMode());
 }
 
 void ViewCommands::OnUpdateWorkMode(CCmdUI& ui) {

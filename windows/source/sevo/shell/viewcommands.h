@@ -3,6 +3,8 @@
 
 #include "platform/command.h"
 
+enum class WorkMode;
+
 class ViewCommands : public CCmdTarget {
  public:
   ViewCommands();
@@ -19,6 +21,7 @@ class ViewCommands : public CCmdTarget {
   void OnUpdateFitMode(CCmdUI& ui);
   void OnShowWidgets();
   void OnUpdateShowWidgets(CCmdUI& ui);
+  void bringTools(WorkMode mode);
   void OnWorkMode(int id);
   void OnUpdateWorkMode(CCmdUI& ui);
   void OnCustomise();
