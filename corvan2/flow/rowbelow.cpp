@@ -308,7 +308,12 @@ std::optional<DKTLFormat> vnkGetFormatAt(DKPage* page, const VNKRowPlace& place)
   forEachLine(page, [&](DKTLStory& story, const DKTLLine& line) {
     if (!vnkIsSamePlace(line.y, place.base) || line.x >= place.right || line.x + line.width <= place.left) return;
     std::uint32_t at = line.first;
-    while (at + 1 < line.end && story.chars[at].flags & DKTL_LABEL) ++at;  // its looks are those of the list
+    // Signs before it have looks of their own.
+    for (double x = line.x; at + 1 < line.end; ++at) {
+      const double width = dkTLCharGetWidth(story, line, at);
+      if (!(story.chars[at].flags & (DKTL_LABEL | DKTL_GAP | DKTL_BLANK)) && x + width / 2 > place.left) break;
+      x += width;
+    }
     format = dkTLSelectGetFormat({&story, at, at + 1});
     std::uint32_t last = line.end - 1;
     while (last > at && story.chars[last].flags & (DKTL_PARA_END | DKTL_BLANK | DKTL_GAP)) --last;

@@ -11,9 +11,11 @@
 #include "corvan2/flow/rows/stripes.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/tree/nodechange.h"
+#include "corvan2/flow/tree/treeknows.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "corvan2/page/tree/treelists.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/layout/dklists.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktreeedit.h"
@@ -35,7 +37,7 @@ const VNKNode* findText(const VNKPageTree& tree, Point at) {
 
 const VNKNode* findRow(const VNKPageTree& tree, Point at) {
   const VNKNode* text = findText(tree, at);
-  return text ? vnkNodeFindRow(*text) : nullptr;
+  return text ? vnkNodeFindRow(*text, true) : nullptr;
 }
 
 bool isNumber(const VNKNode& text) {
@@ -147,8 +149,9 @@ std::vector<DKVisual*> findLooks(const VNKNode& row) {
   vnkNodeForEach(row, [&](const VNKNode& node) {
     const double middle = rectCentre(node.box).x;
     const auto isHere = [=](const VNKTreeColumn& column) { return column.left < middle && column.right > middle; };
-    if (node.kind != VNKNodeKind::Text || std::ranges::none_of(columns, isHere))
-      looks.insert(looks.end(), node.visuals.begin(), node.visuals.end());
+    const bool isWords = node.kind == VNKNodeKind::Text && std::ranges::any_of(columns, isHere);
+    const std::vector<DKVisual*> own = isWords ? vnkTextGetSigns(node) : node.visuals;
+    looks.insert(looks.end(), own.begin(), own.end());
   });
   return looks;
 }
@@ -176,8 +179,16 @@ bool endsParagraph(const DKTLSelection& caret) {
   return caret.empty() && caret.last > 0 && (end == dkTLStoryEnd(story) || story.chars[end].flags & DKTL_PARA_END);
 }
 
-// Whether nothing of a row is said behind a text or below it.
+// Whether a text is the label of a box that somebody is to write in.
+bool hasRoomBelow(const VNKNode& text) {
+  const VNKNode& box = *text.up;
+  return box.kind == VNKNodeKind::Card &&
+         text.box.bottom - box.box.bottom > text.box.height() + box.box.top - text.box.top;
+}
+
+// Whether nothing of a row is said behind a text or below it. Beside a single label words may go on in another line.
 bool endsRow(const VNKNode& text, const VNKNode& row) {
+  if (hasRoomBelow(text) || (vnkRowGetList(row).columns.size() == 2 && !isNumber(text))) return false;
   return std::ranges::none_of(vnkNodeGetTexts(row), [&text](const VNKNode* each) {
     const bool beside = each->box.left > text.box.right;
     const bool below = each->base < text.base && each->box.right > text.box.left;
@@ -215,6 +226,7 @@ class Addition {
 
  private:
   bool find(VNKNodeChange::Nodes& nodes) {
+    if (!vnkTreeKnowsRow(*row_)) return false;
     model_ = &findModel(*row_);
     pitch_ = vnkRowGetPitch(*model_).value_or(0);
     const VNKTreeList list = vnkRowGetList(*row_);
@@ -248,9 +260,13 @@ class Addition {
 bool vnkEndsTreeRow(const DKTLSelection& caret, Point at) {
   DKPage* page = caret.story->galleys.front().page;
   if (!endsParagraph(caret) || vnkPageKeepsPlaces(page)) return false;
-  const auto findEnded = [at](const VNKPageTree& tree) {
+  // Lists that are known as such give their items signs themselves.
+  const DKTLStory& story = *caret.story;
+  const std::uint32_t para = dkTLParaOf(story, caret.last);
+  const bool known = dkTLLabelEnd(story, para) > dkTLParaStart(story, para);
+  const auto findEnded = [at, known](const VNKPageTree& tree) {
     const VNKNode* text = findText(tree, at);
-    const VNKNode* row = text ? vnkNodeFindRow(*text) : nullptr;
+    const VNKNode* row = text ? vnkNodeFindRow(*text, !known) : nullptr;
     return row && endsRow(*text, *row) ? row : nullptr;
   };
   return Addition(page, findEnded).IsSound();
@@ -271,7 +287,7 @@ bool vnkPageTakesTreeRow(DKPage* page, Point at) {
 
 int vnkPageAddTreeRow(DKPage* page, Point at, VNKTreeRow& made) {
   const Addition addition(page, [at](const VNKPageTree& tree) { return findRow(tree, at); });
-  return addition.IsSound() ? addition.Apply(made) : vnkErrorSet(VNK_NOT_IN_SCOPE, "This is no row");
+  return addition.IsSound() ? addition.Apply(made) : vnkErrorSet(VNK_NOT_IN_SCOPE);
 }
 
 DKTLSelection vnkFindTextInRow(DKPage* page, double left, double right, double base) {

@@ -3,14 +3,16 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/tree/moveobjects.h"
 #include "corvan2/flow/tree/stripmoves.h"
+#include "corvan2/page/readpage.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
 
 VNKNodeChange::VNKNodeChange(DKPage* page, const Find& find) : page_(page) {
   constexpr int kFew = 2, kMost = 64;  // pages
-  if (dkDocGetPageCount(page->doc) > 1)
+  if (dkDocGetPageCount(page->doc) > 1 && !vnkPageIsSlide(*vnkPageRead(page)))
     for (int pages = kFew; pages <= kMost && !sound_; pages *= 3) {
       const Found found = findOnPages(find, pages);
       sound_ = found == Found::Places;

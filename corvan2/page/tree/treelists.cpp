@@ -10,6 +10,30 @@
 
 namespace {
 
+// Letters, digits, dashes and currencies do.
+bool says(const DKVisual* visual) {
+  if (visual->kind != DKVisualKind::Text) return false;
+  istr said;
+  const auto* text = static_cast<const DKText*>(visual);
+  dkTextForEachChar(text, [&](const DKPlacedChar& c) { said += dkTextOfCode(text->font, c.code, c.length); });
+  const auto isSaid = [](ichar letter) { return vnkIsAlnum(letter) || letter == u'-' || letter == u'\u2013'; };
+  return std::ranges::any_of(said, isSaid) || dkTLIsCurrency(said);
+}
+
+// Without the signs before its words, and the blanks behind them.
+Rect findWords(const VNKNode& text) {
+  Rect box = text.box;
+  if (vnkTextGetSigns(text).empty()) return box;
+  box.left = box.right;
+  for (const DKVisual* each : text.visuals)
+    if (says(each))
+      dkTextForEachChar(static_cast<const DKText*>(each), [&](const DKPlacedChar& c) {
+        if (dkTextOfCode(static_cast<const DKText*>(each)->font, c.code, c.length) != u" ")
+          box.left = std::min(box.left, dkPointTransform(c.pen, c.matrix).x);
+      });
+  return box;
+}
+
 // Those of a row from left to right. Some may have several lines.
 std::vector<VNKTreeCell> readCells(const VNKNode& row) {
   constexpr double kWhite = 0.45, kLevel = 0.35;  // ems
@@ -20,7 +44,7 @@ std::vector<VNKTreeCell> readCells(const VNKNode& row) {
     const double size = std::max(text->size, texts.front()->size);
     const bool behindSign = !cells.empty() && vnkTextSays(*text) && !vnkTextSays(*cells.back().text);
     if (cells.empty() || behindSign || text->box.left - cells.back().box.right >= kWhite * size) {
-      cells.push_back({text->box, text->base, text->size, text});
+      cells.push_back({findWords(*text), text->base, text->size, text});
       continue;
     }
     VNKTreeCell& cell = cells.back();
@@ -46,7 +70,7 @@ const VNKNode* findNext(const VNKNode& row, bool below) {
 
 // Whether a row with a single text has a sign or, around its line, a ground that goes on with the next row. Boxes that
 // stand apart are texts of their own.
-bool isDrawnFor(const VNKNode& row) {
+bool isDrawnFor(const VNKNode& row, bool signs) {
   constexpr double kMost = 2.5, kApart = 2;  // ems; points
   if (row.kind == VNKNodeKind::Card) {
     const VNKNode *above = findNext(row, false), *below = findNext(row, true);
@@ -54,7 +78,7 @@ bool isDrawnFor(const VNKNode& row) {
            ((above && above->box.bottom < row.box.top + kApart) || (below && below->box.top > row.box.bottom - kApart));
   }
   const double most = kMost * vnkNodeGetTexts(row).front()->size;
-  bool drawn = false;
+  bool drawn = signs && !vnkTextGetSigns(*vnkNodeGetTexts(row).front()).empty();
   vnkNodeForEach(row, [&](const VNKNode& node) {
     drawn |= node.kind == VNKNodeKind::Drawn && std::max(node.box.width(), node.box.height()) < most;
   });
@@ -111,25 +135,28 @@ void addTo(std::vector<VNKTreeColumn>& columns, const VNKTreeCell& cell) {
 }  // namespace
 
 bool vnkTextSays(const VNKNode& text) {
-  istr said;
+  return std::ranges::any_of(text.visuals, says);
+}
+
+std::vector<DKVisual*> vnkTextGetSigns(const VNKNode& text) {
+  double begin = HUGE_VAL;
   for (const DKVisual* each : text.visuals)
-    if (each->kind == DKVisualKind::Text)
-      dkTextForEachChar(static_cast<const DKText*>(each), [&](const DKPlacedChar& c) {
-        said += dkTextOfCode(static_cast<const DKText*>(each)->font, c.code, c.length);
-      });
-  const auto says = [](ichar letter) { return vnkIsAlnum(letter) || letter == u'-' || letter == u'\u2013'; };
-  return std::ranges::any_of(said, says) || dkTLIsCurrency(said);
+    if (says(each)) begin = std::min(begin, each->bbox.left);
+  std::vector<DKVisual*> signs;
+  for (DKVisual* each : text.visuals)
+    if (each->kind == DKVisualKind::Text && rectCentre(each->bbox).x < begin && begin < HUGE_VAL) signs.push_back(each);
+  return signs;
 }
 
 bool vnkIsLevelRule(const VNKNode& node) {
   return !node.HasText() && node.box.height() < 6 && node.box.width() > 12;
 }
 
-const VNKNode* vnkNodeFindRow(const VNKNode& text) {
+const VNKNode* vnkNodeFindRow(const VNKNode& text, bool signs) {
   for (const VNKNode* node = &text; node->up; node = node->up) {
     if (node->up->kind != VNKNodeKind::Stack) continue;
     const std::ptrdiff_t words = countWords(*node);
-    if (words == 0 || (words == 1 && !isDrawnFor(*node) && !isParted(*node))) continue;
+    if (words == 0 || (words == 1 && !isDrawnFor(*node, signs) && !isParted(*node))) continue;
     if (words == 2 && !vnkRowHasOneLine(*node)) return nullptr;  // perhaps texts beside each other
     for (const bool below : {true, false})
       if (const VNKNode* like = findNext(*node, below)) {

@@ -26,12 +26,14 @@ struct VNKTreeList {
 
 /// Whether a text has letters or digits. Others are signs, such as bullets and arrows.
 bool vnkTextSays(const VNKNode& text);
+/// Those that stand before its words.
+std::vector<DKVisual*> vnkTextGetSigns(const VNKNode& text);
 /// What parts the rows of a list.
 bool vnkIsLevelRule(const VNKNode& node);
 
 /// The row of a list around a text; nullptr outside of lists. One with a single text is no row where nothing is drawn
-/// for it: it is a paragraph like others.
-const VNKNode* vnkNodeFindRow(const VNKNode& text);
+/// for it: it is a paragraph like others. `signs`: those that are letters count, too.
+const VNKNode* vnkNodeFindRow(const VNKNode& text, bool signs);
 /// The list of such a row. Columns that say nothing in any row are none: their signs belong to the rows.
 VNKTreeList vnkRowGetList(const VNKNode& row);
 /// From the last line of a row down to the first one of the next; none where no neighbour tells.
