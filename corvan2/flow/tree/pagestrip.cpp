@@ -64,8 +64,9 @@ bool isBold(const VNKNode& text) {
 
 // Pictures, signs and level rules stay whole.
 bool isCut(const DKVisual* visual, const Rect& box) {
-  constexpr double kLeast = 20;  // points
-  return visual->kind != DKVisualKind::Image && box.height() > kLeast;
+  constexpr double kLeast = 20, kThin = 4;  // points
+  const bool upright = box.width() < kThin && box.height() > 2 * box.width();
+  return visual->kind != DKVisualKind::Image && (upright || box.height() > kLeast);
 }
 
 // Where the lines end that begin near a text, of its letters.
@@ -100,6 +101,7 @@ bool hasColumns(const VNKPageStrip::Page& page) {
 // Whether a short line has only smaller text below it: footnotes, which go with the lines of their signs.
 bool hasNotes(const VNKPageStrip::Page& page) {
   constexpr double kShort = 0.45, kLeast = 20, kThin = 3, kSmaller = 0.95;  // of the paper; points; times
+  constexpr double kNumber = 4;                                             // ems that the number of a page has at most
   const std::vector<const VNKNode*> texts = vnkNodeGetTexts(*page.tree.root);
   std::map<long, double> widths;  // by size in quarters of points
   for (const VNKNode* text : texts) widths[std::lround(4 * text->size)] += text->box.width();
@@ -115,7 +117,7 @@ bool hasNotes(const VNKPageStrip::Page& page) {
     for (const VNKNode* text : texts) {
       if (text->box.top > rule.box.bottom + kThin) continue;
       any |= text->box.left < rule.box.right;
-      smaller &= text->size < kSmaller * usual;
+      smaller &= text->size < kSmaller * usual || text->box.width() < kNumber * text->size;
     }
     found |= any && smaller;
   });

@@ -24,6 +24,8 @@ class VNKStripFlow {
   VNKStripFlow(DKTLStory& story, Change change) : story_(story), change_(std::move(change)) {}
   /// Finds places for all, and changes nothing. False where nobody knows how these pages are cut.
   bool Find();
+  /// Whether something goes to another page then, or comes back from one.
+  bool Flows() const { return strip_->Flows(); }
   /// Brings all there. Returns 0 or an error code.
   int Show();
 

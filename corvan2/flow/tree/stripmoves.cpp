@@ -156,6 +156,9 @@ class Mover {
       Rect now = was;
       now.top = number == ground.page ? top - ground.at : std::fabs(was.top - top) < kSame ? was.top : top;
       now.bottom = number == ground.last ? top - ground.end : std::fabs(was.bottom - foot) < kSame ? was.bottom : foot;
+      // It may reach beyond the text of its page.
+      if (std::fabs(now.top - was.top) < kLeast && ground.end >= top - foot - kLeast && was.bottom < foot)
+        now.bottom = was.bottom;
       return now;
     };
     const VNKStripItem::Piece model = pieces.front();

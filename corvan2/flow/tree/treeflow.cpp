@@ -255,7 +255,7 @@ bool VNKTreeFlow::showOnPages(const Change& change, const std::vector<VNKFlowMar
   behind += static_cast<std::size_t>(
       std::ranges::count_if(change.others, [&](const Line& line) { return line.was->galley == change.galley; }));
   VNKStripFlow pages(story_, {change.galley, change.by, before_, behind, getOwn(change, true)});
-  if (!pages.Find()) return false;
+  if (!pages.Find() || !pages.Flows()) return false;  // its own page goes back in exact steps
   if (change.white != 0) widenWhiteAbove(change.white);
   error = pages.Show();
   if (!error) noteShown();
