@@ -49,6 +49,8 @@ class Continued : RipInk {
 
   RipBox Find(const std::vector<RipLetter>& letters) {
     if (new_.empty()) return {};
+    for (const RipBox& added : new_)
+      if (isInEarlier(added)) return onPicture(added);
     const std::vector<Sign> signs = signsOf(letters);
     std::ranges::sort(new_, {}, &RipBox::top);
     for (const Sign& sign : signs) {
@@ -65,6 +67,12 @@ class Continued : RipInk {
 
  private:
   bool isStopped() const { return progress_ && progress_->PollStep(); }
+
+  // People sign beside each other, and long strokes may reach over. Letters in somebody's frame read as his own.
+  bool isInEarlier(const RipBox& added) const {
+    return std::max(added.width(), added.height()) < kRipLargestSign * scale_ &&
+           anyHas(earlier_, (added.left + added.right) / 2, (added.top + added.bottom) / 2);
+  }
 
   static bool anyHas(const std::vector<RipBox>& boxes, int x, int y) {
     return std::ranges::any_of(

@@ -41,8 +41,7 @@ class Looks {
     for (int i = 0; i < dkPageGetAnnotCount(before); ++i) {
       const DKDict* annot = dkPageGetAnnot(before, i);
       if (!annot || !later.closed.contains(annot->ref)) continue;
-      const std::unique_ptr<DKPageContent> look = dkPageGetAppearance(before, annot);
-      if (look && look->root->first && dkVisGetNextInTree(look->root->first, look->root)) open_.erase(annot->ref);
+      if (showsAnything(annot)) open_.erase(annot->ref);
     }
   }
 
@@ -221,7 +220,7 @@ class Looks {
       if (!annot) continue;
       offered.insert(annot->ref);
       if (!later_.widgets.contains(annot->ref) && dkAcroFormGetKind(annot) == DKFieldKind::Signature &&
-          dkAnnotGetRect(annot, place))
+          showsAnything(annot) && dkAnnotGetRect(annot, place))
         places.earlier.push_back(toPicture(place));
     }
     for (int i = 0; i < dkPageGetAnnotCount(now_); ++i) {
@@ -237,12 +236,26 @@ class Looks {
     }
     return places;
   }
+  bool showsAnything(const DKDict* annot) const {
+    const std::unique_ptr<DKPageContent> look = dkPageGetAppearance(before_, annot);
+    return look && look->root->first && dkVisGetNextInTree(look->root->first, look->root);
+  }
   bool isDamaged(const DKDict* annot) const {
     const std::unique_ptr<DKPageContent> look = dkPageGetAppearance(now_, annot);
     const DKGroup* root = look ? look->root : nullptr;
     for (const DKVisual* each = root; each; each = dkVisGetNextInTree(each, root))
       if (each->kind == DKVisualKind::Group && static_cast<const DKGroup*>(each)->damaged) return true;
     return isReadOtherwise(DKObj(dkDictGetDict(annot, DKN.AP)));
+  }
+
+  // Programs draw soft masks in different ways, and place letters differently whose widths aren't told in full.
+  static bool isUnclear(const DKDict* dict) {
+    const DKObj first = dkDictGet(dict, DKN.FirstChar), last = dkDictGet(dict, DKN.LastChar),
+                widths = dkDictGet(dict, DKN.Widths);
+    const bool told = first.type == DKType::Int && last.type == DKType::Int && widths.type == DKType::Array &&
+                      std::cmp_equal(widths.array->count, last.integer - first.integer + 1);
+    return dkDictGet(dict, DKN.SMask).type == DKType::Dict ||
+           (!told && !(first.isNull() && last.isNull() && widths.isNull()));
   }
 
   // Whether this program forgave anything in what paints there: forms, patterns, and letters that are drawn.
@@ -258,6 +271,7 @@ class Looks {
         for (const DKObj& item : *array) open.emplace_back(item, false);
       const DKDict* dict = each.asDict();
       if (!dict) continue;
+      if (isUnclear(dict)) return true;
       paints |= dkDictGet(dict, DKN.Subtype).isName(DKN.Form) || dkDictFind(dict, DKN.BBox);
       if (each.asStream() && paints &&
           dkContentFromStream(now_->doc, each.stream, dkDictGetDict(dict, DKN.Resources), {})->forgave)

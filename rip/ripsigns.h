@@ -24,7 +24,7 @@ struct RipLater {
   std::vector<RipBox> unknown;
   /// Signatures in places that the page had not offered. Nothing there may read on with its words.
   std::vector<RipBox> placed;
-  /// What others had signed with before: further signatures stand beside it.
+  /// What others had signed with before: further signatures stand beside it, but not in it.
   std::vector<RipBox> earlier;
   /// Asked while thousands of signs are compared. Once it is cancelled nothing more is found.
   VNKProgress* progress = nullptr;

@@ -11,6 +11,7 @@
 #include "corvan2/flow/rows/stripes.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/tree/nodechange.h"
+#include "corvan2/flow/tree/treeknows.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "corvan2/page/tree/treelists.h"
 #include "dkd/document/dkpage.h"
@@ -225,6 +226,7 @@ class Addition {
 
  private:
   bool find(VNKNodeChange::Nodes& nodes) {
+    if (!vnkTreeKnowsRow(*row_)) return false;
     model_ = &findModel(*row_);
     pitch_ = vnkRowGetPitch(*model_).value_or(0);
     const VNKTreeList list = vnkRowGetList(*row_);
@@ -285,7 +287,7 @@ bool vnkPageTakesTreeRow(DKPage* page, Point at) {
 
 int vnkPageAddTreeRow(DKPage* page, Point at, VNKTreeRow& made) {
   const Addition addition(page, [at](const VNKPageTree& tree) { return findRow(tree, at); });
-  return addition.IsSound() ? addition.Apply(made) : vnkErrorSet(VNK_NOT_IN_SCOPE, "This is no row");
+  return addition.IsSound() ? addition.Apply(made) : vnkErrorSet(VNK_NOT_IN_SCOPE);
 }
 
 DKTLSelection vnkFindTextInRow(DKPage* page, double left, double right, double base) {

@@ -401,7 +401,8 @@ class Ranker {
     if (above.end - above.first == 2 && head.number.chapter && head.title.find(u' ') == istr::npos &&
         para.title.find(u' ') == istr::npos)
       return true;
-    return std::abs(looks_[para.look].size - looks_[next.look].size) <= kSameSize && para.last > next.first &&
+    const Look &own = looks_[para.look], &below = looks_[next.look];
+    return std::abs(own.size - below.size) <= kSameSize && own.font == below.font && para.last > next.first &&
            para.last - next.first < kNextLine * next.size;
   }
 

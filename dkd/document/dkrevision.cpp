@@ -310,7 +310,9 @@ class Comparison {
 
   bool equalValues(const DKObj& a, const DKObj& b, int depth) {
     if (progress_ && progress_->Poll()) return false;
-    if (a.isNumber() && b.isNumber()) return std::fabs(a.asReal() - b.asReal()) < kSameNumber;
+    // Where a whole number belongs, some programs read no other.
+    if (a.isNumber() && b.isNumber() && (a.type != DKType::Int || b.type == DKType::Int))
+      return std::fabs(a.asReal() - b.asReal()) < kSameNumber;
     if (a.type != b.type) return false;
     switch (a.type) {
       case DKType::Name:
@@ -335,17 +337,14 @@ class Comparison {
 
   bool equalDicts(const DKDict* a, const DKDict* b, int depth) {
     if (depth > 0 && !drawn_ && a->ref && places_.contains(a->ref)) return a->ref == b->ref;
-    const auto lacks = [&](const DKDict* in, const DKDictEntry& entry, DKDoc* doc) {
-      return !dkDictFind(in, entry.key) && !resolve(doc, entry.value).isNull();
-    };
     for (const DKDictEntry& entry : *a) {
       const DKObj* other = dkDictFind(b, entry.key);
       const bool drawn = entry.key == DKN.AP || entry.key == DKN.Resources;
-      if (!other ? lacks(b, entry, old_)
+      if (!other ? !resolve(old_, entry.value).isNull()
                  : !(drawn ? equalDrawn(entry.value, *other, depth + 1) : equal(entry.value, *other, depth + 1)))
         return false;
     }
-    return std::none_of(b->begin(), b->end(), [&](const DKDictEntry& entry) { return lacks(a, entry, now_); });
+    return std::all_of(b->begin(), b->end(), [&](const DKDictEntry& entry) { return dkDictFind(a, entry.key); });
   }
 
   static bool equalBytes(const DKStream* a, const DKStream* b) {
@@ -527,6 +526,11 @@ class Comparison {
     for (const DKName key : {DKN.Resources, DKN.MediaBox, DKN.CropBox, DKN.Rotate}) {
       const Step step(*this, key->view());
       same(dkPageGetInherited(before, key), dkPageGetInherited(after, key), key == DKN.Resources);
+      // Some programs take nothing from above the page then.
+      const auto isNothing = [&](const DKPage* page) {
+        return dkDictFind(page->dict, key) && dkDictGet(page->dict, key).isNull();
+      };
+      if (isNothing(after) && !isNothing(before)) differs();
     }
     eachKey(before->dict, after->dict, [&](DKName key, const DKObj& a, const DKObj& b) {
       if (key == DKN.Annots)
@@ -696,7 +700,7 @@ int dkDocCompareRevision(DKDoc* file, std::uint64_t length, DKRevisionChanges& c
     return progress && progress->cancelled() ? static_cast<int>(VNK_CANCEL) : 0;
   };
   const std::shared_ptr<VNKSource>& source = file->source;
-  if (!dkIsRevision(*source, length)) return unsound();
+  if (!dkIsRevision(*source, length) || dkHasOtherBeginning(file)) return unsound();
   if (!dkHasAddition(*source, length)) return 0;
   std::unique_ptr<DKDoc> old;
   if (const int error = dkDocOpenSource(VNKSource::Beginning(source, length), file->password, old)) return error;

@@ -38,7 +38,7 @@ class Addition {
       const std::size_t begin = scanner_.position();
       if (!(accept("xref") ? readTable(begin) : readObject(begin))) return false;
     }
-    return !scanner_.forgave() && table_ == now_->xref.start && hasAllObjects();
+    return !scanner_.forgave() && table_ == now_->xref.start && hasAllObjects() && !(hidesNewer() && leadsNowhere());
   }
 
  private:
@@ -46,6 +46,7 @@ class Addition {
     std::size_t begin;            // of the object, or of the stream that has it
     std::uint32_t index = 0;      // within that
     std::uint32_t container = 0;  // its number
+    std::uint64_t generation = 0;
   };
 
   static std::string_view textOf(VNKSource& source, std::uint64_t from) {
@@ -65,7 +66,8 @@ class Addition {
     DKObj value;
     if (!scanner_.Unsigned(number) || !scanner_.Unsigned(generation) || !accept("obj")) return false;
     const std::size_t inside = scanner_.position();
-    if (!scanner_.Value(value) || value.type == DKType::Word) return false;
+    if (text_.substr(begin, inside - begin).find('%') != text_.npos || !scanner_.Value(value) || !isValue(value))
+      return false;
     const std::size_t behind = scanner_.position();
     const DKDict* dict = value.asDict();
     const bool stream = dict && accept("stream");
@@ -75,7 +77,7 @@ class Addition {
     if (hidesObject(text_.substr(inside, end - inside))) return false;
     const DKObj type = dkDictGet(dict, DKN.Type);
     if (!stream || !type.isName(DKN.XRef)) {
-      places_[static_cast<std::uint32_t>(number)] = {begin};
+      places_[static_cast<std::uint32_t>(number)] = {begin, 0, 0, generation};
       return !stream || !type.isName(DKN.ObjStm) || readPacked(begin, static_cast<std::uint32_t>(number));
     }
     // A table may follow that tells the rest to older programs.
@@ -84,6 +86,9 @@ class Addition {
     scanner_.Seek(end);
     return beside || endTable(begin, dict);
   }
+
+  // Some programs don't go on when an object is only the name of another one.
+  static bool isValue(const DKObj& value) { return value.type != DKType::Word && value.type != DKType::Ref; }
 
   // Its data begin in the next line and end where it says.
   bool passStream(const DKDict* dict) {
@@ -94,32 +99,103 @@ class Addition {
     const std::size_t line = rest.starts_with("\r\n") ? 2 : rest.starts_with('\n') ? 1 : 0;
     if (length.type != DKType::Int || length.integer < 0 || line == 0 ||
         static_cast<std::uint64_t>(length.integer) > rest.size() - line || dkDictFind(dict, kOwnLength) ||
-        dkDictFind(dict, DKN.F))
+        dkDictFind(dict, DKN.F) || !hasKnownFilters(dict))
       return false;
     rest.remove_prefix(line + static_cast<std::size_t>(length.integer));
     scanner_.Seek(text_.size() - rest.size());
     return isBlank(rest.substr(0, rest.find("endstream"))) && accept("endstream");
   }
 
+  // By their full names. There is one that only this program has.
+  bool hasKnownFilters(const DKDict* dict) const {
+    const DKObj* stated = dkDictFind(dict, DKN.Filter);
+    const DKObj filter = stated ? dkDocResolve(now_, *stated) : DKObj();
+    const auto isKnown = [&](const DKObj& value) {
+      const DKName name = dkDocResolve(now_, value).asName();
+      const std::initializer_list<DKName> known{DKN.FlateDecode,    DKN.DCTDecode,   DKN.JPXDecode,
+                                                DKN.CCITTFaxDecode, DKN.JBIG2Decode, DKN.ASCII85Decode,
+                                                DKN.ASCIIHexDecode, DKN.LZWDecode,   DKN.RunLengthDecode};
+      return std::ranges::find(known, name) != known.end();
+    };
+    const DKArray* filters = filter.asArray();
+    return filter.isNull() ||
+           (filters ? std::all_of(filters->items, filters->items + filters->count, isKnown) : isKnown(filter));
+  }
+
   // Who looks for objects by himself may find some within the data and the strings of others.
   static bool hidesObject(std::string_view text) {
-    const auto passBack = [&](std::size_t& at, const auto& is) {
+    if (nextObject(text, 0) != text.npos) return true;
+    for (std::size_t found = text.find("trailer"); found != text.npos; found = text.find("trailer", found + 1)) {
+      const std::size_t next = text.find_first_not_of(" \t\r\n\f\0", found + 7);
+      if (next != text.npos && text.substr(next).starts_with("<<")) return true;
+    }
+    return false;
+  }
+
+  // Where the next "12 0 obj" begins that ends behind this place.
+  static std::size_t nextObject(std::string_view text, std::size_t from) {
+    std::size_t at = 0;
+    const auto passBack = [&](const auto& is) {
       const std::size_t end = at;
       while (at > 0 && is(text[at - 1])) --at;
       return at < end;
     };
     const auto isSpace = [](char c) { return static_cast<unsigned char>(c) <= ' '; };
     const auto isDigit = [](char c) { return c >= '0' && c <= '9'; };
-    for (std::size_t found = text.find("obj"); found != text.npos; found = text.find("obj", found + 1)) {
-      std::size_t at = found;
-      passBack(at, isSpace);
-      if (passBack(at, isDigit) && passBack(at, isSpace) && passBack(at, isDigit)) return true;
+    for (std::size_t found = text.find("obj", from); found != text.npos; found = text.find("obj", found + 1)) {
+      at = found;
+      passBack(isSpace);
+      if (passBack(isDigit) && passBack(isSpace) && passBack(isDigit)) return at;
     }
-    for (std::size_t found = text.find("trailer"); found != text.npos; found = text.find("trailer", found + 1)) {
-      const std::size_t next = text.find_first_not_of(" \t\r\n\f\0", found + 7);
-      if (next != text.npos && text.substr(next).starts_with("<<")) return true;
+    return text.npos;
+  }
+
+  // Programs that miss an object look for all of them by themselves, and take the last one of each number. In some
+  // files that is another one than the table names: an addition must not make anybody miss anything then.
+  bool hidesNewer() const {
+    const auto* bytes = reinterpret_cast<const char*>(now_->source->Data(0, from_));
+    const std::string_view text(bytes, bytes ? from_ : 0);
+    for (std::size_t at = nextObject(text, 0); at != text.npos; at = nextObject(text, text.find("obj", at) + 3)) {
+      std::uint64_t number = 0;
+      if (!DKScanner(text.substr(at, 20)).Unsigned(number) || number >= old_.entries.size()) continue;
+      const DKXRefEntry* entry = &old_.entries[number];
+      if (entry->kind == DKXRefEntry::InStream && entry->place < old_.entries.size())
+        entry = &old_.entries[entry->place];
+      if (entry->kind == DKXRefEntry::InFile && at > entry->place + now_->headerOffset &&
+          !isBlank(text.substr(entry->place + now_->headerOffset, at - entry->place - now_->headerOffset)))
+        return true;
     }
     return false;
+  }
+  bool leadsNowhere() const {
+    std::vector<DKObj> open{DKObj(now_->xref.trailer)};
+    for (const auto& [number, place] : places_)
+      open.push_back(DKObj::Ref(dkRefMake(number, static_cast<std::uint32_t>(place.generation))));
+    std::set<DKRef> seen;
+    while (!open.empty()) {
+      DKObj each = open.back();
+      open.pop_back();
+      if (each.type == DKType::Ref) {
+        if (!seen.insert(each.ref).second) continue;
+        if (!isThere(each.ref)) return true;
+        each = dkDocGetObj(now_, each.ref);
+      }
+      if (each.type == DKType::Array) open.insert(open.end(), each.array->items, each.array->items + each.array->count);
+      if (const DKDict* dict = each.asDict())
+        for (const DKDictEntry& entry : *dict) open.push_back(entry.value);
+    }
+    return false;
+  }
+  bool isThere(DKRef ref) const {
+    const std::vector<DKXRefEntry>& entries = now_->xref.entries;
+    if (dkRefNumber(ref) >= entries.size() || !entries[dkRefNumber(ref)].known) return false;
+    const DKXRefEntry entry = entries[dkRefNumber(ref)];
+    DKObj value;
+    DKRef found = 0;
+    return entry.kind == DKXRefEntry::Free ||
+           (entry.generation == dkRefGeneration(ref) &&
+            (entry.kind == DKXRefEntry::InStream ||
+             (dkReadIndirect(now_, entry.place + now_->headerOffset, false, value, found) && found == ref)));
   }
 
   // Some programs look for packed objects by their number, others by their index.
@@ -130,25 +206,27 @@ class Addition {
     if (!dkReadIndirect(now_, from_ + begin, true, value, ref) || !value.asStream() ||
         dkStreamDecode(value.stream, data) != 0 || data.damaged)
       return false;
-    const std::int64_t first = dkDictGetInt(value.stream->dict, DKN.First, -1),
-                       count = dkDictGetInt(value.stream->dict, DKN.N, -1);
-    if (first < 0 || std::cmp_greater(first, data.bytes.size())) return false;
+    const DKObj start = dkDictGet(value.stream->dict, DKN.First), objects = dkDictGet(value.stream->dict, DKN.N);
+    const std::int64_t first = start.asInt(), count = objects.asInt();
+    if (start.type != DKType::Int || objects.type != DKType::Int || first < 0 ||
+        std::cmp_greater(first, data.bytes.size()))
+      return false;
     const std::string_view bytes = data.bytes;
     DKScanner header(bytes.substr(0, static_cast<std::size_t>(first)));
-    DKScanner objects(bytes.substr(static_cast<std::size_t>(first)));
+    DKScanner packed(bytes.substr(static_cast<std::size_t>(first)));
     std::set<std::uint64_t> numbers;
     std::uint64_t number = 0, offset = 0;
     for (std::uint32_t i = 0; i < count; ++i) {
-      const std::size_t behind = objects.position();
+      const std::size_t behind = packed.position();
       VNKChain scratch;
-      objects.SetTarget(nullptr, scratch);
+      packed.SetTarget(nullptr, scratch);
       if (!header.Unsigned(number) || !header.Unsigned(offset) || !numbers.insert(number).second || offset < behind)
         return false;
-      objects.Seek(static_cast<std::size_t>(offset));
-      if (!objects.Value(value) || value.type == DKType::Word) return false;
+      packed.Seek(static_cast<std::size_t>(offset));
+      if (!packed.Value(value) || !isValue(value)) return false;
       places_[static_cast<std::uint32_t>(number)] = {begin, i, container};
     }
-    return !objects.forgave() && !objects.SkipSpace() && !header.SkipSpace();
+    return !packed.forgave() && !packed.SkipSpace() && !header.SkipSpace();
   }
 
   // Each line of it has 20 bytes: programs go by that.
@@ -177,19 +255,27 @@ class Addition {
            (row[17] == 'n' || row[17] == 'f') && isBlank(row.substr(18));
   }
 
-  // It has to name the catalogue, the stream beside it, and the table before it, unless it tells all of that anew.
+  // It has to name the catalogue, the stream beside it, and the table before it, unless it tells all of that anew. Some
+  // programs know no objects from its Size on, and look for keys in no older table.
   bool endTable(std::size_t begin, const DKDict* trailer) {
     const auto find = [&](DKName key) { return dkDictFind(trailer, key); };
     const auto leadsTo = [](const DKObj* value, std::uint64_t place) {
       return value->type == DKType::Int && std::cmp_equal(value->integer, place);
     };
-    const DKObj *previous = find(DKN.Prev), *beside = find(DKN.XRefStm), *root = find(DKN.Root),
-                *locked = find(DKN.Encrypt), *before = dkDictFind(old_.trailer, DKN.Encrypt);
-    if (!root || root->type != DKType::Ref || (previous && !leadsTo(previous, table_)) ||
-        (beside && (tables_.empty() || !leadsTo(beside, tables_.back()))) ||
-        (locked && (!before || !dkObjEqual(*locked, *before))))
+    const DKObj *previous = find(DKN.Prev), *beside = find(DKN.XRefStm), *root = find(DKN.Root), *size = find(DKN.Size);
+    const std::int64_t least = std::max<std::int64_t>(places_.empty() ? 0 : places_.rbegin()->first + std::int64_t{1},
+                                                      dkDictGetInt(old_.trailer, DKN.Size));
+    if (!root || root->type != DKType::Ref || !isThere(root->ref) || !isAsBefore(DKN.Encrypt, find(DKN.Encrypt)) ||
+        !size || size->type != DKType::Int || size->integer < least ||
+        (previous ? !leadsTo(previous, table_) : old_.forgave > 0) ||
+        (beside && (tables_.empty() || !leadsTo(beside, tables_.back()))))
       return false;
     return accept("startxref") && scanner_.Unsigned(table_) && standsAt(begin, table_);
+  }
+
+  bool isAsBefore(DKName key, const DKObj* value) const {
+    const DKObj* before = dkDictFind(old_.trailer, key);
+    return value && before ? dkObjEqual(*value, *before) : !value && !before;
   }
 
   // Some programs count the end of the line before.
@@ -211,7 +297,8 @@ class Addition {
   bool isAt(const DKXRefEntry& entry, const Place& place) const {
     return place.container > 0
                ? entry.kind == DKXRefEntry::InStream && entry.place == place.container && entry.index == place.index
-               : entry.kind == DKXRefEntry::InFile && standsAt(place.begin, entry.place);
+               : entry.kind == DKXRefEntry::InFile && entry.generation == place.generation &&
+                     standsAt(place.begin, entry.place);
   }
   bool isAsBefore(std::uint32_t number) const {
     const DKXRefEntry& entry = now_->xref.entries[number];
@@ -255,6 +342,25 @@ bool dkIsRevision(VNKSource& source, std::uint64_t length) {
 bool dkHasAddition(VNKSource& source, std::uint64_t length) {
   const auto* bytes = reinterpret_cast<const char*>(source.Data(length, source.size() - length));
   return !bytes || !isBlank({bytes, source.size() - length});
+}
+
+// The first object says so, and the table stands behind it.
+bool dkHasOtherBeginning(DKDoc* file) {
+  constexpr std::uint64_t kMost = 4096;
+  const std::uint64_t size = std::min(file->source->size() - file->headerOffset, kMost);
+  const auto* bytes = reinterpret_cast<const char*>(file->source->Data(file->headerOffset, size));
+  DKScanner scanner(std::string_view(bytes, bytes ? size : 0));
+  VNKChain scratch;
+  scanner.SetTarget(nullptr, scratch);
+  std::uint64_t number = 0, generation = 0;
+  DKObj value;
+  if (!scanner.Unsigned(number) || !scanner.Unsigned(generation) || !scanner.Accept("obj") || !scanner.Value(value) ||
+      !dkDictFind(value.asDict(), DKN.Linearized) ||
+      std::cmp_not_equal(dkDictGetInt(value.dict, DKN.L), file->source->size()))
+    return false;
+  scanner.Accept("endobj");
+  scanner.SkipSpace();
+  return file->xref.start != scanner.position();
 }
 
 bool dkDocIsPlainAddition(DKDoc* old, DKDoc* now, std::uint64_t length) {

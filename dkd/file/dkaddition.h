@@ -12,6 +12,10 @@ bool dkIsRevision(VNKSource& source, std::uint64_t length);
 /// Whether anything but white space stands there.
 bool dkHasAddition(VNKSource& source, std::uint64_t length);
 
+/// Whether some programs begin with another table than this one: files of a length that they name themselves are read
+/// from the front.
+bool dkHasOtherBeginning(DKDoc* file);
+
 /// Whether all behind the first `length` bytes of a file is written as the format has it, so that every program finds
 /// the same objects there. `old` is the document of these bytes, `now` that of the file.
 bool dkDocIsPlainAddition(DKDoc* old, DKDoc* now, std::uint64_t length);

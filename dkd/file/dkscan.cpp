@@ -28,13 +28,19 @@ namespace {
 
 constexpr int kDeepest = 500;  // nested arrays and dictionaries
 
-// Where other programs end: of nested values, of names, and of integers.
+// Where other programs end: of nested values, of names, of numbers, and of integers.
 constexpr int kDeepestForAll = 50;
 constexpr std::size_t kLongestName = 127;
+constexpr std::ptrdiff_t kLongestNumber = 100;
 constexpr std::int64_t kLargestInteger = INT32_MAX;
 
 constexpr bool isDigit(unsigned char c) {
   return c >= '0' && c <= '9';
+}
+
+// Names write such characters as "#80". Standing there themselves, they end the name for some programs.
+constexpr bool isOddInName(unsigned char c) {
+  return c <= ' ' || c == 0x80 || c == 0xFF;
 }
 
 }  // namespace
@@ -173,7 +179,7 @@ bool DKScanner::number(DKObj& result) {
     while (p != end_ && isDigit(*p)) ++p;
   }
   if (p == digits) return false;
-  forgave_ |= !real || p == digits + 1 || (p != end_ && dkIsRegular(*p));
+  forgave_ |= !real || p == digits + 1 || p - digits > kLongestNumber || (p != end_ && dkIsRegular(*p));
   const unsigned char* end = p;
   if (p != end_ && (*p == 'e' || *p == 'E')) {
     const unsigned char* q = p + 1;
@@ -219,7 +225,7 @@ DKObj DKScanner::name() {
   while (at_ != end_ && dkIsRegular(*at_)) ++at_;
   cutShort_ |= at_ == end_;
   const std::string_view text(reinterpret_cast<const char*>(start), static_cast<std::size_t>(at_ - start));
-  forgave_ |= text.size() > kLongestName;
+  forgave_ |= text.size() > kLongestName || std::any_of(start, at_, isOddInName);
   if (text.find('#') == std::string_view::npos) return DKObj(dkNameCreate(text));
   std::string plain;
   for (std::size_t i = 0; i < text.size(); ++i) {

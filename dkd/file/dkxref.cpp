@@ -170,14 +170,19 @@ class SectionReader {
     DKStreamData data;
     if (!dkDictGet(trailer, DKN.Type).isName(DKN.XRef) || dkStreamDecode(value.stream, data) != 0) return false;
     double widths[3] = {};
-    if (dkArrayGetReals(dkDictGetArray(trailer, DKN.W), widths, 3) != 3) return false;
+    const DKArray* const columns = dkDictGetArray(trailer, DKN.W);
+    if (dkArrayGetReals(columns, widths, 3) != 3) return false;
     std::size_t width[3], row = 0;
     for (int i = 0; i < 3; ++i) {
       if (widths[i] < 0 || widths[i] > 64) return false;
+      if (widths[i] > sizeof(std::uint64_t) || columns->items[i].type != DKType::Int) ++table_.forgave;
       row += width[i] = static_cast<std::size_t>(widths[i]);
     }
     if (row == 0) return false;
     const DKArray* index = dkDictGetArray(trailer, DKN.Index);
+    if (index && !std::all_of(index->items, index->items + index->count,
+                              [](const DKObj& each) { return each.type == DKType::Int; }))
+      ++table_.forgave;
     std::size_t at = 0;
     for (std::size_t part = 0; part == 0 || (index && part + 1 < index->count); part += 2) {
       const std::int64_t first = index ? dkArrayGet(index, part).asInt() : 0;
@@ -194,6 +199,7 @@ class SectionReader {
         const auto kind = fields[0] == 1   ? DKXRefEntry::InFile
                           : fields[0] == 2 ? DKXRefEntry::InStream
                                            : DKXRefEntry::Free;
+        if (fields[0] > 2) ++table_.forgave;
         const bool inStream = kind == DKXRefEntry::InStream;
         if (!Set(static_cast<std::uint64_t>(first + i), kind, fields[1],
                  inStream ? 0 : static_cast<std::uint32_t>(fields[2]),

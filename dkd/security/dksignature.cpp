@@ -88,7 +88,6 @@ class Digests {
 struct Signature {
   DKSignature result;
   const DKDict *field = nullptr, *dict = nullptr;
-  bool timestamp = false;
   Digests::Ranges ranges{};
   std::string contents;
   bool intact = false;
@@ -214,7 +213,7 @@ class Checker {
     if (name == "adbe.x509.rsa_sha1")
       plain(signature);
     else if (name == "adbe.pkcs7.detached" || name == "ETSI.CAdES.detached" || name == "adbe.pkcs7.sha1" ||
-             signature.timestamp)
+             signature.result.stamp)
       message(signature, name == "adbe.pkcs7.sha1");
     else
       signature.Refuse(DKSigned::Unchecked, "the kind of signature is unknown");
@@ -226,25 +225,35 @@ class Checker {
     const unsigned char* at = dkBytesOf(signature.contents);
     const CMSPtr cms(d2i_CMS_ContentInfo(nullptr, &at, static_cast<long>(signature.contents.size())));
     STACK_OF(CMS_SignerInfo)* signers = cms ? CMS_get0_SignerInfos(cms.get()) : nullptr;
-    if (sk_CMS_SignerInfo_num(signers) != 1)
-      return signature.Refuse(DKSigned::Unchecked, "the signature can't be read");
-    CMS_SignerInfo* signer = sk_CMS_SignerInfo_value(signers, 0);
+    if (sk_CMS_SignerInfo_num(signers) < 1) return signature.Refuse(DKSigned::Unchecked, "the signature can't be read");
     CMS_set1_signers_certs(cms.get(), nullptr, 0);
+    X509* certificate = nullptr;
+    CMS_SignerInfo_get0_algs(sk_CMS_SignerInfo_value(signers, 0), nullptr, &certificate, nullptr, nullptr);
+    keepCertificates(cms.get(), certificate, signature);
+    if (!certificate) return signature.Refuse(DKSigned::Unchecked, "the signer's certificate is missing");
+    signature.intact = true;
+    for (int i = 0; i < sk_CMS_SignerInfo_num(signers) && signature.intact; ++i)
+      signedBy(cms.get(), sk_CMS_SignerInfo_value(signers, i), certificate, digestWithin, signature);
+  }
+
+  // What a signer has signed is a digest of the bytes, or a content that holds one. Some programs sign twice, with
+  // different digests; a second person would be named nowhere.
+  void signedBy(CMS_ContentInfo* cms, CMS_SignerInfo* signer, const X509* only, bool digestWithin,
+                Signature& signature) {
     X509* certificate = nullptr;
     EVP_PKEY* key = nullptr;
     X509_ALGOR *digestKind = nullptr, *signatureKind = nullptr;
     CMS_SignerInfo_get0_algs(signer, &key, &certificate, &digestKind, &signatureKind);
-    keepCertificates(cms.get(), certificate, signature);
+    if (!certificate || X509_cmp(certificate, only) != 0)
+      return signature.Refuse(DKSigned::Unchecked, "the signature can't be read");
     if (const std::int64_t time = signingTimeOf(signer)) signature.result.signedOn = time;
-    if (!certificate) return signature.Refuse(DKSigned::Unchecked, "the signer's certificate is missing");
     const int digest = OBJ_obj2nid(digestKind->algorithm);
     const EVP_MD* kind = EVP_get_digestbynid(digest);
     if (!kind || isBroken(digest)) return signature.Refuse(DKSigned::Unchecked, "the algorithm is unknown or broken");
 
-    // What the signer has signed is a digest of the bytes, or a content that holds one.
     std::string wanted;
-    const std::string content = contentOf(cms.get());
-    if (signature.timestamp || digestWithin) {
+    const std::string content = contentOf(cms);
+    if (signature.result.stamp || digestWithin) {
       if (!holdsDigest(content, signature)) return signature.Refuse(DKSigned::Changed, "the signed bytes were changed");
       unsigned char bytes[EVP_MAX_MD_SIZE];
       unsigned length = 0;
@@ -262,13 +271,12 @@ class Checker {
                              {reinterpret_cast<const char*>(ASN1_STRING_get0_data(value)),
                               static_cast<std::size_t>(ASN1_STRING_length(value))});
     }
-    signature.intact = sound && !wanted.empty();
-    if (!signature.intact) signature.Refuse(DKSigned::Changed, "the signed bytes were changed");
+    if (!sound || wanted.empty()) signature.Refuse(DKSigned::Changed, "the signed bytes were changed");
   }
 
-  // The digest of the ranges itself, or the imprint that a timestamp has of them.
-  bool holdsDigest(const std::string& content, const Signature& signature) {
-    if (!signature.timestamp) return content == digests_.Get(EVP_sha1(), signature.ranges);
+  // The digest of the ranges itself, or the imprint that a time stamp has of them, with the time.
+  bool holdsDigest(const std::string& content, Signature& signature) {
+    if (!signature.result.stamp) return content == digests_.Get(EVP_sha1(), signature.ranges);
     const unsigned char* at = dkBytesOf(content);
     const std::unique_ptr<TS_TST_INFO, DKRelease<TS_TST_INFO_free>> stamp(
         d2i_TS_TST_INFO(nullptr, &at, static_cast<long>(content.size())));
@@ -276,6 +284,7 @@ class Checker {
     const int digest = imprint ? OBJ_obj2nid(TS_MSG_IMPRINT_get_algo(imprint)->algorithm) : NID_undef;
     const EVP_MD* kind = isBroken(digest) ? nullptr : EVP_get_digestbynid(digest);
     if (!kind) return false;
+    signature.result.signedOn = dkASN1Seconds(TS_TST_INFO_get_time(stamp.get()));
     const ASN1_OCTET_STRING* value = TS_MSG_IMPRINT_get_msg(imprint);
     const std::string found = digests_.Get(kind, signature.ranges);
     return !found.empty() && std::string_view(reinterpret_cast<const char*>(ASN1_STRING_get0_data(value)),
@@ -387,7 +396,7 @@ void judge(const Rules& rules, const DKRevisionChanges& changes, const std::vect
            Signature& signature) {
   const auto sound = [&](DKRef field) {
     return std::ranges::any_of(all, [&](const Signature& each) {
-      return each.result.field == field && each.intact && !each.timestamp && each.ranges.end > signature.ranges.end;
+      return each.result.field == field && each.intact && !each.result.stamp && each.ranges.end > signature.ranges.end;
     });
   };
   std::string reason;
@@ -405,6 +414,7 @@ void judge(const Rules& rules, const DKRevisionChanges& changes, const std::vect
   const bool filled = changes.comments || !changes.fields.empty();
   signature.result.content = filled ? DKSigned::Filled : DKSigned::Whole;
   signature.result.commented = changes.commented;
+  signature.result.filled = changes.fields;
   signature.result.formFilled = filled && !changes.comments && rules.level >= 2;
 }
 
@@ -427,7 +437,7 @@ void findFields(const DKArray* fields, const DKObj& kind, const istr& above, int
       signature.field = field;
       signature.dict = value;
       const DKName type = dkDictGetName(value, DKN.Type), filter = dkDictGetName(value, kSubFilter);
-      signature.timestamp = (type && type->view() == "DocTimeStamp") || (filter && filter->view() == "ETSI.RFC3161");
+      signature.result.stamp = (type && type->view() == "DocTimeStamp") || (filter && filter->view() == "ETSI.RFC3161");
       if (const DKObj date = dkDictGet(value, DKN.M); date.type == DKType::String)
         pdDateParse(date.asString(), signature.result.signedOn);
     }
@@ -506,16 +516,19 @@ int dkSourceValidateSignatures(std::shared_ptr<VNKSource> source, istrview passw
   std::vector<Signature> found;
   std::set<const DKDict*> seen;
   findFields(dkDictGetArray(dkDictGetDict(file->catalog, DKN.AcroForm), DKN.Fields), {}, {}, 0, seen, found);
-  if (std::ranges::all_of(found, &Signature::timestamp)) return 0;
-
   Checker checker(file.get(), progress);
   for (Signature& each : found) {
     checker.Bytes(each);
     if (progress && progress->cancelled()) return VNK_CANCEL;
   }
+  // Comparing can take long, and what people have signed matters more than time stamps.
+  std::vector<Signature*> order;
+  for (const bool stamps : {false, true})
+    for (Signature& each : found)
+      if (each.intact && each.result.stamp == stamps) order.push_back(&each);
   Changes changes(file.get(), progress);
-  for (Signature& each : found) {
-    if (each.timestamp || !each.intact) continue;
+  for (Signature* const checked : order) {
+    Signature& each = *checked;
     const DKRevisionChanges* since = changes.Since(each.ranges.end);
     if (progress && progress->cancelled()) return VNK_CANCEL;
     if (!since) {
@@ -533,7 +546,6 @@ int dkSourceValidateSignatures(std::shared_ptr<VNKSource> source, istrview passw
     each.result.mayComment = rules.level == 0 || rules.level == 3;
   }
   for (Signature& each : found) {
-    if (each.timestamp) continue;
     noteCertificates(file.get(), each);
     signatures.push_back(std::move(each.result));
   }
@@ -542,8 +554,10 @@ int dkSourceValidateSignatures(std::shared_ptr<VNKSource> source, istrview passw
 }
 
 DKSignedState dkSignaturesGetState(const std::vector<DKSignature>& signatures) {
-  DKSignedState state = DKSignedState::Certified;
+  DKSignedState state =
+      std::ranges::all_of(signatures, &DKSignature::stamp) ? DKSignedState::Problems : DKSignedState::Certified;
   for (const DKSignature& each : signatures) {
+    if (each.stamp) continue;
     const bool whole = each.content == DKSigned::Whole || each.formFilled;
     const DKSignedState own = !each.IsIntact()        ? DKSignedState::Invalid
                               : whole && each.trusted ? DKSignedState::Certified

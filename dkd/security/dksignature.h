@@ -34,6 +34,7 @@ struct DKSignature {
   DKRef field = 0;
   istr fieldName;
   DKSigned content = DKSigned::Unchecked;
+  bool stamp = false;       ///< it only tells that the document was as it is at that time
   bool formFilled = false;  ///< only fields were filled in, as the certification of the document allows
   bool mayFill = false;     ///< it stays valid when fields are filled in that aren't locked
   bool mayComment = false;  ///< it stays valid when comments are added
@@ -42,7 +43,8 @@ struct DKSignature {
   std::vector<DKLockedFields> locked;
   std::string reason;                ///< why it is not trusted, was changed or could not be checked
   std::string commented;             ///< words that a later comment covers or goes on with, and their page
-  std::int64_t signedOn = 0;         ///< what the signer claims
+  std::set<istr> filled;             ///< fields that were filled in later
+  std::int64_t signedOn = 0;         ///< what the signer claims, or the time stamp tells
   std::vector<DKCertificate> chain;  ///< the signer first
 
   /// What came with it, DER: the signer's certificate first, and lists of those that were taken back.
@@ -56,8 +58,7 @@ struct DKSignature {
 /// For the document as a whole.
 enum class DKSignedState : std::uint8_t { Certified, Problems, Invalid };
 
-/// Checks all signatures; none for a document with timestamps only. Returns 0 or an error code, `VNK_CANCEL` when the
-/// progress object stopped it.
+/// Checks all signatures and time stamps. Returns 0 or an error code, `VNK_CANCEL` when the progress object stopped it.
 int dkDocValidateSignatures(DKDoc* doc, const SignatureTrust& trust, VNKProgress* progress,
                             std::vector<DKSignature>& signatures);
 /// The same for the bytes of a document, on any thread.
@@ -67,5 +68,5 @@ int dkSourceValidateSignatures(std::shared_ptr<VNKSource> source, istrview passw
 /// Asks again who vouches for the signers, after the user has changed whom to trust. The bytes stay what they are.
 void dkSignaturesCheckTrust(const SignatureTrust& trust, std::vector<DKSignature>& signatures);
 
-/// What the worst signature says.
+/// What the worst signature says. Time stamps vouch for nobody, and don't count.
 DKSignedState dkSignaturesGetState(const std::vector<DKSignature>& signatures);

@@ -69,6 +69,12 @@ bool isForServers(X509* certificate) {
   return usage != UINT32_MAX && (usage & XKU_SSL_SERVER);
 }
 
+// Issuers of all kinds of certificates name servers among others.
+bool isForServersOnly(X509* issuer) {
+  const std::uint32_t usage = X509_get_extended_key_usage(issuer);
+  return isForServers(issuer) && (usage & ~(XKU_SSL_SERVER | XKU_SSL_CLIENT | XKU_SGC)) == 0;
+}
+
 bool hasWeakDigest(const X509* certificate) {
   int digest = NID_undef;
   OBJ_find_sigid_algs(X509_get_signature_nid(certificate), &digest, nullptr);
@@ -176,6 +182,10 @@ DKChainResult dkTrustCheckChain(const SignatureTrust& trust, const DKChainCheck&
     if (i + 1 < chain.size() && isRevoked(chain[i], chain[i + 1], lists))
       refuse(X509_verify_cert_error_string(X509_V_ERR_CERT_REVOKED));
   }
+  if (std::any_of(chain.begin() + 1, chain.end(), [&](X509* issuer) {
+        return isForServersOnly(issuer) && groupOf(trust, issuer) != DKTrustGroup::UserAnchor;
+      }))
+    refuse("an issuer may only vouch for web servers, not for signers");
   if (isForServers(signer)) refuse("the certificate is a web server's, not a signer's");
   sk_X509_free(others);
   ERR_clear_error();

@@ -89,7 +89,7 @@ int fetchList(const std::string& address, const std::string& publishers, const S
   std::vector<DKSignature> signatures;
   if (const int error = dkDocValidateSignatures(doc.get(), vouching, progress, signatures)) return error;
   const auto published = [&](const DKSignature& each) {
-    return !each.certificates.empty() && isPublisher(each.certificates.front(), publishers);
+    return !each.stamp && !each.certificates.empty() && isPublisher(each.certificates.front(), publishers);
   };
   if (dkSignaturesGetState(signatures) != DKSignedState::Certified || std::ranges::none_of(signatures, published))
     return vnkErrorSet(VNK_SYSTEM, "Signature problem with %s!", address.c_str());

@@ -26,7 +26,7 @@ struct KnownLetters {
 
 // A letter begins with "wx wy llx lly urx ury d1", or with its width alone.
 std::optional<Rect> readBox(const DKFont* font, std::uint32_t code) {
-  constexpr std::string_view kWhite = " \r\n\t";
+  static constexpr std::string_view kWhite = " \r\n\t";
   DKStreamData data;
   const DKStream* letter = font->CharProc(code);
   if (!letter || dkStreamDecode(letter, data) != 0) return {};

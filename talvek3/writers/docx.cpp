@@ -13,6 +13,7 @@
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
 #include "talvek3/writers/docxclauses.h"
+#include "talvek3/writers/docxfit.h"
 #include "talvek3/writers/docxmarks.h"
 #include "talvek3/writers/docxnotes.h"
 #include "talvek3/writers/docxnumbering.h"
@@ -104,7 +105,8 @@ class DocxWriter {
       xml += std::string("<w:") + kind + "Reference w:type=\"" + pages + "\" r:id=\"" + name + "\"/>";
     };
     const auto referAll = [&](const char* kind, const RunningNames& names, bool bare) {
-      const std::string& first = bare || !names.first.empty() ? names.first : names.all;
+      const bool isLeft = section.number % 2 == 0 && !names.even.empty();
+      const std::string& first = bare || !names.first.empty() ? names.first : isLeft ? names.even : names.all;
       if (ownFirst && !first.empty()) refer(kind, "first", first);
       if (names.all.empty()) return;
       refer(kind, "default", names.all);
@@ -118,20 +120,13 @@ class DocxWriter {
     if (section.width > section.height) xml += " w:orient=\"landscape\"";
     return xml + "/><w:pgMar w:top=" + twip(section.top) + " w:right=" + twip(section.right) +
            " w:bottom=" + twip(section.bottom) + " w:left=" + twip(section.left) +
-           " w:header=" + twip(section.top / 2) + " w:footer=" + twip(footerPlace(section)) + " w:gutter=\"0\"/>" +
+           " w:header=" + twip(section.top / 2) + " w:footer=" + twip(exportFindFooterPlace(section, content_.footer)) +
+           " w:gutter=\"0\"/>" +
            (content_.countsLines ? "<w:lnNumType w:countBy=\"1\" w:restart=\"continuous\"/>" : "") +
            (continues ? "" : docxWriteNumbers(section)) +
            (columns.count > 1 ? "<w:cols w:num=\"" + number(columns.count) + "\" w:space=" + twip(columns.gap) + "/>"
                               : "") +
            (ownFirst ? "<w:titlePg/>" : "") + "</w:sectPr>";
-  }
-
-  // Footers stand where they did, but leave the text its room.
-  double footerPlace(const ExportSection& section) const {
-    Rect foot;
-    for (const DItem& item : content_.footer) foot = rectAddRect(foot, item.box);
-    if (foot.height() <= 0) return section.bottom / 2;
-    return std::clamp(section.bottom - foot.height(), 0.0, std::max(foot.bottom, 0.0));
   }
 
   // ---- The text
@@ -154,6 +149,9 @@ class DocxWriter {
     findBehind();
     const auto first = std::ranges::find_if_not(items, [this](const DItem& item) { return standsBeside(item); });
     if (first != items.end()) first_ = &*first;
+    fits_ = docxFitPages(
+        content_, *widths_, [this](std::size_t i) { return whiteAround(i); }, sections_);
+    const bool levels = !items.empty() && exportLevelsColumns(items, sections_[sectionOf(items.back())]);
     bool continues = false;  // the page of the section before
     for (std::size_t i = 0; i < items.size(); ++i) {
       if (progress_.Add(step) || progress_.Poll()) return VNK_CANCEL;
@@ -162,7 +160,7 @@ class DocxWriter {
       width_ = (section.width - section.left - section.right - (columns.count - 1) * columns.gap) / columns.count;
       std::string end;
       const bool last = i + 1 == items.size();
-      if (last ? columns.count > 1
+      if (last ? levels
                : sectionOf(items[i + 1]) != sectionOf(items[i]) || items[i + 1].column.count != columns.count) {
         end = sectionProperties(section, columns, continues);
         continues = last || sectionOf(items[i + 1]) == sectionOf(items[i]);
@@ -170,7 +168,7 @@ class DocxWriter {
       if (i > 0 && exportBeginsList(items[i - 1], items[i]) && !pageBegins_.contains(&items[i]))
         xml += lowLine({}, {}, 0, "<w:r><w:br w:type=\"column\"/></w:r>");
       if (!standsBeside(items[i]))
-        addItem(xml, items[i], std::max({docxGetAfter(styles_, items, i), afterBeside(i), whiteBelow(items[i])}), end);
+        addItem(xml, items[i], whiteBehind(i), end);
       else if (!end.empty())
         xml += lowLine(end);
       constexpr std::size_t kMuch = std::size_t{1} << 20;
@@ -179,9 +177,9 @@ class DocxWriter {
       xml.clear();
     }
     if (items.empty()) xml += "<w:p/>";
-    // Columns are as long as each other where another section follows them.
-    if (!items.empty() && items.back().column.count > 1) xml += lowLine();
-    xml += sectionProperties(items.empty() ? sections_[0] : sections_[sectionOf(items.back())], {}, continues);
+    if (levels) xml += lowLine();
+    xml += sectionProperties(items.empty() ? sections_[0] : sections_[sectionOf(items.back())],
+                             levels || items.empty() ? VNKTextColumn() : items.back().column, continues);
     return 0;
   }
 
@@ -217,7 +215,9 @@ class DocxWriter {
       newPage = false;
     }
     const std::string properties =
-        paraProperties(para, style, {titles_.contains(&item), newPage, isInBox(item), above, after}) + section;
+        paraProperties(para, style,
+                       {titles_.contains(&item), newPage, isInBox(item), above, fitOf(item).leading, after}) +
+        section;
     xml += "<w:p>";
     if (!properties.empty()) xml += "<w:pPr>" + properties + "</w:pPr>";
     for (const int target : item.targets) addBookmark(xml, target);
@@ -227,26 +227,9 @@ class DocxWriter {
       xml += kNoteRun + std::string("</w:rPr>") + (sign.empty() ? "<w:footnoteRef/>" : sign) +
              "</w:r><w:r><w:t xml:space=\"preserve\"> </w:t></w:r>";
     }
-    fit_ = titles_.contains(&item) || para.props.keepLines ? fitToLine(para) : 1;
+    fit_ = titles_.contains(&item) || para.props.keepLines ? docxFitToLine(para, *widths_, width_) : 1;
     addRuns(xml, para, style);
     xml += "</w:p>";
-  }
-
-  // Titles and lines of program text stay whole in fonts that are wider than theirs.
-  double fitToLine(const ParaInfo& para) const {
-    constexpr double kLeast = 0.7, kSpare = 0.99;
-    double width = 0, line = 0;
-    for (const TextRun& run : para.runs)
-      for (std::size_t at = 0, end; at < run.text.size(); at = end) {
-        end = std::min(run.text.find(u'\u2028', at), run.text.size() - 1) + 1;
-        line += widths_->GetOwn(run.style, istrview(run.text).substr(at, end - at));
-        width = std::max(width, line);
-        if (run.text[end - 1] == u'\u2028') line = 0;
-      }
-    const double indent = para.props.align == DKTLAlign::Centre ? std::abs(para.props.start - para.props.end)
-                                                                : para.props.start + para.props.end;
-    const double room = (width_ - indent) * kSpare;
-    return width > room && width * kLeast < room ? room / width : 1;
   }
 
   // Titles and slides may begin farther down than other pages.
@@ -254,12 +237,30 @@ class DocxWriter {
     constexpr double kLeast = 12;  // points
     const ExportSection& section = sections_[sectionOf(item)];
     const double white = section.height - section.top - item.box.top;
-    return item.box.height() > 0 && white > kLeast ? white : 0;
+    return item.box.height() > 0 && white > kLeast ? white * fitOf(item).white : 0;
   }
 
   int whiteBelow(const DItem& item) const {
     const auto found = white_.find(&item);
-    return found == white_.end() ? 0 : twips(found->second);
+    return found == white_.end() ? 0 : twips(found->second * fitOf(item).white);
+  }
+
+  DocxFit fitOf(const DItem& item) const {
+    const auto fit = fits_.find(item.page);
+    return fit == fits_.end() ? DocxFit() : fit->second;
+  }
+  int whiteBehind(std::size_t i) const {
+    const std::vector<DItem>& items = content_.items;
+    const int after = std::max(docxGetAfter(styles_, items, i), afterBeside(i));
+    return std::max(static_cast<int>(after * fitOf(items[i]).white), whiteBelow(items[i]));
+  }
+  // In points, before any of it gave way.
+  double whiteAround(std::size_t i) const {
+    const DItem& item = content_.items[i];
+    if (standsBeside(item)) return -item.box.height();
+    const auto* table = std::get_if<VNKTable>(&item.what);
+    const double after = table ? std::max(table->spaceAfter, whiteBelow(item) / 20.0) : whiteBehind(i) / 20.0;
+    return after + (pageBegins_.contains(&item) || &item == first_ ? whiteAbove(item) : 0);
   }
 
   void addBookmark(std::string& xml, int target) {
@@ -270,7 +271,7 @@ class DocxWriter {
   // Where a paragraph stands: `before` in points, `after` in twips.
   struct ParaPlace {
     bool keepsNext = false, newPage = false, inBox = false;
-    double before = 0;
+    double before = 0, tight = 1;  ///< the latter as DocxFit::leading
     int after = 0;
   };
   // What a paragraph has and its style hasn't, in the standard's order.
@@ -292,14 +293,15 @@ class DocxWriter {
     xml += tabs(para);
     if (para.fromRight) xml += "<w:bidi/>";
     const DocxPara look = docxParaOf(para);
-    const int leading = look.leading ? look.leading : style.para.leading;
-    const bool ownLeading = place.inBox || leading != style.para.leading;
+    const auto leading = static_cast<int>(place.tight * (look.leading ? look.leading : style.para.leading));
+    const bool hasSigns = std::ranges::any_of(para.runs, [](const TextRun& run) { return run.picture >= 0; });
+    const bool exact = place.inBox || (place.tight < 1 && leading > 0 && !hasSigns);
+    const bool ownLeading = exact || leading != style.para.leading;
     if (place.before > 0 || place.after != style.para.after || ownLeading) {
       xml += "<w:spacing";
       if (place.before > 0) xml += " w:before=\"" + number(twips(place.before)) + "\"";
       if (place.after != style.para.after) xml += " w:after=\"" + number(place.after) + "\"";
-      if (ownLeading)
-        xml += " w:line=\"" + number(leading) + "\" w:lineRule=\"" + (place.inBox ? "exact" : "atLeast") + "\"";
+      if (ownLeading) xml += " w:line=\"" + number(leading) + "\" w:lineRule=\"" + (exact ? "exact" : "atLeast") + "\"";
       xml += "/>";
     }
     xml += indents(para, list);
@@ -559,7 +561,7 @@ class DocxWriter {
                    addCell);
     // It parts tables, too.
     xml += "<w:p><w:pPr><w:spacing w:after=\"0\" w:line=\"" +
-           number(std::max(twips(std::max(table.spaceAfter, 1.0)), whiteBelow(item))) +
+           number(std::max(twips(std::max(table.spaceAfter * fitOf(item).white, 1.0)), whiteBelow(item))) +
            "\" w:lineRule=\"exact\"/></w:pPr></w:p>";
   }
 
@@ -600,10 +602,12 @@ class DocxWriter {
   void addPicture(std::string& xml, const DItem& item, const PictureInfo& picture, int after) {
     constexpr int kUsual = 120;  // twips
     const int least = inCell_ && picture.captions.empty() ? 0 : kUsual;
+    const bool keepsNext = 2 * item.box.height() < sections_[sectionOf(item)].height;  // what names it
     // Lines of a fixed height would cut it off.
-    xml += "<w:p><w:pPr><w:keepNext/><w:spacing w:before=\"" + number(least) + "\" w:after=\"" +
-           number(std::max(after, least)) + "\" w:line=\"240\" w:lineRule=\"auto\"/><w:ind w:left=\"" +
-           number(twips(picture.start)) + "\" w:firstLine=\"0\"/><w:jc w:val=\"";
+    xml += std::string("<w:p><w:pPr>") + (keepsNext ? "<w:keepNext/>" : "") + "<w:spacing w:before=\"" + number(least) +
+           "\" w:after=\"" + number(std::max(after, least)) +
+           "\" w:line=\"240\" w:lineRule=\"auto\"/><w:ind w:left=\"" + number(twips(picture.start)) +
+           "\" w:firstLine=\"0\"/><w:jc w:val=\"";
     xml += docxGetAlign(picture.align) + std::string("\"/></w:pPr>");
     for (const int target : item.targets) addBookmark(xml, target);
     addDrawing(xml, item, picture);
@@ -854,6 +858,7 @@ class DocxWriter {
   std::string part_;  ///< that is written
   std::set<const DItem*> pageBegins_, titles_;
   std::map<const DItem*, double> white_;  ///< below texts of pages that have much of it
+  std::map<int, DocxFit> fits_;           ///< of full pages
   int marks_ = 0;                         ///< watermarks that were written
   bool inCell_ = false;
   std::optional<double> cellEdge_ = {};  ///< see DocxTablePlace::edge

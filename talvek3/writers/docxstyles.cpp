@@ -191,7 +191,8 @@ std::string docxRunProperties(const CharStyle& letters, const CharStyle& style, 
   if (letters.strike != style.strike) add("strike", flag(letters.strike));
   if (colourOf(letters) != colourOf(style)) add("color", " w:val=\"" + colourOf(letters) + "\"");
   if (letters.apart != style.apart) add("spacing", " w:val=\"" + std::to_string(twips(letters.apart)) + "\"");
-  if (stretch != 1) add("w", " w:val=\"" + std::to_string(std::lround(stretch * 100)) + "\"");
+  const auto percent = std::lround(letters.stretch * stretch * 100);
+  if (percent != std::lround(style.stretch * 100)) add("w", " w:val=\"" + std::to_string(percent) + "\"");
   const auto halves = [](const CharStyle& each) { return std::to_string(std::max(std::lround(each.size * 2), 2L)); };
   if (halves(letters) != halves(style) && letters.size > 0) {
     add("sz", " w:val=\"" + halves(letters) + "\"");

@@ -121,6 +121,7 @@ class TableWriter {
     const std::vector<VNKTableCell>& row = table_.rows[number];
     rowTop_ = 0;
     for (const VNKTableCell& cell : row) rowTop_ = std::max(rowTop_, topOf(cell));
+    emptyLine_ = makeEmptyLine(row);
     std::string props;
     if (number < table_.heights.size())
       props += "<w:trHeight w:val=\"" + std::to_string(twips(table_.heights[number])) + "\" w:hRule=\"atLeast\"/>";
@@ -164,9 +165,23 @@ class TableWriter {
     xml += "</w:tcPr>";
     if (cell) addWhite(xml, *cell);
     write_(xml, cell, width, std::exchange(begins_, false));
-    if (!cell || cell->items.empty())
-      xml += "<w:p><w:pPr><w:spacing w:after=\"0\"/></w:pPr></w:p>";
+    if (!cell || cell->items.empty()) xml += emptyLine_;
     xml += "</w:tc>";
+  }
+
+  // What people write into empty cells is as large as the texts beside, and rows are no higher for it.
+  static std::string makeEmptyLine(const std::vector<VNKTableCell>& row) {
+    constexpr double kUsual = 1.2;  // times the size of letters
+    double leading = HUGE_VAL;
+    for (const VNKTableCell& cell : row)
+      for (const DItem& item : cell.items)
+        if (const auto* para = std::get_if<ParaInfo>(&item.what); para && para->props.leading > 0)
+          leading = std::min(leading, static_cast<double>(para->props.leading));
+    if (leading == HUGE_VAL) return "<w:p><w:pPr><w:spacing w:after=\"0\"/></w:pPr></w:p>";
+    const std::string size = std::to_string(std::lround(2 * leading / kUsual));
+    return "<w:p><w:pPr><w:spacing w:after=\"0\" w:line=\"" + std::to_string(twips(leading)) +
+           "\" w:lineRule=\"atLeast\"/><w:rPr><w:sz w:val=\"" + size + "\"/><w:szCs w:val=\"" + size +
+           "\"/></w:rPr></w:pPr></w:p>";
   }
 
   // Where its first text stands on the page; 0 for none.
@@ -207,7 +222,8 @@ class TableWriter {
   std::vector<double> columns_ = table_.columns;
   double total_ = 0;  ///< the width of the columns before they had to fit
   bool begins_ = true;
-  double rowTop_ = 0;  ///< where the highest text of the row stands on the page
+  std::string emptyLine_;  ///< of cells without text in the row that is written
+  double rowTop_ = 0;      ///< where the highest text of the row stands on the page
 };
 
 }  // namespace

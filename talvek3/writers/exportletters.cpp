@@ -2,28 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
-#include <unordered_map>
 
-#include "dkd/font/dkfontface.h"
-#include "dkd/font/dkfontfind.h"
-#include "dkd/font/dkinstalledfonts.h"
+#include "corvan2/doc/items/standins.h"
 
 namespace {
 
 constexpr double kRaised = 0.65;  // sizes of raised and lowered letters, as programs show them
-
-// The installed font that is as wide as the one that office programs will take; nullptr when none is known to be.
-std::shared_ptr<DKFontFace> findFace(const CharStyle& style) {
-  std::vector<std::string> families = dkFontStandInFamilies(style.family);
-  families.insert(families.begin(), style.family);
-  const DKFontStyle wanted = dkFontStyleMake(style.bold, style.italic);
-  for (const std::string& family : families) {
-    const auto& installed = dkInstalledFontsByFamily(dkFontFamilyKey(family));
-    const auto font = std::ranges::find(installed, wanted, &DKInstalledFont::code);
-    if (font != installed.end()) return DKFontFace::FromFile((*font)->path, (*font)->index);
-  }
-  return nullptr;
-}
 
 template <class Use>
 void forEachWord(const VNKContent& content, const Use& use) {
@@ -62,16 +46,10 @@ std::vector<ExportWordPart> exportGetWordParts(const ParaInfo& para, const WordP
 class ExportLetterWidths::Measure {
  public:
   Measure(const CharStyle& style, const ExportSteps& steps)
-      : face_(findFace(style)),
-        size_(std::round(style.size / steps.size) * steps.size * (style.script ? kRaised : 1)),
+      : font_(style),
+        size_(std::round(style.size / steps.size) * steps.size * (style.script ? kRaised : 1) * style.stretch),
         steps_(steps),
-        raised_(style.script != 0) {
-    wish_.name = style.family;
-    wish_.bold = style.bold;
-    wish_.italic = style.italic;
-    wish_.fixed = style.fixed;
-    wish_.serif = style.serif;
-  }
+        raised_(style.script != 0) {}
 
   bool IsKnown() const { return new_ > 0 || raised_; }
   /// Of letters before they are stretched; 0 when the font lacks one.
@@ -79,7 +57,7 @@ class ExportLetterWidths::Measure {
     double sum = 0;
     for (std::size_t at = 0; at < letters.size();) {
       const char32_t c = istrNext(letters, at);
-      const double letter = advanceOf(c == kPartedWord ? U'-' : c);
+      const double letter = font_.GetAdvance(c == kPartedWord ? U'-' : c);
       if (letter < 0) return 0;
       sum += letter;
     }
@@ -98,7 +76,7 @@ class ExportLetterWidths::Measure {
     ExportLetters letters;
     if (new_ <= 0 || own_ <= 0) return letters;
     letters.advance = new_ / size_ / count_;
-    if (const double blank = advanceOf(U' '); blank > 0) letters.blank = blank;
+    if (const double blank = font_.GetAdvance(U' '); blank > 0) letters.blank = blank;
     const double stretch = own_ / new_;
     if (std::fabs(stretch - 1) > kSame)
       letters.stretch = std::round(std::clamp(stretch, kLeast, kMost) / steps_.stretch) * steps_.stretch;
@@ -106,24 +84,11 @@ class ExportLetterWidths::Measure {
   }
 
  private:
-  // Less than nothing for what the font lacks.
-  double advanceOf(char32_t c) {
-    const auto [known, fresh] = advances_.try_emplace(c, -1);
-    if (!fresh || !face_) return known->second;
-    unsigned glyph = face_->GlyphByUnicode(c);
-    const std::shared_ptr<DKFontFace> other = glyph ? nullptr : dkFontFindForCharacter(c, wish_);  // as programs do
-    if (other) glyph = other->GlyphByUnicode(c);
-    if (glyph) known->second = (other ? other : face_)->Advance(glyph);
-    return known->second;
-  }
-
-  std::shared_ptr<DKFontFace> face_;
+  VNKStandIn font_;
   double size_;
   ExportSteps steps_;
   bool raised_;
-  DKFontWish wish_;
   double own_ = 0, new_ = 0, count_ = 0;
-  std::unordered_map<char32_t, double> advances_;
 };
 
 ExportLetterWidths::~ExportLetterWidths() = default;

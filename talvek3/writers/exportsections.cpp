@@ -16,13 +16,23 @@ double usualMargin(std::vector<double> margins, double otherwise, double part) {
   return std::max(*usual, kLeast);
 }
 
+// Whether a picture is all that it shows, as scans among letters are.
+bool fillsPage(const VNKContent& content, const VNKPageLook& page) {
+  constexpr double kMost = 0.8;  // of its height
+  const auto items = std::ranges::equal_range(content.items, page.page, {}, &DItem::page);
+  return items.size() == 1 && std::holds_alternative<PictureInfo>(items.front().what) &&
+         items.front().box.height() > kMost * page.height;
+}
+
 }  // namespace
 
 std::vector<ExportSection> exportFindSections(const VNKContent& content) {
-  constexpr double kSame = 2, kFull = 0.1;
+  constexpr double kSame = 2, kFull = 0.1, kEdge = 9;  // points; of the pages; points around scans
   std::vector<std::vector<const VNKPageLook*>> alike;
+  bool wasScan = false;
   for (const VNKPageLook& page : content.pages) {
-    if (alike.empty() || std::fabs(alike.back()[0]->width - page.width) > kSame ||
+    const bool isScan = fillsPage(content, page), isOther = std::exchange(wasScan, isScan) != isScan;
+    if (alike.empty() || isOther || std::fabs(alike.back()[0]->width - page.width) > kSame ||
         std::fabs(alike.back()[0]->height - page.height) > kSame)
       alike.emplace_back();
     alike.back().push_back(&page);
@@ -40,6 +50,7 @@ std::vector<ExportSection> exportFindSections(const VNKContent& content) {
     section.right = std::min(usual(&VNKPageLook::right, section.right), section.width / 3);
     section.top = std::min(usual(&VNKPageLook::top, section.top), section.height / 3);
     section.bottom = std::min(usual(&VNKPageLook::bottom, section.bottom, kFull), section.height / 3);
+    if (fillsPage(content, *pages[0])) section.left = section.right = section.top = section.bottom = kEdge;
     // Pages that end early, as slides do, don't tell how far down their text may reach: as near to the edge as it
     // begins, or to its foot.
     constexpr double kAboveFoot = 9, kEarly = 0.2;  // points; of the page
@@ -162,4 +173,20 @@ std::set<const DItem*> exportFindPageBegins(const VNKContent& content, const std
 bool exportBeginsList(const DItem& before, const DItem& item) {
   return before.column.list && item.column.list &&
          (before.column.number != item.column.number || before.page != item.page);
+}
+
+bool exportLevelsColumns(const std::vector<DItem>& items, const ExportSection& section) {
+  constexpr double kLines = 36;  // points
+  if (items.empty() || items.back().column.count < 2) return false;
+  double lowest = section.height;
+  for (const DItem& item : std::ranges::equal_range(items, items.back().page, {}, &DItem::page))
+    if (item.column.count > 1) lowest = std::min(lowest, item.box.bottom);
+  return lowest > section.bottom + kLines;
+}
+
+double exportFindFooterPlace(const ExportSection& section, const std::vector<DItem>& footer) {
+  Rect foot;
+  for (const DItem& item : footer) foot = rectAddRect(foot, item.box);
+  if (foot.height() <= 0) return section.bottom / 2;
+  return std::clamp(section.bottom - foot.height(), 0.0, std::max(foot.bottom, 0.0));
 }

@@ -30,3 +30,10 @@ std::set<const DItem*> exportFindPageBegins(const VNKContent& content, const std
 
 /// Whether the second of two items that follow each other begins another of the lists that stand beside each other.
 bool exportBeginsList(const DItem& before, const DItem& item);
+
+/// Whether the text ends in columns that were as long as each other, far above the end of their page: other programs
+/// make them so where another section follows. On a full page there is no room for one.
+bool exportLevelsColumns(const std::vector<DItem>& items, const ExportSection& section);
+
+/// From the lower edge: footers stand where they did, but leave the text its room.
+double exportFindFooterPlace(const ExportSection& section, const std::vector<DItem>& footer);

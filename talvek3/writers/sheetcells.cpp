@@ -126,7 +126,7 @@ void turnRound(SheetTable& table) {
 
 // A table with what belongs to it.
 struct Found {
-  const DItem* last;  ///< of its items
+  const DItem *first, *last;  ///< of its items
   VNKTable table;
 };
 
@@ -141,10 +141,11 @@ void collect(const std::vector<DItem>& items, const std::vector<CharStyle>& styl
     if (!all.empty() && sheetJoinSums(*all.back().last, item, all.back().table, *table))
       all.back().last = &item;
     else
-      all.push_back({&item, std::move(*table)});
+      all.push_back({&item, &item, std::move(*table)});
   }
-  for (const auto& [last, table] : all) {
-    tables.push_back({table.columns, static_cast<int>(table.rows.size()), cellsOf(table, styles)});
+  for (const auto& [first, last, table] : all) {
+    tables.push_back({sheetFindTitle(items, *first, styles), table.columns, static_cast<int>(table.rows.size()),
+                      cellsOf(table, styles)});
     dropUnused(tables.back());
     turnRound(tables.back());
     for (const auto& row : table.rows)

@@ -6,22 +6,17 @@
 #include <vector>
 
 #include "corvan2/doc/items/ditem.h"
-
-struct SheetNumber {
-  double value = 0;         ///< 0.25 for "25 %"; the days since 30 December 1899 for a date
-  int decimals = 0;         ///< that show all of the value
-  std::string format = {};  ///< by which spreadsheets show it as the text has it
-  bool plain = true;        ///< digits say it all; else it is a date, or has a unit
-};
+#include "dkd/layout/dkreadfigure.h"
 
 struct SheetCell {
   int row = 0, column = 0, rowSpan = 1, columnSpan = 1;  ///< from 0
   istr text = {};                                        ///< its paragraphs, parted by line ends
   bool bold = false;
-  std::optional<SheetNumber> number = {};
+  std::optional<DKTLNumber> number = {};
 };
 
 struct SheetTable {
+  istr title = {};                   ///< what stands above it, in one line
   std::vector<double> columns = {};  ///< their widths in points
   int rows = 0;
   std::vector<SheetCell> cells = {};  ///< row by row

@@ -2,298 +2,34 @@
 
 #include <algorithm>
 #include <array>
-#include <charconv>
-#include <chrono>
 #include <cmath>
 #include <cstdint>
 #include <map>
 #include <optional>
 #include <set>
 
-#include "dkd/layout/dkfigures.h"
-#include "global/icharencode.h"
-#include "global/ichartype.h"
+#include "dkd/layout/dkreadfigure.h"
 #include "talvek3/writers/sheetcells.h"
 
 namespace {
 
-constexpr istrview kDigits = u"0123456789", kMinus = u"-\u2212\u2013";  // many type a dash
-
-bool isBlank(ichar c) {
-  return c == u' ' || c == u'\u00A0' || c == u'\u202F' || c == u'\u2009';
-}
-bool isDigit(ichar c) {
-  return c >= u'0' && c <= u'9';
-}
-istrview trimmed(istrview text) {
-  while (!text.empty() && isBlank(text.back())) text.remove_suffix(1);
-  while (!text.empty() && isBlank(text.front())) text.remove_prefix(1);
-  return text;
-}
-
-// ---- Numbers
-
-bool isMark(ichar c) {
-  return c == u'.' || c == u',';
-}
-
-// "1,234.5" has a point before its decimals, "1.234,5" a comma. Where one sign stands alone, three digits behind it can
-// be either, but for "0.125". 0: the text doesn't tell.
-ichar decimalSignIn(istrview text) {
-  const std::size_t last = text.find_last_of(u".,");
-  if (last == istrview::npos || last == 0 || !isDigit(text[last - 1])) return 0;
-  const auto digits = std::ranges::find_if_not(text.substr(last + 1), isDigit) - text.substr(last + 1).begin();
-  const ichar other = text[last] == u'.' ? u',' : u'.';
-  if (text.find(other) != istrview::npos) return text.find(text[last]) == last ? text[last] : 0;
-  if (text.find(text[last]) != last) return digits == 3 ? other : 0;  // else a date
-  const bool belowOne = text[last - 1] == u'0' && (last == 1 || !isDigit(text[last - 2]));
-  return digits > 0 && (digits != 3 || belowOne) ? text[last] : 0;
-}
-
-// What a text says, as far as it can say so by itself.
-struct Figure {
-  SheetNumber number;
-  bool grouped = false;    // its thousands are parted
-  bool money = false;      // it has a sign or a name of money
-  bool bracketed = false;  // so accounts write what is less than nothing, others their remarks
-  bool sure = false;       // nobody writes codes like this
-  bool apart = false;      // its minus stands apart from it
-  istr measure = {};       // "kg"
-};
-
-// Spreadsheets part groups as the user's country does, or with signs of the format.
-std::string formatOfGroups(ichar sign, int parted) {
-  if (parted == 0) return "0";
-  if (sign == u'.' || sign == u',') return "#,##0";
-  const char between = isBlank(sign) ? ' ' : '\'';
-  std::string format = "#";
-  for (; parted > 1; --parted) format += between + std::string("###");
-  return format + between + "##0";
-}
-
-constexpr std::size_t kMostDigits = 15;  // that spreadsheets count with
-
-// Digits with groups of three, all parted by one sign, and their decimals. Without a sign for these there are none.
-bool readDigits(istrview text, ichar decimalSign, Figure& figure) {
-  const std::size_t point = std::min(text.find(decimalSign), text.size());
-  std::string digits;
-  SheetNumber& number = figure.number;
-  std::size_t sinceGroup = 0;
-  int parted = 0;
-  ichar sign = 0;
-  for (std::size_t i = 0; i < point; ++i) {
-    if (isDigit(text[i])) {
-      digits += static_cast<char>(text[i]);
-      ++sinceGroup;
-      continue;
-    }
-    const bool isGroup = isMark(text[i]) || isBlank(text[i]) || text[i] == u'\'' || text[i] == u'\u2019';
-    if (!isGroup || i == 0 || (parted > 0 ? sinceGroup != 3 || text[i] != sign : sinceGroup > 3)) return false;
-    sign = text[i];
-    ++parted;
-    sinceGroup = 0;
-    if (isMark(text[i]) && i + 1 < point && isBlank(text[i + 1])) ++i;  // "1, 034", as formulas have it
-  }
-  if ((parted > 0 && sinceGroup != 3) || (digits.size() > 1 && digits[0] == '0')) return false;
-  figure.grouped = parted > 0;
-  figure.sure = isMark(sign);
-  if (!digits.empty()) number.format = formatOfGroups(sign, parted);
-  if (point < text.size()) {
-    digits += '.';
-    number.format += '.';
-    for (const ichar c : text.substr(point + 1)) {
-      if (!isDigit(c)) return false;
-      digits += static_cast<char>(c);
-      number.format += '0';
-      ++number.decimals;
-    }
-    if (number.decimals == 0) return false;
-  }
-  if (digits.size() > kMostDigits + (number.decimals > 0)) return false;
-  std::from_chars(digits.data(), digits.data() + digits.size(), number.value);
-  return true;
-}
-
-// "86.2 13.8 0 3,375" are several numbers, which tell nothing about their signs.
-bool hasOneNumber(istrview text, ichar decimalSign) {
-  const std::size_t first = text.find_first_of(kDigits);
-  Figure figure;
-  return first != istrview::npos &&
-         readDigits(text.substr(first, text.find_last_of(kDigits) + 1 - first), decimalSign, figure);
-}
-
-// Takes a sign off the front of a text, or off its end.
-bool takeSign(istrview& text, istrview signs) {
-  if (text.empty()) return false;
-  const bool first = signs.find(text.front()) != istrview::npos;
-  if (!first && signs.find(text.back()) == istrview::npos) return false;
-  first ? text.remove_prefix(1) : text.remove_suffix(1);
-  return true;
-}
-
-std::string quoted(istrview text) {
-  return text.empty() ? "" : '"' + istrtoUTF8(text) + '"';
-}
-
-// "*2,247": what they mean stands below the table.
-bool areStars(istrview text) {
-  return !text.empty() && text.find_first_not_of(u'*') == istrview::npos;
-}
-
-// A number with a sign and its unit.
-std::optional<Figure> readFigure(istrview text, ichar decimalSign) {
-  text = trimmed(text);
-  std::size_t first = text.find_first_of(kDigits);
-  if (first == istrview::npos) return {};
-  const std::size_t end = text.find_last_of(kDigits) + 1;
-  if (first > 0 && text[first - 1] == decimalSign) --first;  // ".5"
-  Figure figure;
-  SheetNumber& number = figure.number;
-  if (!readDigits(text.substr(first, end - first), decimalSign, figure)) return {};
-
-  istrview before = text.substr(0, first), behind = text.substr(end);
-  if (before.starts_with(u'(') && behind.ends_with(u')')) {
-    figure.bracketed = true;
-    before.remove_prefix(1);
-    behind.remove_suffix(1);
-  }
-  const bool plus = takeSign(before, u"+");
-  // Behind a number a dash can also mean that something goes on: "1998-".
-  const bool minus = takeSign(before, kMinus) ||
-                     (number.decimals > 0 && behind.find_first_of(kMinus) == 0 && takeSign(behind, kMinus));
-  figure.apart = minus && before.size() > 0 && isBlank(before.front());
-  const istrview money = trimmed(before), unit = trimmed(behind);
-  if (money.empty()) before = {};
-  if (unit.empty()) behind = {};
-  figure.money = dkTLIsCurrency(money) || dkTLIsCurrency(unit);
-  const bool letter = unit.size() == 1 && vnkIsAlpha(unit[0]) && behind.size() == 1;  // "5a" has a neighbour "5g"
-  if ((!money.empty() && !dkTLIsCurrency(money) && !areStars(money)) || letter ||
-      (!unit.empty() && !dkTLIsCurrency(unit) && !dkTLIsUnit(unit) && !areStars(unit)))
-    return {};
-  const bool percent = unit == u"%";
-  if (percent) {
-    number.value /= 100;
-    number.decimals += 2;
-    behind = behind.substr(0, behind.find(u'%'));
-  }
-  number.plain = money.empty() && unit.empty();
-  figure.sure |= figure.money || percent;
-  if (!percent && !dkTLIsCurrency(unit) && !areStars(unit)) figure.measure = unit;
-  std::string& format = number.format;
-  format = quoted(before) + format + quoted(behind) + (percent ? "%" : "");
-  if (figure.bracketed) format += ";(" + format + ")";
-  if (plus) format = "+" + format + ";-" + format;
-  if (minus || figure.bracketed) number.value = -number.value;
-  return figure;
-}
-
-// ---- Dates
-
-enum class DateOrder : std::uint8_t { Unknown, DayFirst, MonthFirst };
-
-// Three numbers, and the sign between them.
-struct DateParts {
-  std::array<istrview, 3> parts;
-  ichar sign;
-};
-std::optional<DateParts> partDate(istrview text) {
-  constexpr std::size_t kLongest = 10;
-  text = trimmed(text);
-  const std::size_t first = text.find_first_of(u"./-"), second = text.find_last_of(u"./-");
-  if (text.size() > kLongest || first == second || text[first] != text[second]) return {};
-  const DateParts date{{text.substr(0, first), text.substr(first + 1, second - first - 1), text.substr(second + 1)},
-                       text[first]};
-  const auto isNumber = [](istrview part) { return !part.empty() && std::ranges::all_of(part, isDigit); };
-  return std::ranges::all_of(date.parts, isNumber) ? std::optional(date) : std::nullopt;
-}
-
-unsigned valueOf(istrview digits) {
-  unsigned value = 0;
-  for (const ichar c : digits) value = 10 * value + (c - u'0');
-  return value;
-}
-
-// "3/4/2026" is a day in March or in April. Others in its column can tell.
-DateOrder findDateOrder(const std::vector<SheetCell*>& column) {
-  constexpr unsigned kMonths = 12;
-  DateOrder order = DateOrder::Unknown;
+// Others in its column can tell.
+DKTLDateOrder findDateOrder(const std::vector<SheetCell*>& column) {
+  DKTLDateOrder order = DKTLDateOrder::Unknown;
   for (const SheetCell* cell : column) {
-    const std::optional<DateParts> date = partDate(cell->text);
-    if (!date || date->sign == u'.') continue;
-    const bool dayFirst = valueOf(date->parts[0]) > kMonths, monthFirst = valueOf(date->parts[1]) > kMonths;
-    if (dayFirst == monthFirst) continue;
-    const DateOrder own = dayFirst ? DateOrder::DayFirst : DateOrder::MonthFirst;
-    if (order != DateOrder::Unknown && order != own) return DateOrder::Unknown;
+    const DKTLDateOrder own = dkTLGetDateOrder(cell->text);
+    if (own == DKTLDateOrder::Unknown) continue;
+    if (order != DKTLDateOrder::Unknown && order != own) return DKTLDateOrder::Unknown;
     order = own;
   }
   return order;
 }
 
-// Years have four digits; "2026-04-03" stands for itself, and so do points, which only those write who begin with the
-// day.
-std::optional<SheetNumber> readDate(istrview text, DateOrder order) {
-  constexpr std::size_t kYear = 4;
-  constexpr unsigned kFirstYear = 1901;  // that all spreadsheets count alike
-  const std::optional<DateParts> date = partDate(text);
-  if (!date) return {};
-  std::array<char, 3> kinds = {'d', 'm', 'y'};
-  if (date->parts[0].size() == kYear && date->sign == u'-')
-    kinds = {'y', 'm', 'd'};
-  else if (date->sign != u'.' && order == DateOrder::Unknown)
-    return {};
-  else if (date->sign != u'.' && order == DateOrder::MonthFirst)
-    kinds = {'m', 'd', 'y'};
-  std::map<char, unsigned> values;
-  SheetNumber number{.plain = false};
-  for (std::size_t i = 0; i < kinds.size(); ++i) {
-    const istrview part = date->parts[i];
-    if (kinds[i] == 'y' ? part.size() != kYear : part.size() > 2) return {};
-    values[kinds[i]] = valueOf(part);
-    if (i > 0) number.format += {'\\', static_cast<char>(date->sign)};
-    number.format.append(part.size(), kinds[i]);
-  }
-  using namespace std::chrono;
-  const year_month_day day(year(static_cast<int>(values['y'])), month(values['m']), std::chrono::day(values['d']));
-  if (!day.ok() || values['y'] < kFirstYear) return {};
-  constexpr year_month_day kStart(year(1899), December, std::chrono::day(30));
-  number.value = static_cast<double>((sys_days(day) - sys_days(kStart)).count());
-  return number;
-}
-
-// ---- Columns
-
-// "007", "B17", "4711/2", "0621 555": its first word has digits, but is no number.
-bool isCode(istrview text) {
-  text = trimmed(text);
-  const istrview word = text.substr(0, std::ranges::find_if(text, isBlank) - text.begin());
-  return word.find_first_of(kDigits) != istrview::npos && word.front() != u'(';
-}
-bool keepsZeros(istrview text) {
-  text = trimmed(text);
-  return text.size() > 1 && text[0] == u'0' && isDigit(text[1]);
-}
-
-// "1.35 - 1.42", as prices have it. Without decimals it may be a code, or years.
-bool isRange(istrview text, ichar decimalSign) {
-  const std::size_t dash = text.find_first_of(kMinus, text.find_first_of(kDigits));
-  if (dash == istrview::npos) return false;
-  const std::optional<Figure> from = readFigure(text.substr(0, dash), decimalSign),
-                              to = readFigure(text.substr(dash + 1), decimalSign);
-  return from && to && from->number.decimals > 0 && from->number.decimals == to->number.decimals;
-}
-
-// "412,413,414,417,421,423" are the numbers of several things.
-bool isList(istrview text) {
-  return std::ranges::all_of(text, [](ichar c) { return isDigit(c) || isMark(c) || isBlank(c); }) &&
-         std::ranges::count_if(text, isDigit) > static_cast<std::ptrdiff_t>(kMostDigits) &&
-         std::ranges::count_if(text, isMark) > 1;
-}
-
 // Accounts write losses in brackets: these have the decimals of the amounts around them.
-bool meanLosses(const std::vector<std::optional<Figure>>& figures) {
+bool meanLosses(const std::vector<std::optional<DKTLFigure>>& figures) {
   std::set<int> decimals;
   bool amounts = false;
-  for (const std::optional<Figure>& each : figures) {
+  for (const std::optional<DKTLFigure>& each : figures) {
     if (!each || !(each->bracketed || each->grouped || each->money)) continue;
     decimals.insert(each->number.decimals);
     amounts |= each->grouped || each->money;
@@ -301,21 +37,50 @@ bool meanLosses(const std::vector<std::optional<Figure>>& figures) {
   return amounts && decimals.size() == 1;
 }
 
-// "-", "0.25" and "6.08 -": two columns were read as one, where a dash stands for nothing.
-bool hasSeveral(istrview text, ichar decimalSign) {
-  std::size_t parts = 0;
-  for (text = trimmed(text); !text.empty(); ++parts) {
-    const istrview part = text.substr(0, std::ranges::find_if(text, isBlank) - text.begin());
-    if (kMinus.find(part) == istrview::npos && !readFigure(part, decimalSign)) return false;
-    text = trimmed(text.substr(part.size()));
+// "3.99", "(0.21)" and "3.78" below them: the sum says that it is one.
+bool addUp(const std::vector<std::optional<DKTLFigure>>& figures) {
+  constexpr std::size_t kMost = 12;  // rows
+  constexpr double kLeast = 100;     // of the last digit: small ones are a sum by chance
+  for (std::size_t first = 0; first < figures.size(); ++first) {
+    double sum = 0;
+    bool losses = false;
+    for (std::size_t i = first; i < std::min(figures.size(), first + kMost); ++i) {
+      if (!figures[i]) continue;
+      const DKTLNumber& number = figures[i]->number;
+      const double digit = std::pow(10, -number.decimals);
+      if (losses && std::fabs(number.value) >= kLeast * digit && std::fabs(sum - number.value) < digit / 2) return true;
+      losses |= figures[i]->bracketed;
+      sum += number.value;
+    }
   }
-  return parts > 1;
+  return false;
+}
+
+// Accounts say "%" in the first row and in sums: figures between them with as many decimals are percentages, too. All
+// are shown as they are then, and can be compared.
+void shareScale(std::vector<std::optional<DKTLFigure>>& figures) {
+  const auto isPercent = [](const DKTLFigure& figure) { return figure.number.format.ends_with('%'); };
+  std::set<int> decimals;
+  std::size_t percents = 0, all = 0;
+  for (const std::optional<DKTLFigure>& each : figures) {
+    if (!each) continue;
+    if (all++ == 0 && !isPercent(*each)) return;
+    percents += isPercent(*each);
+    decimals.insert(each->number.decimals - (isPercent(*each) ? 2 : 0));
+  }
+  if (percents == all || decimals.size() != 1 || *decimals.begin() == 0) return;
+  for (std::optional<DKTLFigure>& each : figures) {
+    if (!each || !isPercent(*each)) continue;
+    each->number.value *= 100;
+    each->number.decimals -= 2;
+    each->number.format.replace(each->number.format.size() - 1, 1, "\"%\"");
+  }
 }
 
 // "5 mm" and "3 cm" are no 8.
-bool haveOneMeasure(const std::vector<std::optional<Figure>>& figures) {
+bool haveOneMeasure(const std::vector<std::optional<DKTLFigure>>& figures) {
   std::set<istr> measures;
-  for (const std::optional<Figure>& each : figures)
+  for (const std::optional<DKTLFigure>& each : figures)
     if (each && !each->measure.empty()) measures.insert(each->measure);
   return measures.size() < 2;
 }
@@ -331,7 +96,7 @@ Behind findBehind(ichar sign, const std::vector<SheetCell*>& column) {
   int parted = 0, whole = 0;
   bool twice = false;
   for (const SheetCell* cell : column) {
-    const std::optional<Figure> decimal = readFigure(cell->text, sign), grouped = readFigure(cell->text, 0);
+    const std::optional<DKTLFigure> decimal = dkTLReadFigure(cell->text, sign), grouped = dkTLReadFigure(cell->text, 0);
     if (!grouped) {
       if (decimal) return Behind::Decimals;
       continue;
@@ -363,8 +128,8 @@ ichar findDecimalSign(std::vector<SheetTable>& tables, const std::string& langua
   int points = 0;
   for (SheetTable& table : tables) {
     for (const SheetCell& cell : table.cells) {
-      const ichar sign = decimalSignIn(cell.text);
-      if (hasOneNumber(cell.text, sign)) points += sign == u'.' ? 1 : sign == u',' ? -1 : 0;
+      const ichar sign = dkTLFindDecimalSign(cell.text);
+      points += sign == u'.' ? 1 : sign == u',' ? -1 : 0;
     }
     for (const auto& [number, column] : columnsOf(table))
       points += (findBehind(u',', column) == Behind::Thousands) - (findBehind(u'.', column) == Behind::Thousands);
@@ -377,26 +142,27 @@ ichar findDecimalSign(std::vector<SheetTable>& tables, const std::string& langua
 // Where many texts are codes, whatever else has only digits is one, too.
 void findInColumn(const std::vector<SheetCell*>& column, ichar decimalSign) {
   constexpr int kCodes = 4;  // one in so many makes the column theirs
-  const DateOrder order = findDateOrder(column);
-  std::vector<std::optional<Figure>> figures;
+  const DKTLDateOrder order = findDateOrder(column);
+  std::vector<std::optional<DKTLFigure>> figures;
   int numbers = 0, codes = 0;
   bool zeros = false, several = false, lists = false;
   for (SheetCell* cell : column) {
-    cell->number = readDate(cell->text, order);
-    figures.push_back(cell->number ? std::nullopt : readFigure(cell->text, decimalSign));
-    several |= !cell->number && !figures.back() && hasSeveral(cell->text, decimalSign);
-    lists |= !figures.back() && isList(cell->text);
+    cell->number = dkTLReadDate(cell->text, order);
+    figures.push_back(cell->number ? std::nullopt : dkTLReadFigure(cell->text, decimalSign));
+    several |= !cell->number && !figures.back() && dkTLHasFigures(cell->text, decimalSign);
+    lists |= !figures.back() && dkTLIsNumberList(cell->text);
     if (cell->number || cell == column.front()) continue;
-    zeros |= !figures.back() && keepsZeros(cell->text);
+    zeros |= !figures.back() && dkTLKeepsZeros(cell->text);
     if (figures.back())
       ++numbers;
-    else if (isCode(cell->text) && !isRange(cell->text, decimalSign))
+    else if (dkTLIsCode(cell->text) && !dkTLIsRange(cell->text, decimalSign))
       ++codes;
   }
-  const bool losses = meanLosses(figures), oneMeasure = haveOneMeasure(figures),
+  shareScale(figures);
+  const bool losses = meanLosses(figures) || addUp(figures), oneMeasure = haveOneMeasure(figures),
              allCodes = zeros || lists || kCodes * codes > numbers + codes;
   for (std::size_t i = 0; i < column.size(); ++i) {
-    const std::optional<Figure>& figure = figures[i];
+    const std::optional<DKTLFigure>& figure = figures[i];
     const bool listed = lists && figure && figure->grouped;  // "413,424" beside longer lists is one, too
     if (figure && !listed && (figure->sure || !allCodes) && (!figure->bracketed || losses) &&
         !(figure->apart && several) && (figure->measure.empty() || oneMeasure))

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
+#include <iterator>
 #include <utility>
 
 #include "dkd/layout/dkfigures.h"
@@ -29,23 +31,54 @@ bool isAmount(istrview text) {
   return std::none_of(first, end, isLetter) && (!vnkHasLetter(before) || dkTLIsCurrency(before));
 }
 
-// Each line of texts beside each other is a row: a cell may have several that stand below each other.
-std::vector<std::vector<VNKTableCell>> partRow(const std::vector<VNKTableCell>& row) {
-  const auto most = std::ranges::max_element(row, {}, [](const VNKTableCell& cell) { return cell.items.size(); });
-  if (most == row.end() || most->items.size() < 2) return {row};
-  std::vector<std::vector<VNKTableCell>> rows(most->items.size(), row);
-  for (auto& each : rows)
-    for (VNKTableCell& cell : each) cell.items.clear(), cell.rowSpan = 1;
-  for (std::size_t column = 0; column < row.size(); ++column) {
-    for (const DItem& item : row[column].items) {
-      const auto distance = [&item](const DItem& line) {
-        return std::fabs(rectCentre(line.box).y - rectCentre(item.box).y);
-      };
-      const auto line = std::ranges::min_element(most->items, {}, distance);
-      if (distance(*line) > item.box.height() / 2) return {row};
-      rows[static_cast<std::size_t>(line - most->items.begin())][column].items.push_back(item);
+// The lines of a paragraph, each with its height.
+std::vector<DItem> linesOf(const DItem& item) {
+  const auto* para = std::get_if<ParaInfo>(&item.what);
+  std::vector<DItem> lines{item};
+  if (!para || textOf(item).find(u'\u2028') == istr::npos) return lines;
+  std::get<ParaInfo>(lines.back().what).runs.clear();
+  const DItem empty = lines.back();
+  for (const TextRun& run : para->runs) {
+    for (std::size_t at = 0, end; at <= run.text.size(); at = end + 1) {
+      if (at > 0) lines.push_back(empty);
+      end = std::min(run.text.find(u'\u2028', at), run.text.size());
+      TextRun part = run;
+      part.text = run.text.substr(at, end - at);
+      if (!part.text.empty()) std::get<ParaInfo>(lines.back().what).runs.push_back(std::move(part));
     }
   }
+  const double height = item.box.height() / static_cast<double>(lines.size());
+  for (std::size_t i = 0; i < lines.size(); ++i) {
+    lines[i].box.top = item.box.top - static_cast<double>(i) * height;
+    lines[i].box.bottom = lines[i].box.top - height;
+  }
+  return lines;
+}
+
+// What stands on one line is a row: a cell may have several that stand below each other, and those beside it others.
+std::vector<std::vector<VNKTableCell>> partRow(const std::vector<VNKTableCell>& row) {
+  std::vector<std::vector<DItem>> cells;
+  std::vector<double> heights;  // of the lines, from the top
+  const auto isOn = [](const DItem& line, double height) {
+    return std::fabs(rectCentre(line.box).y - height) <= line.box.height() / 2;
+  };
+  for (const VNKTableCell& cell : row) {
+    cells.emplace_back();
+    for (const DItem& item : cell.items) std::ranges::move(linesOf(item), std::back_inserter(cells.back()));
+    for (const DItem& line : cells.back())
+      if (std::ranges::none_of(heights, [&](double height) { return isOn(line, height); }))
+        heights.push_back(rectCentre(line.box).y);
+  }
+  if (heights.size() < 2) return {row};
+  std::ranges::sort(heights, std::greater());
+  std::vector<std::vector<VNKTableCell>> rows(heights.size(), row);
+  for (auto& each : rows)
+    for (VNKTableCell& cell : each) cell.items.clear(), cell.rowSpan = 1;
+  for (std::size_t column = 0; column < cells.size(); ++column)
+    for (DItem& line : cells[column]) {
+      const auto height = std::ranges::find_if(heights, [&](double each) { return isOn(line, each); });
+      rows[static_cast<std::size_t>(height - heights.begin())][column].items.push_back(std::move(line));
+    }
   return rows;
 }
 
@@ -141,6 +174,12 @@ istr behindDots(istr text) {
   return text.erase(0, text.find_first_not_of(u" \u00A0"));
 }
 
+bool isBold(const ParaInfo& para, const std::vector<CharStyle>& styles) {
+  return !para.runs.empty() && std::ranges::all_of(para.runs, [&styles](const TextRun& run) {
+    return styles[static_cast<std::size_t>(run.style)].bold;
+  });
+}
+
 // Right above a table, or beside its rows.
 bool isNear(const DItem& item, const DItem& table) {
   constexpr double kAbove = 1.2, kBeside = 60;  // times the height of a line; points
@@ -154,6 +193,28 @@ bool isNear(const DItem& item, const DItem& table) {
 }
 
 }  // namespace
+
+istr sheetFindTitle(const std::vector<DItem>& items, const DItem& table, const std::vector<CharStyle>& styles) {
+  constexpr double kFar = 1.5;  // times the height of a line
+  const DItem* title = nullptr;
+  for (const DItem& item : items) {
+    const auto* para = std::get_if<ParaInfo>(&item.what);
+    if (!para || item.page != table.page || item.box.bottom < table.box.top - item.box.height() / 2 ||
+        !rectOverlapX(item.box, table.box) || (title && item.box.bottom >= title->box.bottom))
+      continue;
+    const double leading = para->props.leading;
+    const double line = leading > 0 ? std::min(item.box.height(), leading) : item.box.height();
+    if (item.box.bottom > table.box.top + kFar * line) continue;
+    title = &item;
+  }
+  if (!title) return {};
+  const auto& para = std::get<ParaInfo>(title->what);
+  istr text = textOf(*title);
+  std::ranges::replace_if(
+      text, [](ichar c) { return c == u'\t' || c == u'\u2028'; }, u' ');
+  const bool names = para.heading > 0 || para.entity == "Caption" || isBold(para, styles) || isShortName(text);
+  return names && vnkHasLetter(text) ? text : istr();
+}
 
 SheetLeft sheetFindLeft(const VNKContent& content) {
   std::vector<const DItem*> tables, others;
@@ -178,5 +239,6 @@ SheetLeft sheetFindLeft(const VNKContent& content) {
              std::ranges::any_of(tables, [item](const DItem* table) { return isNear(*item, *table); }))
       left.names.push_back(std::move(text));
   }
+  for (const DItem* table : tables) std::erase(left.names, sheetFindTitle(content.items, *table, content.styles));
   return left;
 }

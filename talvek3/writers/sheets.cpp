@@ -5,9 +5,11 @@
 #include <cmath>
 #include <iterator>
 #include <numeric>
+#include <set>
 #include <span>
 #include <tuple>
 
+#include "global/icharcase.h"
 #include "global/icharencode.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
@@ -130,6 +132,32 @@ std::string heightOf(std::span<const SheetCell> row, const std::vector<double>& 
   return lines > 1 ? " ht=\"" + std::to_string(std::min<std::ptrdiff_t>(kLine * lines, kMost)) + "\"" : "";
 }
 
+// Excel refuses some signs in the names of sheets, long ones, and two that are the same.
+std::vector<std::string> namesOf(const std::vector<SheetTable>& tables) {
+  constexpr std::size_t kLongest = 31;
+  constexpr istrview kRefused = u"[]:*?/\\'";
+  std::vector<std::string> names;
+  std::set<istr> known = {u"history"};
+  for (const SheetTable& table : tables) {
+    istr name = table.title;
+    std::ranges::replace_if(
+        name, [=](ichar c) { return c < u' ' || kRefused.find(c) != istr::npos; }, u' ');
+    if (name.size() > kLongest) {
+      const std::size_t end = name.find_last_of(u' ', kLongest - 1);
+      name.resize(end == istr::npos ? kLongest - 1 : end);
+      name += u'\u2026';
+    }
+    name.erase(0, name.find_first_not_of(u' '));
+    name.erase(name.find_last_not_of(u' ') + 1);
+    std::string own = istrtoUTF8(name);
+    for (std::size_t number = names.size() + 1; own.empty() || !known.insert(istrLower(utf8toistr(own))).second;
+         ++number)
+      own = "Table " + std::to_string(number);
+    names.push_back(std::move(own));
+  }
+  return names;
+}
+
 std::string sheetOf(const SheetTable& table, Looks& looks) {
   constexpr std::size_t kLongest = 32767;
   const std::vector<SheetCell>& cells = table.cells;
@@ -195,11 +223,12 @@ int exportWriteXlsx(DKDoc*, const VNKContent& content, const ExportSettings&, co
   OfficeFile file;
   if (const int error = file.Open(path)) return error;
   Looks looks;
+  const std::vector<std::string> names = namesOf(tables);
   std::string sheets;
   for (std::size_t i = 0; i < tables.size(); ++i) {
     const std::string number = std::to_string(i + 1), name = "worksheets/sheet" + number + ".xml";
     file.Add("xl/" + name, std::string(kType) + "worksheet+xml", sheetOf(tables[i], looks));
-    sheets += "<sheet name=\"Table " + number + "\" sheetId=\"" + number + "\" r:id=\"" +
+    sheets += "<sheet name=\"" + xmlText(names[i]) + "\" sheetId=\"" + number + "\" r:id=\"" +
               file.Relate("xl/workbook.xml", "worksheet", name) + "\"/>";
   }
   file.Add("xl/styles.xml", std::string(kType) + "styles+xml", looks.GetXML());
@@ -217,6 +246,7 @@ int exportWriteCsv(DKDoc*, const VNKContent& content, const ExportSettings&, con
   std::string text = "\xEF\xBB\xBF";  // else some programs take it for an old encoding
   for (const SheetTable& table : tables) {
     if (&table != &tables.front()) text += "\r\n";
+    if (tables.size() > 1 && !table.title.empty()) text += valueOf({.text = table.title}) + "\r\n\r\n";
     std::vector<std::vector<std::string>> rows(static_cast<std::size_t>(table.rows),
                                                std::vector<std::string>(table.columns.size()));
     for (const SheetCell& cell : table.cells)

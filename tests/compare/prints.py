@@ -1,5 +1,5 @@
 """What browsers and office programs have printed, kept for the next call: that takes longer than all else."""
-import hashlib, json, os, shutil
+import hashlib, json, os, pickle, shutil, threading
 
 
 class Prints:
@@ -23,3 +23,15 @@ class Prints:
             os.rename(told + ".new", told)
         with open(told) as file:
             return json.load(file)
+
+
+def read_once(read, pdf, *how):
+    """What `read` finds in a print, which stays as it is."""
+    told = ".".join([pdf, read.__name__, *map(str, how)])
+    if not os.path.exists(told):
+        own = f"{told}.{os.getpid()}-{threading.get_ident()}"
+        with open(own, "wb") as file:
+            pickle.dump(read(pdf, *how), file)
+        os.rename(own, told)
+    with open(told, "rb") as file:
+        return pickle.load(file)

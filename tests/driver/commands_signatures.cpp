@@ -26,8 +26,9 @@ int signatures(DKDoc* doc, const Options&, const Words& words) {
                           : each.content == DKSigned::Unchecked ? "unchecked"
                                                                 : "bad";
     const istr signer = each.chain.empty() ? istr() : each.chain[0].name;
-    std::printf("%s\t%s\t%s\t%s\t%s%s\n", istrtoUTF8(each.fieldName).c_str(), content,
+    std::printf("%s\t%s\t%s\t%s\t%s%s%s\n", istrtoUTF8(each.fieldName).c_str(), content,
                 each.trusted ? "trusted" : "untrusted", istrtoUTF8(signer).c_str(), each.reason.c_str(),
+                each.stamp ? "\ttime stamp" : "",
                 each.commented.empty() ? "" : ("\tcomment on " + each.commented).c_str());
   }
   return 0;

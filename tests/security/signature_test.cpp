@@ -389,8 +389,11 @@ TEST_F(Signatures, OtherProgramsHaveToFindTheSamePages) {
     bool named = true;
   } cases[] = {
       {2, "/Kids", "/Kids", ""},
+      {2, "/Kids", "/Odd 98 0 R/Kids", ""},
       {2, "/Count 1", "/Count 0", "Root/Pages"},
       {3, "/Parent 2", "/Parent 6", "Root/Pages/0/Parent"},
+      {2, "/Count 1", "/Count 1.0", "Root/Pages"},
+      {3, "/Parent", "/CropBox null/Parent", "Root/Pages/0/CropBox"},
       {5, "12", "99", "Root/Pages/0/Contents"},
       {3, "/Contents 4 0", "/Contents 4 1", "Root/Pages/0/Contents"},
       {4, "0 0 9 9", "1 1 9 9", "trailer", false},
@@ -413,6 +416,8 @@ TEST_F(Signatures, NobodyBringsBackWhatAFileHides) {
   EXPECT_EQ(check(sign(file, *root_, {60, 120, 20, 190}))[0].reason, "");
   EXPECT_EQ(check(rewritten(file, 2, "/Kids", "/Kids", true))[0].reason, "");
   EXPECT_EQ(check(rewritten(file, 2, "/Kids", "/Kids", false))[0].reason, "changed later: trailer");
+  // Who misses an object looks for all of them.
+  EXPECT_EQ(check(rewritten(file, 2, "/Kids", "/Odd 98 0 R/Kids", true))[0].reason, "changed later: trailer");
 }
 
 // A document can be made so that something waits in it until it was signed.
@@ -473,15 +478,43 @@ TEST_F(Signatures, NothingOddIsAddedBehindThem) {
       {2, "endobj", "/Count 0>>endobj"},
       {4, "stream\n", "stream"},
       {4, "/Length", "/VelnoLength2 12/Length"},
+      {4, "/Length", "/Filter/VelnoDecrypt/Length"},
+      {2, "/Count", "/Count\x80 0/Count"},  // the end of the name, for some
+      {2, "<<", "2 0 R <<"},
+      {2, "2 0 obj", "2 1 obj"},
+      {2, "2 0 obj", "2 %\n0 obj"},
   };
   for (const auto& each : cases)
     EXPECT_EQ(check(rewritten(file, each.number, each.old, each.now, true))[0].reason, "changed later: trailer")
         << each.now;
+  const std::string again = rewritten(file, 2, "/Count", "/Count", true);
+  for (const char* trailer : {"/Size 2/Root 1 0 R", "/Size 99/Root 1 3 R", "/Size 99.0/Root 1 0 R"}) {
+    std::string other = again;
+    const std::string usual = "/Size 99/Root 1 0 R";
+    other.replace(other.rfind(usual), usual.size(), trailer);
+    EXPECT_EQ(check(other)[0].reason, "changed later: trailer") << trailer;
+  }
   // The same number twice in a table.
   std::string twice = rewritten(file, 2, "/Count", "/Count", true);
   const std::size_t row = twice.rfind("\n2 1\n") + 1;
   twice.insert(row, "2 1\n0000000000 00001 f \n");
   EXPECT_EQ(check(twice)[0].reason, "changed later: trailer");
+}
+
+// Files of a length that they name themselves are read from the front by some programs.
+TEST_F(Signatures, NoOtherBeginningComesToLight) {
+  constexpr std::size_t kLength = 40'000;
+  PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
+  pdf.Replace(1, "<</Linearized 1/L 40000/Type/Catalog/Pages 2 0 R>>");
+  const std::string file = sign(pdf.File(), *anna_, {60, 10, 20, 110}, DKSignRoad::Append);
+  const auto longer = [&](std::size_t more) {
+    return rewritten(file, 2, "/Count", "/X(" + std::string(more, ' ') + ")/Count", true);
+  };
+  const std::string other = longer(10'000);  // its offsets have as many digits
+  EXPECT_EQ(check(other)[0].reason, "");
+  const std::string waited = longer(10'000 + kLength - other.size());
+  ASSERT_EQ(waited.size(), kLength);
+  EXPECT_EQ(check(waited)[0].reason, "changed later: trailer");
 }
 
 TEST_F(Signatures, ANewFieldHasPlainFlagsAndAPlainPlace) {
@@ -698,6 +731,11 @@ TEST_F(Signatures, WhoVouchesForTheSigner) {
   EXPECT_FALSE(check(sign(page, self), accepted)[0].trusted);
   accepted.Add(self.GetDer(), DKTrustGroup::UserSelfSigned);
   EXPECT_TRUE(check(sign(page, self), accepted)[0].trusted);
+
+  const Person servers = makePerson("Servers", true, nullptr, "CA,serverAuth");
+  SignatureTrust system;
+  system.Add(servers.GetDer(), DKTrustGroup::System);
+  EXPECT_FALSE(check(sign(page, makePerson("F", true, &servers)), system)[0].trusted);
 
   // Taken back by the root.
   const Person gone = makePerson("Gone", true, root_);

@@ -30,7 +30,7 @@ Person makePerson(const char* name, bool curve, const Person* issuer, const char
   X509_NAME_add_entry_by_txt(X509_get_subject_name(x), "CN", MBSTRING_UTF8,
                              reinterpret_cast<const unsigned char*>(name), -1, -1, 0);
   X509_set_issuer_name(x, X509_get_subject_name(issuer ? issuer->certificate.get() : x));
-  const bool vouches = usage && std::string(usage) == "CA";
+  const bool vouches = usage && std::string_view(usage).starts_with("CA");
   const auto extend = [&](int nid, const char* value) {
     X509_EXTENSION* extension = X509V3_EXT_conf_nid(nullptr, nullptr, nid, value);
     X509_add_ext(x, extension, -1);
@@ -38,6 +38,7 @@ Person makePerson(const char* name, bool curve, const Person* issuer, const char
   };
   if (vouches) extend(NID_basic_constraints, "critical,CA:TRUE");
   if (usage && !vouches) extend(NID_ext_key_usage, usage);
+  if (vouches && usage[2]) extend(NID_ext_key_usage, usage + 3);
   X509_sign(x, issuer ? issuer->key.get() : person.key.get(), EVP_sha256());
   return person;
 }

@@ -15,6 +15,7 @@ struct Person {
   void Write(const std::string& path, const char* password) const;
 };
 
-/// `usage` is what the certificate may serve for; "CA" vouches for others.
+/// `usage` is what the certificate may serve for; "CA" vouches for others, "CA,serverAuth" for
+/// servers only.
 Person makePerson(const char* name, bool curve, const Person* issuer = nullptr, const char* usage = nullptr,
                   long days = 30);

@@ -90,6 +90,12 @@ TEST(Sheets, WhatCanBeCountedWithIsANumber) {
   EXPECT_EQ(numbersOf({u"412,413,414,417,421,423", u"413,417,421", u"413,424"}), "- - -") << "lists of things";
 }
 
+TEST(Sheets, WhereOnlyTheFirstPercentageHasItsSignAllAreCountedAlike) {
+  EXPECT_EQ(numbersOf({u"10.69%", u"0.92", u"7.51", u"10.02%"}), "10.69 0.92 7.51 10.02");
+  EXPECT_EQ(numbersOf({u"10.69%", u"0.92"}, "en", true), "[0.00\"%\"] [0.00]");
+  EXPECT_EQ(numbersOf({u"12%", u"40"}), "0.12 40") << "shares, and how many were asked";
+}
+
 TEST(Sheets, OtherColumnsAndTablesTellWhatThousandsAre) {
   const VNKContent beside = withTable({{cell(u"3.597"), cell(u"1.250")},
                                        {cell(u"1.847"), cell(u"2.125")},
@@ -118,6 +124,8 @@ TEST(Sheets, CodesStayText) {
 TEST(Sheets, BracketsAreLossesInAccountsOnly) {
   EXPECT_EQ(numbersOf({u"2026", u"12,500.00", u"(112,447.50)", u"(340.00)"}), "2026 12500 -112447.5 -340");
   EXPECT_EQ(numbersOf({u"0.085", u"(0.054)", u"6,497"}), "0.085 - 6497") << "the error of the number above";
+  EXPECT_EQ(numbersOf({u"-", u"3.99", u"(0.21)", u"3.78"}), "- 3.99 -0.21 3.78") << "the sum says it";
+  EXPECT_EQ(numbersOf({u"12,017", u"\u25B3525", u"85", u"\u25B30"}), "12017 -525 85 0") << "triangles do, too";
   EXPECT_EQ(numbersOf({u"(1)", u"(2)"}), "- -");
 }
 
@@ -227,7 +235,8 @@ TEST(Sheets, NamesRightBesideATableThatItLacksAreTold) {
   add(u"17", {160, 60, 150, 70});  // counts as a figure
   add(u"Other countries ..... 99.50", {90, 100, 80, 300});
   const SheetLeft left = sheetFindLeft(content);
-  EXPECT_EQ(left.names, (std::vector<istr>{u"Sales by region", u"North"}));
+  EXPECT_EQ(left.names, (std::vector<istr>{u"North"}));
+  EXPECT_EQ(sheetReadTables(content)[0].title, u"Sales by region") << "which names its sheet";
   EXPECT_EQ(left.figures, (std::vector<istr>{u"17", u"99.50"}));
 }
 

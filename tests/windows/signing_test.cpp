@@ -19,6 +19,7 @@
 #include "dkd/visual/dksigngroup.h"
 #include "editor/pages/pageops.h"
 #include "editor/signing/signaturepictures.h"
+#include "editor/signing/signingcommands.h"
 #include "global/vnkfile.h"
 #include "platform/profile.h"
 #include "sevo/document/docsignatures.h"
@@ -117,14 +118,16 @@ TEST_F(Signing, ADocumentIsSignedCheckedAndTrusted) {
     return all.join('|');
   };
   EXPECT_EQ(texts(),
-            "Anna|Signature is sound, but its signer is not trusted yet|self-signed certificate|Document has not been "
-            "modified since this signature was applied|Signature Details|Anna");
+            "Anna|Signed on: " + dateText(signatures()[0].signedOn) +
+                "|Signature is sound, but its signer is not trusted yet|self-signed certificate|Document has not been "
+                "modified since this signature was applied|Others may still fill in fields, comment and sign|Signature "
+                "Details|Anna");
   QTreeWidgetItemIterator last(tree);
-  last += 5;
+  last += 7;
   tree->setCurrentItem(*last);
   QTest::qWait(700);
   frame().GetPane(Cmd::Signatures)->findChild<QPushButton*>()->click();
-  EXPECT_TRUE(texts().startsWith("Anna|Signature is valid|Document has not")) << texts().toStdString();
+  EXPECT_TRUE(texts().contains("|Signature is valid|Document has not")) << texts().toStdString();
   EXPECT_TRUE(status().contains("is certified")) << status().toStdString();
   frame().GetPane(Cmd::Signatures)->hide();
 
@@ -236,12 +239,15 @@ TEST_F(Signing, OnesOwnCertificatesAreOfferedAndTrusted) {
   const std::string file = vnkPathJoin(GetCertificateFolder(), "ben.p12");
   vnkMkdirs(GetCertificateFolder());
   makePerson("Ben", true).Write(file, "");
+  const std::string own = vnkPathJoin(GetCertificateFolder(), "aaron.p12");
+  makePerson("Aaron", true, nullptr, nullptr, -1).Write(own, "");
   profile().remove("DigitalSig");
   open("own.pdf");
   // A picture of the signature is made on the way.
   const auto define = [](QDialog& dialog) { dialog.findChild<QPushButton*>("define")->click(); };
   const auto sign = [](QDialog& dialog) {
     EXPECT_EQ(dialog.findChild<QComboBox*>("picture")->currentText(), "Mine");
+    EXPECT_EQ(dialog.findChild<QComboBox*>("certificate")->findText("Aaron"), -1);
     dialog.accept();
   };
   const QString picture = QString::fromStdString(folder().file("own.pdf"));
@@ -251,6 +257,7 @@ TEST_F(Signing, OnesOwnCertificatesAreOfferedAndTrusted) {
   EXPECT_EQ(dkSignaturesGetState(signatures()), DKSignedState::Certified) << signatures()[0].reason;
   vnkUnlink(file);
   vnkUnlink(GetSignaturePicturePath("Mine"));
+  vnkUnlink(own);
 }
 
 TEST_F(Signing, WhatFailsLeavesDocumentAndFile) {

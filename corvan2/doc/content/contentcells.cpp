@@ -27,7 +27,7 @@ struct InCell {
 
 InCell cellAt(const VNKPageItems& items, Point shown) {
   for (const VNKTableArea& area : items.tables) {
-    if (area.why == VNKTableArea::Ruled || !rectHasPoint(area.box, shown)) continue;
+    if (!rectHasPoint(area.box, shown)) continue;
     DKMatrix toGrid;
     if (!calcInverseMatrix(toGrid, dkMatrixConcat(items.turns[area.grid.turn], items.shown))) return {};
     const int cell = vnkGridFindCell(area.grid, dkPointTransform(shown, toGrid));
@@ -136,6 +136,7 @@ bool vnkItemsReadCells(VNKPageItems& items, VNKRunReader& runs, DKTLStory& story
   if (std::ranges::none_of(parts, [](const Part& part) { return part.in.table; })) return false;
   // What stands wholly in a cell with lines around it is a text like others, with its tabs, unless one leads out of it.
   const VNKTableArea* table = parts.front().in.table;
+  if (parts.size() == 1 && table->why == VNKTableArea::Ruled) return false;
   const auto [first, end] = parts.front().chars.back();
   const auto isWhite = [](const auto& each) { return (each.flags & kBlank & ~DKTL_PARA_END) != 0; };
   if (parts.size() == 1 && table->why == VNKTableArea::Aligned && table->grid.ruled &&

@@ -394,6 +394,67 @@ void findSides(const std::vector<DItem>& running, const std::set<istr>& titles, 
 
 }  // namespace
 
+// Texts that may stand in a head: one paragraph, or several beside each other.
+static std::vector<DItem> listLine(const DItem& item) {
+  if (std::holds_alternative<ParaInfo>(item.what)) return {item};
+  std::vector<DItem> texts;
+  const auto* table = std::get_if<VNKTable>(&item.what);
+  if (!table || table->rows.size() != 1) return {};
+  for (const VNKTableCell& cell : table->rows[0]) {
+    if (cell.items.size() > 1 ||
+        std::ranges::any_of(cell.items, [](const DItem& each) { return !std::holds_alternative<ParaInfo>(each.what); }))
+      return {};
+    texts.insert(texts.end(), cell.items.begin(), cell.items.end());
+  }
+  return texts;
+}
+
+void vnkItemsTakeHeads(VNKPageItems& items) {
+  constexpr double kEdge = 0.12, kNear = 12;  // of the page; points: left pages may lie a little higher than right ones
+  std::map<istr, std::vector<std::pair<int, double>>> said;  // pages and heights, by what they say there
+  const auto note = [&said](const DItem& item) {
+    const istr letters = lettersOf(vnkItemsGetText({item}));
+    if (hasWords(letters)) said[letters].emplace_back(item.page, item.box.bottom);
+  };
+  std::ranges::for_each(items.running, note);
+  std::vector<std::size_t> outer;
+  for (const VNKPageLook& look : items.content.pages) {
+    const auto own = std::ranges::equal_range(items.content.items, look.page, {}, &DItem::page);
+    if (own.size() < 3) continue;  // of a page with nothing else it is the text
+    const auto highest = std::ranges::max_element(own, {}, [](const DItem& item) { return item.box.bottom; });
+    const auto lowest = std::ranges::min_element(own, {}, [](const DItem& item) { return item.box.top; });
+    const auto add = [&](auto item, bool isAtEdge) {
+      // A line of the text itself has the next one right beside it.
+      const auto isNext = [&item](const DItem& other) {
+        return &other != &*item && other.box.top > item->box.bottom - item->box.height() &&
+               other.box.bottom < item->box.top + item->box.height();
+      };
+      if (!isAtEdge || item->turn != 0 || std::ranges::any_of(own, isNext) || listLine(*item).empty()) return;
+      outer.push_back(static_cast<std::size_t>(item - items.content.items.begin()));
+      note(*item);
+    };
+    add(highest, highest->box.bottom > (1 - kEdge) * look.height);
+    add(lowest, lowest->box.top < kEdge * look.height);
+  }
+  std::ranges::sort(outer, std::greater());
+  for (const std::size_t at : outer) {
+    const DItem item = items[at];
+    const auto same = said.find(lettersOf(vnkItemsGetText({item})));
+    if (same == said.end() || std::ranges::none_of(same->second, [&item](const auto& other) {
+          return other.first != item.page && std::fabs(other.second - item.box.bottom) < kNear;
+        }))
+      continue;
+    for (DItem& text : listLine(item)) items.running.push_back(std::move(text));
+    items.Erase(at);
+    const auto look = std::ranges::find(items.content.pages, item.page, &VNKPageLook::page);
+    const auto left = std::ranges::equal_range(items.content.items, item.page, {}, &DItem::page);
+    Rect text;
+    for (const DItem& each : left) text = rectAddRect(text, each.box);
+    look->top = std::max(look->top, look->height - text.top);
+    look->bottom = std::max(look->bottom, text.bottom);
+  }
+}
+
 std::vector<DItem> vnkItemsTakeLogos(VNKPageItems& items) {
   constexpr double kEdge = 0.15;  // of the page
   std::vector<VNKPageLook>& pages = items.content.pages;
@@ -421,7 +482,17 @@ std::vector<DItem> vnkItemsTakeLogos(VNKPageItems& items) {
     --i;
     logos.push_back(first);
   }
-  if (logos.empty()) return logos;
+  // What is drawn behind a head goes with it, also where left and right pages have their own.
+  const std::size_t count = items.size();
+  for (std::size_t i = items.size(); i-- > 0 && pages.size() > 1;) {
+    const auto standsOn = [&ground = items[i]](const DItem& head) {
+      return head.page == ground.page && rectHasPoint(ground.box, rectCentre(head.box));
+    };
+    if (isAtEdge(items[i]) && std::get<PictureInfo>(items[i].what).object < 0 &&
+        std::ranges::any_of(items.running, standsOn))
+      items.Erase(i);
+  }
+  if (logos.empty() && items.size() == count) return logos;
   std::map<int, double> tops;  // of what is left on each page
   for (const DItem& item : items.content.items) tops[item.page] = std::max(tops[item.page], item.box.top);
   for (const auto& [page, top] : tops) looks[page]->top = std::max(looks[page]->top, looks[page]->height - top);

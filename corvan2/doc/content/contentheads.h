@@ -9,6 +9,9 @@ struct DKDoc;
 struct VNKPage;
 struct VNKPageItems;
 
+/// What says at the edge of its page what others have there is a head or a foot, though it was taken for text, or for a
+/// row of it.
+void vnkItemsTakeHeads(VNKPageItems& items);
 /// A letter of one page has its foot far below its text, near the edge: that is one like those of many pages. Gives
 /// what consists of texts beside each other, for the footer.
 std::vector<DItem> vnkItemsTakeFoot(VNKPageItems& items);

@@ -315,8 +315,9 @@ Rect VNKPagePictures::pictureBox(const VNKPage& page, const VNKBlock& block) con
   for (std::size_t i = items_.before; i < items_.size(); ++i) {
     const Rect& box = items_[i].box;
     const Point centre = rectCentre(box);
-    // Large letters beside it are a title.
-    const bool label = rectHasPoint(inside, centre) || (rectHasPoint(near, centre) && box.height() < kNear);
+    // Large letters beside it are a title. The names of axes stand on their side.
+    const double high = std::fabs(std::sin(degToRad(items_[i].turn))) > 0.5 ? box.width() : box.height();
+    const bool label = rectHasPoint(inside, centre) || (rectHasPoint(near, centre) && high < kNear);
     if (label && rectHasPoint(all, centre)) drawn = rectAddRect(drawn, box);
   }
   if (paths) drawn = vnkPageGetWithFrames(page, items_.shown, drawn);

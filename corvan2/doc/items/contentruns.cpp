@@ -14,6 +14,7 @@
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/font/dkfontface.h"
 #include "dkd/font/dkfontlist.h"
+#include "dkd/font/dkfontnames.h"
 #include "dkd/font/dkknownfonts.h"
 #include "dkd/form/dkannotfollow.h"
 #include "dkd/layout/dkbidi.h"
@@ -138,8 +139,31 @@ void VNKRunReader::Add(DKTLStory& story, std::uint32_t first, std::uint32_t end,
         !para.runs.back().field.empty())
       para.runs.push_back({{}, style, link});
     para.runs.back().text += text;
+    if (!white && !options_.layout) measure(story, at, text, style);
   }
   if (end > first) addBoxes(story, end - 1, true, para);
+}
+
+void VNKRunReader::measure(const DKTLStory& story, std::uint32_t at, istrview text, int style) {
+  const CharStyle& look = content_.styles[static_cast<std::size_t>(style)];
+  const double size = dkTLStyleGetSize(story.styles[story.chars[at].style]);
+  if (text.size() != 1 || size <= 0 || look.smallCapitals || look.apart != 0 ||
+      dkFontFamilyKey(look.font) == dkFontFamilyKey(look.family))
+    return;
+  Widths& widths = widths_.try_emplace(style, VNKStandIn(look)).first->second;
+  const double standIn = widths.standIn.GetAdvance(char32_t{text[0]});
+  if (standIn <= 0 || story.chars[at].advance <= 0) return;
+  widths.own += story.chars[at].advance / size;
+  widths.others += standIn;
+}
+
+void VNKRunReader::StretchStyles() {
+  constexpr double kSame = 0.02, kLeast = 0.75, kMost = 1.2, kSteps = 100;
+  for (const auto& [style, widths] : widths_) {
+    const double stretch = widths.others > 0 ? std::clamp(widths.own / widths.others, kLeast, kMost) : 1;
+    if (std::fabs(stretch - 1) >= kSame)
+      content_.styles[static_cast<std::size_t>(style)].stretch = std::round(stretch * kSteps) / kSteps;
+  }
 }
 
 LinePlace VNKRunReader::GetPlace(const DKTLStory& story, const DKTLLine& line, const DKMatrix& turn,

@@ -10,6 +10,7 @@
 
 #include "corvan2/doc/items/docfonts.h"
 #include "corvan2/doc/items/lettergrounds.h"
+#include "corvan2/doc/items/standins.h"
 #include "corvan2/doc/items/straysigns.h"
 #include "corvan2/doc/items/tickboxes.h"
 #include "dkd/layout/dktlstory.h"
@@ -45,6 +46,8 @@ class VNKRunReader {
   const istr& ReadSign(DKFont* font, std::uint32_t code, int length) const { return strays_.Read(font, code, length); }
   /// What the user says of the font of a letter; nullptr for nothing.
   const VNKFontRule* FindRule(const DKTLStory& story, std::uint32_t at) const;
+  /// When all pages were read: looks get their CharStyle::stretch.
+  void StretchStyles();
 
  private:
   // What is known of a story while its pages are read.
@@ -58,7 +61,14 @@ class VNKRunReader {
     std::vector<Link> links;
   };
 
+  // How wide the letters of a look are, and would be in the font that others take, in ems.
+  struct Widths {
+    VNKStandIn standIn;
+    double own = 0, others = 0;
+  };
+
   Known know(DKTLStory& story);
+  void measure(const DKTLStory& story, std::uint32_t at, istrview text, int style);
   void addBoxes(DKTLStory& story, std::uint32_t at, bool behind, ParaInfo& para);
   static int linkAt(const Known& known, std::uint32_t at);
   int styleAt(DKTLStory& story, std::uint32_t at);
@@ -84,6 +94,7 @@ class VNKRunReader {
   VNKLetterGrounds grounds_;
   mutable VNKStraySigns strays_;
   mutable std::unordered_map<const DKFont*, const VNKFontRule*> rules_;
+  std::map<int, Widths> widths_;                   ///< by style, where a font is replaced
   std::unordered_map<const DKFont*, bool> empty_;  ///< fonts, as showsNothing found them
 };
 

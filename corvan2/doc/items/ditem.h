@@ -31,6 +31,7 @@ struct CharStyle {
   bool unseen = false;               ///< over the picture of a scan, or without room in its field; only in layouts
   int script = 0;                    ///< 1 raised, -1 lowered; the size is that of the letters around
   double apart = 0;                  ///< points between letters that are meant to be seen; not in layouts
+  double stretch = 1;                ///< how much wider its letters are than those of `family`; not in layouts
   bool smallCapitals = false;        ///< its small letters look so; not in layouts
   std::optional<DKRGB> ground = {};  ///< right behind the letters, as badges have it; with VNKReadOptions::grounds
   bool operator==(const CharStyle&) const = default;

@@ -61,7 +61,8 @@ int VNKModestWays::Bring(const Step& edit, bool given) {
   // The tree has looked itself; what touches there does so in its author's program, too.
   if (story_.flow && story_.flow->steps && !story_.flow->steps->steps.empty()) {
     harm_ = look();
-    if (harm_.hidden == 0 && harm_.lying <= 1 && harm_.holes == 0 && harm_.torn == 0) return 0;
+    if (harm_.hidden + harm_.covered + harm_.torn + harm_.holes == 0 && std::max(harm_.lying, harm_.unseen) <= 1)
+      return 0;
   }
   const int error = run();
   vnkStoryNoteWhite(story_);

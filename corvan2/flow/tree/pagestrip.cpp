@@ -171,6 +171,11 @@ std::unordered_set<const DKVisual*> vnkPageFindFixed(const VNKPageTree& page, co
   return fixed;
 }
 
+static bool isInFoot(const VNKPageTree& tree, const DKVisual* visual) {
+  const VNKNode* node = tree.Find(visual);
+  return node && node->kind == VNKNodeKind::Text && node->box.top < rectCentre(tree.root->box).y;
+}
+
 VNKPageStrip::VNKPageStrip(DKPage* first, int behind) {
   DKDoc* doc = first->doc;
   const int at = dkDocFindPage(doc, first->ref), count = dkDocGetPageCount(doc);
@@ -196,8 +201,11 @@ VNKPageStrip::VNKPageStrip(DKPage* first, int behind) {
     if (i + 1 < pages_.size()) own.merge(vnkPageFindFixed(pages_[i].tree, pages_[i + 1].tree));
     if (i == 0 && before) own.merge(vnkPageFindFixed(pages_[i].tree, *before));
   }
-  for (std::size_t i = 0; i < pages_.size(); ++i)
-    if (!fixed[i].empty()) pages_[i].tree = vnkPageMakeTree(pages_[i].page, fixed[i]);
+  for (std::size_t i = 0; i < pages_.size(); ++i) {
+    if (fixed[i].empty()) continue;
+    for (const DKVisual* each : fixed[i]) hasFeet_ |= isInFoot(pages_[i].tree, each);
+    pages_[i].tree = vnkPageMakeTree(pages_[i].page, fixed[i]);
+  }
 }
 
 int VNKPageStrip::FindPage(const DKPage* page) const {
@@ -318,12 +326,13 @@ void VNKPageStrip::findEnds() {
     if (page < feet.size()) feet[page] = std::min(feet[page], -read_[i].to);
   }
   top_ = top;
-  // Most papers have as much white below their text as above it, unless several pages end together higher up.
+  // Most papers have as much white below their text as above it, unless something stands below it or several pages end
+  // together higher up.
   const double even = paper.bottom + paper.top - top, several = 3 * leading_ * 10;
   const double foot = feet.empty() ? HUGE_VAL : std::ranges::min(feet);
   const auto together = std::ranges::count_if(feet, [=](double each) { return each < foot + several; });
   const bool higher = together > 1 && foot - even > several;
-  foot_ = std::max(paper.bottom, even < foot + kSame && !higher ? even : std::min(foot, paper.top));
+  foot_ = std::max(paper.bottom, even < foot + kSame && !higher && !hasFeet_ ? even : std::min(foot, paper.top));
 }
 
 // Whether a paragraph goes on from one line to another, which may be on the next page.

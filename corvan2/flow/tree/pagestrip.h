@@ -90,6 +90,7 @@ class VNKPageStrip {
   bool more_ = false;     ///< pages follow
   bool notes_ = false;    ///< there are footnotes, which nobody here knows
   bool browser_ = false;  ///< its program parts titles from their text
+  bool hasFeet_ = false;  ///< all pages have a text below their own
   bool alone_ = false;    ///< and lets lines of paragraphs stand alone
   double top_ = 0, foot_ = 0, leading_ = 1.2;
   std::vector<VNKStripThing> read_, things_;

@@ -166,5 +166,5 @@ bool vnkPageCanTakeNodes(DKPage* page, const Texts& texts) {
 
 int vnkPageTakeNodes(DKPage* page, const Texts& texts) {
   const Removal removal(page, texts);
-  return removal.IsSound() ? removal.Apply() : vnkErrorSet(VNK_NOT_IN_SCOPE, "These are no rows");
+  return removal.IsSound() ? removal.Apply() : vnkErrorSet(VNK_NOT_IN_SCOPE);
 }

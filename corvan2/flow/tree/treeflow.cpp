@@ -13,6 +13,7 @@
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/tree/moveobjects.h"
 #include "corvan2/flow/tree/stripflow.h"
+#include "corvan2/flow/tree/treeknows.h"
 #include "corvan2/flow/tree/treemoves.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "dkd/document/dkpage.h"
@@ -42,6 +43,22 @@ bool VNKTreeFlow::canFlow() const {
                   galley.turn.a > 0 && dkTLGalleyCanGrow(story_, galley) && !dkTLGalleyIsTextPlus(galley) &&
                   dkTLGalleyGetVAlign(galley) == DKTLVAlign::Top && !vnkPageKeepsPlaces(galley.page);
          });
+}
+
+// Asked once: the page gets no other nodes beside the text while that is typed.
+bool VNKTreeFlow::isKnown() const {
+  if (!story_.flow) return false;  // the edit has put it together anew
+  if (!story_.flow->steps) story_.flow->steps = std::make_shared<VNKTreeSteps>();
+  std::optional<bool>& known = story_.flow->steps->known;
+  if (known) return *known;
+  std::map<DKPage*, VNKPageTree> trees;
+  for (const VNKFlowMark& line : before_) {
+    DKPage* page = story_.galleys[line.galley].page;
+    if (!trees.contains(page)) trees.emplace(page, vnkPageMakeTree(page));
+    const VNKNode* text = trees.at(page).Find(line.text);
+    if (text && !vnkTreeKnowsText(trees.at(page), *text)) return *(known = false);
+  }
+  return *(known = true);
 }
 
 // Somebody else finds room for its lines.
@@ -248,7 +265,7 @@ bool VNKTreeFlow::showOnPages(const Change& change, const std::vector<VNKFlowMar
 }
 
 bool VNKTreeFlow::Show(int& error) {
-  if (!flows_ || (story_.row && (story_.row->more != 0 || story_.row->goes))) return leave();
+  if (!flows_ || !isKnown() || (story_.row && (story_.row->more != 0 || story_.row->goes))) return leave();
   const std::vector<VNKFlowMark> now = vnkFlowGetMarks(story_);
   if (isUnchanged(now)) {
     error = dkTLShow(story_);
@@ -258,10 +275,9 @@ bool VNKTreeFlow::Show(int& error) {
   const std::optional<std::uint32_t> grown = findGrown(now);
   if (!grown) return leave();
   const VNKPageTree tree = vnkPageMakeTree(story_.galleys[*grown].page);
-  const std::optional<Change> change = tree.IsSheet() ? findChange(tree, *grown, now) : std::nullopt;
+  const std::optional<Change> change = findChange(tree, *grown, now);
   if (!change) return leave();
   if (showOnPages(*change, now, error)) return true;
-  if (!story_.flow->steps) story_.flow->steps = std::make_shared<VNKTreeSteps>();
   const std::optional<Layout> layout = lay(tree, *change);
   if (!layout) {
     story_.flow->steps->steps.clear();

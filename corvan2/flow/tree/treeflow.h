@@ -39,6 +39,7 @@ class VNKTreeFlow {
   };
 
   bool canFlow() const;
+  bool isKnown() const;
   bool leave();
   bool isUnchanged(const std::vector<VNKFlowMark>& now) const;
   std::optional<std::uint32_t> findGrown(const std::vector<VNKFlowMark>& now) const;

@@ -33,6 +33,7 @@ struct VNKTreeSteps {
     std::vector<double> lines;  ///< how far those of the text itself went down, from its last one on
   };
   std::vector<Step> steps;
+  std::optional<bool> known;  ///< see vnkTreeKnowsText
 };
 
 class VNKTreeMoves {

@@ -202,6 +202,14 @@ class PartJoiner {
     if (line != page_.lines.end()) join(*line, accent);
   }
 
+  // Lines between cells are no bars of fractions beside the text of another cell.
+  bool areInOneCell(const VNKLine& line, const VNKLine& part) const {
+    const auto cellOf = [this](const VNKLine& each) {
+      return vnkPageFindCell(page_, each.turn, {(each.left + each.right) / 2, each.base + kAxis * each.size});
+    };
+    return cellOf(line) == cellOf(part);
+  }
+
   // What stands over its bar, and what stands under it, with their own raised and lowered letters.
   void joinFraction(const Rect& bar, std::uint16_t turn) {
     constexpr double kThick = 1.5, kInset = 1;                  // points
@@ -217,7 +225,7 @@ class PartJoiner {
     std::vector<VNKLine*> over, under;
     for (VNKLine& part : page_.lines) {
       if (&part == line || part.turn != turn || !isOpen(part) || part.left < bar.left - kInset ||
-          part.right > bar.right + kInset || part.size > line->size / kSmall)
+          part.right > bar.right + kInset || part.size > line->size / kSmall || !areInOneCell(*line, part))
         continue;
       const double up = (part.base - middle) / line->size;
       if (up > 0 && up < kHighest) over.push_back(&part);

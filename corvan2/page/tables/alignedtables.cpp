@@ -15,7 +15,9 @@
 #include "corvan2/page/tables/boxcells.h"
 #include "corvan2/page/tables/gridtexts.h"
 #include "corvan2/page/tables/joinedrows.h"
+#include "corvan2/page/tables/prose.h"
 #include "corvan2/page/tables/whitecolumns.h"
+#include "corvan2/page/tables/wholerows.h"
 #include "global/ichartype.h"
 #include "global/vnkmiddle.h"
 
@@ -28,15 +30,7 @@ class AlignedFinder {
  public:
   AlignedFinder(const VNKPage& page, std::uint16_t turn, const VNKWalls& walls, const std::vector<Rect>& taken,
                 std::vector<VNKGrid>& grids)
-      : page_(page),
-        turn_(turn),
-        walls_(walls),
-        taken_(taken),
-        grids_(grids),
-        lists_(page, turn),
-        prose_(page.words.size()) {
-    markProse();
-  }
+      : page_(page), turn_(turn), walls_(walls), taken_(taken), grids_(grids), lists_(page, turn), prose_(page, turn) {}
 
   // Lines as long as each other above, below and between rows.
   void FindBetweenLines() {
@@ -116,7 +110,7 @@ class AlignedFinder {
         for (const VNKPiece& piece : bands[i].pieces)
           box = rectAddRect(box, {piece.top, piece.left, piece.bottom, piece.right});
       rectGrow(box, 1, 1);
-      if (isDrawing(box, size) || !leaveParagraphs(box)) continue;
+      if (vnkBoxIsDrawing(page_, turn_, box, size) || !prose_.Leave(box)) continue;
       keepRows(box);
       VNKGrid grid;
       // Where all stands in rows and columns, these may be nearer to each other.
@@ -142,7 +136,7 @@ class AlignedFinder {
   void findAlone(int list) {
     constexpr double kMostWhite = 1.6;  // ems
     constexpr std::size_t kLeastRows = 3;
-    const std::vector<const VNKWord*> words = findFree([&](std::size_t i) { return !prose_[i] && isOf(i, list); });
+    const std::vector<const VNKWord*> words = findFree([&](std::size_t i) { return !prose_.Has(i) && isOf(i, list); });
     if (words.empty()) return;
     const double size = vnkGetUsualSize(words);
     const std::vector<VNKBand> bands = vnkFindBands(page_, words, kApart);
@@ -217,7 +211,7 @@ class AlignedFinder {
       for (const VNKPiece& piece : band.pieces)
         box = rectAddRect(box, {piece.top, piece.left, piece.bottom, piece.right});
     rectGrow(box, 1, 1);
-    if (isDrawing(box, size) || !leaveParagraphs(box)) return false;
+    if (vnkBoxIsDrawing(page_, turn_, box, size) || !prose_.Leave(box)) return false;
     keepRows(box);
     VNKGrid grid, narrow;
     const auto finds = [&](double blank, VNKGrid& found) {
@@ -425,77 +419,6 @@ class AlignedFinder {
     if (end + 1 < grid.columns.size()) box.right = grid.columns[end];
   }
 
-  // The labels of a chart stand below each other, too. Grounds of rows and cells are no drawing.
-  bool isDrawing(const Rect& box, double size) const {
-    constexpr double kRow = 2.5, kMost = 0.15;  // ems; of the box
-    double drawn = 0;
-    Rect common;
-    for (const Rect& picture : vnkPageGetObstacles(page_, turn_).pictures)
-      if (picture.height() > kRow * size && !rectInsideTol(box, picture, size) && rectIntersect(common, picture, box))
-        drawn += rectArea(common);
-    return drawn > kMost * rectArea(box);
-  }
-
-  // Paragraphs of three lines and more that fill their width, and which no neighbour makes cells. Names in letters of
-  // one width do so by chance.
-  void markProse() {
-    constexpr std::uint32_t kLeast = 3;
-    constexpr std::uint32_t kLeastFull = 4;         // where lines are ragged, but none has room for the next word
-    constexpr std::size_t kWords = 3;               // on a line; entries below each other have less
-    constexpr double kNarrow = 10, kRagged = 0.25;  // ems; of the width
-    for (const VNKGalley& galley : page_.galleys) {
-      if (galley.turn != turn_) continue;
-      for (const VNKPara& para : galley.paras) {
-        if (para.end - para.first < kLeast || page_.lines[galley.lines[para.first]].fixed) continue;
-        double left = HUGE_VAL, right = -HUGE_VAL, shortest = HUGE_VAL, least = HUGE_VAL;
-        std::size_t words = 0;
-        for (std::uint32_t i = para.first; i < para.end; ++i) {
-          const VNKLine& line = page_.lines[galley.lines[i]];
-          left = std::min(left, line.left);
-          right = std::max(right, line.right);
-          words += line.words.size();
-          if (i + 1 == para.end) continue;
-          shortest = std::min(shortest, line.right);
-          least = std::min(least, line.right + line.blank + page_.lines[galley.lines[i + 1]].firstWord);
-        }
-        const std::uint32_t lines = para.end - para.first;
-        const bool full = lines >= kLeastFull && words >= kWords * lines && least > right;
-        if (right - left < kNarrow * page_.lines[galley.lines[para.first]].size ||
-            (right - shortest > kRagged * (right - left) && !full) || isName(galley, para))
-          continue;
-        for (std::uint32_t i = para.first; i < para.end && !galley.cell; ++i)
-          for (const std::uint32_t word : page_.lines[galley.lines[i]].words) prose_[word] = 1;
-        const VNKLine &first = page_.lines[galley.lines[para.first]], &last = page_.lines[galley.lines[para.end - 1]];
-        paragraphs_.push_back({first.base, left, last.base, right});
-      }
-    }
-  }
-  // The long name of a row has figures beside its end, as other texts of its frame have.
-  bool isName(const VNKGalley& galley, const VNKPara& para) const {
-    constexpr std::uint32_t kLongest = 5;  // lines
-    const auto hasFigures = [&](const VNKPara& each) {
-      const VNKLine& line = page_.lines[galley.lines[each.end - 1]];
-      return std::ranges::count_if(page_.words, [&](const VNKWord& word) {
-               return word.turn == turn_ && word.left > line.right && std::fabs(word.base - line.base) < 1 &&
-                      vnkIsNumber(vnkWordText(page_, word));
-             }) > 1;
-    };
-    return para.end - para.first <= kLongest && hasFigures(para) && std::ranges::count_if(galley.paras, hasFigures) > 1;
-  }
-  // Text that goes on above or below stands beside some rows by chance. Returns whether rows are left beside it.
-  bool leaveParagraphs(Rect& box) const {
-    for (const Rect& para : paragraphs_) {
-      const bool begins = para.top < box.top && para.top > box.bottom;
-      const bool ends = para.bottom < box.top && para.bottom > box.bottom;
-      if (begins == ends || para.left > box.right || para.right < box.left) continue;
-      if (rectCentre(para).x < rectCentre(box).x)
-        box.left = para.right;
-      else
-        box.right = para.left;
-    }
-    return box.left < box.right;
-  }
-
   bool isTaken(const Rect& box) const {
     return std::ranges::any_of(taken_, [&box](const Rect& known) { return rectOverlap(known, box); });
   }
@@ -507,7 +430,7 @@ class AlignedFinder {
     for (std::size_t i = 0; i < page_.words.size(); ++i) {
       const VNKWord& word = page_.words[i];
       if (word.turn != turn_ || word.blank || !rectHasPoint(strip, vnkWordGetMiddle(word))) continue;
-      if (prose_[i]) return false;
+      if (prose_.Has(i)) return false;
       words.push_back(&word);
       any = true;
     }
@@ -625,7 +548,7 @@ class AlignedFinder {
     std::size_t named = 0, prose = 0;
     for (const VNKWord* word : words)
       if (word->right < free.front().second)
-        ++named, prose += prose_[static_cast<std::size_t>(word - page_.words.data())] != 0;
+        ++named, prose += prose_.Has(static_cast<std::size_t>(word - page_.words.data()));
     return 2 * prose < named;
   }
 
@@ -649,7 +572,7 @@ class AlignedFinder {
     for (std::size_t i = 0; i < page_.words.size(); ++i) {
       const VNKWord& word = page_.words[i];
       const Point middle = vnkWordGetMiddle(word);
-      if (word.turn != turn_ || word.blank || prose_[i] || middle.y > box.top || middle.y < box.bottom) continue;
+      if (word.turn != turn_ || word.blank || prose_.Has(i) || middle.y > box.top || middle.y < box.bottom) continue;
       if (rectHasPoint(box, middle))
         inside.push_back(&word);
       else if (word.right < box.left + kVNKSameWall && word.left > box.left - kMost && !isOfOther(word))
@@ -760,7 +683,7 @@ class AlignedFinder {
       const VNKWord& word = page_.words[i];
       const Point middle = vnkWordGetMiddle(word);
       const auto isIn = [&](const Rect& known) { return rectHasPoint(known, middle); };
-      if (word.turn == turn_ && !word.blank && word.size > 0 && !prose_[i] && rectHasPoint(strip, middle) &&
+      if (word.turn == turn_ && !word.blank && word.size > 0 && !prose_.Has(i) && rectHasPoint(strip, middle) &&
           std::ranges::none_of(taken_, isIn))
         words.push_back(&word);
     }
@@ -814,8 +737,7 @@ class AlignedFinder {
   std::vector<Rect> taken_;
   std::vector<VNKGrid>& grids_;
   const VNKListsBeside lists_;
-  std::vector<char> prose_;       // of each word
-  std::vector<Rect> paragraphs_;  // of prose, from the first baseline to the last one
+  const VNKProse prose_;
 };
 
 }  // namespace

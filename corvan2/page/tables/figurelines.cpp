@@ -37,8 +37,9 @@ static VNKLineText readWord(const VNKPage& page, const VNKWord& word) {
     return static_cast<int>(std::ranges::count_if(text, [is](ichar c) { return is(char32_t{c}); }));
   };
   const char32_t first{text.front()};
-  return {word.left,    word.right,  1, count(vnkIsDigit), count(vnkIsAlpha), vnkIsLower(first) || first == U'(',
-          isNote(text), isYear(text)};
+  return {word.left,         word.right,        1,
+          count(vnkIsDigit), count(vnkIsAlpha), vnkIsLower(first) || first == U'(',
+          isNote(text),      isYear(text),      word.base};
 }
 
 static bool arePartedAt(const VNKTextEdges& edges, const VNKLineText& last, const VNKLineText& next) {

@@ -14,6 +14,7 @@ struct VNKLineText {
   bool lower = false;  ///< it begins with a small letter, or in brackets
   bool note = false;   ///< "(2)", as it stands behind figures
   bool year = false;   ///< "2026", as it stands above them
+  double base = 0;     ///< its own: texts of other columns may stand a little higher or lower
 
   /// Digits and signs alone, or a sign that stands for nothing.
   bool IsFigure() const { return letters == 0; }

@@ -26,8 +26,8 @@
 #include "corvan2/page/tables/ruledends.h"
 #include "corvan2/page/tables/tableends.h"
 #include "corvan2/page/tables/taggedtables.h"
-#include "corvan2/page/tables/uprightlines.h"
 #include "corvan2/page/tables/whitecolumns.h"
+#include "corvan2/page/tables/wholerows.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkpagecontent.h"
 
@@ -380,9 +380,6 @@ class TableFinder {
       vnkPageFindAligned(page_, turn, wallsOf(turn), takenIn(), grids);
       for (const VNKGrid& grid : grids) add(grid, VNKTableArea::Aligned);
       grids.clear();
-      vnkPageFindBetweenUprights(page_, turn, wallsOf(turn), takenIn(), grids);
-      for (const VNKGrid& grid : grids) add(grid, VNKTableArea::Aligned);
-      grids.clear();
       vnkPageFindItems(page_, turn, wallsOf(turn), takenIn(), grids);
       for (const VNKGrid& grid : grids) add(grid, VNKTableArea::Aligned);
     }
@@ -399,6 +396,8 @@ class TableFinder {
       vnkGridPartHead(page_, table.grid);
       vnkGridGroupHead(page_, wallsOf(table.grid.turn), table.grid);
     }
+    for (const auto& [turn, words] : turns)
+      if (words >= kLeast && !page_.cards) vnkPageTakeWholeRows(page_, turn, wallsOf(turn), charts_, tables_);
     return std::move(tables_);
   }
 

@@ -7,6 +7,7 @@
 #include <QStyledItemDelegate>
 #include <QTreeWidget>
 #include <QVBoxLayout>
+#include <algorithm>
 
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannot.h"
@@ -97,6 +98,17 @@ QString wordsOf(DKDoc* doc, const DKSignature& signature) {
     if (each->kind == DKVisualKind::Text) words << toQt(dkTextGetString(static_cast<const DKText*>(each)));
   return words.isEmpty() ? QString()
                          : translated("Page %1 shows:").arg(page + 1) + u' ' + words.join(u' ').simplified();
+}
+
+// What others may do to the document without breaking the signature.
+const char* allowedBy(const DKSignature& signature) {
+  using Which = DKLockedFields::Which;
+  const bool all = std::ranges::any_of(signature.locked, [](const auto& each) { return each.which == Which::All; });
+  return signature.closed           ? "Nobody may change or sign the document any more"
+         : signature.mayComment     ? "Others may still fill in fields, comment and sign"
+         : all                      ? "Others may still sign"
+         : signature.locked.empty() ? "Others may still fill in fields and sign"
+                                    : "Others may still fill in some of the fields, and sign";
 }
 
 // Long rows go on below: the pane is narrow, and each word counts.
@@ -200,8 +212,13 @@ void CSignatureView::addSignature(int number, const DKSignature& signature) {
     return row;
   };
   const QString signer = signature.chain.empty() ? QString() : toQt(signature.chain.front().name);
-  auto* top = add(tree_->invisibleRootItem(), signer.isEmpty() ? translated("Signature %1").arg(number + 1) : signer);
-  top->setIcon(0, themedIcon(describe(dkSignaturesGetState({signature})).icon));
+  auto* top = add(tree_->invisibleRootItem(), signer.isEmpty()  ? translated("Signature %1").arg(number + 1)
+                                              : signature.stamp ? translated("Time stamp of %1").arg(signer)
+                                                                : signer);
+  DKSignature counted = signature;
+  counted.stamp = false;
+  top->setIcon(0, themedIcon(describe(dkSignaturesGetState({counted})).icon));
+  if (signature.signedOn) add(top, translated("Signed on:") + u' ' + dateText(signature.signedOn));
   auto* validity = add(top, translated(signature.content == DKSigned::Unchecked ? "Signature could not be checked"
                                        : !signature.IsIntact()                  ? "Signature is invalid"
                                        : !signature.trusted ? "Signature is sound, but its signer is not trusted yet"
@@ -216,6 +233,12 @@ void CSignatureView::addSignature(int number, const DKSignature& signature) {
                         : signature.content == DKSigned::Filled
                             ? "Since this signature was applied, only fields were filled in or comments added"
                             : "Document has been modified since this signature was applied"));
+  if (!signature.filled.empty()) {
+    QStringList names;
+    for (const istr& name : signature.filled) names << toQt(name);
+    add(top, translated("Filled in later: %1").arg(names.join(QStringLiteral(", "))));
+  }
+  if (signature.IsIntact()) add(top, translated(allowedBy(signature)));
   if (!signature.commented.empty())
     add(top, translated("A later comment changes what is read: %1").arg(QString::fromStdString(signature.commented)));
   if (const QString words = number > 0 ? wordsOf(GetActiveDKDoc(), signature) : QString(); !words.isEmpty())
@@ -306,9 +329,13 @@ SignatureField::SignatureField(CMainFrame& frame) {
 
 // Light colours in dark windows too, so the text is always black.
 void SignatureField::refresh(const DocSignatures& signatures) {
-  setVisible(!signatures.Get().empty());
+  setVisible(!std::ranges::all_of(signatures.Get(), &DKSignature::stamp));
   const State& state = describe(dkSignaturesGetState(signatures.Get()));
-  setText(QStringLiteral("<img src=':/icons/%1.svg' width=14 height=14> %2").arg(state.icon, translated(state.text)));
+  QString text = translated(state.text);
+  // A certified form may allow that, but who signed has not seen these values.
+  if (std::ranges::any_of(signatures.Get(), [](const DKSignature& each) { return each.IsIntact() && each.formFilled; }))
+    text += u' ' + translated("Fields were filled in later.");
+  setText(QStringLiteral("<img src=':/icons/%1.svg' width=14 height=14> %2").arg(state.icon, text));
   QPalette colours = palette();
   colours.setColor(QPalette::Window, state.colour);
   colours.setColor(QPalette::WindowText, Qt::black);

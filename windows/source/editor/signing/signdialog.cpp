@@ -31,6 +31,12 @@ constexpr char kFilter[] = "Certificates (*.pfx *.p12)";
 constexpr const char* kKeys[] = {"DigitalSig/CertificateFileName", "DigitalSig/Certificate", "DigitalSig/Organisations",
                                  "DigitalSig/StartTimes", "DigitalSig/EndTimes"};
 
+bool isValidNow(const DKIdentity& identity) {
+  const DKCertificate certificate = identity.Describe();
+  const std::int64_t now = QDateTime::currentSecsSinceEpoch();
+  return certificate.from <= now && now <= certificate.to;
+}
+
 // Users can add their own.
 std::vector<std::string> templates() {
   return vnkListFiles(vnkPathJoin(GetDataFolder(), "sigtemp"), "*.pdf", false);
@@ -132,6 +138,7 @@ void SignDialog::remember() const {
 void SignDialog::findPersonal() {
   for (const bool onCards : {false, true}) {
     for (auto& identity : onCards ? DKIdentity::FindOnCards() : DKIdentity::FindInFolder(GetCertificateFolder())) {
+      if (!isValidNow(*identity)) continue;
       certificates_.push_back(describe({}, std::move(identity)));
       certificates_.back().personal = true;
     }
@@ -201,6 +208,11 @@ void SignDialog::OnOK() {
   if (current_ < 0) return;
   Certificate& chosen = certificates_[static_cast<std::size_t>(current_)];
   if (!chosen.identity && !load(chosen.path, chosen.identity)) return;
+  if (!isValidNow(*chosen.identity) &&
+      !askToGoOn(translated("This certificate is only valid from %1 to %2. Programs will call the signature invalid.")
+                     .arg(chosen.from, chosen.to),
+                 translated("&Choose Another"), translated("&Sign Anyway")))
+    return;
   if (chosen.identity->IsLocked() && !unlock(*chosen.identity)) return;
   remember();
   picture_ = Item<QComboBox>("picture")->currentText();

@@ -1,0 +1,147 @@
+#include "talvek3/writers/docxfit.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "talvek3/writers/exportletters.h"
+#include "talvek3/writers/exportsections.h"
+
+namespace {
+
+class Heights {
+ public:
+  Heights(const VNKContent& content, const ExportLetterWidths& widths) : content_(content), widths_(widths) {}
+
+  double Of(const DItem& item, double width) const {
+    if (const auto* para = std::get_if<ParaInfo>(&item.what)) return ofPara(*para, width);
+    if (const auto* table = std::get_if<VNKTable>(&item.what)) return ofTable(*table, width);
+    return item.box.height();
+  }
+
+ private:
+  double ofPara(const ParaInfo& para, double width) const {
+    constexpr double kNatural = 1.15;  // times the size of letters, in the fonts that all programs have
+    constexpr istrview kEnds = u" \u2028\t";
+    const double room = width - para.props.end - std::max(para.props.start, 0.0);
+    double line = para.props.first - para.props.start, size = 0;
+    int lines = 1;
+    bool led = false;  // to the end of its line
+    for (const TextRun& run : para.runs) {
+      const CharStyle& look = content_.styles[static_cast<std::size_t>(run.style)];
+      size = std::max(size, look.size);
+      for (std::size_t at = 0, end; at < run.text.size(); at = end) {
+        end = std::min(run.text.find_first_of(kEnds, at), run.text.size() - 1) + 1;
+        const ichar last = run.text[end - 1];
+        const std::size_t white = kEnds.find(last) != istrview::npos;
+        const double word = widths_.GetOwn(run.style, istrview(run.text).substr(at, end - at - white)) +
+                            look.apart * static_cast<double>(end - at);
+        if (line > 0 && line + word > room && !led) ++lines, line = 0;
+        line += word + (last == u' ' ? widths_.GetBlank(run.style) : 0);
+        led |= last == u'\t';
+        if (last == u'\u2028') ++lines, line = 0, led = false;
+      }
+    }
+    return lines * std::max(para.props.leading, kNatural * size);
+  }
+
+  double ofTable(const VNKTable& table, double width) const {
+    constexpr double kBorder = 0.5, kBeside = 4;  // points
+    const double all = std::accumulate(table.columns.begin(), table.columns.end(), 0.0);
+    const double scale = all > width && width > 0 ? width / all : 1;
+    double sum = 0;
+    std::vector<int> above(table.columns.size());  // rows that cells from there still take
+    for (std::size_t number = 0; number < table.rows.size(); ++number) {
+      double row = number < table.heights.size() ? table.heights[number] : 0;
+      std::size_t column = 0;
+      for (const VNKTableCell& cell : table.rows[number]) {
+        while (column < above.size() && above[column] > 0) ++column;
+        double wide = 0, high = 0;
+        for (int i = 0; i < cell.columnSpan && column < above.size(); ++i, ++column) {
+          wide += table.columns[column] * scale;
+          above[column] = cell.rowSpan;
+        }
+        for (const DItem& item : cell.items) {
+          high += Of(item, wide - kBeside);
+          if (const auto* para = std::get_if<ParaInfo>(&item.what); para && &item != &cell.items.back())
+            high += std::max(para->props.spaceAfter, 0.0);
+        }
+        if (cell.rowSpan == 1) row = std::max(row, high);
+      }
+      for (int& rows : above) rows = std::max(rows - 1, 0);
+      sum += row + (table.ruled ? kBorder : 0);
+    }
+    return sum;
+  }
+
+  const VNKContent& content_;
+  const ExportLetterWidths& widths_;
+};
+
+}  // namespace
+
+double docxFitToLine(const ParaInfo& para, const ExportLetterWidths& widths, double column) {
+  constexpr double kLeast = 0.7, kSpare = 0.99;
+  double width = 0, line = 0;
+  for (const TextRun& run : para.runs)
+    for (std::size_t at = 0, end; at < run.text.size(); at = end) {
+      end = std::min(run.text.find(u'\u2028', at), run.text.size() - 1) + 1;
+      line += widths.GetOwn(run.style, istrview(run.text).substr(at, end - at));
+      width = std::max(width, line);
+      if (run.text[end - 1] == u'\u2028') line = 0;
+    }
+  const double indent = para.props.align == DKTLAlign::Centre ? std::abs(para.props.start - para.props.end)
+                                                              : para.props.start + para.props.end;
+  const double room = (column - indent) * kSpare;
+  return width > room && width * kLeast < room ? room / width : 1;
+}
+
+std::map<int, DocxFit> docxFitPages(const VNKContent& content, const ExportLetterWidths& widths,
+                                    const std::function<double(std::size_t)>& white,
+                                    std::vector<ExportSection>& sections) {
+  constexpr double kSpare = 0.03, kLeast = 0.25;  // of the page, for what nobody can foretell; of its white
+  constexpr double kTightest = 0.93;              // more would be seen
+  constexpr double kLine = 12;                    // points
+  constexpr double kEdge = 18, kAboveFoot = 3;    // points, that printers leave free
+  double lowest = kEdge;
+  for (const DItem& item : content.footer) lowest = std::max(lowest, item.box.top + kAboveFoot);
+  const Heights heights(content, widths);
+  std::map<int, DocxFit> kept;
+  for (ExportSection& section : sections) {
+    struct Need {
+      double texts = 0, white = 0;
+    };
+    std::map<int, Need> needs;
+    const double width = section.width - section.left - section.right;
+    const double high = section.height * (1 - kSpare) - section.top;
+    double over = 0;
+    for (const int page : section.pages) {
+      Need& need = needs[page];
+      const auto items = std::ranges::equal_range(content.items, page, {}, &DItem::page);
+      for (const DItem& item : items) {
+        const VNKTextColumn& column = item.column;
+        const double own = heights.Of(item, (width - (column.count - 1) * column.gap) / column.count);
+        const bool goesOn = &item == &items.back() && page != content.pages.back().page;
+        need.texts += (goesOn ? std::min(own, item.box.height()) : own) / column.count;
+        need.white += white(static_cast<std::size_t>(&item - content.items.data())) / column.count;
+      }
+      // Columns end with whole lines, and titles go on with their texts.
+      if (!items.empty() && items.back().column.count > 1) need.texts += kLine;
+      over = std::max(over, need.texts + need.white - high + section.bottom);
+    }
+    // Where nothing goes on, nobody sees how low it may reach. Columns would end at other lines.
+    const bool alone = section.pages.size() == 1 && std::ranges::none_of(content.items, [&section](const DItem& item) {
+                         return item.page == section.pages.front() && item.column.count > 1;
+                       });
+    if (alone) over = HUGE_VAL;
+    section.bottom = std::min(section.bottom, std::max(section.bottom - over, lowest));
+    for (const auto& [page, need] : needs) {
+      const double room = high - section.bottom - need.texts;
+      if (need.white <= room) continue;
+      const double white = need.white > 0 ? std::clamp(room / need.white, kLeast, 1.0) : 1;
+      const double leading = (room + need.texts - white * need.white) / std::max(need.texts, 1.0);
+      kept[page] = {white, std::clamp(leading, kTightest, 1.0)};
+    }
+  }
+  return kept;
+}
