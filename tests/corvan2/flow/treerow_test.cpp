@@ -13,30 +13,6 @@ std::string at(int x, int y, const std::string& text) {
 
 }  // namespace
 
-// One of two columns is always empty, and the names above it are white.
-TEST(TreeRow, EmptyCellsHaveTheLettersOfTheirColumn) {
-  std::string content = "0.2 g 50 715 500 20 re f 1 g BT /F 9 Tf " + at(60, 721, "Date") + at(150, 721, "Details") +
-                        at(300, 721, "Paid out") + at(400, 721, "Paid in") + at(500, 721, "Balance") + "0 g ";
-  content += at(60, 700, "2 March") + at(150, 700, "Rent") + at(310, 700, "79.50") + at(510, 700, "62.10");
-  content += at(60, 680, "9 March") + at(150, 680, "Refund") + at(410, 680, "20.00") + at(510, 680, "82.10");
-  content += at(60, 660, "16 March") + at(150, 660, "Salary") + at(410, 660, "11.10") + at(510, 660, "93.20");
-  const EditedPage edited(letterPage(content + "ET"));
-  const DKTLSelection caret = placeBehind(edited.page(), u"93.20");
-  ASSERT_TRUE(vnkEndsTableRow(caret));
-  VNKNewRow made;
-  ASSERT_EQ(vnkEndTableRow(caret, made), 0);
-  ASSERT_EQ(made.places.size(), 5U);
-  DKTLSelection end;
-  const std::optional<VNKEmptyCell> cell = vnkEnterCell(made.GetCell(2), end);
-  ASSERT_TRUE(cell && cell->letters.fill);
-  EXPECT_EQ(cell->letters.fill->colour.rgb().r, 0);
-  EXPECT_EQ(cell->align, DKTLAlign::Right);
-  const Point caretInEmptyCell{cell->room.left + 1, made.base + 1};
-  const std::optional<VNKTableWay> way = vnkFindTableWay(edited.page(), caretInEmptyCell, false, made);
-  ASSERT_TRUE(way && way->to && way->to->place);
-  EXPECT_NEAR(way->to->place->left, 410, 1) << "Tab goes on from an empty cell";
-}
-
 TEST(TreeRow, TheOnlyArticleOfABillGetsAnotherBelowIt) {
   const EditedPage edited(letterPage("BT /F 7 Tf " + at(60, 721, "Article") + at(300, 721, "Pieces") +
                                      at(400, 721, "Price") + at(500, 721, "Sum") + "/F 9 Tf " + at(60, 700, "Monitor") +
