@@ -10,6 +10,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "corvan2/flow/rows/besiderow.h"
 #include "corvan2/flow/rows/mergedcells.h"
 #include "corvan2/flow/rows/pagefooter.h"
 #include "corvan2/flow/rows/rowlook.h"
@@ -213,6 +214,7 @@ class RowReader {
             !vnkIsNear(other.box.bottom, card.box.bottom))
           continue;
         cardsBeside_.emplace_back(card.visual, other.visual);
+        cardFoot_ = std::min(cardFoot_.value_or(HUGE_VAL), card.box.bottom);
         left_ = std::min(left_, other.box.left);
         right_ = std::max(right_, other.box.right);
       }
@@ -286,6 +288,7 @@ class RowReader {
           underTexts_ = std::clamp(boxOf(line).bottom - table.bottom, 0.0, underTexts_);
     }
     if (!grid_->ruled) lists_.KeepOwn(lists_.Find({story_.lines.front().x, story_.lines.front().y}), row_.table);
+    findBeside();
     left_ = around_.left;
     right_ = around_.right;
     findCardsBeside();
@@ -331,12 +334,20 @@ class RowReader {
       if (ofSheet || vnkLineIsOverset(*reading_, line)) continue;
       const Rect box = boxOf(line);
       const double base = vnkTurnIsUpright(reading_->turns[line.turn]) ? line.base : box.bottom;
-      if (base > row_.first || box.top < row_.footer + kVNKRounding || box.right < left_ || box.left > right_) continue;
+      if (base > row_.first || box.top < row_.footer + kVNKRounding || box.right < left_ || box.left > right_ ||
+          stays(box))
+        continue;
       row_.lowest = std::min(row_.lowest, box.bottom);
     }
     for (const VNKGrid& grid : reading_->grids)
       if (vnkTurnIsUpright(reading_->turns[grid.turn]) && boxOf(grid).left < right_ && boxOf(grid).right > left_)
         row_.lowest = std::min(row_.lowest, grid.box.bottom);
+  }
+
+  void findBeside() {
+    if (!dkMatrixIsIdentity(reading_->turns[grid_->turn])) return;
+    const Point own{story_.lines.front().x, story_.lines.front().y};
+    beside_ = VNKBesideRow(*reading_, grid_->turn, vnkRowFindList(*reading_, around_, own), row_.first);
   }
 
   bool holdsOwn(const DKGroup* form) const {
@@ -409,7 +420,10 @@ class RowReader {
       if (std::ranges::any_of(row_.below, endsThere)) row_.below.push_back(edge);
     }
   }
-  bool areApart(const DKTLLine& own, const Rect& box) const { return !one_ && lists_.AreApart({own.x, own.y}, box); }
+  bool stays(const Rect& box) const { return beside_.Stays(box) && (!cardFoot_ || box.top > *cardFoot_ + kVNKNear); }
+  bool areApart(const DKTLLine& own, const Rect& box) const {
+    return stays(box) || (!one_ && lists_.AreApart({own.x, own.y}, box));
+  }
   void sort(DKVisual* each) {
     // That of a path has room for the corners of thick lines, and that of a form may be larger than all it shows.
     Rect box = each->bbox;
@@ -602,7 +616,9 @@ class RowReader {
   const VNKGridCell* cell_ = nullptr;
   Rect cellBox_;
   std::vector<std::pair<DKVisual*, DKVisual*>> cardsBeside_;  ///< that of the table, and one as high as that
+  std::optional<double> cardFoot_;                            ///< of these
   const VNKListsBeside lists_{*reading_, 0};                  ///< rows of others stay
+  VNKBesideRow beside_;
   VNKMergedCells merged_;
   std::vector<Rect> rules_;  ///< all thin lines of the page
   std::unordered_set<const DKText*> own_, staying_;
