@@ -1,0 +1,40 @@
+// New rows and items are made of their neighbours, as the tree of the page has them.
+#include "corvan2/flow/treerow.h"
+
+#include "corvan2/flow/newrows.h"
+#include "corvan2/page/basics/rules.h"
+#include "tests/corvan2/flowingpages.h"
+
+namespace {
+
+std::string at(int x, int y, const std::string& text) {
+  return "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
+}
+
+}  // namespace
+
+TEST(TreeRow, TheOnlyArticleOfABillGetsAnotherBelowIt) {
+  const EditedPage edited(letterPage("BT /F 7 Tf " + at(60, 721, "Article") + at(300, 721, "Pieces") +
+                                     at(400, 721, "Price") + at(500, 721, "Sum") + "/F 9 Tf " + at(60, 700, "Monitor") +
+                                     at(310, 700, "2") + at(400, 700, "78.10") + at(500, 700, "156.20") +
+                                     at(400, 686, "Total") + at(500, 686, "156.20 EUR") + "ET"));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {62, 702}, made), 0);
+  EXPECT_EQ(made.places.size(), 4U);
+  EXPECT_EQ(placeOf(edited.page(), u"Total"), "400 669");
+}
+
+TEST(TreeRow, ItemsGetTheSignsOfTheirNeighbours) {
+  std::string content;
+  for (int y = 700; y > 650; y -= 20)
+    content += "60 " + std::to_string(y + 2) + " 3 3 re f BT /F 9 Tf " + at(70, y, "Item " + std::to_string(y)) + "ET ";
+  const EditedPage edited(letterPage(content + "BT /F 9 Tf " + at(60, 600, "All of them are ready.") + "ET"));
+  const DKTLSelection caret = placeBehind(edited.page(), u"Item 680");
+  ASSERT_TRUE(vnkEndsTableRow(caret));
+  VNKNewRow made;
+  ASSERT_EQ(vnkEndTableRow(caret, made), 0);
+  EXPECT_EQ(placeOf(edited.page(), u"Item 660"), "70 637");
+  std::set<long> signs;
+  for (const VNKDrawn& each : vnkPageFindDrawn(edited.page())) signs.insert(std::lround(each.box.bottom));
+  EXPECT_EQ(signs, (std::set<long>{702, 682, 662, 642}));
+}
