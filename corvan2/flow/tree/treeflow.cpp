@@ -51,6 +51,7 @@ bool VNKTreeFlow::isKnown() const {
   if (!story_.flow->steps) story_.flow->steps = std::make_shared<VNKTreeSteps>();
   std::optional<bool>& known = story_.flow->steps->known;
   if (known) return *known;
+  if (story_.flow->cells) return *(known = false);
   std::map<DKPage*, VNKPageTree> trees;
   for (const VNKFlowMark& line : before_) {
     DKPage* page = story_.galleys[line.galley].page;

@@ -1,6 +1,7 @@
 #include "corvan2/flow/tree/treeknows.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "corvan2/page/tree/treelists.h"
 
@@ -8,6 +9,28 @@
 static bool isBesideOthers(const VNKNode& node) {
   for (const VNKNode* up = node.up; up; up = up->up)
     if (up->kind == VNKNodeKind::Row || up->kind == VNKNodeKind::Heap) return true;
+  return false;
+}
+
+// Whether a text stands on one line with others. These may be rows with it, or texts of their own: nobody knows.
+// Columns of several lines are none, and bullets belong to their items.
+static bool isInRow(const VNKNode& text) {
+  constexpr double kSign = 2;  // ems
+  const auto isApart = [](const auto& kid) {
+    return !kid->HasText() || kid->kind == VNKNodeKind::Stack || kid->kind == VNKNodeKind::Card ||
+           (kid->kind == VNKNodeKind::Text && kid->box.width() < kSign * kid->size);
+  };
+  // Such lines part the cells of a table that isn't known as one.
+  const auto isUpright = [](const auto& kid) {
+    return kid->kind == VNKNodeKind::Drawn && kid->box.width() < 3 && kid->box.height() > 6;
+  };
+  for (const VNKNode *node = &text, *up = text.up; up; node = up, up = up->up) {
+    if (up->kind == VNKNodeKind::Heap || up->table) return true;
+    if (up->kind == VNKNodeKind::Row && std::ranges::count_if(up->kids, isUpright) > 1) return true;
+    if (up->kind == VNKNodeKind::Row &&
+        !std::ranges::all_of(up->kids, [&](const auto& kid) { return kid.get() == node || isApart(kid); }))
+      return true;
+  }
   return false;
 }
 
@@ -21,8 +44,19 @@ static bool hasWideWhiteBelow(const VNKNode& text) {
   return false;
 }
 
+// Whether a text stands beside a picture in the middle of a card with much white. That may have a height of its own.
+static bool isInMiddle(const VNKNode& text) {
+  constexpr double kWide = 30, kEven = 3;  // points
+  const VNKNode* card = text.up;
+  while (card->up && card->kind != VNKNodeKind::Card) card = card->up;
+  if (!card->up || card->kids.front()->kind != VNKNodeKind::Row) return false;
+  const Rect& content = card->kids.front()->box;
+  const double above = card->box.top - content.top, below = content.bottom - card->box.bottom;
+  return above > kWide && std::fabs(above - below) < kEven;
+}
+
 bool vnkTreeKnowsText(const VNKPageTree& tree, const VNKNode& text) {
-  return tree.IsSheet() && !isBesideOthers(text) && !hasWideWhiteBelow(text);
+  return tree.IsSheet() && !isInRow(text) && !hasWideWhiteBelow(text) && !isInMiddle(text);
 }
 
 // Whether a row has a text in all columns of its list, and these stand on one line. Of two it isn't known where the

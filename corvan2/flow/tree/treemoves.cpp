@@ -175,11 +175,12 @@ double VNKTreeMoves::growCard(const VNKNode& card, double by) {
 
 // Likewise. `node` is a part of it that has grown by so much.
 double VNKTreeMoves::growRow(const VNKNode& row, const VNKNode& node, double by) {
-  double pad = HUGE_VAL;
-  bool even = true;  // its cards end at one height
+  double pad = 0, least = HUGE_VAL;  // that of the fullest one
+  bool even = true;                  // its cards end at one height
   for (const auto& kid : row.kids) {
     if (kid->kind != VNKNodeKind::Card) continue;
-    pad = std::min(pad, padOf(*kid));
+    const double below = contentOf(*kid).box.bottom - kid->box.bottom;
+    if (below < least) least = below, pad = padOf(*kid);
     even &= std::fabs(kid->box.bottom - row.box.bottom) < kSame;
   }
   const bool level = even && haveLevelFeet(row);

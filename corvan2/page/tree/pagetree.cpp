@@ -155,7 +155,7 @@ void joinAsDrawn(Groups& groups, bool turns) {
         break;
       }
   for (std::size_t i = 0; i + 1 < groups.size(); ++i)
-    while (joined[i] && i + 1 < groups.size() && goesOnInColumn(groups[i], groups[i + 1])) join(i, i + 1);
+    while (i + 1 < groups.size() && goesOnInColumn(groups[i], groups[i + 1])) join(i, i + 1);
 }
 
 // Whether a line follows another one in its paragraph.
@@ -269,6 +269,38 @@ Nodes takeUprights(Nodes& nodes, double least) {
   return uprights;
 }
 
+// A border at one side of a box.
+bool isEdge(const VNKNode& thing, const Rect& box) {
+  constexpr double kAll = 0.95, kThin = 0.2;
+  const Rect& own = thing.box;
+  if (thing.kind != VNKNodeKind::Drawn) return false;
+  const auto near = [](double a, double b) { return std::fabs(a - b) < 2; };
+  const bool side = own.height() > kAll * box.height() && own.width() < kThin * box.width() && own.width() < 12 &&
+                    (near(own.left, box.left) || near(own.right, box.right));
+  return side || (own.width() > kAll * box.width() && own.height() < kThin * box.height() && own.height() < 12 &&
+                  (near(own.top, box.top) || near(own.bottom, box.bottom)));
+}
+
+// Whether a thing stands partly on a box, as no content of it does.
+bool isPartlyOn(const VNKNode& thing, const Rect& box) {
+  constexpr double kPart = 0.25, kMost = 8, kWide = 0.5;  // of a thing; points; of the box
+  const Rect& own = thing.box;
+  if (thing.kind != VNKNodeKind::Text && (isRule(thing) || own.width() < kWide * box.width())) return false;
+  const double wide = std::min(kPart * own.width(), kMost), high = std::min(kPart * own.height(), kMost);
+  const double in = std::min(own.right, box.right) - std::max(own.left, box.left);
+  const bool over = own.top - high > box.top && own.bottom < box.top - high && own.bottom > box.bottom;
+  const bool under = own.bottom + high < box.bottom && own.top > box.bottom + high && own.top < box.top;
+  return in > wide && (over || under);
+}
+
+// Lines around a box are its own.
+void takeEdges(VNKNode& box, Nodes& things) {
+  const Rect around = box.box;
+  for (Node& thing : things)
+    if (isEdge(*thing, around)) box.visuals.push_back(std::exchange(thing, nullptr)->visuals.front());
+  std::erase(things, nullptr);
+}
+
 Node lay(Nodes nodes);
 
 // The rows of a table whose cells lines part on all sides.
@@ -336,7 +368,9 @@ Node lay(Nodes nodes) {
     for (const Node& each : uprights)
       if (each) table->box = rectUnion(table->box, each->box), table->visuals.push_back(each->visuals.front());
     table->kind = VNKNodeKind::Card;
-    add(*table, layCells(std::move(nodes), table->visuals));
+    const std::vector<DKVisual*> between = table->visuals;
+    if (between.size() == 2) takeEdges(*table, nodes);  // it is a box with a border
+    add(*table, layCells(std::move(nodes), between));
     return table;
   }
   // The order tells nothing.
@@ -390,30 +424,6 @@ bool giveToText(const VNKNode& thing, const Nodes& texts) {
     return true;
   }
   return false;
-}
-
-// A border at one side of a box.
-bool isEdge(const VNKNode& thing, const Rect& box) {
-  constexpr double kAll = 0.95, kThin = 0.2;
-  const Rect& own = thing.box;
-  if (thing.kind != VNKNodeKind::Drawn) return false;
-  const auto near = [](double a, double b) { return std::fabs(a - b) < 2; };
-  const bool side = own.height() > kAll * box.height() && own.width() < kThin * box.width() && own.width() < 12 &&
-                    (near(own.left, box.left) || near(own.right, box.right));
-  return side || (own.width() > kAll * box.width() && own.height() < kThin * box.height() && own.height() < 12 &&
-                  (near(own.top, box.top) || near(own.bottom, box.bottom)));
-}
-
-// Whether a thing stands partly on a box, as no content of it does.
-bool isPartlyOn(const VNKNode& thing, const Rect& box) {
-  constexpr double kPart = 0.25, kMost = 8, kWide = 0.5;  // of a thing; points; of the box
-  const Rect& own = thing.box;
-  if (thing.kind != VNKNodeKind::Text && (isRule(thing) || own.width() < kWide * box.width())) return false;
-  const double wide = std::min(kPart * own.width(), kMost), high = std::min(kPart * own.height(), kMost);
-  const double in = std::min(own.right, box.right) - std::max(own.left, box.left);
-  const bool over = own.top - high > box.top && own.bottom < box.top - high && own.bottom > box.bottom;
-  const bool under = own.bottom + high < box.bottom && own.top > box.bottom + high && own.top < box.top;
-  return in > wide && (over || under);
 }
 
 class Builder {
@@ -473,9 +483,7 @@ class Builder {
 
  private:
   static Node hold(Node box, Nodes things) {
-    for (Node& thing : things)
-      if (isEdge(*thing, box->box)) box->visuals.push_back(std::exchange(thing, nullptr)->visuals.front());
-    std::erase(things, nullptr);
+    takeEdges(*box, things);
     if (things.empty()) return box;
     box->kind = VNKNodeKind::Card;
     const Rect own = box->box;

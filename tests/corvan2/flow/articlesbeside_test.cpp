@@ -136,7 +136,8 @@ TEST(ArticlesBeside, AProgrammeBelowATextAndABoxGoesDownAsAWhole) {
   const double first = boxOf(page, u"10:00").bottom, event = boxOf(page, u"Setting").bottom,
                last = boxOf(page, u"18:30").bottom;
   Typed typed(edited, u"playground.");
-  typed.Type(u" Once a year the whole quarter eats at one long table, and you should be there.");
+  for (int i = 0; i < 4; ++i)  // so that it is longer than the box beside it
+    typed.Type(u" Once a year the whole quarter eats at one long table, and you should be there.");
   const double by = first - boxOf(page, u"10:00").bottom;
   EXPECT_GT(by, 10);
   EXPECT_NEAR(event - boxOf(page, u"Setting").bottom, by, 0.1);

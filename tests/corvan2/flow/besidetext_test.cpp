@@ -176,7 +176,7 @@ TEST(BesideText, ThreeCardsBelowTwoColumnsGrowTogether) {
   const std::vector<std::string> names{"Market stalls", "Tea on Tuesdays", "Pottery course"};
   for (int i = 0; i < 3; ++i)
     content +=
-        rectangle(34 + 179 * i, 500, 170, 60) +
+        rectangle(34 + 179 * i, 522, 170, 38) +
         text(44 + 179 * i, 545, 10, 14, {names[static_cast<std::size_t>(i)], "Free, " + std::to_string(i) + " pm"});
   const EditedPage edited(letterPage(content + rectangle(34, 460, 528, 26, ".7") +
                                      text(200, 470, 9, 12, {"The Village Post, Church Lane 2"})));
@@ -511,10 +511,12 @@ TEST(BesideText, YearsGoWithTheirJobsBesideASideBar) {
       text(30, 594, 9, 15,
            {"Head of Warehouse", "Nordlicht Ltd, Kiel", "Responsible for all pallet places",
             "Introduced new shift plans"}) +
+      text(380, 594, 8, 14, {"2019 to today"}) +
       text(30, 520, 9, 15,
            {"Shift Supervisor at night", "Baltic Foods, Luebeck", "Planned the early shift", "Trained new employees"}) +
+      text(380, 520, 8, 14, {"2015 to 2019"}) +
       text(30, 446, 9, 15, {"Warehouse Clerk", "Hansen Ltd, Flensburg", "Goods receipt and picking"}) +
-      text(380, 594, 8, 74, {"2019 to today", "2015 to 2019", "2013 to 2015"}) + "1 g " +
+      text(380, 446, 8, 14, {"2013 to 2015"}) + "1 g " +
       text(450, 600, 9, 15,
            {"Contact", "d.brandt@mail.example", "Telephone 431 555 0192", "Holtenauer Strasse 88",
             "24105 Kiel, Germany"}) +

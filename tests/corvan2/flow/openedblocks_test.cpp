@@ -141,7 +141,7 @@ TEST(OpenedBlocks, SumsBesideAnAddressAreNoRowsWithIt) {
 
 // Also when something else has changed the page, and what moves is found out anew.
 TEST(OpenedBlocks, WhatWasTriedInVainIsNotTriedForEachKey) {
-  const EditedPage edited(letterPage("BT /F 10 Tf " + textAt(60, 700, "Breakfast") + textAt(400, 700, "Tea") +
+  const EditedPage edited(letterPage("BT /F 10 Tf " + textAt(60, 700, "Breakfast") + textAt(400, 700, "Tea or coffee") +
                                      textAt(60, 680, "Thank you for your stay.") + "ET"));
   DKTLSelection at = placeBehind(edited.page(), u"Breakfast");
   const auto type = [&at](istrview text) {
