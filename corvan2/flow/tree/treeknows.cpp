@@ -5,13 +5,6 @@
 
 #include "corvan2/page/tree/treelists.h"
 
-// Others beside a text, or beside what it stands in, may be rows with it, or texts of their own.
-static bool isBesideOthers(const VNKNode& node) {
-  for (const VNKNode* up = node.up; up; up = up->up)
-    if (up->kind == VNKNodeKind::Row || up->kind == VNKNodeKind::Heap) return true;
-  return false;
-}
-
 // Whether a text stands on one line with others. These may be rows with it, or texts of their own: nobody knows.
 // Columns of several lines are none, and bullets belong to their items.
 static bool isInRow(const VNKNode& text) {
@@ -69,9 +62,18 @@ static bool isEven(const VNKNode& row) {
   return columns.size() != 2 && (columns.empty() || baseOf(*most) - baseOf(*least) < kLevel);
 }
 
-// Cards and columns beside a list may belong to its rows.
+// Whether a card is one path with lines of its own, such as those between two lists: the tree sees only its box.
+static bool hasLinesWithin(const VNKNode& card) {
+  return std::ranges::any_of(card.visuals, [](const DKVisual* each) {
+    if (each->kind != DKVisualKind::Path) return false;
+    const auto* drawn = static_cast<const DKPathObject*>(each);
+    const auto begins = std::count(drawn->path.ops, drawn->path.ops + drawn->path.opCount, DKPath::Move);
+    return drawn->stroke && !drawn->fill && begins > 1;
+  });
+}
+
 bool vnkTreeKnowsRow(const VNKNode& row) {
   for (const VNKNode* up = row.up; up->up; up = up->up)
-    if (up->kind == VNKNodeKind::Card) return false;
-  return !isBesideOthers(row) && isEven(row);
+    if (hasLinesWithin(*up)) return false;
+  return !isInRow(row) && isEven(row);
 }

@@ -29,14 +29,16 @@ bool isLevelRule(const VNKNode& node) {
   return node.kind == VNKNodeKind::Drawn && node.box.height() < 4 && node.box.width() > 3 * node.box.height();
 }
 
-// The white below the content of a card as far as it is no more than above: else its author gave it a height.
+// The white below the content of a card as far as it is no more than above or beside: else its author gave it a height.
 double padOf(const VNKNode& card) {
   constexpr double kMore = 18;  // points; a paragraph may have white of its own below it
   double top = contentOf(card).box.top;
   for (const auto& kid : contentOf(card).kids)
     if (top > card.box.top) top = kid->box.top;  // below a badge that sticks out
-  const double above = card.box.top - top, below = contentOf(card).box.bottom - card.box.bottom;
-  return below - above > kMore ? std::max(above, 0.0) : below;
+  const Rect& content = contentOf(card).box;
+  const double around = std::min(card.box.top - top, content.left - card.box.left),
+               below = content.bottom - card.box.bottom;
+  return below - around > kMore ? std::max(around, 0.0) : below;
 }
 
 // The white above the last thing of a card, such as its button.
