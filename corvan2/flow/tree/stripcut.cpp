@@ -144,7 +144,7 @@ class Cutter {
     if (rest_.empty()) return HUGE_VAL;
     const VNKStripThing& first = *rest_.front();
     if (first.inset == 0 && first.from > end() && first.from - last > kMargin) return end();
-    return std::min(first.from, next) - first.inset;  // or with the box around it
+    return std::min(first.from - first.inset, next);  // or with the box around it
   }
 
   // In another column than all that has no room.
