@@ -11,36 +11,31 @@
 #include "dkd/document/dkpage.h"
 
 VNKNodeChange::VNKNodeChange(DKPage* page, const Find& find) : page_(page) {
-  constexpr int kFew = 2, kMost = 64;  // pages
-  if (dkDocGetPageCount(page->doc) > 1 && !vnkPageIsSlide(*vnkPageRead(page)))
-    for (int pages = kFew; pages <= kMost && !sound_; pages *= 3) {
-      const Found found = findOnPages(find, pages);
-      sound_ = found == Found::Places;
-      if (found != Found::Open) break;
-    }
+  sound_ = dkDocGetPageCount(page->doc) > 1 && !vnkPageIsSlide(*vnkPageRead(page)) &&
+           vnkStripFind([&](int pages) { return findOnPages(find, pages); });
   if (!sound_) sound_ = findOnPage(find);
 }
 
-VNKNodeChange::Found VNKNodeChange::findOnPages(const Find& find, int pages) {
+VNKStripFound VNKNodeChange::findOnPages(const Find& find, int pages) {
   constexpr double kSame = 0.5;  // points
   strip_ = std::make_unique<VNKPageStrip>(page_, pages);
-  if (!strip_->Learn()) return Found::Nothing;
+  if (!strip_->Learn()) return VNKStripFound::Nothing;
   const VNKPageTree& tree = strip_->pages().front().tree;
   moves_.emplace(tree, strip_->foot());
   Nodes nodes{*moves_, {}, {}};
-  if (!tree.IsSheet() || !find(tree, nodes) || !moves_->IsSound(nodes.gone)) return Found::Nothing;
+  if (!tree.IsSheet() || !find(tree, nodes) || !moves_->IsSound(nodes.gone)) return VNKStripFound::Nothing;
   gone_ = std::move(nodes.gone);
   strip_->Cut(*moves_, gone_, nodes.line ? std::vector{*nodes.line} : std::vector<VNKStripLine>());
-  if (strip_->LeavesCover()) return Found::Nothing;
-  if (strip_->IsOpen()) return Found::Open;
+  if (strip_->LeavesCover()) return VNKStripFound::Nothing;
+  if (strip_->IsOpen()) return VNKStripFound::Open;
   if (nodes.line) {  // it has to stay on its page
     const auto line =
         std::ranges::find_if(strip_->items(), [](const VNKStripItem& item) { return item.line.has_value(); });
     const auto place = static_cast<std::size_t>(line - strip_->items().begin());
     if (strip_->things()[place].page != 0 || std::fabs(strip_->GetBase(place) - nodes.line->base) > kSame)
-      return Found::Nothing;
+      return VNKStripFound::Nothing;
   }
-  return vnkStripCanMove(*strip_, gone_) ? Found::Places : Found::Nothing;
+  return vnkStripCanMove(*strip_, gone_) ? VNKStripFound::Places : VNKStripFound::Nothing;
 }
 
 bool VNKNodeChange::findOnPage(const Find& find) {

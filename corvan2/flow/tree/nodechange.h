@@ -29,8 +29,7 @@ class VNKNodeChange {
   void Move() const;
 
  private:
-  enum class Found : std::uint8_t { Nothing, Places, Open };
-  Found findOnPages(const Find& find, int pages);
+  VNKStripFound findOnPages(const Find& find, int pages);
   bool findOnPage(const Find& find);
 
   DKPage* page_;

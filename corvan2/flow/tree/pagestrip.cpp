@@ -140,7 +140,8 @@ const VNKNode* findLineAbove(const VNKNode& text) {
 
 }  // namespace
 
-std::unordered_set<const DKVisual*> vnkPageFindFixed(const VNKPageTree& page, const VNKPageTree& other) {
+// Things that stand at one place on two pages: heads, feet, and what lies behind all text.
+static std::unordered_set<const DKVisual*> findFixed(const VNKPageTree& page, const VNKPageTree& other) {
   constexpr double kHigh = 0.5;  // of the paper; higher grounds are cut by each page
   std::unordered_set<const DKVisual*> fixed;
   std::vector<const VNKNode*> others;
@@ -199,9 +200,9 @@ VNKPageStrip::VNKPageStrip(DKPage* first, int behind) {
   if (DKPage* page = at > 0 ? dkDocGetPage(doc, at - 1) : nullptr) before = vnkPageMakeTree(page);
   for (std::size_t i = 0; i < pages_.size(); ++i) {
     std::unordered_set<const DKVisual*>& own = fixed.emplace_back();
-    if (i > 0) own.merge(vnkPageFindFixed(pages_[i].tree, pages_[i - 1].tree));
-    if (i + 1 < pages_.size()) own.merge(vnkPageFindFixed(pages_[i].tree, pages_[i + 1].tree));
-    if (i == 0 && before) own.merge(vnkPageFindFixed(pages_[i].tree, *before));
+    if (i > 0) own.merge(findFixed(pages_[i].tree, pages_[i - 1].tree));
+    if (i + 1 < pages_.size()) own.merge(findFixed(pages_[i].tree, pages_[i + 1].tree));
+    if (i == 0 && before) own.merge(findFixed(pages_[i].tree, *before));
   }
   for (std::size_t i = 0; i < pages_.size(); ++i) {
     if (fixed[i].empty()) continue;

@@ -97,5 +97,16 @@ class VNKPageStrip {
   std::vector<VNKStripItem> readItems_, items_;
 };
 
-/// Things that stand at one place on two pages: heads, feet, and what lies behind all text.
-std::unordered_set<const DKVisual*> vnkPageFindFixed(const VNKPageTree& page, const VNKPageTree& other);
+enum class VNKStripFound : std::uint8_t {
+  Nothing,
+  Places,  ///< for all that a change moves
+  Open,    ///< pages that weren't read would change, too
+};
+/// Asks with more and more pages behind the changed one, until all that moves is on them. False where there is no way.
+template <class Find>
+bool vnkStripFind(const Find& find) {
+  constexpr int kFew = 2, kMost = 64;  // pages
+  for (int pages = kFew; pages <= kMost; pages *= 3)
+    if (const VNKStripFound found = find(pages); found != VNKStripFound::Open) return found == VNKStripFound::Places;
+  return false;
+}

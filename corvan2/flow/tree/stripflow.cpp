@@ -10,37 +10,33 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dktlshow.h"
 
-static constexpr double kSame = 0.05;             // points
-static constexpr double kUp = 0.8, kDown = 0.22;  // ems that letters reach from their baseline
+static constexpr double kSame = 0.05;  // points
 
 bool VNKStripFlow::Find() {
-  constexpr int kFew = 2, kMost = 64;  // pages
-  if (dkDocGetPageCount(story_.galleys[change_.galley].page->doc) < 2) return false;
-  for (int pages = kFew; pages <= kMost; pages *= 3)
-    if (const Found found = findOn(pages); found != Found::Open) return found == Found::Places;
-  return false;
+  return dkDocGetPageCount(story_.galleys[change_.galley].page->doc) > 1 &&
+         vnkStripFind([this](int pages) { return findOn(pages); });
 }
 
-VNKStripFlow::Found VNKStripFlow::findOn(int pages) {
+VNKStripFound VNKStripFlow::findOn(int pages) {
   strip_ = std::make_unique<VNKPageStrip>(story_.galleys[change_.galley].page, pages);
-  if (!strip_->Learn()) return Found::Nothing;
+  if (!strip_->Learn()) return VNKStripFound::Nothing;
   const VNKPageTree& tree = strip_->pages().front().tree;
   const VNKNode* edited = nullptr;
   for (std::size_t i = change_.before.size() - change_.behind; i-- > 0 && !edited;)
     if (change_.before[i].galley == change_.galley) edited = tree.Find(change_.before[i].text);
-  if (!edited) return Found::Nothing;
+  if (!edited) return VNKStripFound::Nothing;
   VNKTreeMoves moves(tree, strip_->foot());
   moves.GrowText(*edited, change_.by);
   const std::vector<VNKStripLine> lines = getLines(moves);
   std::vector<Rect> texts;
   for (const VNKStripLine& line : lines)
     if (line.page == 0 && line.base > strip_->foot())
-      texts.push_back({line.base + kUp * line.size, line.left, line.base - kDown * line.size, line.right});
-  if (!moves.IsSound(change_.own) || !moves.HaveRoom(*edited, change_.own, texts)) return Found::Nothing;
+      texts.push_back(vnkNodeBoxOfLine(line.base, line.size, line.left, line.right));
+  if (!moves.IsSound(change_.own) || !moves.HaveRoom(*edited, change_.own, texts)) return VNKStripFound::Nothing;
   strip_->Cut(moves, change_.own, lines);
-  if (strip_->LeavesCover()) return Found::Nothing;
-  if (strip_->IsOpen()) return Found::Open;
-  return vnkStripCanMove(*strip_, change_.own) ? Found::Places : Found::Nothing;
+  if (strip_->LeavesCover()) return VNKStripFound::Nothing;
+  if (strip_->IsOpen()) return VNKStripFound::Open;
+  return vnkStripCanMove(*strip_, change_.own) ? VNKStripFound::Places : VNKStripFound::Nothing;
 }
 
 // The line that stood in its place; nullptr for a new one.

@@ -30,8 +30,7 @@ class VNKStripFlow {
   int Show();
 
  private:
-  enum class Found : std::uint8_t { Nothing, Places, Open };
-  Found findOn(int pages);
+  VNKStripFound findOn(int pages);
   const VNKFlowMark* findBefore(std::size_t line) const;
   std::vector<VNKStripLine> getLines(const VNKTreeMoves& moves);
   void placeLines(const std::vector<DKPage*>& pages);

@@ -25,8 +25,7 @@
 #include "dkd/layout/dktlshow.h"
 #include "global/vnkerror.h"
 
-static constexpr double kSame = 0.05;             // points
-static constexpr double kUp = 0.8, kDown = 0.22;  // ems that letters reach from their baseline
+static constexpr double kSame = 0.05;  // points
 
 VNKTreeFlow::VNKTreeFlow(DKTLStory& story) : story_(story), before_(vnkFlowGetMarks(story)) {
   flows_ = canFlow();
@@ -194,7 +193,7 @@ std::optional<VNKTreeFlow::Layout> VNKTreeFlow::lay(const VNKPageTree& tree, con
   std::vector<Rect> texts;
   for (const DKTLLine& line : story_.lines)
     if (line.galley == change.galley && line.width > 0)
-      texts.push_back({line.y + kUp * line.size, line.x, line.y - kDown * line.size, line.x + line.width});
+      texts.push_back(vnkNodeBoxOfLine(line.y, line.size, line.x, line.x + line.width));
   const std::unordered_set<const DKVisual*> own = getOwn(change, false);
   if (!layout.moves.Fits() || !layout.moves.IsSound(own) || !layout.moves.HaveRoom(*change.text, own, texts)) return {};
   for (const Line& line : change.others) {

@@ -9,6 +9,12 @@
 #include "corvan2/page/tree/ruledtables.h"
 #include "dkd/visual/dkvisual.h"
 
+constexpr double kVNKLettersUp = 0.8, kVNKLettersDown = 0.22;  ///< ems that letters reach from their baseline
+/// How high the letters of a line reach.
+inline Rect vnkNodeBoxOfLine(double base, double size, double left, double right) {
+  return {base + kVNKLettersUp * size, left, base - kVNKLettersDown * size, right};
+}
+
 enum class VNKNodeKind : std::uint8_t {
   Text,   ///< on one baseline
   Drawn,  ///< a rule, a picture, a ground without anything on it

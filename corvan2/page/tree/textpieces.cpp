@@ -14,8 +14,6 @@
 
 namespace {
 
-constexpr double kUp = 0.8, kDown = 0.22;  // ems that letters reach from their baseline
-
 struct Piece {
   std::unique_ptr<VNKNode> node;
   int way = 0;                                        ///< quarters that its letters are turned
@@ -24,16 +22,8 @@ struct Piece {
 
 // Along a line, and across it.
 Point turnBack(Point p, int way) {
-  switch (way) {
-    case 1:
-      return {p.y, -p.x};
-    case 2:
-      return {-p.x, -p.y};
-    case 3:
-      return {-p.y, p.x};
-    default:
-      return p;
-  }
+  constexpr DKMatrix kBack[] = {{1, 0, 0, 1}, {0, -1, 1, 0}, {-1, 0, 0, -1}, {0, 1, -1, 0}};
+  return dkPointTransform(p, kBack[way]);
 }
 
 int findWay(Point along) {
@@ -65,7 +55,7 @@ bool readPiece(const DKPage* page, const DKText* text, Piece& piece) {
     piece.to = std::max(piece.to, to);
     if (size > node.size) node.size = size, piece.level = start.y, node.base = pen.y;
     for (const Point& at : {pen, next})
-      for (const double by : {kUp, -kDown}) rectAddPoint(box, {at.x + by * up.x, at.y + by * up.y});
+      for (const double by : {kVNKLettersUp, -kVNKLettersDown}) rectAddPoint(box, {at.x + by * up.x, at.y + by * up.y});
   });
   node.box = box;
   return box.left <= box.right && rectOverlap(box, seen);
