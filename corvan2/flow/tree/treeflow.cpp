@@ -13,7 +13,6 @@
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/tree/moveobjects.h"
 #include "corvan2/flow/tree/stripflow.h"
-#include "corvan2/flow/tree/treeknows.h"
 #include "corvan2/flow/tree/treemoves.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "dkd/document/dkpage.h"
@@ -38,27 +37,10 @@ bool VNKTreeFlow::canFlow() const {
   const VNKColumnFlow& flow = *story_.flow;
   return flow.sheets.empty() && !flow.full && !vnkFlowStays(story_) &&
          std::ranges::all_of(story_.galleys, [this](const DKTLGalley& galley) {
-           return !galley.running && !galley.overset && galley.around.empty() && vnkTurnIsUpright(galley.turn) &&
-                  galley.turn.a > 0 && dkTLGalleyCanGrow(story_, galley) && !dkTLGalleyIsTextPlus(galley) &&
+           return vnkPageIsSheet(galley.page) && !galley.running && !galley.overset && galley.around.empty() &&
+                  vnkTurnIsUpright(galley.turn) && galley.turn.a > 0 && dkTLGalleyCanGrow(story_, galley) && !dkTLGalleyIsTextPlus(galley) &&
                   dkTLGalleyGetVAlign(galley) == DKTLVAlign::Top && !vnkPageKeepsPlaces(galley.page);
          });
-}
-
-// Asked once: the page gets no other nodes beside the text while that is typed.
-bool VNKTreeFlow::isKnown() const {
-  if (!story_.flow) return false;  // the edit has put it together anew
-  if (!story_.flow->steps) story_.flow->steps = std::make_shared<VNKTreeSteps>();
-  std::optional<bool>& known = story_.flow->steps->known;
-  if (known) return *known;
-  if (story_.flow->cells) return *(known = false);
-  std::map<DKPage*, VNKPageTree> trees;
-  for (const VNKFlowMark& line : before_) {
-    DKPage* page = story_.galleys[line.galley].page;
-    if (!trees.contains(page)) trees.emplace(page, vnkPageMakeTree(page));
-    const VNKNode* text = trees.at(page).Find(line.text);
-    if (text && !vnkTreeKnowsText(trees.at(page), *text)) return *(known = false);
-  }
-  return *(known = true);
 }
 
 // Somebody else finds room for its lines.
@@ -119,7 +101,7 @@ double VNKTreeFlow::findWhiteAbove(const VNKPageTree& tree, const std::vector<VN
   if (!before_[place - 1].begins) return 0;  // the lines of a paragraph tell nothing
   const DKTLLine &line = story_.lines[place], &above = story_.lines[place - 1];
   const VNKNode* node = tree.Find(before_[place - 1].text);
-  if (!(line.flags & DKTL_LINE_FIRST) || line.width > 0 || line.galley != above.galley || !node) return 0;
+  if (!(line.flags & DKTL_LINE_FIRST) || line.galley != above.galley || !node) return 0;
   const std::optional<double> pitch = findPitch(*node);
   const double more = pitch ? *pitch - (above.y - line.y) : 0;
   if (std::fabs(more) < kSame || more > kMost * static_cast<double>(above.size)) return 0;
@@ -156,7 +138,9 @@ std::optional<VNKTreeFlow::Change> VNKTreeFlow::findChange(const VNKPageTree& tr
   change.galley = grown;
   change.white = findWhiteAbove(tree, all);
   change.by = before.back().y - now.back().y + change.white;
-  std::size_t edited = before.size() - countSame(before, now), own = 0;
+  const std::size_t same = countSame(before, now);
+  change.begins = now.size() == before.size() + 1 && now[now.size() - 1 - same].begins;
+  std::size_t edited = before.size() - same, own = 0;
   const std::ptrdiff_t more = std::ssize(now) - std::ssize(before);
   for (std::size_t i = 0; i < before_.size(); ++i) {
     const bool isOwn = before_[i].galley == grown;
@@ -189,7 +173,7 @@ std::optional<VNKTreeFlow::Layout> VNKTreeFlow::lay(const VNKPageTree& tree, con
     layout.isBack = true;
     return layout;
   }
-  layout.moves.GrowText(*change.text, change.by);
+  layout.moves.GrowText(*change.text, change.by, change.begins);
   std::vector<Rect> texts;
   for (const DKTLLine& line : story_.lines)
     if (line.galley == change.galley && line.width > 0)
@@ -251,12 +235,7 @@ int VNKTreeFlow::apply(const Change& change, const Layout& layout) {
 }
 
 // With the pages behind its own.
-bool VNKTreeFlow::showOnPages(const Change& change, const std::vector<VNKFlowMark>& now, int& error) {
-  std::size_t behind = 0;  // lines of other frames, and those that only make room
-  while (behind < now.size() && now[now.size() - 1 - behind].galley != change.galley) ++behind;
-  behind += static_cast<std::size_t>(
-      std::ranges::count_if(change.others, [&](const Line& line) { return line.was->galley == change.galley; }));
-  VNKStripFlow pages(story_, {change.galley, change.by, before_, behind, getOwn(change, true)});
+bool VNKTreeFlow::showOnPages(VNKStripFlow& pages, const Change& change, int& error) {
   if (!pages.Find() || !pages.Flows()) return false;  // its own page goes back in exact steps
   if (change.white != 0) widenWhiteAbove(change.white);
   error = pages.Show();
@@ -265,20 +244,29 @@ bool VNKTreeFlow::showOnPages(const Change& change, const std::vector<VNKFlowMar
 }
 
 bool VNKTreeFlow::Show(int& error) {
-  if (!flows_ || !isKnown() || (story_.row && (story_.row->more != 0 || story_.row->goes))) return leave();
+  if (!flows_ || !story_.flow || (story_.row && (story_.row->more != 0 || story_.row->goes))) return leave();
   const std::vector<VNKFlowMark> now = vnkFlowGetMarks(story_);
   if (isUnchanged(now)) {
     error = dkTLShow(story_);
     if (!error) noteShown();
     return true;
   }
+  if (!story_.flow->steps) story_.flow->steps = std::make_shared<VNKTreeSteps>();
   const std::optional<std::uint32_t> grown = findGrown(now);
   if (!grown) return leave();
   const VNKPageTree tree = vnkPageMakeTree(story_.galleys[*grown].page);
-  const std::optional<Change> change = findChange(tree, *grown, now);
+  std::optional<Change> change = findChange(tree, *grown, now);
   if (!change) return leave();
-  if (showOnPages(*change, now, error)) return true;
-  const std::optional<Layout> layout = lay(tree, *change);
+  std::size_t behind = 0;  // lines of other frames, and those that only make room
+  while (behind < now.size() && now[now.size() - 1 - behind].galley != *grown) ++behind;
+  behind += static_cast<std::size_t>(
+      std::ranges::count_if(change->others, [&](const Line& line) { return line.was->galley == *grown; }));
+  VNKStripFlow pages(story_, {*grown, change->by, change->begins, before_, behind, getOwn(*change, true)});
+  if (showOnPages(pages, *change, error)) return true;
+  const VNKPageTree* own = pages.GetOwnTree();
+  const VNKNode* text = own ? own->Find(change->text->visuals.front()) : nullptr;
+  if (text) change->text = text;
+  const std::optional<Layout> layout = lay(text ? *own : tree, *change);
   if (!layout) {
     story_.flow->steps->steps.clear();
     return leave();

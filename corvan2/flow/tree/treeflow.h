@@ -9,6 +9,7 @@
 #include "corvan2/flow/state/flowtext.h"
 #include "corvan2/flow/tree/treemoves.h"
 
+class VNKStripFlow;
 struct DKTLStory;
 
 /// Stands around an edit, behind what takes a story back to its places.
@@ -29,6 +30,7 @@ class VNKTreeFlow {
     std::uint32_t galley = 0;
     double white = 0;               ///< more of it above a paragraph that was just begun
     double by = 0;                  ///< so much higher is the text
+    bool begins = false;            ///< with a paragraph more
     const VNKNode* text = nullptr;  ///< the last one that was edited
     std::vector<Line> others;
   };
@@ -39,7 +41,6 @@ class VNKTreeFlow {
   };
 
   bool canFlow() const;
-  bool isKnown() const;
   bool leave();
   bool isUnchanged(const std::vector<VNKFlowMark>& now) const;
   std::optional<std::uint32_t> findGrown(const std::vector<VNKFlowMark>& now) const;
@@ -49,7 +50,7 @@ class VNKTreeFlow {
   std::unordered_set<const DKVisual*> getOwn(const Change& change, bool all) const;
   std::optional<Layout> lay(const VNKPageTree& tree, const Change& change) const;
   int apply(const Change& change, const Layout& layout);
-  bool showOnPages(const Change& change, const std::vector<VNKFlowMark>& now, int& error);
+  bool showOnPages(VNKStripFlow& pages, const Change& change, int& error);
   void noteShown();
   void widenWhiteAbove(double more);
   void moveLines(const Change& change, const std::vector<double>& down);

@@ -33,7 +33,6 @@ struct VNKTreeSteps {
     std::vector<double> lines;  ///< how far those of the text itself went down, from its last one on
   };
   std::vector<Step> steps;
-  std::optional<bool> known;  ///< see vnkTreeKnowsText
 };
 
 class VNKTreeMoves {
@@ -43,8 +42,9 @@ class VNKTreeMoves {
 
   /// A node is so much higher than it was; less than 0: lower.
   void Grow(const VNKNode& node, double by);
-  /// The same for a text, which may stand in a ruled table.
-  void GrowText(const VNKNode& text, double by);
+  /// The same for a text, which may stand in a ruled table. `begins`: a paragraph below it, which is a row of its own
+  /// among rows of one line.
+  void GrowText(const VNKNode& text, double by, bool begins);
   /// What a node holds goes down.
   void Shift(const VNKNode& node, double down);
 

@@ -128,16 +128,15 @@ TEST(TablesOnPages, AChartBesideAGrowingRowStaysAsItIs) {
   EXPECT_EQ(DrawnPage(edited.doc(), 1).At(430, 402), "0000FF");
 }
 
-TEST(TablesOnPages, AnotherParagraphLeavesAListWithoutLinesOnItsPage) {
+TEST(TablesOnPages, AnotherParagraphPushesTheLastRowsOfAListToTheNextPage) {
   const EditedPage edited(listAtFoot());
-  const double last = baseOf(edited.page(), u"Name6"), next = baseOf(edited.page(1), u"Report");
+  const double next = baseOf(edited.page(1), u"Report");
   typeBehind(edited.page(), u"Opening", u"\nmore");
-  EXPECT_NEAR(last - baseOf(edited.page(), u"Name6"), 24, 0.5) << "with the white between paragraphs";
-  EXPECT_EQ(baseOf(edited.page(1), u"Name6"), 0);
-  EXPECT_EQ(baseOf(edited.page(1), u"Report"), next);
-  typeBehind(edited.page(), u"more", u"\nmuch");
-  EXPECT_EQ(baseOf(edited.page(), u"Name6"), 0) << "there is no room for so much";
+  EXPECT_EQ(baseOf(edited.page(), u"Name6"), 0);
   EXPECT_GT(baseOf(edited.page(1), u"Name6"), 700);
+  EXPECT_EQ(baseOf(edited.page(1), u"0.26"), baseOf(edited.page(1), u"Name6"));
+  EXPECT_GT(baseOf(edited.page(), u"Name4"), 0);
+  EXPECT_EQ(baseOf(edited.page(1), u"Report"), next);
 }
 
 TEST(TablesOnPages, ASentenceGoesOnAboveATableThatHasMoreLettersThanIt) {
@@ -206,10 +205,10 @@ TEST(TablesOnPages, RowsJoinASingleOneBelowTheHeadingThatComesAgain) {
     return text + lined;
   };
   constexpr int kRowsThere = 35;
-  PdfBuilder pdf = PdfBuilder::Page(boxed(790, 10, kRowsThere), evenFont());
+  PdfBuilder pdf = PdfBuilder::Page(boxed(770, 10, kRowsThere), evenFont());
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 595 842]>>");
   pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + evenFont() + ">>>>");
-  pdf.AddStream("", boxed(790, 70, 1) + "BT /F 10 Tf 72 720 Td (Please tell us what is missing.) Tj ET");
+  pdf.AddStream("", boxed(770, 70, 1) + "BT /F 10 Tf 72 700 Td (Please tell us what is missing.) Tj ET");
   for (const bool row : {false, true}) {
     const EditedPage edited(pdf);
     const double heading = baseOf(edited.page(1), u"Price"), first = baseOf(edited.page(1), u"Thing71");
