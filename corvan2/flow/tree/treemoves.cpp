@@ -154,7 +154,7 @@ std::size_t VNKTreeMoves::findFoot(const VNKNode& stack, std::size_t from, doubl
 
 // The first node below white that is wide enough for so much more; else their number.
 std::size_t VNKTreeMoves::findWhite(const VNKNode& stack, std::size_t from, double by) const {
-  constexpr double kLeft = 8;  // points
+  constexpr double kLeft = 30;  // points
   if (takesWhite_)
     for (std::size_t i = from; i < stack.kids.size(); ++i)
       if (stack.kids[i - 1]->box.bottom - stack.kids[i]->box.top > by + kLeft) return i;
