@@ -285,8 +285,11 @@ class ParaFinder {
     const auto& [first, at, head, above, next, size, aligned, full, hangs] = pair;
     if (hangs || isCentred(above, next) || std::abs(next.left - above.left) < aligned) return false;
     if (full && isMarkedNote(head)) return false;  // its lines may hang out by a part of their first letter
-    if (at - 1 > first) return true;
-    if (full && next.lower && !above.sentenceEnd && next.left > above.left) return false;  // the second line of two
+    // A formula has white around it, also where a line begins with it.
+    constexpr double kWhite = 0.4;  // ems
+    const bool goesOn = full && next.lower && !above.sentenceEnd;
+    if (at - 1 > first) return !(goesOn && std::abs(next.left - above.left) < kWhite * size);
+    if (goesOn && next.left > above.left) return false;  // the second line of two
     // Lines behind the first one may begin farther left; farther right they do so together.
     const bool mayEnd = !next.lower && (!full || above.sentenceEnd) && !isMarkedNote(head);
     if (next.left < above.left) return (head.label && mayEnd) || isSetApart(above, next);

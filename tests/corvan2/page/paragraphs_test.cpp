@@ -191,6 +191,14 @@ TEST(Paragraphs, HaveNoCornersOfBoxesAndNoWavesAmongTheirWords) {
   EXPECT_EQ(istrtoUTF8(vnkLineText(page, page.lines[0])), "These words stand in a box");
 }
 
+TEST(Paragraphs, GoOnBelowALineThatBeginsWithTheWhiteOfAFormula) {
+  const EditedPage edited = pageOf(
+      "/F 4 Tf (Plotted are the rates at which they grew) Tj T* (within each of the other tubes where it was) Tj 1.5 "
+      "-6 Td "
+      "(and from there on in all of the tubes there) Tj -1.5 -6 Td (grows much earlier.) Tj");
+  EXPECT_EQ(countParas(read(edited)), 1U);
+}
+
 // Bold fonts have accents that are wider than half their size.
 TEST(Paragraphs, GoOnBelowAWideAccent) {
   EXPECT_EQ(read(pageOf("(The clich\\301) Tj 18.5 0 Td (e of it) Tj")).lines.size(), 1U);
