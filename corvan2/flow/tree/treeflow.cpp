@@ -209,11 +209,11 @@ std::unordered_set<const DKVisual*> VNKTreeFlow::getOwn(const Change& change, bo
 }
 
 // Places for all that moves, or none where the page has no room for the text.
-std::optional<VNKTreeFlow::Layout> VNKTreeFlow::lay(const VNKPageTree& tree, const Change& change,
+std::optional<VNKTreeFlow::Layout> VNKTreeFlow::lay(const VNKPageTree& tree, Change change,
                                                     std::optional<double> cut) const {
   Layout layout{VNKTreeMoves(tree, cut), {}};
-  const VNKNode* text = tree.Find(change.text->visuals.front());
-  if (!text) return {};
+  change.text = tree.Find(change.text->visuals.front());
+  if (!change.text) return {};
   const std::vector<VNKTreeSteps::Step>& steps = story_.flow->steps->steps;
   if (!steps.empty() && std::fabs(steps.back().by + change.by) < kSame &&
       steps.back().lines.size() == change.others.size() && layout.moves.TakeBack(steps.back())) {
@@ -221,18 +221,26 @@ std::optional<VNKTreeFlow::Layout> VNKTreeFlow::lay(const VNKPageTree& tree, con
     layout.isBack = true;
     return layout;
   }
-  layout.moves.GrowText(*text, change.by);
-  std::vector<Rect> texts;
-  for (const DKTLLine& line : story_.lines)
-    if (line.galley == change.galley && line.width > 0)
-      texts.push_back(vnkNodeBoxOfLine(line.y, line.size, line.x, line.x + line.width));
-  const std::unordered_set<const DKVisual*> own = getOwn(change, false);
-  if (!layout.moves.Fits() || !layout.moves.IsSound(own) || !layout.moves.HaveRoom(*text, own, texts)) return {};
+  if (!findRoom(change, layout.moves)) {
+    layout.moves = VNKTreeMoves(tree, cut);
+    layout.moves.TakeWhite();
+    if (!findRoom(change, layout.moves)) return {};
+  }
   for (const Line& line : change.others) {
     const VNKNode* node = tree.Find(line.was->text);
     layout.down.push_back(node ? layout.moves.Of(*node) : line.was->y - story_.lines[line.place].y);
   }
   return layout;
+}
+
+bool VNKTreeFlow::findRoom(const Change& change, VNKTreeMoves& moves) const {
+  moves.GrowText(*change.text, change.by);
+  std::vector<Rect> texts;
+  for (const DKTLLine& line : story_.lines)
+    if (line.galley == change.galley && line.width > 0)
+      texts.push_back(vnkNodeBoxOfLine(line.y, line.size, line.x, line.x + line.width));
+  const std::unordered_set<const DKVisual*> own = getOwn(change, false);
+  return moves.Fits() && moves.IsSound(own) && moves.HaveRoom(*change.text, own, texts);
 }
 
 static void lower(DKTLGalley& galley, double by) {

@@ -50,7 +50,8 @@ class VNKTreeFlow {
   std::optional<std::size_t> findBegun(std::uint32_t grown, const std::vector<VNKFlowMark>& now) const;
   double findWhiteAbove(const VNKPageTree& tree, std::size_t begun) const;
   std::unordered_set<const DKVisual*> getOwn(const Change& change, bool all) const;
-  std::optional<Layout> lay(const VNKPageTree& tree, const Change& change, std::optional<double> cut = {}) const;
+  bool findRoom(const Change& change, VNKTreeMoves& moves) const;
+  std::optional<Layout> lay(const VNKPageTree& tree, Change change, std::optional<double> cut = {}) const;
   int apply(const Change& change, const Layout& layout);
   VNKStripFlow flowOnPages(const Change& change, const std::vector<VNKFlowMark>& now) const;
   void noteShown();
