@@ -236,13 +236,14 @@ class Addition {
     const auto& kids = row_->up->kids;
     const std::size_t place = row_->PlaceInUp();
     const auto isRule = [&kids](std::size_t at) { return at < kids.size() && vnkIsLevelRule(*kids[at]); };
+    const bool joined = place > 0 && vnkNodeIsLike(*row_, *kids[place - 1]);  // then a line below ends the list
     rule_ = nullptr;
-    if (isRule(place + 1))
+    if (isRule(place + 1) && !joined)
       rule_ = kids[place + 1].get();
     else if (place > 1 && isRule(place - 1) && vnkNodeIsLike(*row_, *kids[place - 2]))
       rule_ = kids[place - 1].get();
     if (!rule_ && isRuled(*row_) && findLooks(*model_).empty()) return false;  // one path has all lines of the table
-    nodes.moves.Grow(isRule(place + 1) ? *rule_ : *row_, pitch_);
+    nodes.moves.Grow(rule_ && rule_->box.top < row_->box.top ? *rule_ : *row_, pitch_);
     const VNKTreeCell& cell = list.columns.front().cells.front();
     nodes.line = {nullptr, 0, base_, cell.size, cell.box.left, cell.box.right, true};
     return true;

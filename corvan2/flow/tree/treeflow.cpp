@@ -189,18 +189,26 @@ std::optional<VNKTreeFlow::Layout> VNKTreeFlow::lay(const VNKPageTree& tree, con
     layout.isBack = true;
     return layout;
   }
-  layout.moves.GrowText(*change.text, change.by);
-  std::vector<Rect> texts;
-  for (const DKTLLine& line : story_.lines)
-    if (line.galley == change.galley && line.width > 0)
-      texts.push_back(vnkNodeBoxOfLine(line.y, line.size, line.x, line.x + line.width));
-  const std::unordered_set<const DKVisual*> own = getOwn(change, false);
-  if (!layout.moves.Fits() || !layout.moves.IsSound(own) || !layout.moves.HaveRoom(*change.text, own, texts)) return {};
+  if (!findRoom(change, layout.moves)) {
+    layout.moves = VNKTreeMoves(tree);
+    layout.moves.TakeWhite();
+    if (!findRoom(change, layout.moves)) return {};
+  }
   for (const Line& line : change.others) {
     const VNKNode* node = tree.Find(line.was->text);
     layout.down.push_back(node ? layout.moves.Of(*node) : line.was->y - story_.lines[line.place].y);
   }
   return layout;
+}
+
+bool VNKTreeFlow::findRoom(const Change& change, VNKTreeMoves& moves) const {
+  moves.GrowText(*change.text, change.by);
+  std::vector<Rect> texts;
+  for (const DKTLLine& line : story_.lines)
+    if (line.galley == change.galley && line.width > 0)
+      texts.push_back(vnkNodeBoxOfLine(line.y, line.size, line.x, line.x + line.width));
+  const std::unordered_set<const DKVisual*> own = getOwn(change, false);
+  return moves.Fits() && moves.IsSound(own) && moves.HaveRoom(*change.text, own, texts);
 }
 
 static void lower(DKTLGalley& galley, double by) {

@@ -47,6 +47,7 @@ class VNKTreeFlow {
                                    const std::vector<VNKFlowMark>& all) const;
   double findWhiteAbove(const VNKPageTree& tree, const std::vector<VNKFlowMark>& now) const;
   std::unordered_set<const DKVisual*> getOwn(const Change& change, bool all) const;
+  bool findRoom(const Change& change, VNKTreeMoves& moves) const;
   std::optional<Layout> lay(const VNKPageTree& tree, const Change& change) const;
   int apply(const Change& change, const Layout& layout);
   bool showOnPages(const Change& change, const std::vector<VNKFlowMark>& now, int& error);

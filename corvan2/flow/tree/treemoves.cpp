@@ -83,7 +83,7 @@ bool isInRowWithLevelFeet(const VNKNode& stack) {
 
 }  // namespace
 
-VNKTreeMoves::VNKTreeMoves(const VNKPageTree& tree, std::optional<double> cut) : tree_(tree), cut_(cut) {
+VNKTreeMoves::VNKTreeMoves(const VNKPageTree& tree, std::optional<double> cut) : tree_(&tree), cut_(cut) {
   constexpr double kLeastMargin = 12, kMostMargin = 60;  // points
   const Rect& paper = tree.root->box;
   Rect all = paper;
@@ -114,14 +114,14 @@ double VNKTreeMoves::GetLonger(const VNKNode& node, const Rect& part) const {
   return longer;
 }
 
-void VNKTreeMoves::lengthen(const VNKNode& node, double by) {
+void VNKTreeMoves::lengthen(const VNKNode& node, double by, std::optional<double> at) {
   if (std::fabs(by) < kLeast) return;
   const double from = node.kind == VNKNodeKind::Card ? node.kids.front()->box.bottom : rectCentre(node.box).y;
-  longer_[&node].push_back({std::max(from, node.box.bottom + kLeast), by});
+  longer_[&node].push_back({std::max(at.value_or(from), node.box.bottom + kLeast), by});
 }
 
 bool VNKTreeMoves::endsAtPage(const VNKNode& card) const {
-  return card.box.bottom < cut_.value_or(tree_.root->box.bottom) + kSame;
+  return card.box.bottom < cut_.value_or(tree_->root->box.bottom) + kSame;
 }
 
 // Whether all cards beside this one end where it does.
@@ -135,7 +135,7 @@ bool VNKTreeMoves::endsWithRow(const VNKNode& card) const {
 std::size_t VNKTreeMoves::findFoot(const VNKNode& stack, std::size_t from, double by) const {
   constexpr double kFar = 30, kKept = 6, kLow = 0.12, kHigh = 0.2;  // points; parts of the page
   if (cut_) return stack.kids.size();
-  const Rect& paper = tree_.root->box;
+  const Rect& paper = tree_->root->box;
   for (const VNKNode* up = stack.up; up; up = up->up)
     if (up->kind != VNKNodeKind::Card || !endsAtPage(*up)) return stack.kids.size();
   for (std::size_t i = std::max<std::size_t>(from, 1); i + 1 < stack.kids.size(); ++i)
@@ -149,6 +149,15 @@ std::size_t VNKTreeMoves::findFoot(const VNKNode& stack, std::size_t from, doubl
       return i;
     widest = std::max(widest, white);
   }
+  return stack.kids.size();
+}
+
+// The first node below white that is wide enough for so much more; else their number.
+std::size_t VNKTreeMoves::findWhite(const VNKNode& stack, std::size_t from, double by) const {
+  constexpr double kLeft = 30;  // points
+  if (takesWhite_)
+    for (std::size_t i = from; i < stack.kids.size(); ++i)
+      if (stack.kids[i - 1]->box.bottom - stack.kids[i]->box.top > by + kLeft) return i;
   return stack.kids.size();
 }
 
@@ -167,11 +176,11 @@ void VNKTreeMoves::lengthenFoot(const VNKNode& node, const VNKNode& row, double 
     Shift(*node.kids.back(), by);
 }
 
-// Returns how much higher it gets.
-double VNKTreeMoves::growCard(const VNKNode& card, double by) {
+// Returns how much higher it gets. Its lines may end anywhere below what has grown, which ended `at` this height.
+double VNKTreeMoves::growCard(const VNKNode& card, double by, double at) {
   const double foot = contentOf(card).box.bottom - padOf(card);
   by = card.box.bottom - std::min(foot - by, foot > card.box.bottom + kLeast ? card.box.bottom : HUGE_VAL);
-  lengthen(card, by);
+  lengthen(card, by, at + kSame / 2);
   return by;
 }
 
@@ -217,16 +226,18 @@ double VNKTreeMoves::growRow(const VNKNode& row, const VNKNode& node, double by)
 }
 
 void VNKTreeMoves::Grow(const VNKNode& from, double by) {
+  double at = from.box.bottom;
   for (const VNKNode* node = &from; node->up && std::fabs(by) >= kLeast; node = node->up) {
     const VNKNode& up = *node->up;
+    if (up.kind != VNKNodeKind::Card) at = (up.kind == VNKNodeKind::Stack ? *node : up).box.bottom;
     if (up.kind == VNKNodeKind::Card) {
       // Cards beside each other end at one height.
       const bool beside = up.up && (up.up->kind == VNKNodeKind::Row || up.up->kind == VNKNodeKind::Heap);
-      if (!endsAtPage(up) && !(beside && endsWithRow(up))) by = growCard(up, by);
+      if (!endsAtPage(up) && !(beside && endsWithRow(up))) by = growCard(up, by, at);
     } else if (up.kind == VNKNodeKind::Stack) {
       const std::size_t begin = node->PlaceInUp() + 1;
       const bool level = begin < up.kids.size() && isInRowWithLevelFeet(up);
-      const std::size_t foot = level ? up.kids.size() - 1 : findFoot(up, begin, by);
+      const std::size_t foot = level ? up.kids.size() - 1 : std::min(findFoot(up, begin, by), findWhite(up, begin, by));
       for (std::size_t i = begin; i < foot; ++i) Shift(*up.kids[i], by);
       if (foot < up.kids.size() && !level) return;
     } else {
@@ -270,11 +281,11 @@ bool VNKTreeMoves::HaveRoom(const VNKNode& edited, const std::unordered_set<cons
   const Rect ground = boxOf(*card);
   std::vector<const VNKNode*> before;
   bool clear = true;
-  vnkNodeForEach(*tree_.root, [&](const VNKNode& node) {
+  vnkNodeForEach(*tree_->root, [&](const VNKNode& node) {
     if (!node.visuals.empty() && own.contains(node.visuals.front())) before.push_back(&node);
   });
   for (const Rect& text : texts) clear &= text.bottom > std::min(ground.bottom, card->box.bottom) - kOut;
-  vnkNodeForEach(*tree_.root, [&](const VNKNode& node) {
+  vnkNodeForEach(*tree_->root, [&](const VNKNode& node) {
     if (!clear || node.visuals.empty() || own.contains(node.visuals.front())) return;
     if (node.kind != VNKNodeKind::Text && !isThin(node)) return;
     const Rect now = boxOf(node);
@@ -294,7 +305,7 @@ bool VNKTreeMoves::IsSound(const std::unordered_set<const DKVisual*>& own) const
   };
   std::vector<Thing> things;
   bool inForm = false;  // what is drawn there may be seen through letters, and these would go by themselves
-  vnkNodeForEach(*tree_.root, [&](const VNKNode& node) {
+  vnkNodeForEach(*tree_->root, [&](const VNKNode& node) {
     if (node.visuals.empty() || own.contains(node.visuals.front())) return;
     const Rect now = boxOf(node);
     const bool moves = std::fabs(now.top - node.box.top) > kLeast || std::fabs(now.bottom - node.box.bottom) > kLeast;
@@ -325,16 +336,16 @@ bool VNKTreeMoves::IsSound(const std::unordered_set<const DKVisual*>& own) const
 bool VNKTreeMoves::IsFull() const {
   constexpr double kFree = 0.1;  // of the page
   double lowest = HUGE_VAL;
-  vnkNodeForEach(*tree_.root, [&lowest](const VNKNode& node) {
+  vnkNodeForEach(*tree_->root, [&lowest](const VNKNode& node) {
     if (node.kind == VNKNodeKind::Text) lowest = std::min(lowest, node.box.bottom);
   });
-  return lowest < foot_ + kFree * tree_.root->box.height();
+  return lowest < foot_ + kFree * tree_->root->box.height();
 }
 
 const VNKNode* VNKTreeMoves::FindUnder(const Rect& box) const {
   const VNKNode* under = nullptr;
   const Point middle = rectCentre(box);
-  vnkNodeForEach(*tree_.root, [&](const VNKNode& node) {
+  vnkNodeForEach(*tree_->root, [&](const VNKNode& node) {
     if (!node.visuals.empty() && rectHasPoint(node.box, middle) &&
         (!under || rectArea(node.box) < rectArea(under->box)))
       under = &node;
@@ -345,7 +356,7 @@ const VNKNode* VNKTreeMoves::FindUnder(const Rect& box) const {
 bool VNKTreeMoves::TakeBack(const VNKTreeSteps::Step& step) {
   if (!std::ranges::all_of(step.things, [this](const auto& thing) { return Knows(thing.visual); })) return false;
   for (const VNKTreeSteps::Thing& thing : step.things) {
-    const VNKNode* node = tree_.Find(thing.visual);
+    const VNKNode* node = tree_->Find(thing.visual);
     if (thing.down != 0) down_[node] = -thing.down;
     std::vector<Longer> longer;
     for (std::size_t i = thing.longer.size(); i-- > 0;)
