@@ -133,8 +133,12 @@ std::map<const DItem*, double> exportFindWhite(const VNKContent& content, const 
 static double findFoot(const VNKContent& content) {
   constexpr double kMost = 0.15, kNear = 12;  // of a page; points
   std::vector<double> ends;
-  for (const VNKPageLook& look : content.pages) ends.push_back(std::min(look.bottom, kMost * look.height));
-  if (ends.empty()) return 0;
+  double otherwise = 0;  // where none is full
+  for (const VNKPageLook& look : content.pages) {
+    if (look.bottom < kMost * look.height) ends.push_back(look.bottom);
+    otherwise = kMost * look.height;
+  }
+  if (ends.empty()) return otherwise;
   std::ranges::sort(ends);
   const auto foot = std::ranges::adjacent_find(ends, [](double a, double b) { return b - a < kNear; });
   return foot == ends.end() ? ends.front() : *foot;

@@ -174,7 +174,20 @@ double VNKTreeMoves::growTable(const VNKNode& table, const VNKNode& edited, doub
 static const VNKNode& findRow(const VNKNode& text) {
   const VNKNode* row = &text;
   while (row->up && row->up->kind != VNKNodeKind::Stack && row->up->kind != VNKNodeKind::Card) row = row->up;
-  return row != &text && vnkRowHasOneLine(*row) && vnkNodeGetPitch(*row) ? *row : text;
+  return row != &text && vnkRowHasOneLine(*row) && vnkNodeGetPitch(text, text) ? *row : text;
+}
+
+void VNKTreeMoves::AddRow(const VNKNode& table, const Rect& above, double by) {
+  const double foot = above.bottom + kSame;
+  vnkNodeForEach(table, [&](const VNKNode& node) {
+    if (node.visuals.empty()) return;
+    const bool isHigher = node.box.top > above.top + kSame || rectInsideTol(table.table->box, node.box, 2 * kSame);
+    if (node.box.top < foot)
+      down_[&node] += by;
+    else if (node.kind != VNKNodeKind::Text && node.box.bottom < foot && isHigher)
+      longer_[&node].push_back({foot, by});
+  });
+  GrowText(table, by);
 }
 
 void VNKTreeMoves::GrowText(const VNKNode& text, double by, bool begins) {

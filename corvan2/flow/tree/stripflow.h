@@ -16,19 +16,22 @@ class VNKStripFlow {
   struct Change {
     std::uint32_t galley;                     ///< that has got higher
     double by;                                ///< and so much
-    bool begins;                              ///< with a paragraph more
     std::vector<VNKFlowMark> before;          ///< the lines of the text
     std::size_t behind;                       ///< so many at its end only make room
     std::unordered_set<const DKVisual*> own;  ///< what shows it
+    std::optional<std::size_t> begun;         ///< the line of a paragraph that was just begun
+    double white;                             ///< more of it above that
   };
 
   VNKStripFlow(DKTLStory& story, Change change) : story_(story), change_(std::move(change)) {}
   /// Finds places for all, and changes nothing. False where nobody knows how these pages are cut.
   bool Find();
-  /// The first page without what stands at one place on others; nullptr when there are none.
-  const VNKPageTree* GetOwnTree() const { return strip_ ? &strip_->pages().front().tree : nullptr; }
   /// Whether something goes to another page then, or comes back from one.
   bool Flows() const { return strip_->Flows(); }
+  /// The changed page without what stands there on all pages, and where its text has to end.
+  bool HasTree() const { return strip_ != nullptr; }
+  const VNKPageTree& tree() const { return strip_->pages().front().tree; }
+  double foot() const { return strip_->foot(); }
   /// Brings all there. Returns 0 or an error code.
   int Show();
 

@@ -20,6 +20,8 @@ constexpr istrview kFigures[] = {
     u"фигура",      u"фиг",     u"рисунок",    u"рис",     u"таблица",   u"табл",      u"таблиця", u"слика",
     u"табела",      u"شكل",     u"شکل",        u"جدول",    u"איור",      u"טבלה",      u"תרשים",
 };
+constexpr istrview kBeforeFigures[] = {u"supplemental", u"supplementary", u"supporting", u"extended",
+                                       u"data",         u"additional",    u"appendix",   u"online"};
 constexpr istrview kNumberedFigures[] = {u"ábra", u"táblázat", u"kép"};  // "3. ábra"
 constexpr istrview kChapters[] = {
     u"chapter",   u"appendix", u"part",      u"section",    u"annex",     u"kapitel",   u"anhang",    u"teil",
@@ -106,11 +108,15 @@ std::size_t vnkGetCaptionLabel(istrview text) {
     const istr word = wordAt(text, at);
     return has(kNumberedFigures, word) ? at : 0;
   }
-  if (beginsSmall(text.substr(at)) || !has(kFigures, wordAt(text, at))) return 0;
+  if (beginsSmall(text.substr(at))) return 0;
+  istr word = wordAt(text, at);
+  while (has(kBeforeFigures, word)) word = wordAt(text, at = skipBlanks(text, at));
+  if (!has(kFigures, word)) return 0;
   if (at < text.size() && text[at] == u'.') ++at;
   at = skipBlanks(text, at);
   const std::size_t number = at;
-  at = numberEnd(text, at, parts);
+  const bool series = at + 1 < text.size() && vnkToLower(text[at]) != text[at] && vnkIsDigit(text[at + 1]);
+  at = numberEnd(text, series ? at + 1 : at, parts);  // "A1"
   if (at == number) return 0;
   if (at < text.size() && vnkIsLower(char32_t{text[at]})) ++at;  // "3a"
   if (at == text.size()) return at;

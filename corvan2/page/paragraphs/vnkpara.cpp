@@ -157,7 +157,7 @@ class ParaFinder {
     const bool full = std::abs(above.right - edge_) < (above.full ? std::max(size, next.firstWord) : size);
     const bool hangs =
         at - 1 == first && (std::abs(next.left - head.textLeft) < aligned || isBelowWord(head, next.left));
-    if (byHand_[at] || (paired_[at - 1] && paired_[at]) || vnkLineIsNamedNumber(page_, next) ||
+    if (byHand_[at] || (paired_[at - 1] && paired_[at]) || vnkLineIsNamedNumber(page_, next) || isTightItem(next) ||
         facts_.bullets[next.turn].FindBefore({next.left, next.base}, next.size))
       return true;
     const Pair pair{first, at, head, above, next, size, aligned, full, hangs};
@@ -166,6 +166,13 @@ class ParaFinder {
     if (beginsByStyle(pair)) return true;
     if (setRight_ || isSetRight(first, at + 1)) return beginsSetRight(pair);
     return endsAbove(pair) || beginsByIndent(pair);
+  }
+
+  // Whether a line begins with a bullet and no white behind it.
+  bool isTightItem(const VNKLine& line) const {
+    const istr text = vnkLineText(page_, line);
+    return text.size() > 1 && vnkIsBullet(char32_t{text[0]}) && text[0] < 0xE000 && !vnkIsHyphen(char32_t{text[0]}) &&
+           vnkIsAlpha(char32_t{text[1]});
   }
 
   // By lines to write on, the size of the letters and the white between the lines.
@@ -278,8 +285,11 @@ class ParaFinder {
     const auto& [first, at, head, above, next, size, aligned, full, hangs] = pair;
     if (hangs || isCentred(above, next) || std::abs(next.left - above.left) < aligned) return false;
     if (full && isMarkedNote(head)) return false;  // its lines may hang out by a part of their first letter
-    if (at - 1 > first) return true;
-    if (full && next.lower && !above.sentenceEnd && next.left > above.left) return false;  // the second line of two
+    // A formula has white around it, also where a line begins with it.
+    constexpr double kWhite = 0.4;  // ems
+    const bool goesOn = full && next.lower && !above.sentenceEnd;
+    if (at - 1 > first) return !(goesOn && std::abs(next.left - above.left) < kWhite * size);
+    if (goesOn && next.left > above.left) return false;  // the second line of two
     // Lines behind the first one may begin farther left; farther right they do so together.
     const bool mayEnd = !next.lower && (!full || above.sentenceEnd) && !isMarkedNote(head);
     if (next.left < above.left) return (head.label && mayEnd) || isSetApart(above, next);

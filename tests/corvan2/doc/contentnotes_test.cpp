@@ -86,6 +86,22 @@ TEST(ContentNotes, BeginWithALineInAFrameOfItsOwn) {
   ASSERT_EQ(content.items.size(), 2U);
 }
 
+TEST(ContentNotes, AreNotWhatTheTextGoesOnBelow) {
+  VNKContent content;
+  content.styles = {{.size = 10}, {.size = 7, .script = 1}, {.size = 8}};
+  const auto add = [&](Rect box, std::vector<TextRun> runs) {
+    ParaInfo para;
+    para.runs = std::move(runs);
+    content.items.push_back({.box = box, .what = para});
+  };
+  add({100, 10, 90, 90}, {{u"Anna Green"}, {u"1", 1}});
+  add({88, 10, 80, 90}, {{u"1", 1}, {u"University of Linz", 2}});
+  add({70, 10, 60, 90}, {{u"This paper is about pages."}});
+  vnkContentFindNotes(content);
+  EXPECT_TRUE(content.notes.empty());
+  EXPECT_EQ(content.items.size(), 3U);
+}
+
 TEST(ContentNotes, SeveralMarksStandTogether) {
   VNKContent content;
   content.styles = {{.size = 10}, {.size = 10, .script = 1}, {.size = 8}};

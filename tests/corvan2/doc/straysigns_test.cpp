@@ -60,6 +60,14 @@ TEST(StraySigns, AreWhatTheFileSays) {
             u"low)");
 }
 
+// Word processors say so of the high ones in formulas.
+TEST(StraySigns, BracketsAreNoBlanks) {
+  const std::string text = "BT /F 10 Tf 10 80 Td (f) Tj /G 10 Tf <0001> Tj /F 10 Tf (x) Tj ET";
+  EXPECT_EQ(readWith(u"(", text, "MSTT31", "0020"), u"f(x");
+  EXPECT_EQ(readWith(u")", text, "MSTT31", "0020"), u"f)x");
+  EXPECT_EQ(readWith(u"[", text, "MSTT31", "0020"), u"f x");
+}
+
 // Such fonts call an arrow "G", for it is on that key.
 TEST(StraySigns, OfFontsOfSignsAreNoLetters) {
   const std::string text = "BT /F 10 Tf 10 80 Td (Number ) Tj /G 10 Tf <0001> Tj ET";

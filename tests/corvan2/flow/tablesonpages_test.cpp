@@ -128,15 +128,16 @@ TEST(TablesOnPages, AChartBesideAGrowingRowStaysAsItIs) {
   EXPECT_EQ(DrawnPage(edited.doc(), 1).At(430, 402), "0000FF");
 }
 
-TEST(TablesOnPages, AnotherParagraphPushesTheLastRowsOfAListToTheNextPage) {
+TEST(TablesOnPages, AnotherParagraphLeavesAListWithoutLinesOnItsPage) {
   const EditedPage edited(listAtFoot());
-  const double next = baseOf(edited.page(1), u"Report");
+  const double last = baseOf(edited.page(), u"Name6"), next = baseOf(edited.page(1), u"Report");
   typeBehind(edited.page(), u"Opening", u"\nmore");
-  EXPECT_EQ(baseOf(edited.page(), u"Name6"), 0);
-  EXPECT_GT(baseOf(edited.page(1), u"Name6"), 700);
-  EXPECT_EQ(baseOf(edited.page(1), u"0.26"), baseOf(edited.page(1), u"Name6"));
-  EXPECT_GT(baseOf(edited.page(), u"Name4"), 0);
+  EXPECT_NEAR(last - baseOf(edited.page(), u"Name6"), 24, 0.5) << "with the white between paragraphs";
+  EXPECT_EQ(baseOf(edited.page(1), u"Name6"), 0);
   EXPECT_EQ(baseOf(edited.page(1), u"Report"), next);
+  typeBehind(edited.page(), u"more", u"\nmuch");
+  EXPECT_EQ(baseOf(edited.page(), u"Name6"), 0) << "there is no room for so much";
+  EXPECT_GT(baseOf(edited.page(1), u"Name6"), 700);
 }
 
 TEST(TablesOnPages, ASentenceGoesOnAboveATableThatHasMoreLettersThanIt) {

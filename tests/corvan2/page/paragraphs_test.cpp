@@ -46,6 +46,15 @@ TEST(Paragraphs, BeginWithBoldTermsThatTheyExplain) {
   EXPECT_EQ(countParas(read(pageOf(entries))), 3U);
 }
 
+// With hardly any white behind it, and letters that are drawn one by one.
+TEST(Paragraphs, BeginWithABullet) {
+  std::string items;
+  for (const char* item :
+       {"Developing ways", "Talking to them", "Managing it all", "Safety at homes", "Help with these"})
+    items += "(\\264" + std::string(item) + " for all who live here) Tj T* ";
+  EXPECT_EQ(countParas(read(pageOf(items))), 5U);
+}
+
 TEST(Paragraphs, OfOneLineEachAreNotTheLinesOfOne) {
   const EditedPage edited =
       pageOf("(Some dates can be moved. Please confirm each of them.) Tj 0 -10 Td (Prepared by Mary Green, Monday) Tj");
@@ -180,6 +189,14 @@ TEST(Paragraphs, HaveNoCornersOfBoxesAndNoWavesAmongTheirWords) {
   const VNKPage page = read(edited);
   ASSERT_EQ(page.lines.size(), 1U);
   EXPECT_EQ(istrtoUTF8(vnkLineText(page, page.lines[0])), "These words stand in a box");
+}
+
+TEST(Paragraphs, GoOnBelowALineThatBeginsWithTheWhiteOfAFormula) {
+  const EditedPage edited = pageOf(
+      "/F 4 Tf (Plotted are the rates at which they grew) Tj T* (within each of the other tubes where it was) Tj 1.5 "
+      "-6 Td "
+      "(and from there on in all of the tubes there) Tj -1.5 -6 Td (grows much earlier.) Tj");
+  EXPECT_EQ(countParas(read(edited)), 1U);
 }
 
 // Bold fonts have accents that are wider than half their size.
