@@ -321,6 +321,15 @@ void VNKPageStrip::findParagraphs() {
   }
 }
 
+// The number of a title is one with it.
+void VNKPageStrip::joinNumbers() {
+  for (std::size_t i = read_.size(); i-- > 1;) {
+    VNKStripThing& number = read_[i - 1];
+    const bool isLevel = readItems_[i].page == readItems_[i - 1].page && isNear(number.to, read_[i].to);
+    if (read_[i].title && number.kind == VNKStripKind::Line && isLevel) number.title = true;
+  }
+}
+
 // `/VNKCut [top foot gap]`: see VNKPageStrip::Note.
 const DKName kCut = dkNameCreate("VNKCut");
 
@@ -562,6 +571,7 @@ bool VNKPageStrip::Learn() {
   for (int i = 0; i < std::ssize(pages_); ++i) readNode(*pages_[static_cast<std::size_t>(i)].tree.root, i);
   if (read_.empty()) return false;
   findParagraphs();
+  joinNumbers();
   findEnds();
   readNotes();
   if (height() < kLeast || hasHeadAgain()) return false;

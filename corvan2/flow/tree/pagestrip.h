@@ -81,6 +81,7 @@ class VNKPageStrip {
   void readNode(const VNKNode& node, int page);
   void addGround(const VNKNode& node, DKVisual* visual, int page);
   void findParagraphs();
+  void joinNumbers();
   void findEnds();
   void readNotes();
   void findSpacing();

@@ -81,8 +81,12 @@ class Cutter {
       if (each->to > next + kHair ? areLevel(*each, **first) : false) earlier = std::min(earlier, each->from);
       if (each->to < next + kHair && overlapX(*each, **first) && (!above || each->to > above->to)) above = each;
     }
-    if (above && (isCaption(*above, **first) || (above->title && above->para != (*first)->para)))
-      earlier = std::min(earlier, above->from);
+    const auto isBetween = [&](const VNKStripThing* each) {
+      return each->from > above->to - kHair && each->to < next + kHair;
+    };
+    const bool hasTitle =
+        above && above->title && above->para != (*first)->para && std::ranges::none_of(rest_, isBetween);
+    if (hasTitle || (above && isCaption(*above, **first))) earlier = std::min(earlier, above->from);
     if (above && endsRow(**first)) earlier = std::min(earlier, above->from);
     earlier = std::min(earlier, findLone(next));
     for (const VNKStripThing* ground : grounds_)
