@@ -30,31 +30,6 @@ static bool isInRow(const VNKNode& text) {
   return false;
 }
 
-// Such as between an address and the letter: new lines may take it, or move what is below.
-static bool hasWideWhiteBelow(const VNKNode& text) {
-  constexpr double kWide = 60;  // points
-  if (text.up->kind != VNKNodeKind::Stack) return false;
-  const auto& kids = text.up->kids;
-  for (std::size_t i = text.PlaceInUp() + 1; i < kids.size(); ++i)
-    if (kids[i - 1]->box.bottom - kids[i]->box.top > kWide) return true;
-  return false;
-}
-
-// Whether a text stands beside a picture in the middle of a card with much white. That may have a height of its own.
-static bool isInMiddle(const VNKNode& text) {
-  constexpr double kWide = 30, kEven = 3;  // points
-  const VNKNode* card = text.up;
-  while (card->up && card->kind != VNKNodeKind::Card) card = card->up;
-  if (!card->up || card->kids.front()->kind != VNKNodeKind::Row) return false;
-  const Rect& content = card->kids.front()->box;
-  const double above = card->box.top - content.top, below = content.bottom - card->box.bottom;
-  return above > kWide && std::fabs(above - below) < kEven;
-}
-
-bool vnkTreeKnowsText(const VNKPageTree& tree, const VNKNode& text) {
-  return tree.IsSheet() && !isInRow(text) && !hasWideWhiteBelow(text) && !isInMiddle(text);
-}
-
 // Whether a row has a text in all columns of its list, and these stand on one line. Of two it isn't known where the
 // name ends and its value begins: there may be a table with more columns above.
 static bool isEven(const VNKNode& row) {
