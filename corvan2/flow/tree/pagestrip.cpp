@@ -322,13 +322,20 @@ void VNKPageStrip::findParagraphs() {
     const double height = heights[i] > 0 ? heights[i] : leading_ * text.size;
     thing.from -= kMiddle * text.size + height / 2;
     thing.to = thing.from + height;
-    const auto next = std::find_if(read_.begin() + static_cast<std::ptrdiff_t>(i) + 1, read_.end(),
-                                   [](const auto& each) { return each.kind == VNKStripKind::Line; });
-    if (next != read_.end() && !browser_) {
-      const VNKNode& below = *readItems_[static_cast<std::size_t>(next - read_.begin())].node;
+    if (i + 1 < read_.size() && read_[i + 1].kind == VNKStripKind::Line && !browser_) {
+      const VNKNode& below = *readItems_[i + 1].node;
       thing.title =
           lines[thing.para] < 3 && (text.size > 1.1 * below.size || (vnkTextIsBold(text) && !vnkTextIsBold(below)));
     }
+  }
+}
+
+// The number of a title is one with it.
+void VNKPageStrip::joinNumbers() {
+  for (std::size_t i = read_.size(); i-- > 1;) {
+    VNKStripThing& number = read_[i - 1];
+    const bool isLevel = readItems_[i].page == readItems_[i - 1].page && isNear(number.to, read_[i].to);
+    if (read_[i].title && number.kind == VNKStripKind::Line && isLevel) number.title = true;
   }
 }
 
@@ -414,6 +421,13 @@ void VNKPageStrip::findSpacing() {
   spacing_ = std::max(mostOf(gaps), 0.0);
 }
 
+// Whether a single line has larger letters than most text.
+bool VNKPageStrip::isHeading(std::size_t i) const {
+  constexpr double kLarger = 1.2;
+  const VNKStripThing& thing = read_[i];
+  return thing.kind == VNKStripKind::Line && thing.to - thing.from > kLarger * line_;
+}
+
 // White that is too high to lie between two paragraphs, or above a title.
 void VNKPageStrip::findBlankLines() {
   constexpr double kLeast = 0.85, kPart = 0.1;  // of a line
@@ -458,6 +472,9 @@ void VNKPageStrip::findBlankLines() {
     thing.blank = blank;
     thing.blanks = std::max(static_cast<int>((blank + spacing_) / (line_ + spacing_) + kPart), 1);
     thing.line = line_;
+    // Headings keep with the next line, also a blank one.
+    VNKStripThing& title = read_[white.above];
+    if (isHeading(white.above)) title.keeps = title.to - title.from + (white.high + line_) / 2;
   }
 }
 
@@ -513,7 +530,8 @@ void VNKPageStrip::joinPages() {
           const bool blank = !browser_ && white > line_ / 2;
           if (!own.gap) own.gap = blank ? spacing_ : browser_ && white > 2 * kSame ? 0 : findGap(*last, *first);
           own.begin = read_[*last].to + *own.gap;
-          read_[*first].inset = white;
+          for (std::size_t i = begin; i < end; ++i)
+            if (read_[i].kind != VNKStripKind::Ground && read_[i].from < white + kSame) read_[i].inset = read_[i].from;
           const int para = read_[*first].para;
           for (std::size_t i = begin; i < end && isOneText(*last, *first); ++i)
             if (read_[i].para == para) read_[i].para = read_[*last].para;
@@ -562,6 +580,7 @@ bool VNKPageStrip::Learn() {
   for (int i = 0; i < std::ssize(pages_); ++i) readNode(*pages_[static_cast<std::size_t>(i)].tree.root, i);
   if (read_.empty()) return false;
   findParagraphs();
+  joinNumbers();
   findEnds();
   readNotes();
   if (height() < kLeast || hasHeadAgain()) return false;
@@ -679,6 +698,7 @@ void VNKPageStrip::Cut(const VNKTreeMoves& moves, const std::unordered_set<const
       const VNKStripThing& old = read_[was->second];
       thing.title = old.title;
       thing.needs = old.needs;
+      thing.keeps = old.keeps;
       thing.inset = old.inset;
       thing.blank = old.blank;
       thing.blanks = old.blanks;
@@ -695,7 +715,12 @@ void VNKPageStrip::Cut(const VNKTreeMoves& moves, const std::unordered_set<const
   // Nobody knows how much more room something needs that had too little for another reason than its height.
   if (more < 0)
     for (VNKStripThing& thing : things_) thing.needs = thing.needs > 0 ? HUGE_VAL : 0;
-  vnkStripCut(things_, height(), alone_);
+  begins_ = vnkStripCut(things_, height(), alone_);
+}
+
+double VNKPageStrip::GetEnd(int page) const {
+  const auto next = static_cast<std::size_t>(page) + 1;
+  return browser_ || next >= begins_.size() ? height() : std::min(height(), begins_[next] - begins_[next - 1]);
 }
 
 bool VNKPageStrip::Flows() const {

@@ -64,6 +64,8 @@ class VNKPageStrip {
            const std::vector<VNKStripLine>& lines);
   const std::vector<VNKStripThing>& things() const { return things_; }
   const std::vector<VNKStripItem>& items() const { return items_; }
+  /// How far below its head a page ends for what goes on to the next one: browsers fill it, others end with a row.
+  double GetEnd(int page) const;
   /// Whether something goes to another page, or comes from one.
   bool Flows() const;
   /// Pages remember where they were cut, so that text that comes back stands where it was.
@@ -79,9 +81,11 @@ class VNKPageStrip {
   void readNode(const VNKNode& node, int page);
   void addGround(const VNKNode& node, DKVisual* visual, int page);
   void findParagraphs();
+  void joinNumbers();
   void findEnds();
   void readNotes();
   void findSpacing();
+  bool isHeading(std::size_t i) const;
   void findBlankLines();
   bool hasHeadAgain() const;
   void joinPages();
@@ -106,6 +110,7 @@ class VNKPageStrip {
     double base = HUGE_VAL, size = 0;
   } lineBefore_;  ///< the last one of the page before
   std::vector<VNKStripThing> read_, things_;
+  std::vector<double> begins_;  ///< of the pages
   std::vector<VNKStripItem> readItems_, items_;
 };
 

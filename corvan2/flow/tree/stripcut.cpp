@@ -33,7 +33,7 @@ class Cutter {
     all_ = rest_;
   }
 
-  void Run() {
+  std::vector<double> Run() {
     begins_.push_back(0);
     while (!rest_.empty()) {
       begin_ = begins_.back();
@@ -44,6 +44,7 @@ class Cutter {
     }
     begins_.pop_back();
     for (VNKStripThing* ground : grounds_) place(*ground);
+    return std::move(begins_);
   }
 
  private:
@@ -53,7 +54,8 @@ class Cutter {
   double findNext() const {
     double next = HUGE_VAL;
     for (const VNKStripThing* each : rest_)
-      if (each->from > head_ + kHair && each->from + std::max(each->to - each->from, each->needs) > end() + kHair)
+      if (each->from > head_ + kHair &&
+          each->from + std::max({each->to - each->from, each->needs, each->keeps}) > end() + kHair)
         next = std::min(next, each->from);
     return next;
   }
@@ -79,8 +81,12 @@ class Cutter {
       if (each->to > next + kHair ? areLevel(*each, **first) : false) earlier = std::min(earlier, each->from);
       if (each->to < next + kHair && overlapX(*each, **first) && (!above || each->to > above->to)) above = each;
     }
-    if (above && (isCaption(*above, **first) || (above->title && above->para != (*first)->para)))
-      earlier = std::min(earlier, above->from);
+    const auto isBetween = [&](const VNKStripThing* each) {
+      return each->from > above->to - kHair && each->to < next + kHair;
+    };
+    const bool hasTitle =
+        above && above->title && above->para != (*first)->para && std::ranges::none_of(rest_, isBetween);
+    if (hasTitle || (above && isCaption(*above, **first))) earlier = std::min(earlier, above->from);
     if (above && endsRow(**first)) earlier = std::min(earlier, above->from);
     earlier = std::min(earlier, findLone(next));
     for (const VNKStripThing* ground : grounds_)
@@ -104,7 +110,9 @@ class Cutter {
     const bool thin = ground.right - ground.left < kThin;
     if (!thin && (first.left < ground.left - kHair || first.right > ground.right + kHair)) return false;
     return std::ranges::none_of(rest_, [&](const VNKStripThing* each) {
-      return each->from > ground.from + kHair && each->from < first.from - kHair && (thin || overlapX(*each, ground));
+      const bool isRule = each->to - each->from < kThin;  // perhaps its own
+      return each->from > ground.from + (isRule ? kHair : -kHair) && each->from < first.from - kHair &&
+             (thin || overlapX(*each, ground));
     });
   }
 
@@ -190,6 +198,6 @@ class Cutter {
 
 }  // namespace
 
-void vnkStripCut(std::vector<VNKStripThing>& things, double height, VNKStripAlone alone) {
-  Cutter(things, height, alone).Run();
+std::vector<double> vnkStripCut(std::vector<VNKStripThing>& things, double height, VNKStripAlone alone) {
+  return Cutter(things, height, alone).Run();
 }

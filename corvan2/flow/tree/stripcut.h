@@ -21,6 +21,7 @@ struct VNKStripThing {
   int para = -1;       ///< the same number for the lines of one paragraph
   bool title = false;  ///< stands above some of its text
   double needs = 0;    ///< so much room below its head; HUGE_VAL: it begins a page
+  double keeps = 0;    ///< likewise, for what is below it
   double inset = 0;    ///< white above it where it begins a page
   double blank = 0;    ///< how far above it blank lines begin, which don't go at a cut
   int blanks = 0;      ///< how many they are
@@ -37,5 +38,5 @@ struct VNKStripAlone {
   bool first = false, last = false;
 };
 
-/// All pages are as high.
-void vnkStripCut(std::vector<VNKStripThing>& things, double height, VNKStripAlone alone);
+/// All pages are as high. Returns where they begin.
+std::vector<double> vnkStripCut(std::vector<VNKStripThing>& things, double height, VNKStripAlone alone);
