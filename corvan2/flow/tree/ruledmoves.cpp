@@ -1,7 +1,10 @@
 // How ruled tables are laid out anew: their lines say where a row ends, and all that stands lower goes along, whatever
-// it belongs to. What reaches over the foot of the row, such as a merged cell, gets longer.
+// it belongs to. What reaches over the foot of the row, such as a merged cell, gets longer. Cells may have their text
+// at the head, in the middle or at the foot.
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <optional>
 
 #include "corvan2/flow/tree/treemoves.h"
 
@@ -18,6 +21,23 @@ struct Cell {
   Rect box;
 };
 
+constexpr double kHead = 0, kMiddle = 0.5, kFoot = 1;  // so much of what its row gets higher a text goes down
+
+bool isSameCell(const Rect& a, const Rect& b) {
+  return rectInsideTol(a, b, kSame) && rectInsideTol(b, a, kSame);
+}
+
+// Where the text of a cell stands that has room for another line; none where it fills its cell.
+std::optional<double> findPlace(const std::vector<Cell>& cells, const Cell& cell) {
+  constexpr double kEven = 2.5;  // points
+  Rect text = cell.text->box;
+  for (const Cell& each : cells)
+    if (isSameCell(each.box, cell.box)) text = rectUnion(text, each.text->box);
+  const double above = cell.box.top - text.top, below = text.bottom - cell.box.bottom;
+  if (above + below < 1.5 * cell.text->size) return {};
+  return std::fabs(above - below) < kEven ? kMiddle : above < below ? kHead : kFoot;
+}
+
 class Row {
  public:
   Row(const VNKNode& table, const VNKNode& edited) : edited_(edited), own_(table.table->FindCell(edited.box)) {
@@ -26,6 +46,7 @@ class Row {
     });
     if (hasOthers()) partRows(table);
     foot_ = findFoot();
+    place_ = findUsualPlace();
   }
 
   double foot() const { return foot_; }
@@ -54,11 +75,12 @@ class Row {
   // How far a text goes down when the row gets so much higher.
   double MoveOf(const Cell& cell, double grown) const {
     if (cell.box.top < foot_ + kSame) return grown;
-    if (cell.box.bottom > foot_ + kSame) return 0;
-    // Its cell reaches over the foot: texts beside it tell, or its own place.
+    if (cell.box.bottom > foot_ + kSame || isSameCell(cell.box, own_) || isParted_) return 0;
+    if (const std::optional<double> place = findPlace(cells_, cell)) return *place * grown;
+    // It may reach over the foot of the row: texts beside it tell.
     for (const Cell& beside : cells_)
       if (areLevel(*beside.text, *cell.text) && beside.box.top < foot_ + kSame) return grown;
-    return 0;
+    return place_ * grown;
   }
 
  private:
@@ -90,6 +112,7 @@ class Row {
       if (node.kind != VNKNodeKind::Text && !node.visuals.empty() && node.box.top < edited_.box.bottom + kSame)
         foot = std::max(foot, node.box.top);
     });
+    isParted_ = true;
     const Rect band = own_;
     own_.bottom = foot;
     for (Cell& cell : cells_) {
@@ -116,10 +139,20 @@ class Row {
     return foot;
   }
 
+  // Where most texts stand whose cells don't tell by themselves.
+  double findUsualPlace() const {
+    constexpr std::size_t kMost = 400;  // cells
+    std::array<int, 3> found{};
+    for (std::size_t i = 0; i < std::min(cells_.size(), kMost); ++i)
+      if (const std::optional<double> place = findPlace(cells_, cells_[i])) ++found[std::lround(2 * *place)];
+    return static_cast<double>(std::ranges::max_element(found) - found.begin()) / 2;
+  }
+
   const VNKNode& edited_;
   Rect own_;
   std::vector<Cell> cells_;
-  double foot_ = 0;
+  double foot_ = 0, place_ = kHead;
+  bool isParted_ = false;  ///< from others between the same lines, which don't tell where texts stand
 };
 
 }  // namespace

@@ -17,7 +17,13 @@ static bool isInRow(const VNKNode& text) {
   const auto isUpright = [](const auto& kid) {
     return kid->kind == VNKNodeKind::Drawn && kid->box.width() < 3 && kid->box.height() > 6;
   };
-  for (const VNKNode *node = &text, *up = text.up; up; node = up, up = up->up) {
+  constexpr double kLow = 0.12;  // of the paper; there a table may go on to the next page, with its head again
+  const VNKNode *within = &text, *paper = &text;
+  while (paper->up) paper = paper->up;
+  for (const VNKNode* up = text.up; up; up = up->up)
+    if (up->table && up->box.bottom > paper->box.bottom + kLow * paper->box.height())
+      within = up;  // its lines tell what belongs to a row
+  for (const VNKNode *node = within, *up = within->up; up; node = up, up = up->up) {
     if (up->kind == VNKNodeKind::Heap || up->table) return true;
     if (up->kind == VNKNodeKind::Row && std::ranges::count_if(up->kids, isUpright) > 1) return true;
     if (up->kind == VNKNodeKind::Row &&

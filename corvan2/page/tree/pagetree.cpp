@@ -367,9 +367,10 @@ Node lay(Nodes nodes) {
     Node table = std::move(uprights.front());
     for (const Node& each : uprights)
       if (each) table->box = rectUnion(table->box, each->box), table->visuals.push_back(each->visuals.front());
-    table->kind = VNKNodeKind::Card;
     const std::vector<DKVisual*> between = table->visuals;
     if (between.size() == 2) takeEdges(*table, nodes);  // it is a box with a border
+    if (nodes.empty()) return table;
+    table->kind = VNKNodeKind::Card;
     add(*table, layCells(std::move(nodes), between));
     return table;
   }

@@ -11,7 +11,32 @@ std::string lines(int x, int y, const std::vector<std::string>& texts) {
   return content + "ET ";
 }
 
+// Three columns of rows. Only the head and the foot of the table have level lines.
+PdfBuilder tableWithoutRows() {
+  std::string content = "BT /F 10 Tf ";
+  for (int row = 0; row < 8; ++row)
+    for (int column = 0; column < 3; ++column)
+      content += "1 0 0 1 " + std::to_string(104 + 80 * column) + " " + std::to_string(690 - 14 * row) + " Tm (" +
+                 static_cast<char>('a' + column) + "maker" + std::to_string(row) + ") Tj ";
+  content += "1 0 0 1 100 540 Tm (Table 4. Makers) Tj ET ";
+  for (const int y : {702, 687, 588}) content += "100 " + std::to_string(y) + " 240 .5 re f ";
+  for (const int x : {100, 180, 260, 340}) content += std::to_string(x) + " 588 .5 114 re f ";
+  return letterPage(content);
+}
+
 }  // namespace
+
+TEST(TreeFlow, ALongerCellMovesTheRowsBelowAndNoneAbove) {
+  const EditedPage edited(tableWithoutRows());
+  const auto heightOf = [&edited](istrview word) { return std::stoi(placeOf(edited.page(), word).substr(4)); };
+  const int above = heightOf(u"cmaker2"), own = heightOf(u"cmaker3"), below = heightOf(u"cmaker4");
+  Typed(edited, u"bmaker3").Type(u" incorporated");
+  EXPECT_EQ(heightOf(u"cmaker2"), above);
+  EXPECT_EQ(heightOf(u"cmaker3"), own);
+  EXPECT_LT(heightOf(u"cmaker4"), below - 8);
+  for (const istrview word : {u"amaker4", u"bmaker4"}) EXPECT_EQ(heightOf(word), heightOf(u"cmaker4"));
+  EXPECT_EQ(540 - heightOf(u"Table 4") - 3, below - heightOf(u"cmaker4"));
+}
 
 // Some programs draw an image of one clear dot where a shape has no colour.
 TEST(TreeFlow, TextTakesTheWhiteAboveABoxAtTheFootOfThePage) {
@@ -33,4 +58,11 @@ TEST(TreeFlow, TextTakesTheWhiteAboveABoxAtTheFootOfThePage) {
   EXPECT_EQ(typed.Size(), 12);
   EXPECT_EQ(placeOf(edited.page(), u"They helped"), "50 226");
   EXPECT_EQ(placeOf(edited.page(), u"who they are").substr(3), " 708");
+}
+
+TEST(TreeFlow, ABoxOfFourLinesMayHaveNothingInIt) {
+  const EditedPage edited(letterPage("60 48 1 54 re f 200 48 1 54 re f 59 48.5 143 1 re f 59 100.5 143 1 re f " +
+                                     lines(60, 700, {"A page with a box.", "It is empty."})));
+  Typed(edited, u"with a box").Type(u"\nand a line");
+  EXPECT_EQ(placeOf(edited.page(), u"It is").substr(3), "664");
 }
