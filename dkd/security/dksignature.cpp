@@ -18,8 +18,13 @@
 #include "dkd/document/dksettings.h"
 #include "dkd/file/dkscan.h"
 #include "dkd/file/dkstream.h"
+#include "dkd/form/dkannot.h"
+#include "dkd/form/dkannotlist.h"
 #include "dkd/object/dknames.h"
+#include "dkd/security/dksignlooks.h"
+#include "dkd/security/dksignwords.h"
 #include "dkd/security/dkx509.h"
+#include "dkd/visual/dkpagecontent.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkprogress.h"
@@ -411,11 +416,15 @@ void judge(const Rules& rules, const DKRevisionChanges& changes, const std::vect
   else if (!std::ranges::all_of(changes.fields, [&](const istr& name) { return rules.Allows(name); }))
     reason = "a locked field was filled in later";
   if (!reason.empty()) return signature.Refuse(DKSigned::Changed, reason);
-  const bool filled = changes.comments || !changes.fields.empty();
+  istr& written = signature.result.written;
+  for (const Signature& each : all)
+    if (changes.signatures.contains(each.result.field) && !each.result.words.empty())
+      written += (written.empty() ? u"" : u" ") + each.result.words;
+  const bool filled = changes.comments || !changes.fields.empty() || !written.empty();
   signature.result.content = filled ? DKSigned::Filled : DKSigned::Whole;
   signature.result.commented = changes.commented;
   signature.result.filled = changes.fields;
-  signature.result.formFilled = filled && !changes.comments && rules.level >= 2;
+  signature.result.formFilled = filled && !changes.comments && written.empty() && rules.level >= 2;
 }
 
 // ---- All of them
@@ -442,6 +451,29 @@ void findFields(const DKArray* fields, const DKObj& kind, const istr& above, int
         pdDateParse(date.asString(), signature.result.signedOn);
     }
     findFields(dkDictGetArray(field, DKN.Kids), inherited, name, depth + 1, seen, found);
+  }
+}
+
+// What stands on the pages in the place of a signature. Printed words within a picture can't be checked.
+void noteWords(DKDoc* doc, std::vector<Signature>& signatures) {
+  int number = 0;
+  for (const DKPageSlot& slot : doc->pages) {
+    const DKArray* annots = dkDictGetArray(dkDocGetObj(doc, slot.ref).asDict(), DKN.Annots);
+    ++number;
+    for (std::uint32_t i = 0; i < dkArrayGetCount(annots); ++i) {
+      const DKDict* widget = dkArrayGet(annots, i).asDict();
+      const auto each = std::ranges::find_if(signatures, [&](const Signature& signature) {
+        return widget && (signature.field == widget || signature.field == dkDictGetDict(widget, DKN.Parent));
+      });
+      if (each == signatures.end() || !each->intact) continue;
+      DKPage* page = dkDocGetPage(doc, number - 1);
+      const std::unique_ptr<DKPageContent> look = page ? dkPageGetAppearance(page, widget) : nullptr;
+      Rect place;
+      if (!look || !dkAnnotGetRect(widget, place)) continue;
+      istr words = dkLookGetOtherWords(look.get(), each->dict, each->certificates.front().get(), each->result.signedOn);
+      if (words.empty() && dkLookHasPrint(page, place, look.get())) words = u"\u2026";
+      if (!words.empty()) each->result.words += utf8toistr("page " + std::to_string(number) + ": ") + words;
+    }
   }
 }
 
@@ -516,11 +548,15 @@ int dkSourceValidateSignatures(std::shared_ptr<VNKSource> source, istrview passw
   std::vector<Signature> found;
   std::set<const DKDict*> seen;
   findFields(dkDictGetArray(dkDictGetDict(file->catalog, DKN.AcroForm), DKN.Fields), {}, {}, 0, seen, found);
+  // Some programs add theirs to a page alone.
+  for (const DKPageSlot& slot : file->pages)
+    findFields(dkDictGetArray(dkDocGetObj(file.get(), slot.ref).asDict(), DKN.Annots), {}, {}, 0, seen, found);
   Checker checker(file.get(), progress);
   for (Signature& each : found) {
     checker.Bytes(each);
     if (progress && progress->cancelled()) return VNK_CANCEL;
   }
+  if (found.size() > 1) noteWords(file.get(), found);
   // Comparing can take long, and what people have signed matters more than time stamps.
   std::vector<Signature*> order;
   for (const bool stamps : {false, true})

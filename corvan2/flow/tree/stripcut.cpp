@@ -142,9 +142,18 @@ class Cutter {
     }
     rest_ = std::move(over);
     if (rest_.empty()) return HUGE_VAL;
-    const VNKStripThing& first = *rest_.front();
-    if (first.inset == 0 && first.from > end() && first.from - last > kMargin) return end();
+    VNKStripThing& first = *rest_.front();
+    if (first.blanks > 0) first.inset = findBlankOver(first);
+    if (first.blanks == 0 && first.inset == 0 && first.from > end() && first.from - last > kMargin) return end();
     return std::min(first.from - first.inset, next);  // or with the box around it
+  }
+
+  // Blank lines have room on the page above, or go along with all that is behind them.
+  double findBlankOver(const VNKStripThing& first) const {
+    int over = first.blanks;
+    const auto whiteOf = [&first](int lines) { return first.blank * lines / first.blanks; };
+    while (over > 0 && first.from - whiteOf(over) + first.line < end() + kHair) --over;
+    return whiteOf(over);
   }
 
   // In another column than all that has no room.

@@ -22,6 +22,9 @@ struct VNKStripThing {
   bool title = false;  ///< stands above some of its text
   double needs = 0;    ///< so much room below its head; HUGE_VAL: it begins a page
   double inset = 0;    ///< white above it where it begins a page
+  double blank = 0;    ///< how far above it blank lines begin, which don't go at a cut
+  int blanks = 0;      ///< how many they are
+  double line = 0;     ///< how high one of them is
   // Where it comes to.
   int page = -1;   ///< the first one, counted from the head of the strip
   int last = -1;   ///< of a ground

@@ -9,9 +9,11 @@
 // Columns of several lines are none, and bullets belong to their items.
 static bool isInRow(const VNKNode& text) {
   constexpr double kSign = 2;  // ems
-  const auto isApart = [](const auto& kid) {
-    return !kid->HasText() || kid->kind == VNKNodeKind::Stack || kid->kind == VNKNodeKind::Card ||
-           (kid->kind == VNKNodeKind::Text && kid->box.width() < kSign * kid->size);
+  const auto isSign = [](const VNKNode& node) {
+    return node.kind == VNKNodeKind::Text && node.box.width() < kSign * node.size;
+  };
+  const auto isApart = [&isSign](const VNKNode& node) {
+    return !node.HasText() || node.kind == VNKNodeKind::Stack || node.kind == VNKNodeKind::Card || isSign(node);
   };
   // Such lines part the cells of a table that isn't known as one.
   const auto isUpright = [](const auto& kid) {
@@ -25,10 +27,11 @@ static bool isInRow(const VNKNode& text) {
       within = up;  // its lines tell what belongs to a row
   for (const VNKNode *node = within, *up = within->up; up; node = up, up = up->up) {
     if (up->kind == VNKNodeKind::Heap || up->table) return true;
-    if (up->kind == VNKNodeKind::Row && std::ranges::count_if(up->kids, isUpright) > 1) return true;
-    if (up->kind == VNKNodeKind::Row &&
-        !std::ranges::all_of(up->kids, [&](const auto& kid) { return kid.get() == node || isApart(kid); }))
-      return true;
+    if (up->kind != VNKNodeKind::Row) continue;
+    const auto beside =
+        std::ranges::count_if(up->kids, [&](const auto& kid) { return kid.get() != node && !isApart(*kid); });
+    // A sign belongs to the only text beside it.
+    if (beside > (isSign(*node) ? 1 : 0) || std::ranges::count_if(up->kids, isUpright) > 1) return true;
   }
   return false;
 }

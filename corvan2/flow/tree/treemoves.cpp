@@ -92,7 +92,7 @@ VNKTreeMoves::VNKTreeMoves(const VNKPageTree& tree, std::optional<double> cut) :
     if (node.kind == VNKNodeKind::Text) all = any ? rectUnion(all, node.box) : node.box, any = true;
   });
   const double margin = std::clamp(std::min(paper.top - all.top, all.left - paper.left), kLeastMargin, kMostMargin);
-  foot_ = std::max(std::min(paper.bottom + margin, all.bottom), paper.bottom);
+  foot_ = cut ? *cut : std::max(std::min(paper.bottom + margin, all.bottom), paper.bottom);
 }
 
 void VNKTreeMoves::Shift(const VNKNode& node, double down) {

@@ -12,7 +12,7 @@
 
 #include "corvan2/page/tree/pagetree.h"
 
-struct DKDict;
+struct DKPage;
 
 /// A path gets longer from a height on.
 struct VNKLonger {
@@ -33,7 +33,7 @@ struct VNKTreeSteps {
     std::vector<double> lines;  ///< how far those of the text itself went down, from its last one on
   };
   std::vector<Step> steps;
-  std::optional<bool> known;  ///< see vnkTreeKnowsText
+  std::unordered_map<const DKPage*, bool> known;  ///< see vnkTreeKnowsText
 };
 
 class VNKTreeMoves {

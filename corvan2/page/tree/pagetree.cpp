@@ -413,11 +413,12 @@ bool isSameBox(const Rect& a, const Rect& b) {
 
 // Lines under words and grounds behind some of them go where their text goes.
 bool giveToText(const VNKNode& thing, const Nodes& texts) {
-  constexpr double kDeep = 0.35, kHigh = 1.1, kWhole = 0.98;  // ems; the last: of its width
+  constexpr double kDeep = 0.35, kHigh = 1.1, kWhole = 0.98, kBlank = 0.4;  // ems; the third: of its width
   if (thing.table) return false;
   for (const Node& text : texts) {
     const Rect& box = text->box;
-    const bool within = thing.box.left > box.left - kOver && thing.box.right < box.right + kOver &&
+    const double over = isRule(thing) ? std::max(kOver, kBlank * text->size) : kOver;  // blanks are underlined, too
+    const bool within = thing.box.left > box.left - kOver && thing.box.right < box.right + over &&
                         thing.box.bottom > text->base - kDeep * text->size &&
                         thing.box.top < text->base + kHigh * text->size;
     if (!within || (!isRule(thing) && thing.box.width() > kWhole * box.width())) continue;

@@ -398,9 +398,17 @@ TEST(FlowBack, TextThatArrivesDoesNotPartAPictureFromItsCaption) {
       .Type(u" of all kinds, which was drawn by hand a long time ago, and is shown here once more for all", 3);
   EXPECT_EQ(placeOf(edited.page(1), u"Figure 1"), caption);
   edited.SaveAndReopen(false);
+  const auto whiteAboveCaption = [&edited] {
+    const DKGroup* root = dkPageGetContent(edited.page(1))->root;
+    double bottom = 0;  // of the upper picture
+    for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
+      if (each->kind == DKVisualKind::Path) bottom = std::max(bottom, each->bbox.bottom);
+    return std::lround(bottom - std::stod(placeOf(edited.page(1), u"Figure 1").substr(4)));
+  };
+  const long white = whiteAboveCaption();
   Typed(edited, u"22 goes").Type(u"\nnew\nnew\nnew\nnew\nnew");
   ASSERT_NE(placeOf(edited.page(1), u"64 ends"), "");
-  EXPECT_EQ(placeOf(edited.page(1), u"Figure 1"), caption);
+  EXPECT_EQ(whiteAboveCaption(), white);
 }
 
 // Text passes a page that has nothing but a picture; figures are counted.
