@@ -32,12 +32,20 @@ VNKTreeFlow::VNKTreeFlow(DKTLStory& story) : story_(story), before_(vnkFlowGetMa
   if (flows_) story.freeFoot = true;
 }
 
+// Whether a text runs around nothing. What stands below it goes down with all else there.
+bool VNKTreeFlow::isClear(const DKTLGalley& galley) const {
+  double foot = HUGE_VAL;
+  for (const DKTLLine& line : story_.lines)
+    if (&story_.galleys[line.galley] == &galley) foot = std::min(foot, dkTLLineGetBox(line).bottom);
+  return std::ranges::all_of(galley.around, [foot](const Rect& each) { return each.top < foot; });
+}
+
 bool VNKTreeFlow::canFlow() const {
   if (story_.lines.empty() || !story_.flow || story_.onlyWithRoom || dkTLStoryIsFitted(story_)) return false;
   const VNKColumnFlow& flow = *story_.flow;
   return flow.sheets.empty() && !flow.full && !vnkFlowStays(story_) &&
          std::ranges::all_of(story_.galleys, [this](const DKTLGalley& galley) {
-           return !galley.running && !galley.overset && galley.around.empty() && vnkTurnIsUpright(galley.turn) &&
+           return !galley.running && !galley.overset && isClear(galley) && vnkTurnIsUpright(galley.turn) &&
                   galley.turn.a > 0 && dkTLGalleyCanGrow(story_, galley) && !dkTLGalleyIsTextPlus(galley) &&
                   dkTLGalleyGetVAlign(galley) == DKTLVAlign::Top && !vnkPageKeepsPlaces(galley.page);
          });
@@ -46,7 +54,6 @@ bool VNKTreeFlow::canFlow() const {
 // Asked once for each page: it gets no other nodes beside the text while that is typed.
 bool VNKTreeFlow::isKnown(const std::vector<VNKFlowMark>& now) const {
   if (!story_.flow) return false;  // the edit has put it together anew
-  if (story_.flow->cells) return false;
   if (!story_.flow->steps) story_.flow->steps = std::make_shared<VNKTreeSteps>();
   const auto isSame = [](const VNKFlowMark& was, const VNKFlowMark& is) {
     return was.length == is.length && was.begins == is.begins && std::fabs(was.width - is.width) < kSame;

@@ -5,6 +5,12 @@
 
 #include "corvan2/page/tree/treelists.h"
 
+// Whether a row is one of several that are alike: then all of it moves with the lines of its texts.
+static bool isInList(const VNKNode& row) {
+  constexpr std::size_t kLeast = 4;
+  return row.up && row.up->kind == VNKNodeKind::Stack && vnkRowGetList(row).rows.size() >= kLeast;
+}
+
 // Whether a text stands on one line with others. These may be rows with it, or texts of their own: nobody knows.
 // Columns of several lines are none, and bullets belong to their items.
 static bool isInRow(const VNKNode& text) {
@@ -30,8 +36,8 @@ static bool isInRow(const VNKNode& text) {
     if (up->kind != VNKNodeKind::Row) continue;
     const auto beside =
         std::ranges::count_if(up->kids, [&](const auto& kid) { return kid.get() != node && !isApart(*kid); });
-    // A sign belongs to the only text beside it.
-    if (beside > (isSign(*node) ? 1 : 0) || std::ranges::count_if(up->kids, isUpright) > 1) return true;
+    if (std::ranges::count_if(up->kids, isUpright) > 1) return true;
+    if (beside > (isSign(*node) ? 1 : 0) && !isInList(*up)) return true;  // a sign belongs to the only text beside it
   }
   return false;
 }

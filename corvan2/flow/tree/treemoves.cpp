@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
+#include "corvan2/page/tree/nodeslike.h"
 #include "dkd/visual/dktreeedit.h"
 
 namespace {
@@ -51,8 +53,11 @@ double whiteAboveFoot(const VNKNode& card) {
 bool haveLevelFeet(const VNKNode& row) {
   constexpr double kLess = 4;  // points
   double least = HUGE_VAL, most = 0, foot = HUGE_VAL;
+  std::size_t texts = 0;
   for (const auto& kid : row.kids) {
     if (kid->kind != VNKNodeKind::Card || contentOf(*kid).kind != VNKNodeKind::Stack) return false;
+    const std::size_t own = vnkNodeGetTexts(*contentOf(*kid).kids.back()).size();
+    if (std::exchange(texts, own) != own && kid != row.kids.front()) return false;
     if (foot == HUGE_VAL) foot = contentOf(*kid).box.bottom;
     if (std::fabs(contentOf(*kid).box.bottom - foot) > kSame) return false;
     least = std::min(least, whiteAboveFoot(*kid));
@@ -296,6 +301,18 @@ bool VNKTreeMoves::HaveRoom(const VNKNode& edited, const std::unordered_set<cons
   return clear;
 }
 
+// Whether all of its form goes down as far as a thing does.
+bool VNKTreeMoves::goesWithForm(const DKVisual* visual) const {
+  const DKGroup* form = dkVisGetFormGroup(visual);
+  const double down = Of(*tree_->Find(visual));
+  if (!form) return true;
+  for (const DKVisual* each = form->first; each; each = dkVisGetNextInTree(const_cast<DKVisual*>(each), form)) {
+    const VNKNode* node = tree_->Find(each);
+    if (node && (longer_.contains(node) || std::fabs(Of(*node) - down) > kLeast)) return false;
+  }
+  return true;
+}
+
 bool VNKTreeMoves::IsSound(const std::unordered_set<const DKVisual*>& own) const {
   constexpr std::size_t kMost = 3000;  // a map
   constexpr double kTouch = 1;         // point
@@ -309,7 +326,7 @@ bool VNKTreeMoves::IsSound(const std::unordered_set<const DKVisual*>& own) const
     if (node.visuals.empty() || own.contains(node.visuals.front())) return;
     const Rect now = boxOf(node);
     const bool moves = std::fabs(now.top - node.box.top) > kLeast || std::fabs(now.bottom - node.box.bottom) > kLeast;
-    inForm |= moves && std::ranges::any_of(node.visuals, [](const DKVisual* each) { return dkVisGetFormGroup(each); });
+    inForm |= moves && std::ranges::any_of(node.visuals, [&](const DKVisual* each) { return !goesWithForm(each); });
     things.push_back({node.box, now, node.kind == VNKNodeKind::Text, isThin(node), moves});
   });
   if (things.size() > kMost || inForm) return false;

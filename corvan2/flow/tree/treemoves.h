@@ -85,6 +85,7 @@ class VNKTreeMoves {
   void lengthenFoot(const VNKNode& node, const VNKNode& row, double by);
   double growCard(const VNKNode& card, double by, double at);
   double growTable(const VNKNode& table, const VNKNode& edited, double by);
+  bool goesWithForm(const DKVisual* visual) const;
   bool endsWithRow(const VNKNode& card) const;
   double growRow(const VNKNode& row, const VNKNode& node, double by);
   void lengthen(const VNKNode& node, double by, std::optional<double> at = {});

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numbers>
 #include <numeric>
+#include <tuple>
 #include <utility>
 
 #include "corvan2/page/basics/rules.h"
@@ -67,6 +68,8 @@ bool isOnePiece(const Piece& one, const Piece& other, bool inTurn, const std::ve
   const VNKNode &a = *one.node, &b = *other.node;
   const double size = std::max(a.size, b.size), off = std::fabs(one.level - other.level);
   if (one.way != other.way || off > kRaised * size) return false;
+  const auto& [high, low] = one.level > other.level ? std::tie(one, other) : std::tie(other, one);
+  if (low.level + kVNKLettersUp * low.node->size < high.level - kVNKLettersDown * high.node->size) return false;
   const double white = std::max(one.from, other.from) - std::min(one.to, other.to);
   const double most = off < kLevel * size ? (inTurn ? 0.45 : 0.35) * size : kTight * size;
   if (white > most || (white < -0.3 * size && off > kLevel * size)) return false;

@@ -127,15 +127,16 @@ TEST(BesideText, DatesOfAJobTakeTheWhiteBesideTheEmployer) {
 
 // Both are larger than the notes between the dishes, but no list begins with prices.
 TEST(BesideText, PricesGoWithTheirDishes) {
-  std::string content;
+  std::string content, beside;  // programs draw column by column
   for (int i = 0; i < 5; ++i) {
     const int y = 650 - 36 * i;
     const std::string number = std::to_string(i);
     content += text(51, y, 11, 13, {"Pasta " + number}) + text(51, y - 12, 8, 9, {"with cheese and pears"}) +
-               text(256, y, 11, 13, {"1" + number + ".50"}) + text(315, y, 11, 13, {"Roast " + number}) +
-               text(315, y - 12, 8, 9, {"fresh from our oven"}) + text(520, y, 11, 13, {"2" + number + ".80"});
+               text(256, y, 11, 13, {"1" + number + ".50"});
+    beside += text(315, y, 11, 13, {"Roast " + number}) + text(315, y - 12, 8, 9, {"fresh from our oven"}) +
+              text(520, y, 11, 13, {"2" + number + ".80"});
   }
-  const EditedPage edited(letterPage(content));
+  const EditedPage edited(letterPage(content + beside));
   const Ways next(edited, {u"Pasta 3", u"13.50", u"Pasta 4", u"14.50"}), other(edited, {u"Roast 3", u"23.80"});
   Typed(edited, u"Pasta 2").Type(u" with spinach, ricotta and much more of all that");
   EXPECT_EQ(next.Down(), std::vector<long>(4, 13));

@@ -66,7 +66,7 @@ TEST(CardsBeside, RowsOfABillGrowWithTheirCard) {
     if (price != std::string_view("1218.46")) content += ".8 g 52 " + std::to_string(y - 8) + " 226 .75 re f 0 g ";
     y -= 21;
   }
-  for (int i = 0; i < 4; ++i) add(325 + 60 * i, 616, "Q" + std::to_string(i + 1));
+  for (int i = 0; i < 4; ++i) add(325 + 60 * i, 618, "Q" + std::to_string(i + 1));
   const EditedPage page(letterPage(content));
   const std::string beside = placeOf(page.page(), u"Q3");
   const auto heightOf = [&page](istrview word) {

@@ -66,3 +66,36 @@ TEST(TreeFlow, ABoxOfFourLinesMayHaveNothingInIt) {
   Typed(edited, u"with a box").Type(u"\nand a line");
   EXPECT_EQ(placeOf(edited.page(), u"It is").substr(3), "664");
 }
+
+// Its letters are much smaller than the title is high.
+TEST(TreeFlow, ASubtitleGoesDownWithItsTitle) {
+  const EditedPage edited(letterPage("BT /F 90 Tf 40 500 Td (Big) Tj /F 9 Tf 0 -32 Td (Small Text) Tj ET"));
+  const int before = std::stoi(placeOf(edited.page(), u"Small").substr(3));
+  Typed(edited, u"Big").Type(u" results of the north");
+  EXPECT_LT(std::stoi(placeOf(edited.page(), u"Small").substr(3)), before - 80);
+}
+
+// Chapters have drawn numbers, each in a form of its own, and the drawing of the page goes column by column.
+TEST(TreeFlow, ALongerEntryOfContentsMovesItsOwnColumnOnly) {
+  std::string content;
+  for (const int left : {40, 320})
+    for (int i = 0; i < 12; ++i) {
+      const int y = 700 - 14 * i - (i / 4) * 30;
+      const auto add = [&](int x, const std::string& text) {
+        content += "BT /F 9 Tf " + std::to_string(x) + " " + std::to_string(y) + " Td (" + text + ") Tj ET ";
+      };
+      if (i % 4 == 0) content += "q 1 0 0 1 " + std::to_string(left) + " " + std::to_string(y + 14) + " cm /C Do Q ";
+      add(left + 20, std::to_string(left / 40) + "." + std::to_string(i));
+      add(left + 45, std::string("Matters of ") + static_cast<char>('a' + i) + (left < 100 ? "sia" : "rica"));
+      add(left + 215, std::to_string(left + i));
+    }
+  PdfBuilder pdf = letterPage(content, std::string(kFonts) + "/XObject<</C 5 0 R>>");
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 14 16]", "1 0 0 rg 2 0 3 15 re f 9 0 3 3 re f");
+  const EditedPage edited(pdf);
+  const auto heightOf = [&edited](istrview word) { return std::stoi(placeOf(edited.page(), word).substr(3)); };
+  const int own = heightOf(u"fsia"), beside = heightOf(u"frica");
+  Typed(edited, u"of bsia").Type(u" and all that people have told about them");
+  EXPECT_LT(heightOf(u"fsia"), own - 8);
+  EXPECT_EQ(heightOf(u"45"), heightOf(u"fsia"));
+  EXPECT_EQ(heightOf(u"frica"), beside);
+}
