@@ -405,33 +405,50 @@ void VNKPageStrip::findSpacing() {
   spacing_ = std::max(mostOf(gaps), 0.0);
 }
 
-// White that is too high to lie between two paragraphs.
+// White that is too high to lie between two paragraphs, or above a title.
 void VNKPageStrip::findBlankLines() {
-  constexpr double kLeast = 0.85, kTitle = 1.6;  // of a line; titles have white of their own
+  constexpr double kLeast = 0.85, kPart = 0.1;  // of a line
   std::vector<std::size_t> order;
   for (std::size_t i = 0; i < read_.size(); ++i)
     if (read_[i].kind != VNKStripKind::Ground) order.push_back(i);
   std::ranges::stable_sort(order, {}, [this](std::size_t i) { return read_[i].from; });
-  const auto countBlanks = [this](double white) {
-    constexpr double kPart = 0.1;
-    return std::max(static_cast<int>((white + spacing_) / (line_ + spacing_) + kPart), 1);
+  struct White {
+    std::size_t thing, above;
+    double high;
   };
+  std::vector<White> whites;
   std::optional<std::size_t> above;
   for (const std::size_t i : order) {
-    VNKStripThing& thing = read_[i];
-    const double white = above ? thing.from - read_[*above].to : 0;
-    const bool isText = above && read_[*above].kind == VNKStripKind::Line;
-    const double blank = thing.inset > kLeast * line_ ? thing.inset : white - (isText ? spacing_ : 0);
-    const auto runsOn = [&](const VNKStripThing& ground) {
-      return ground.kind == VNKStripKind::Ground && ground.from < thing.from - white + kSame && ground.to > thing.from;
-    };
+    if (above) whites.push_back({i, *above, read_[i].from - read_[*above].to});
+    if (!above || read_[i].to > read_[*above].to) above = i;
+  }
+  const auto isBehindText = [this](const White& white) { return read_[white.above].kind == VNKStripKind::Line; };
+  double behindText = HUGE_VAL, behindOthers = HUGE_VAL;  // above titles
+  for (const White& white : whites) {
+    double& least = isBehindText(white) ? behindText : behindOthers;
+    if (read_[white.thing].title && white.high > kSame) least = std::min(least, white.high);
+  }
+  // Blank lines between them stand apart from the text above as all paragraphs do.
+  const bool blankAboveTitles = behindText < HUGE_VAL && behindText > behindOthers + kSame;
+  const double aboveTitles = blankAboveTitles ? 0 : std::min(behindText, behindOthers);
+  for (const White& white : whites) {
+    VNKStripThing& thing = read_[white.thing];
+    const double own = thing.title ? aboveTitles : isBehindText(white) ? spacing_ : 0;
+    const double blank = thing.inset > kLeast * line_ ? thing.inset : white.high - own;
+    if (blank < kLeast * line_) continue;
     // They would stand at the head of this page.
-    const int page = readItems_[i].page;
-    const bool gone = above && readItems_[*above].page < page && thing.inset < kLeast * line_ &&
-                      thing.from - blank + line_ > pages_[static_cast<std::size_t>(page) - 1].begin + height();
-    if (!gone && blank > (thing.title ? kTitle : kLeast) * line_ && std::ranges::none_of(read_, runsOn))
-      thing.blank = blank, thing.blanks = countBlanks(blank), thing.line = line_;
-    if (!above || thing.to > read_[*above].to) above = i;
+    const int page = readItems_[white.thing].page;
+    if (readItems_[white.above].page < page && thing.inset < kLeast * line_ &&
+        thing.from - blank + line_ > pages_[static_cast<std::size_t>(page) - 1].begin + height())
+      continue;
+    const bool isInBox = std::ranges::any_of(read_, [&](const VNKStripThing& ground) {
+      return ground.kind == VNKStripKind::Ground && ground.from < thing.from - white.high + kSame &&
+             ground.to > thing.from;
+    });
+    if (isInBox) continue;
+    thing.blank = blank;
+    thing.blanks = std::max(static_cast<int>((blank + spacing_) / (line_ + spacing_) + kPart), 1);
+    thing.line = line_;
   }
 }
 
@@ -565,7 +582,11 @@ std::optional<std::size_t> VNKPageStrip::findWrong() const {
 bool VNKPageStrip::explain(std::size_t wrong) {
   constexpr double kWide = 0.15;  // of a page; so much white was wanted
   VNKStripThing& thing = read_[wrong];
-  if (thing.page > readItems_[wrong].page) return !std::exchange(alone_, true);
+  if (thing.page > readItems_[wrong].page) {
+    const bool begins = std::ranges::none_of(
+        read_, [&thing](const auto& each) { return each.para == thing.para && each.from < thing.from - kSame; });
+    return !std::exchange(begins ? alone_.first : alone_.last, true);
+  }
   // It could have stood there.
   const double white = pages_[static_cast<std::size_t>(thing.page)].begin + height() - thing.from;
   const double needs = white > kWide * height() ? HUGE_VAL : white + 1;
@@ -618,10 +639,9 @@ void VNKPageStrip::Cut(const VNKTreeMoves& moves, const std::unordered_set<const
     const bool isOwn =
         std::ranges::any_of(item.node->visuals, [&gone](const DKVisual* each) { return gone.contains(each); });
     if (item.page == 0) {
-      const double down = moves.Of(*item.node);
-      thing.from += down;
-      thing.to += down;
-      if (item.pieces.size() == 1) thing.to += moves.GetLonger(*item.node, item.pieces.front().box);
+      const bool isDrawn = item.pieces.size() == 1;
+      thing.from += isDrawn ? moves.At(*item.node, item.pieces.front().box.top) : moves.Of(*item.node);
+      thing.to += isDrawn ? moves.At(*item.node, item.pieces.front().box.bottom) : moves.Of(*item.node);
     }
     if (!isOwn) {
       add(thing, item);

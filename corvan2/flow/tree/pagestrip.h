@@ -98,7 +98,7 @@ class VNKPageStrip {
   bool more_ = false;     ///< pages follow
   bool notes_ = false;    ///< there are footnotes, which nobody here knows
   bool browser_ = false;  ///< its program parts titles from their text
-  bool alone_ = false;    ///< and lets lines of paragraphs stand alone
+  VNKStripAlone alone_;   ///< as its program lets them
   double top_ = 0, foot_ = 0, leading_ = 1.2;
   double feetTop_ = -HUGE_VAL;     ///< of what stands below the text of all pages
   double line_ = 0, spacing_ = 0;  ///< of most text

@@ -182,6 +182,19 @@ double VNKTreeMoves::growTable(const VNKNode& table, const VNKNode& edited, doub
   return grown;
 }
 
+void VNKTreeMoves::AddRow(const VNKNode& table, const Rect& above, double by) {
+  const double foot = above.bottom + kSame;
+  vnkNodeForEach(table, [&](const VNKNode& node) {
+    if (node.visuals.empty()) return;
+    const bool isHigher = node.box.top > above.top + kSame || rectInsideTol(table.table->box, node.box, 2 * kSame);
+    if (node.box.top < foot)
+      down_[&node] += by;
+    else if (node.kind != VNKNodeKind::Text && node.box.bottom < foot && isHigher)
+      longer_[&node].push_back({foot, by});
+  });
+  GrowText(table, by);
+}
+
 void VNKTreeMoves::GrowText(const VNKNode& text, double by) {
   const VNKNode* node = &text;
   for (const VNKNode* up = text.up; up; up = up->up) {

@@ -32,5 +32,10 @@ struct VNKStripThing {
   double end = 0;  ///< and ends, on the last one
 };
 
-/// All pages are as high. `alone`: a line of a paragraph may stand by itself there.
-void vnkStripCut(std::vector<VNKStripThing>& things, double height, bool alone);
+/// Which line of a paragraph may stand by itself on its page.
+struct VNKStripAlone {
+  bool first = false, last = false;
+};
+
+/// All pages are as high.
+void vnkStripCut(std::vector<VNKStripThing>& things, double height, VNKStripAlone alone);

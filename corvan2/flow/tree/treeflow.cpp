@@ -118,7 +118,7 @@ static std::size_t countSame(const std::vector<VNKFlowMark>& before, const std::
 // How far below a paragraph another one of its kind would begin, by what stands there now. Its own lines stand
 // `leading` apart.
 static std::optional<double> findPitch(const VNKNode& first, const VNKNode& last, double leading) {
-  constexpr double kLeading = 1.2, kLess = 0.7, kMore = 1.4;  // ems; times the size of the next line
+  constexpr double kLess = 0.7, kMore = 1.4, kLeading = 1.2;  // times the size of the next line; ems
   if (const std::optional<double> pitch = vnkNodeGetPitch(first, last)) return pitch;
   if (!last.up || last.up->kind != VNKNodeKind::Stack) return {};
   if (const std::optional<double> pitch = vnkTextGetUsualPitch(last, leading)) return pitch;
@@ -126,7 +126,7 @@ static std::optional<double> findPitch(const VNKNode& first, const VNKNode& last
   const VNKNode& next = *last.up->kids[last.PlaceInUp() + 1];
   if (next.kind == VNKNodeKind::Text && next.size > kLess * last.size && next.size < kMore * last.size)
     return last.base - next.base;
-  return last.box.bottom - next.box.top + kLeading * last.size;
+  return last.box.bottom - next.box.top + (next.HasText() ? last.box.height() : kLeading * last.size);
 }
 
 // Whether the white below a paragraph is as high as whole lines: then these are blank, and a new one has none.

@@ -111,12 +111,12 @@ double VNKTreeMoves::Of(const VNKNode& node) const {
   return found == down_.end() ? 0 : found->second;
 }
 
-double VNKTreeMoves::GetLonger(const VNKNode& node, const Rect& part) const {
+double VNKTreeMoves::At(const VNKNode& node, double height) const {
   const auto found = longer_.find(&node);
-  double longer = 0;
+  double down = Of(node);
   if (found != longer_.end())
-    for (const Longer& each : found->second) longer += part.bottom < each.from ? each.by : 0;
-  return longer;
+    for (const Longer& each : found->second) down += height < each.from ? each.by : 0;
+  return down;
 }
 
 void VNKTreeMoves::lengthen(const VNKNode& node, double by, std::optional<double> at) {
@@ -152,7 +152,7 @@ std::size_t VNKTreeMoves::findFoot(const VNKNode& stack, std::size_t from, doubl
     if (i >= from && white > std::max(kFar, 1.8 * widest) && white - by > kKept &&
         stack.kids[i]->box.top - stack.box.bottom < kHigh * paper.height())
       return i;
-    widest = std::max(widest, white);
+    if (stack.kids[i - 1]->HasText()) widest = std::max(widest, white);  // a picture may fill the head of the page
   }
   return stack.kids.size();
 }
@@ -301,18 +301,6 @@ bool VNKTreeMoves::HaveRoom(const VNKNode& edited, const std::unordered_set<cons
   return clear;
 }
 
-// Whether all of its form goes down as far as a thing does.
-bool VNKTreeMoves::goesWithForm(const DKVisual* visual) const {
-  const DKGroup* form = dkVisGetFormGroup(visual);
-  const double down = Of(*tree_->Find(visual));
-  if (!form) return true;
-  for (const DKVisual* each = form->first; each; each = dkVisGetNextInTree(const_cast<DKVisual*>(each), form)) {
-    const VNKNode* node = tree_->Find(each);
-    if (node && (longer_.contains(node) || std::fabs(Of(*node) - down) > kLeast)) return false;
-  }
-  return true;
-}
-
 bool VNKTreeMoves::IsSound(const std::unordered_set<const DKVisual*>& own) const {
   constexpr std::size_t kMost = 3000;  // a map
   constexpr double kTouch = 1;         // point
@@ -321,15 +309,20 @@ bool VNKTreeMoves::IsSound(const std::unordered_set<const DKVisual*>& own) const
     bool text, rule, moves;
   };
   std::vector<Thing> things;
-  bool inForm = false;  // what is drawn there may be seen through letters, and these would go by themselves
+  bool torn = false;  // a form, whose parts would go by themselves
+  std::unordered_map<const DKGroup*, double> forms;
   vnkNodeForEach(*tree_->root, [&](const VNKNode& node) {
     if (node.visuals.empty() || own.contains(node.visuals.front())) return;
     const Rect now = boxOf(node);
     const bool moves = std::fabs(now.top - node.box.top) > kLeast || std::fabs(now.bottom - node.box.bottom) > kLeast;
-    inForm |= moves && std::ranges::any_of(node.visuals, [&](const DKVisual* each) { return !goesWithForm(each); });
+    for (const DKVisual* each : node.visuals)
+      if (const DKGroup* form = dkVisGetFormGroup(each)) {
+        const double down = node.box.top - now.top, before = forms.emplace(form, down).first->second;
+        torn |= std::fabs(before - down) > kLeast || std::fabs(node.box.bottom - now.bottom - down) > kLeast;
+      }
     things.push_back({node.box, now, node.kind == VNKNodeKind::Text, isThin(node), moves});
   });
-  if (things.size() > kMost || inForm) return false;
+  if (things.size() > kMost || torn) return false;
   const auto touch = [](const Rect& a, const Rect& b, double by) {
     return a.left < b.right + by && b.left < a.right + by && a.bottom < b.top + by && b.bottom < a.top + by;
   };

@@ -47,13 +47,15 @@ class VNKTreeMoves {
   void Grow(const VNKNode& node, double by);
   /// The same for a text, which may stand in a ruled table.
   void GrowText(const VNKNode& text, double by);
+  /// A ruled table gets a row, so high, below the one with this cell.
+  void AddRow(const VNKNode& table, const Rect& above, double by);
   /// What a node holds goes down.
   void Shift(const VNKNode& node, double down);
 
   /// How far a text or a drawn thing goes down.
   double Of(const VNKNode& node) const;
-  /// How much farther than that a part of it ends.
-  double GetLonger(const VNKNode& node, const Rect& part) const;
+  /// The same for what stands at a height of a drawn thing, which may get longer.
+  double At(const VNKNode& node, double height) const;
   /// Whether something can be seen on the page.
   bool Knows(const DKVisual* visual) const { return tree_->Find(visual) != nullptr; }
   /// Whether all that moves has room above the foot of the page.
@@ -85,7 +87,6 @@ class VNKTreeMoves {
   void lengthenFoot(const VNKNode& node, const VNKNode& row, double by);
   double growCard(const VNKNode& card, double by, double at);
   double growTable(const VNKNode& table, const VNKNode& edited, double by);
-  bool goesWithForm(const DKVisual* visual) const;
   bool endsWithRow(const VNKNode& card) const;
   double growRow(const VNKNode& row, const VNKNode& node, double by);
   void lengthen(const VNKNode& node, double by, std::optional<double> at = {});
