@@ -16,6 +16,7 @@ struct DKPage;
 struct VNKPageTree {
   std::unique_ptr<VNKNode> root;  ///< a card that is the paper; no kids on an empty page
   std::unordered_map<const DKVisual*, VNKNode*> nodes;
+  DKMatrix turn = {};  ///< from the space in which people read the page, and in which its nodes are, to page space
   VNKNode* Find(const DKVisual* visual) const {
     const auto found = nodes.find(visual);
     return found == nodes.end() ? nullptr : found->second;
@@ -24,5 +25,7 @@ struct VNKPageTree {
   bool IsSheet() const;
 };
 
+/// From the space in which people read a page to page space.
+DKMatrix vnkPageGetReadingTurn(const DKPage* page);
 /// `without`: what has its place on the paper, whatever the text does.
 VNKPageTree vnkPageMakeTree(DKPage* page, const std::unordered_set<const DKVisual*>& without = {});

@@ -32,17 +32,19 @@ int findWay(Point along) {
 }
 
 // False when nobody sees it.
-bool readPiece(const DKPage* page, const DKText* text, Piece& piece) {
+bool readPiece(const DKPage* page, const DKText* text, const DKMatrix& upright, Piece& piece) {
   Rect seen, box{-1e9, 1e9, 1e9, -1e9};
   if (text->mode == 3 || text->hidden || text->excluded || !dkVisGetVisibleRect(page, text, seen)) return false;
+  seen = dkRectTransform(seen, upright);
   VNKNode& node = *piece.node;
   bool ended = false;  // with a blank
   dkTextForEachChar(text, [&](const DKPlacedChar& c) {
-    const Point pen = dkPointTransform(c.pen, c.matrix), next = dkPointTransform(c.next, c.matrix);
-    const Point up = dkVectorTransform({0, 1}, c.matrix);
+    const Point pen = dkPointTransform(dkPointTransform(c.pen, c.matrix), upright);
+    const Point next = dkPointTransform(dkPointTransform(c.next, c.matrix), upright);
+    const Point up = dkVectorTransform(dkVectorTransform({0, 1}, c.matrix), upright);
     const double size = std::hypot(up.x, up.y);
     const bool first = node.size == 0;
-    if (first) piece.way = findWay(dkVectorTransform({1, 0}, c.matrix));
+    if (first) piece.way = findWay(dkVectorTransform(dkVectorTransform({1, 0}, c.matrix), upright));
     const Point start = turnBack(pen, piece.way), end = turnBack(next, piece.way);
     const auto [from, to] = std::minmax(start.x, end.x);
     const istr said = dkTextOfCode(text->font, c.code, c.length);
@@ -107,14 +109,15 @@ void joinLevel(std::vector<Piece>& pieces, const std::vector<Rect>& rules) {
 
 }  // namespace
 
-std::vector<std::unique_ptr<VNKNode>> vnkPageReadPieces(DKPage* page, const std::vector<Rect>& rules) {
+std::vector<std::unique_ptr<VNKNode>> vnkPageReadPieces(DKPage* page, const std::vector<Rect>& rules,
+                                                        const DKMatrix& upright) {
   std::vector<Piece> pieces;
   int order = 0;
   const DKGroup* root = dkPageGetContent(page)->root;
   for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
     if (each->kind != DKVisualKind::Text) continue;
     Piece piece{std::make_unique<VNKNode>(VNKNodeKind::Text)};
-    if (!readPiece(page, static_cast<const DKText*>(each), piece)) continue;
+    if (!readPiece(page, static_cast<const DKText*>(each), upright, piece)) continue;
     piece.node->first = order++;
     piece.node->visuals.push_back(each);
     if (!pieces.empty() && isOnePiece(pieces.back(), piece, true, rules))
