@@ -10,7 +10,7 @@ namespace {
 
 constexpr double kScale = 4;             // pixels a point
 constexpr double kMostPixels = 4e6;      // of a look
-constexpr int kContrast = 50;            // of 255
+constexpr int kPale = 50, kDark = 130;   // of 255: letters of small pictures run into each other in grey
 constexpr double kLeast = 2;             // points: the height of a letter
 constexpr int kMostLetters = 3000;       // more are no signature
 constexpr std::ptrdiff_t kShortest = 6;  // letters of a row
@@ -19,8 +19,8 @@ constexpr double kGap = 1;               // heights between two letters, at most
 
 class Print : RipInk {
  public:
-  Print(RipSurface& picture, double scale) : RipInk(picture.box(), scale) {
-    Mask ink = inkOf(greysOf(picture), kContrast);
+  Print(RipSurface& picture, double scale, int contrast) : RipInk(picture.box(), scale) {
+    Mask ink = inkOf(greysOf(picture), contrast);
     dropLines(ink);
     for (int start = 0; start < width_ * height_ && std::ssize(letters_) < kMostLetters; ++start) {
       if (!ink[at(start)]) continue;
@@ -61,12 +61,12 @@ bool dkLookHasPrint(DKPage* page, const Rect& place, const DKPageContent* look) 
   RipParams params;
   params.page = page;
   params.content = look;
-  params.texts = false;
   params.scaleX = params.scaleY =
       std::min(kScale, std::sqrt(kMostPixels / std::max(1.0, place.width() * place.height())));
   const DKMatrix toPicture = dkMatrixConcat(
       dkPageGetMatrix(page), {params.scaleX, 0, 0, -params.scaleY, 0, dkPageGetShownHeight(page) * params.scaleY});
   params.area = ripBoxAround(dkRectTransform(place, toPicture), ripPageBox(page, params.scaleX, params.scaleY));
   std::unique_ptr<RipSurface> picture;
-  return !params.area.empty() && ripRender(params, picture) == 0 && Print(*picture, params.scaleX).HasRow();
+  if (params.area.empty() || ripRender(params, picture) != 0) return false;
+  return Print(*picture, params.scaleX, kPale).HasRow() || Print(*picture, params.scaleX, kDark).HasRow();
 }

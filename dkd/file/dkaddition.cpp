@@ -268,14 +268,20 @@ class Addition {
       return value->type == DKType::Int && std::cmp_equal(value->integer, place);
     };
     const DKObj *previous = find(DKN.Prev), *beside = find(DKN.XRefStm), *root = find(DKN.Root), *size = find(DKN.Size);
-    const std::int64_t least = std::max<std::int64_t>(places_.empty() ? 0 : places_.rbegin()->first + std::int64_t{1},
-                                                      dkDictGetInt(old_.trailer, DKN.Size));
+    std::int64_t least = dkDictGetInt(old_.trailer, DKN.Size);  // which can be far too large
+    while (least > 0 && !isUsed(least - 1)) --least;
+    if (!places_.empty()) least = std::max<std::int64_t>(least, places_.rbegin()->first + std::int64_t{1});
     if (!root || root->type != DKType::Ref || !isThere(root->ref) || !isAsBefore(DKN.Encrypt, find(DKN.Encrypt)) ||
         !size || size->type != DKType::Int || size->integer < least ||
         (previous ? !leadsTo(previous, table_) : old_.forgave > 0) ||
         (beside && (tables_.empty() || !leadsTo(beside, tables_.back()))))
       return false;
     return accept("startxref") && scanner_.Unsigned(table_) && standsAt(begin, table_);
+  }
+
+  bool isUsed(std::int64_t number) const {
+    return std::cmp_less(number, old_.entries.size()) &&
+           old_.entries[static_cast<std::size_t>(number)].kind != DKXRefEntry::Free;
   }
 
   bool isAsBefore(DKName key, const DKObj* value) const {

@@ -14,17 +14,14 @@
 #include <set>
 
 #include "dkd/document/dkdoc.h"
+#include "dkd/document/dkpage.h"
 #include "dkd/document/dkrevision.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/file/dkscan.h"
 #include "dkd/file/dkstream.h"
-#include "dkd/form/dkannot.h"
-#include "dkd/form/dkannotlist.h"
 #include "dkd/object/dknames.h"
-#include "dkd/security/dksignlooks.h"
 #include "dkd/security/dksignwords.h"
 #include "dkd/security/dkx509.h"
-#include "dkd/visual/dkpagecontent.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkprogress.h"
@@ -336,6 +333,7 @@ class Changes {
     dkSettings().openProgress = &limit_;
   }
 
+  bool IsLate() { return limit_.CheckCancel(); }
   /// Since the revision that ends there; nullptr when that takes too long, or somebody has stopped it.
   const DKRevisionChanges* Since(std::uint64_t revision) {
     const auto [since, fresh] = known_.try_emplace(revision);
@@ -454,25 +452,29 @@ void findFields(const DKArray* fields, const DKObj& kind, const istr& above, int
   }
 }
 
-// What stands on the pages in the place of a signature. Printed words within a picture can't be checked.
-void noteWords(DKDoc* doc, std::vector<Signature>& signatures) {
+void findWidgets(const DKDict* field, Signature& signature, int depth, std::map<const DKDict*, Signature*>& widgets) {
+  if (!field || depth > kDeepest || !widgets.emplace(field, &signature).second) return;
+  const DKArray* kids = dkDictGetArray(field, DKN.Kids);
+  for (std::uint32_t i = 0; i < dkArrayGetCount(kids); ++i)
+    findWidgets(dkArrayGet(kids, i).asDict(), signature, depth + 1, widgets);
+}
+
+void noteWords(DKDoc* doc, std::vector<Signature>& signatures, Changes& changes) {
+  std::map<const DKDict*, Signature*> widgets;
+  for (Signature& each : signatures)
+    if (each.intact) findWidgets(each.field, each, 0, widgets);
   int number = 0;
   for (const DKPageSlot& slot : doc->pages) {
     const DKArray* annots = dkDictGetArray(dkDocGetObj(doc, slot.ref).asDict(), DKN.Annots);
     ++number;
-    for (std::uint32_t i = 0; i < dkArrayGetCount(annots); ++i) {
-      const DKDict* widget = dkArrayGet(annots, i).asDict();
-      const auto each = std::ranges::find_if(signatures, [&](const Signature& signature) {
-        return widget && (signature.field == widget || signature.field == dkDictGetDict(widget, DKN.Parent));
-      });
-      if (each == signatures.end() || !each->intact) continue;
-      DKPage* page = dkDocGetPage(doc, number - 1);
-      const std::unique_ptr<DKPageContent> look = page ? dkPageGetAppearance(page, widget) : nullptr;
-      Rect place;
-      if (!look || !dkAnnotGetRect(widget, place)) continue;
-      istr words = dkLookGetOtherWords(look.get(), each->dict, each->certificates.front().get(), each->result.signedOn);
-      if (words.empty() && dkLookHasPrint(page, place, look.get())) words = u"\u2026";
-      if (!words.empty()) each->result.words += utf8toistr("page " + std::to_string(number) + ": ") + words;
+    for (std::uint32_t i = 0; i < dkArrayGetCount(annots) && !changes.IsLate(); ++i) {
+      const auto found = widgets.find(dkArrayGet(annots, i).asDict());
+      DKPage* page = found == widgets.end() ? nullptr : dkDocGetPage(doc, number - 1);
+      if (!page) continue;
+      Signature& each = *found->second;
+      const istr words =
+          dkPageGetSignerWords(page, found->first, each.dict, each.certificates.front().get(), each.result.signedOn);
+      if (!words.empty()) each.result.words += utf8toistr("page " + std::to_string(number) + ": ") + words;
     }
   }
 }
@@ -556,13 +558,13 @@ int dkSourceValidateSignatures(std::shared_ptr<VNKSource> source, istrview passw
     checker.Bytes(each);
     if (progress && progress->cancelled()) return VNK_CANCEL;
   }
-  if (found.size() > 1) noteWords(file.get(), found);
   // Comparing can take long, and what people have signed matters more than time stamps.
   std::vector<Signature*> order;
   for (const bool stamps : {false, true})
     for (Signature& each : found)
       if (each.intact && each.result.stamp == stamps) order.push_back(&each);
   Changes changes(file.get(), progress);
+  if (found.size() > 1) noteWords(file.get(), found, changes);
   for (Signature* const checked : order) {
     Signature& each = *checked;
     const DKRevisionChanges* since = changes.Since(each.ranges.end);

@@ -6,7 +6,11 @@
 #include <set>
 #include <vector>
 
+#include "dkd/font/dkfont.h"
+#include "dkd/form/dkannot.h"
+#include "dkd/form/dkannotlist.h"
 #include "dkd/object/dknames.h"
+#include "dkd/security/dksignlooks.h"
 #include "dkd/security/dkx509.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextreplace.h"
@@ -29,14 +33,15 @@ constexpr std::string_view kLabels =
     "цифровой подписью "
     "monday tuesday wednesday thursday friday saturday sunday mon tue wed thu fri sat sun "
     "january february march april may june july august september october november december "
-    "jan feb mar apr jun jul aug sep oct nov dec am pm "
-    "z t utc gmt cet cest mez mesz wet west bst eet eest msk est edt cst cdt mst mdt pst pdt jst ist";
+    "jan feb mar apr jun jul aug sep oct nov dec am pm on at "
+    "utc gmt cet cest mez mesz wet west bst eet eest msk est edt cst cdt mst mdt pst pdt jst ist";
 // What the signer gives as such follows.
 constexpr std::string_view kFacts =
     "reason grund begründung raison motif motivo razón motivação reden důvod ok powód location ort lieu lugar "
     "ubicación "
     "luogo local plaats miejsce místo miesto hely contact kontakt";
 
+constexpr int kUnseen = 3;                // of the modes of texts
 constexpr std::size_t kLongestDate = 20;  // more digits are none
 
 // Numbers stay apart.
@@ -80,18 +85,20 @@ bool isOfDate(istrview digits, istrview year) {
   return digits.starts_with(year) || digits.ends_with(year) || zone || (digits.size() <= 2 && digits < u"60");
 }
 
-istr textOf(const DKPageContent* look) {
+// Takes the texts off it, but for letters that are drawn: these may show anything.
+istr takeTexts(DKPageContent* look) {
   istr text;
-  for (const DKVisual* each = look->root; each; each = dkVisGetNextInTree(each, look->root))
-    if (each->kind == DKVisualKind::Text) text += dkTextGetString(static_cast<const DKText*>(each)) + u' ';
+  for (DKVisual* each = look->root; each; each = dkVisGetNextInTree(each, look->root)) {
+    if (each->kind != DKVisualKind::Text) continue;
+    auto* line = static_cast<DKText*>(each);
+    text += dkTextGetString(line) + u' ';
+    if (line->font->kind() != DKFont::Kind::Type3) line->mode = kUnseen;
+  }
   return text;
 }
 
-}  // namespace
-
-istr dkLookGetOtherWords(const DKPageContent* look, const DKDict* signature, const X509* signer,
-                         std::int64_t signedOn) {
-  const istr text = textOf(look), letters = lettersOf(text);
+bool tellsOnlyWhoSigned(istrview text, const DKDict* signature, const X509* signer, std::int64_t signedOn) {
+  const istr letters = lettersOf(text);
   std::set<istr> known = wordsOf(utf8toistr(kLabels));
   known.merge(wordsOf(subjectOf(signer)));
   for (const istr& label : wordsOf(utf8toistr(kFacts))) {
@@ -115,8 +122,26 @@ istr dkLookGetOtherWords(const DKPageContent* look, const DKDict* signature, con
       if (rest.starts_with(word)) parted[at + word.size()] = true;
     std::size_t digits = 0;
     while (digits < std::min(rest.size(), kLongestDate) && vnkIsDigit(rest[digits])) ++digits;
-    if (digits > 0 && digits < kLongestDate && dated && isOfDate(rest.substr(0, digits), year))
-      parted[at + digits] = true;
+    if (digits == 0 || digits == kLongestDate || !dated || !isOfDate(rest.substr(0, digits), year)) continue;
+    parted[at + digits] = true;
+    if (digits < rest.size() && (rest[digits] == u't' || rest[digits] == u'z')) parted[at + digits + 1] = true;
   }
-  return parted.back() ? istr() : text;
+  return parted.back();
+}
+
+}  // namespace
+
+istr dkPageGetSignerWords(DKPage* page, const DKDict* widget, const DKDict* signature, const X509* signer,
+                          std::int64_t signedOn) {
+  Rect place;
+  DKAnnotView view;
+  for (const bool print : {false, true}) {
+    view.print = print;
+    const std::unique_ptr<DKPageContent> look = dkPageGetAppearance(page, widget, view);
+    if (!look || !dkAnnotGetRect(widget, place)) continue;
+    const istr text = takeTexts(look.get());
+    if (!tellsOnlyWhoSigned(text, signature, signer, signedOn)) return text;
+    if (dkLookHasPrint(page, place, look.get())) return u"\u2026";
+  }
+  return {};
 }

@@ -7,10 +7,10 @@
 #include "dkd/object/dkobj.h"
 #include "global/ichar.h"
 
-struct DKPageContent;
+struct DKPage;
 struct x509_st;
 
-/// All that a look says, when some of it tells neither the signer nor the time nor the reason of its signature; else
-/// nothing.
-istr dkLookGetOtherWords(const DKPageContent* look, const DKDict* signature, const x509_st* signer,
-                         std::int64_t signedOn);
+/// All that a signature's widget says on its page, when some of it tells neither the signer nor the time nor the
+/// reason; else nothing. "\u2026" stands for printed words in a picture or drawing: nobody can check these.
+istr dkPageGetSignerWords(DKPage* page, const DKDict* widget, const DKDict* signature, const x509_st* signer,
+                          std::int64_t signedOn);

@@ -335,25 +335,6 @@ TEST_F(Signatures, APlaceBesideWordsIsKnownBeforeAnybodySignsThere) {
   }
 }
 
-TEST_F(Signatures, ThousandsOfBookmarksAreComparedToTheLast) {
-  constexpr int kLast = 3000;
-  PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
-  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Outlines<</First 5 0 R>>>>");
-  for (int next = 6; next <= kLast; ++next) pdf.Add("<</Title(a)/Next " + std::to_string(next) + " 0 R>>");
-  pdf.Add("<</Title(last)>>");
-  const std::string file = sign(pdf.File(), *anna_);
-  EXPECT_EQ(check(sign(file, *root_, {60, 120, 20, 190}))[0].reason, "");
-
-  std::unique_ptr<DKDoc> doc;
-  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
-  DKDict* last = dkDictGetDict(dkDictGetDict(doc->catalog, DKN.Outlines), DKN.First);
-  while (DKDict* next = dkDictGetDict(last, DKN.Next)) last = next;
-  dkDictPut(last, DKN.Title, DKObj(dkStringCreate(doc->pool, "other")));
-  VNKMemoryOutput out;
-  ASSERT_EQ(dkDocAppend(doc.get(), out, {last->ref}), 0) << vnkErrorMessage();
-  EXPECT_EQ(check(out.Take())[0].reason, "changed later: Root/Outlines");
-}
-
 namespace {
 
 // Writes an object anew behind a file, with `old` in it replaced. The new table can be one that some programs read and
@@ -375,6 +356,36 @@ std::string rewritten(const std::string& file, int number, std::string_view old,
 }
 
 }  // namespace
+
+// Some signing programs use the numbers again that were free.
+TEST_F(Signatures, ABookmarkMayLeadNowhereButToNoNewPage) {
+  PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Outlines<</First 5 0 R>>>>");
+  pdf.Add("<</Title(gone)/Dest[6 0 R/Fit]>>");
+  pdf.Add("null");
+  const std::string file = sign(pdf.File(), *anna_, {60, 10, 20, 110}, DKSignRoad::Append);
+  EXPECT_EQ(check(rewritten(file, 6, "null", "<</Length 12>>", true))[0].reason, "");
+  EXPECT_EQ(check(rewritten(file, 5, "6 0 R", "3 0 R", true))[0].reason, "changed later: Root/Outlines");
+}
+
+TEST_F(Signatures, ThousandsOfBookmarksAreComparedToTheLast) {
+  constexpr int kLast = 3000;
+  PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Outlines<</First 5 0 R>>>>");
+  for (int next = 6; next <= kLast; ++next) pdf.Add("<</Title(a)/Next " + std::to_string(next) + " 0 R>>");
+  pdf.Add("<</Title(last)>>");
+  const std::string file = sign(pdf.File(), *anna_);
+  EXPECT_EQ(check(sign(file, *root_, {60, 120, 20, 190}))[0].reason, "");
+
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
+  DKDict* last = dkDictGetDict(dkDictGetDict(doc->catalog, DKN.Outlines), DKN.First);
+  while (DKDict* next = dkDictGetDict(last, DKN.Next)) last = next;
+  dkDictPut(last, DKN.Title, DKObj(dkStringCreate(doc->pool, "other")));
+  VNKMemoryOutput out;
+  ASSERT_EQ(dkDocAppend(doc.get(), out, {last->ref}), 0) << vnkErrorMessage();
+  EXPECT_EQ(check(out.Take())[0].reason, "changed later: Root/Outlines");
+}
 
 // This program would go on showing what was signed.
 TEST_F(Signatures, OtherProgramsHaveToFindTheSamePages) {

@@ -49,6 +49,7 @@ class Mover {
   void Lengthen(DKVisual* visual, const std::vector<VNKTreeMoves::Longer>& longer) {
     const bool isPath = visual->kind == DKVisualKind::Path;
     auto* path = isPath ? static_cast<DKPathObject*>(visual) : nullptr;
+    if (path) vnkGroundFillHoles(page_, path);
     if (path && !isShaded(path) && !isCut(path)) return stretch(path, longer);
     const Rect box = dkRectTransform(path ? dkPathGetBounds(path->path) : visual->bbox, upright_);
     double by = 0;
@@ -109,7 +110,6 @@ class Mover {
   }
 
   void stretch(DKPathObject* path, const std::vector<VNKTreeMoves::Longer>& longer) {
-    vnkGroundFillHoles(page_, path);
     const DKPath& old = path->path;
     note(path);
     Point* points = dkPageGetContent(page_)->pool.NewArray<Point>(old.pointCount);

@@ -55,11 +55,11 @@ double widthOfFirstWord(const VNKNode& text) {
   return begin ? end - *begin : 0;
 }
 
-// Pictures, signs and level rules stay whole.
-bool isCut(const DKVisual* visual, const Rect& box) {
+// Pictures, signs and level rules stay whole, and so do drawings without anything on them, unless a browser made them.
+bool isCut(const DKVisual* visual, const Rect& box, bool isGround) {
   constexpr double kLeast = 20, kThin = 4;  // points
   const bool upright = box.width() < kThin && box.height() > 2 * box.width();
-  return visual->kind != DKVisualKind::Image && (upright || box.height() > kLeast);
+  return visual->kind != DKVisualKind::Image && (upright || (isGround && box.height() > kLeast));
 }
 
 // Where the lines end that begin near a text, of its letters.
@@ -179,7 +179,7 @@ static std::unordered_set<const DKVisual*> findFixed(const VNKPageTree& page, co
   double first = -HUGE_VAL, last = HUGE_VAL;  // of what only this page has
   vnkNodeForEach(*page.root, [&](const VNKNode& node) {
     if (node.visuals.empty()) return;
-    const bool high = node.kind != VNKNodeKind::Text && node.box.height() > kHigh * paper.height();
+    const bool high = node.kind != VNKNodeKind::Text && !node.table && node.box.height() > kHigh * paper.height();
     if (high && node.box.bottom > paper.bottom + kSame) return;
     if (std::ranges::any_of(others, [&](const VNKNode* each) { return isSame(node, each); }))
       same.push_back(&node);
@@ -252,7 +252,7 @@ int VNKPageStrip::FindPage(const DKPage* page) const {
 void VNKPageStrip::addGround(const VNKNode& node, DKVisual* visual, int page) {
   Rect box;
   if (!vnkGetDrawnBox(pages_[static_cast<std::size_t>(page)].page, visual, box)) box = node.box;
-  const bool cut = isCut(visual, box);
+  const bool cut = isCut(visual, box, browser_ || node.kind != VNKNodeKind::Drawn);
   read_.push_back({cut ? VNKStripKind::Ground : VNKStripKind::Whole, box.left, box.right, -box.top, -box.bottom});
   readItems_.push_back({page, 0, &node, {{page, visual, box}}});
 }

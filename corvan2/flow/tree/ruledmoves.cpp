@@ -1,12 +1,12 @@
 // How ruled tables are laid out anew: their lines say where a row ends, and all that stands lower goes along, whatever
-// it belongs to. What reaches over the foot of the row, such as a merged cell, gets longer. Cells may have their text
-// at the head, in the middle or at the foot.
+// it belongs to. What reaches over the foot of the row, such as a merged cell, gets longer.
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <optional>
 
 #include "corvan2/flow/tree/treemoves.h"
+#include "corvan2/page/tree/nodeslike.h"
+#include "corvan2/page/tree/treelists.h"
 
 namespace {
 
@@ -21,32 +21,15 @@ struct Cell {
   Rect box;
 };
 
-constexpr double kHead = 0, kMiddle = 0.5, kFoot = 1;  // so much of what its row gets higher a text goes down
-
-bool isSameCell(const Rect& a, const Rect& b) {
-  return rectInsideTol(a, b, kSame) && rectInsideTol(b, a, kSame);
-}
-
-// Where the text of a cell stands that has room for another line; none where it fills its cell.
-std::optional<double> findPlace(const std::vector<Cell>& cells, const Cell& cell) {
-  constexpr double kEven = 2.5;  // points
-  Rect text = cell.text->box;
-  for (const Cell& each : cells)
-    if (isSameCell(each.box, cell.box)) text = rectUnion(text, each.text->box);
-  const double above = cell.box.top - text.top, below = text.bottom - cell.box.bottom;
-  if (above + below < 1.5 * cell.text->size) return {};
-  return std::fabs(above - below) < kEven ? kMiddle : above < below ? kHead : kFoot;
-}
-
 class Row {
  public:
-  Row(const VNKNode& table, const VNKNode& edited) : edited_(edited), own_(table.table->FindCell(edited.box)) {
+  Row(const VNKNode& table, const VNKNode& edited)
+      : table_(*table.table), edited_(edited), own_(table_.FindCell(edited.box)) {
     vnkNodeForEach(table, [&](const VNKNode& node) {
       if (node.kind == VNKNodeKind::Text) cells_.push_back({&node, table.table->FindCell(node.box)});
     });
     if (hasOthers()) partRows(table);
     foot_ = findFoot();
-    place_ = findUsualPlace();
   }
 
   double foot() const { return foot_; }
@@ -75,15 +58,28 @@ class Row {
   // How far a text goes down when the row gets so much higher.
   double MoveOf(const Cell& cell, double grown) const {
     if (cell.box.top < foot_ + kSame) return grown;
-    if (cell.box.bottom > foot_ + kSame || isSameCell(cell.box, own_) || isParted_) return 0;
-    if (const std::optional<double> place = findPlace(cells_, cell)) return *place * grown;
-    // It may reach over the foot of the row: texts beside it tell.
+    if (cell.box.bottom > foot_ + kSame) return 0;
+    if (const std::optional<double> part = partAbove(cell)) return *part * grown;
+    // Its cell reaches over the foot: texts beside it tell, or its own place.
     for (const Cell& beside : cells_)
       if (areLevel(*beside.text, *cell.text) && beside.box.top < foot_ + kSame) return grown;
-    return place_ * grown;
+    return 0;
   }
 
  private:
+  // Of the white that a cell gets, so much comes above its text: half of it in the middle, all of it at the foot. None
+  // where too little white tells.
+  std::optional<double> partAbove(const Cell& cell) const {
+    double top = -HUGE_VAL, bottom = HUGE_VAL;
+    for (const Cell& each : cells_)
+      if (rectInsideTol(each.box, cell.box, kSame) && rectInsideTol(cell.box, each.box, kSame))
+        top = std::max(top, each.text->box.top), bottom = std::min(bottom, each.text->box.bottom);
+    const double above = cell.box.top - top, below = bottom - cell.box.bottom;
+    if (above < cell.text->size) return {};
+    if (std::fabs(above - below) < 2 * kSame) return 0.5;
+    return below < cell.text->size ? std::optional(1.0) : std::nullopt;
+  }
+
   bool isBeside(const Cell& cell) const {
     return std::fabs(cell.box.top - own_.top) < kSame && std::fabs(cell.box.bottom - own_.bottom) < kSame;
   }
@@ -112,7 +108,6 @@ class Row {
       if (node.kind != VNKNodeKind::Text && !node.visuals.empty() && node.box.top < edited_.box.bottom + kSame)
         foot = std::max(foot, node.box.top);
     });
-    isParted_ = true;
     const Rect band = own_;
     own_.bottom = foot;
     for (Cell& cell : cells_) {
@@ -124,35 +119,29 @@ class Row {
   // Lines may be missing below some of its cells: then texts there are level with those of other rows.
   double findFoot() const {
     double foot = own_.bottom;
-    for (const Cell& beside : cells_) {
-      if (!areLevel(*beside.text, edited_) || beside.box.bottom < foot + kSame) continue;
+    for (const Cell& other : cells_) {
+      // The cell beside the text may be empty.
+      const Rect beside =
+          table_.FindCell({edited_.box.top, other.text->box.left, edited_.box.bottom, other.text->box.right});
+      if (beside.bottom < foot + kSame || beside.bottom > edited_.base) continue;
       const bool goesOn = std::ranges::any_of(cells_, [&](const Cell& below) {
         if (below.text->box.top > edited_.box.bottom + kSame || !rectOverlapX(below.text->box, edited_.box) ||
             !rectInsideTol(below.text->box, own_, kSame))
           return false;
         return std::ranges::any_of(cells_, [&](const Cell& next) {
-          return areLevel(*next.text, *below.text) && next.box.top < beside.box.bottom + kSame;
+          return areLevel(*next.text, *below.text) && next.box.top < beside.bottom + kSame;
         });
       });
-      if (goesOn) foot = beside.box.bottom;
+      if (goesOn) foot = beside.bottom;
     }
     return foot;
   }
 
-  // Where most texts stand whose cells don't tell by themselves.
-  double findUsualPlace() const {
-    constexpr std::size_t kMost = 400;  // cells
-    std::array<int, 3> found{};
-    for (std::size_t i = 0; i < std::min(cells_.size(), kMost); ++i)
-      if (const std::optional<double> place = findPlace(cells_, cells_[i])) ++found[std::lround(2 * *place)];
-    return static_cast<double>(std::ranges::max_element(found) - found.begin()) / 2;
-  }
-
+  const VNKRuledTable& table_;
   const VNKNode& edited_;
   Rect own_;
   std::vector<Cell> cells_;
-  double foot_ = 0, place_ = kHead;
-  bool isParted_ = false;  ///< from others between the same lines, which don't tell where texts stand
+  double foot_ = 0;
 };
 
 }  // namespace
@@ -182,6 +171,12 @@ double VNKTreeMoves::growTable(const VNKNode& table, const VNKNode& edited, doub
   return grown;
 }
 
+static const VNKNode& findRow(const VNKNode& text) {
+  const VNKNode* row = &text;
+  while (row->up && row->up->kind != VNKNodeKind::Stack && row->up->kind != VNKNodeKind::Card) row = row->up;
+  return row != &text && vnkRowHasOneLine(*row) && vnkNodeGetPitch(text, text) ? *row : text;
+}
+
 void VNKTreeMoves::AddRow(const VNKNode& table, const Rect& above, double by) {
   const double foot = above.bottom + kSame;
   vnkNodeForEach(table, [&](const VNKNode& node) {
@@ -195,12 +190,12 @@ void VNKTreeMoves::AddRow(const VNKNode& table, const Rect& above, double by) {
   GrowText(table, by);
 }
 
-void VNKTreeMoves::GrowText(const VNKNode& text, double by) {
+void VNKTreeMoves::GrowText(const VNKNode& text, double by, bool begins) {
   const VNKNode* node = &text;
   for (const VNKNode* up = text.up; up; up = up->up) {
     if (!up->table) continue;
     by = growTable(*up, *node, by);
     node = up;
   }
-  Grow(*node, by);
+  Grow(begins && node == &text ? findRow(text) : *node, by);
 }

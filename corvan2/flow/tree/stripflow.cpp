@@ -39,7 +39,7 @@ VNKStripFound VNKStripFlow::findOn(int pages) {
     if (change_.before[i].galley == change_.galley) edited = tree.Find(change_.before[i].text);
   if (!edited) return VNKStripFound::Nothing;
   VNKTreeMoves moves(tree, strip_->foot());
-  moves.GrowText(*edited, change_.by);
+  moves.GrowText(*edited, change_.by, change_.begun.has_value());
   const std::vector<VNKStripLine> lines = getLines(moves);
   std::vector<Rect> texts;
   for (const VNKStripLine& line : lines)

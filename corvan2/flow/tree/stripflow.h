@@ -29,6 +29,7 @@ class VNKStripFlow {
   /// Whether something goes to another page then, or comes back from one.
   bool Flows() const { return strip_->Flows(); }
   /// The changed page without what stands there on all pages, and where its text has to end.
+  bool HasTree() const { return strip_ != nullptr; }
   const VNKPageTree& tree() const { return strip_->pages().front().tree; }
   double foot() const { return strip_->foot(); }
   /// Brings all there. Returns 0 or an error code.

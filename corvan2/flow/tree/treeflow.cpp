@@ -12,7 +12,6 @@
 #include "corvan2/flow/state/knownstories.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/tree/moveobjects.h"
-#include "corvan2/flow/tree/treeknows.h"
 #include "corvan2/flow/tree/treemoves.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "dkd/document/dkpage.h"
@@ -53,30 +52,10 @@ bool VNKTreeFlow::canFlow() const {
   const VNKColumnFlow& flow = *story_.flow;
   return flow.sheets.empty() && !flow.full && !vnkFlowStays(story_) &&
          std::ranges::all_of(story_.galleys, [this](const DKTLGalley& galley) {
-           return !galley.running && !galley.overset && isClear(galley) && isReadUpright(galley) &&
-                  dkTLGalleyCanGrow(story_, galley) && !dkTLGalleyIsTextPlus(galley) &&
+           return vnkPageIsSheet(galley.page) && !galley.running && !galley.overset && isClear(galley) &&
+                  isReadUpright(galley) && dkTLGalleyCanGrow(story_, galley) && !dkTLGalleyIsTextPlus(galley) &&
                   dkTLGalleyGetVAlign(galley) == DKTLVAlign::Top && !vnkPageKeepsPlaces(galley.page);
          });
-}
-
-// Asked once for each page: it gets no other nodes beside the text while that is typed.
-bool VNKTreeFlow::isKnown(const std::vector<VNKFlowMark>& now) const {
-  if (!story_.flow) return false;  // the edit has put it together anew
-  if (!story_.flow->steps) story_.flow->steps = std::make_shared<VNKTreeSteps>();
-  const auto isSame = [](const VNKFlowMark& was, const VNKFlowMark& is) {
-    return was.length == is.length && was.begins == is.begins && std::fabs(was.width - is.width) < kSame;
-  };
-  const auto edited = std::ranges::mismatch(before_, now, isSame).in1;
-  const std::uint32_t galley = (edited == before_.end() ? before_.back() : *edited).galley;
-  DKPage* page = story_.galleys[galley].page;
-  const auto [known, isNew] = story_.flow->steps->known.emplace(page, true);
-  if (!isNew) return known->second;
-  const VNKPageTree tree = vnkPageMakeTree(page);
-  for (const VNKFlowMark& line : before_) {
-    const VNKNode* text = story_.galleys[line.galley].page == page ? tree.Find(line.text) : nullptr;
-    if (text && !vnkTreeKnowsText(tree, *text)) return known->second = false;
-  }
-  return true;
 }
 
 // Somebody else finds room for its lines.
@@ -249,7 +228,7 @@ std::optional<VNKTreeFlow::Layout> VNKTreeFlow::lay(const VNKPageTree& tree, Cha
 }
 
 bool VNKTreeFlow::findRoom(const Change& change, VNKTreeMoves& moves) const {
-  moves.GrowText(*change.text, change.by);
+  moves.GrowText(*change.text, change.by, change.begun.has_value());
   std::vector<Rect> texts;
   for (const DKTLLine& line : story_.lines)
     if (line.galley == change.galley && line.width > 0)
@@ -316,14 +295,14 @@ VNKStripFlow VNKTreeFlow::flowOnPages(const Change& change, const std::vector<VN
 }
 
 bool VNKTreeFlow::Show(int& error) {
-  if (!flows_ || (story_.row && (story_.row->more != 0 || story_.row->goes))) return leave();
+  if (!flows_ || !story_.flow || (story_.row && (story_.row->more != 0 || story_.row->goes))) return leave();
   const std::vector<VNKFlowMark> now = vnkFlowGetMarks(story_);
-  if (!isKnown(now)) return leave();
   if (isUnchanged(now)) {
     error = dkTLShow(story_);
     if (!error) noteShown();
     return true;
   }
+  if (!story_.flow->steps) story_.flow->steps = std::make_shared<VNKTreeSteps>();
   const std::optional<std::uint32_t> grown = findGrown(now);
   if (!grown) return leave();
   const VNKPageTree tree = vnkPageMakeTree(story_.galleys[*grown].page);
@@ -338,7 +317,8 @@ bool VNKTreeFlow::Show(int& error) {
     return true;
   }
   // Its own page goes back in exact steps.
-  const std::optional<Layout> layout = found ? lay(pages.tree(), *change, pages.foot()) : lay(tree, *change);
+  const VNKPageTree& own = pages.HasTree() ? pages.tree() : tree;
+  const std::optional<Layout> layout = lay(own, *change, found ? std::optional(pages.foot()) : std::nullopt);
   if (!layout) {
     story_.flow->steps->steps.clear();
     return leave();

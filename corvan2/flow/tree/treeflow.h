@@ -42,7 +42,6 @@ class VNKTreeFlow {
 
   bool isClear(const DKTLGalley& galley) const;
   bool canFlow() const;
-  bool isKnown(const std::vector<VNKFlowMark>& now) const;
   bool leave();
   bool isUnchanged(const std::vector<VNKFlowMark>& now) const;
   std::optional<std::uint32_t> findGrown(const std::vector<VNKFlowMark>& now) const;

@@ -31,16 +31,26 @@ bool isLevelRule(const VNKNode& node) {
   return node.kind == VNKNodeKind::Drawn && node.box.height() < 4 && node.box.width() > 3 * node.box.height();
 }
 
+// So much more white below than above something, and its author gave it a height: less may belong to a paragraph.
+constexpr double kGivenWhite = 18;  // points
+
+// Between the upper end of the lines at the sides of a row and what stands between them.
+double whiteAbove(const VNKNode& row) {
+  double top = -HUGE_VAL;
+  for (const auto& kid : row.kids)
+    if (!isUprightRule(*kid)) top = std::max(top, kid->box.top);
+  return std::max(row.box.top - top, 0.0);
+}
+
 // The white below the content of a card as far as it is no more than above or beside: else its author gave it a height.
 double padOf(const VNKNode& card) {
-  constexpr double kMore = 18;  // points; a paragraph may have white of its own below it
   double top = contentOf(card).box.top;
   for (const auto& kid : contentOf(card).kids)
     if (top > card.box.top) top = kid->box.top;  // below a badge that sticks out
   const Rect& content = contentOf(card).box;
   const double around = std::min(card.box.top - top, content.left - card.box.left),
                below = content.bottom - card.box.bottom;
-  return below - around > kMore ? std::max(around, 0.0) : below;
+  return below - around > kGivenWhite ? std::max(around, 0.0) : below;
 }
 
 // The white above the last thing of a card, such as its button.
@@ -49,21 +59,39 @@ double whiteAboveFoot(const VNKNode& card) {
   return kids[kids.size() - 2]->box.bottom - kids.back()->box.top;
 }
 
-// Whether the last things of cards beside each other stand at one height, whatever is above them.
+bool areLikeFeet(const VNKNode& a, const VNKNode& b) {
+  return a.kind == b.kind && a.kids.size() == b.kids.size() && std::fabs(a.box.bottom - b.box.bottom) < kSame &&
+         std::fabs(a.box.top - b.box.top) < kSame;
+}
+
+// Whether the last things of cards beside each other are alike and stand at one height, whatever is above them.
 bool haveLevelFeet(const VNKNode& row) {
   constexpr double kLess = 4;  // points
-  double least = HUGE_VAL, most = 0, foot = HUGE_VAL;
-  std::size_t texts = 0;
+  double least = HUGE_VAL, most = 0;
+  const VNKNode* foot = nullptr;
   for (const auto& kid : row.kids) {
     if (kid->kind != VNKNodeKind::Card || contentOf(*kid).kind != VNKNodeKind::Stack) return false;
-    const std::size_t own = vnkNodeGetTexts(*contentOf(*kid).kids.back()).size();
-    if (std::exchange(texts, own) != own && kid != row.kids.front()) return false;
-    if (foot == HUGE_VAL) foot = contentOf(*kid).box.bottom;
-    if (std::fabs(contentOf(*kid).box.bottom - foot) > kSame) return false;
+    if (!foot) foot = contentOf(*kid).kids.back().get();
+    if (!areLikeFeet(*foot, *contentOf(*kid).kids.back())) return false;
     least = std::min(least, whiteAboveFoot(*kid));
     most = std::max(most, whiteAboveFoot(*kid));
   }
   return row.kids.size() > 1 && most > least + kLess;
+}
+
+// Whether much white is above and below it in its card, which has a height of its own then.
+bool isInMiddle(const VNKNode& row) {
+  constexpr double kWide = 30;  // points
+  if (!row.up || row.up->kind != VNKNodeKind::Card) return false;
+  const double above = row.up->box.top - row.box.top, below = row.box.bottom - row.up->box.bottom;
+  return above > kWide && std::fabs(above - below) < 2 * kSame;
+}
+
+// Whether a cell has its text in the middle: more white is around that than others leave.
+bool hasMiddle(const VNKNode& card, double tight) {
+  constexpr double kMore = 6;  // points
+  const double above = card.box.top - contentOf(card).box.top, below = contentOf(card).box.bottom - card.box.bottom;
+  return above > tight + kMore && std::fabs(above - below) < 2 * kSame;
 }
 
 // Whether a short rule has only smaller text below it.
@@ -203,17 +231,24 @@ double VNKTreeMoves::growRow(const VNKNode& row, const VNKNode& node, double by)
   double white = HUGE_VAL;
   if (level)
     for (const auto& kid : row.kids) white = std::min(white, whiteAboveFoot(*kid));
+  double tight = HUGE_VAL;  // the least white above its foot
+  for (const auto& kid : row.kids)
+    if (!isUprightRule(*kid))
+      tight = std::min(tight, (kid->kind == VNKNodeKind::Card ? contentOf(*kid) : *kid).box.bottom - row.box.bottom);
   const auto footOf = [&](const VNKNode& kid) {
     if (kid.kind != VNKNodeKind::Card || !even) return kid.box.bottom;
+    if (hasMiddle(kid, tight)) return kid.box.top - tight - contentOf(kid).box.height();
     return contentOf(kid).box.bottom - pad + (level ? whiteAboveFoot(kid) - white : 0);
   };
   double others = HUGE_VAL;
   for (const auto& kid : row.kids)
     if (kid.get() != &node && !isUprightRule(*kid)) others = std::min(others, footOf(*kid));
   const double own = footOf(node), before = std::min(others, own), now = std::min(others, own - by);
-  const bool given = before > row.box.bottom + kSame;  // its height
-  const double grown = given ? row.box.bottom - std::min(now, row.box.bottom) : before - now;
+  const double grown = before - row.box.bottom - whiteAbove(row) > kGivenWhite
+                           ? row.box.bottom - std::min(now - whiteAbove(row), row.box.bottom)  // its author's height
+                           : before - now;
   if (std::fabs(grown) < kLeast) return 0;
+  if (isInMiddle(row)) return grown;
   for (const auto& kid : row.kids) {
     if (level) Shift(*contentOf(*kid).kids.back(), grown);
     const bool moved = kid.get() == &node && kid->kind == VNKNodeKind::Stack && isLevelRule(*kid->kids.back());
@@ -221,11 +256,13 @@ double VNKTreeMoves::growRow(const VNKNode& row, const VNKNode& node, double by)
     if (even && own) {
       lengthen(*kid, grown);
       lengthenFoot(contentOf(*kid), row, grown - by);  // it has grown already
-    } else if (even && std::fabs(kid->box.bottom - row.box.bottom) < kSame)
+    } else if (even && std::fabs(kid->box.bottom - row.box.bottom) < kSame) {
       lengthenFoot(*kid, row, moved ? grown - by : grown);
-    else if (kid.get() != &node && row.box.height() > 1.6 * kid->box.height() && row.box.top - kid->box.top > kSame &&
-             std::fabs(rectCentre(kid->box).y - rectCentre(row.box).y) < kSame)
+      if (kid->kind == VNKNodeKind::Card && hasMiddle(*kid, tight)) Shift(contentOf(*kid), grown / 2);
+    } else if (kid.get() != &node && row.box.height() > 1.6 * kid->box.height() && row.box.top - kid->box.top > kSame &&
+               std::fabs(rectCentre(kid->box).y - rectCentre(row.box).y) < kSame) {
       Shift(*kid, grown / 2);
+    }
   }
   return grown;
 }
@@ -270,8 +307,11 @@ Rect VNKTreeMoves::boxOf(const VNKNode& node) const {
 // Letters don't fill their boxes.
 static bool liesOn(const Rect& text, const Rect& other, double part) {
   const double in = part * text.height(), both = std::min(text.top, other.top) - std::max(text.bottom, other.bottom);
+  constexpr double kOver = 1;  // points; also of a line that is thinner than that
+  const double middle = rectCentre(other).x;
   return both > (other.height() > in ? in : 0) &&
-         std::min(text.right, other.right) - std::max(text.left, other.left) > 1;
+         (std::min(text.right, other.right) - std::max(text.left, other.left) > kOver ||
+          (middle > text.left + kOver && middle < text.right - kOver));
 }
 
 static bool isThin(const VNKNode& node) {

@@ -33,7 +33,6 @@ struct VNKTreeSteps {
     std::vector<double> lines;  ///< how far those of the text itself went down, from its last one on
   };
   std::vector<Step> steps;
-  std::unordered_map<const DKPage*, bool> known;  ///< see vnkTreeKnowsText
 };
 
 class VNKTreeMoves {
@@ -45,8 +44,9 @@ class VNKTreeMoves {
   void TakeWhite() { takesWhite_ = true; }
   /// A node is so much higher than it was; less than 0: lower.
   void Grow(const VNKNode& node, double by);
-  /// The same for a text, which may stand in a ruled table.
-  void GrowText(const VNKNode& text, double by);
+  /// The same for a text, which may stand in a ruled table. `begins`: a paragraph below it, which is a row of its own
+  /// among rows of one line.
+  void GrowText(const VNKNode& text, double by, bool begins = false);
   /// A ruled table gets a row, so high, below the one with this cell.
   void AddRow(const VNKNode& table, const Rect& above, double by);
   /// What a node holds goes down.

@@ -303,6 +303,21 @@ void takeEdges(VNKNode& box, Nodes& things) {
 
 Node lay(Nodes nodes);
 
+// Columns that were drawn in turns hold several rows, without lines between all their cells.
+Groups joinTurns(std::map<std::ptrdiff_t, Nodes> columns) {
+  Groups cells;
+  for (auto& [column, cell] : columns) {
+    Groups both;
+    if (!cells.empty()) both.push_back(std::move(cells.back())), cells.pop_back();
+    both.push_back(std::move(cell));
+    if (countReturns(both) > 0)
+      cells.push_back(gather(std::move(both)));
+    else
+      std::ranges::move(both, std::back_inserter(cells));
+  }
+  return cells;
+}
+
 // The rows of a table whose cells lines part on all sides.
 Node layCells(Nodes nodes, const std::vector<double>& uprights) {
   constexpr double kAll = 0.9;
@@ -329,7 +344,7 @@ Node layCells(Nodes nodes, const std::vector<double>& uprights) {
   Node table = makeNode(VNKNodeKind::Stack, {});
   for (std::size_t i = 0; i < rows.size(); ++i) {
     Node row = makeNode(VNKNodeKind::Row, {});
-    for (auto& [column, cell] : rows[i]) add(*row, lay(std::move(cell)));
+    for (Nodes& cell : joinTurns(std::move(rows[i]))) add(*row, lay(std::move(cell)));
     if (row->kids.size() == 1)
       add(*table, std::move(row->kids.front()));
     else if (!row->kids.empty())
@@ -532,9 +547,9 @@ class Builder {
 
 }  // namespace
 
-bool VNKPageTree::IsSheet() const {
+bool vnkPageIsSheet(const DKPage* page) {
   constexpr double kLeast = 250;  // points
-  return std::min(root->box.width(), root->box.height()) >= kLeast;
+  return std::min(page->cropBox.width(), page->cropBox.height()) >= kLeast;
 }
 
 DKMatrix vnkPageGetReadingTurn(const DKPage* page) {

@@ -260,10 +260,11 @@ void CSignatureView::select(const QTreeWidgetItem* row) {
   add_->hide();
   shown_.clear();
   markedPage_ = -1;
+  const int certificate = row ? row->data(0, kCertificate).toInt() : -1;
+  details_->parentWidget()->setVisible(certificate >= 0);  // else the signatures have all the room
   if (row) {
     signature_ = row->data(0, kSignature).toInt();
     const DKSignature& signature = signatures_.Get()[static_cast<std::size_t>(signature_)];
-    const int certificate = row->data(0, kCertificate).toInt();
     showField(signature);
     if (certificate >= 0) showDetails(signature, signature.chain[static_cast<std::size_t>(certificate)]);
   }
