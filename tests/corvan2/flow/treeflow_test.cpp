@@ -99,3 +99,22 @@ TEST(TreeFlow, ALongerEntryOfContentsMovesItsOwnColumnOnly) {
   EXPECT_EQ(heightOf(u"45"), heightOf(u"fsia"));
   EXPECT_EQ(heightOf(u"frica"), beside);
 }
+
+// Wide lists are often printed across the paper, and shown turned.
+TEST(TreeFlow, AllColumnsOfATurnedPageGoDownWithTheirRow) {
+  std::string content = "0 1 -1 0 595 0 cm BT /F 9 Tf ";
+  for (int row = 0; row < 8; ++row)
+    for (int column = 0; column < 4; ++column)
+      content += "1 0 0 1 " + std::to_string(50 + 110 * column) + " " + std::to_string(500 - 12 * row) + " Tm (" +
+                 static_cast<char>('a' + column) + "licence " + std::to_string(row) + ") Tj ";
+  PdfBuilder pdf = letterPage(content + "ET");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/Rotate 90/MediaBox[0 0 595 842]>>");
+  const EditedPage edited(pdf);
+  const auto downOf = [&edited](istrview word) { return std::stoi(placeOf(edited.page(), word)); };
+  const int above = downOf(u"dlicence 3"), below = downOf(u"dlicence 4");
+  Typed(edited, u"blicence 3").Type(u" of an Italian restaurant");
+  EXPECT_EQ(downOf(u"dlicence 3"), above);
+  EXPECT_GT(downOf(u"dlicence 4"), below + 8);
+  for (const istrview word : {u"alicence 4", u"blicence 4", u"clicence 4"})
+    EXPECT_EQ(downOf(word), downOf(u"dlicence 4")) << istrtoUTF8(word);
+}
