@@ -167,7 +167,8 @@ bool vnkDocHasStrip(DKDoc* doc) {
 
 // Things that stand at one place on two pages: heads, feet, and what lies behind all text.
 static std::unordered_set<const DKVisual*> findFixed(const VNKPageTree& page, const VNKPageTree& other) {
-  constexpr double kHigh = 0.5;  // of the paper; higher grounds are cut by each page
+  constexpr double kHigh = 0.5, kOuter = 0.2;  // of the paper; higher grounds are cut by each page
+  constexpr double kNear = 6;                  // points; a rule below a title belongs to that
   std::unordered_set<const DKVisual*> fixed;
   std::vector<const VNKNode*> others;
   vnkNodeForEach(*other.root, [&others](const VNKNode& node) {
@@ -193,9 +194,17 @@ static std::unordered_set<const DKVisual*> findFixed(const VNKPageTree& page, co
       first = std::max(first, node.box.top), last = std::min(last, node.box.bottom);
   });
   // Lines and figures of tables may stand at one place by chance.
-  for (const VNKNode* node : same)
-    if (node->box.bottom > first - kSame || node->box.top < last + kSame || node->box.height() > kHigh * paper.height())
-      fixed.insert(node->visuals.begin(), node->visuals.end());
+  const auto isApart = [&](const VNKNode* node) {
+    return node->box.height() > kHigh * paper.height() ||
+           (node->box.bottom > first + kNear && node->box.bottom > paper.top - kOuter * paper.height()) ||
+           (node->box.top < last - kNear && node->box.top < paper.bottom + kOuter * paper.height());
+  };
+  for (auto rest = same.end(); (rest = std::ranges::partition(same, isApart).begin()) != same.end();) {
+    for (auto own = rest; own != same.end(); ++own)
+      first = std::max(first, (*own)->box.top), last = std::min(last, (*own)->box.bottom);
+    same.erase(rest, same.end());
+  }
+  for (const VNKNode* node : same) fixed.insert(node->visuals.begin(), node->visuals.end());
   return fixed;
 }
 
