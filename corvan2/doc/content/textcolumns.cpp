@@ -132,6 +132,37 @@ std::vector<Column> findColumns(const VNKPageItems& items, const VNKPage& page) 
   return columns;
 }
 
+// Texts on both sides of what stands in no column would be columns by themselves, each with half of its lines in either.
+// What stands above or below the columns is read before or behind them all.
+void joinColumns(VNKPageItems& items) {
+  const auto isInColumn = [&items](std::size_t i) { return items[i].column.count > 1; };
+  for (std::size_t first = items.before; first < items.size(); ++first) {
+    if (!isInColumn(first)) continue;
+    Rect row = items[first].box;
+    std::vector<std::size_t> alone;
+    std::size_t end = first + 1;  // of the columns beside each other
+    for (std::size_t i = end; i < items.size(); ++i) {
+      if (!isInColumn(i)) continue;
+      if (items[i].column.count != items[first].column.count || items[i].column.number < items[end - 1].column.number)
+        break;
+      for (; end < i; ++end) alone.push_back(end);
+      row = rectAddRect(row, items[end++].box);
+    }
+    std::size_t above = first, below = 0;
+    for (std::size_t i : alone) {
+      i -= below;
+      const double middle = rectCentre(items[i].box).y;
+      if (middle < row.top && middle > row.bottom) continue;
+      DItem item = std::move(items[i]);
+      const Point start = items.starts[i];
+      items.Erase(i);
+      items.Insert(middle > row.top ? above++ : end - 1, std::move(item), start);
+      below += middle < row.top;
+    }
+    first = end - 1;
+  }
+}
+
 // Indents are counted from the list, not from the edge of the page.
 void putInLists(VNKPageItems& items, const std::vector<Rect>& lists) {
   for (std::size_t i = items.before; i < items.size(); ++i) {
@@ -195,6 +226,7 @@ void vnkItemsFindColumns(VNKPageItems& items, const VNKPage& page) {
         std::ranges::find_if(columns, [&](const Column& each) { return rectHasPoint(each.box, start); });
     if (column != columns.end()) items[i].column = placeIn(*column);
   }
+  joinColumns(items);
 }
 
 void vnkItemsJoinColumns(VNKPageItems& items) {
