@@ -12,6 +12,7 @@
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/tree/nodechange.h"
 #include "corvan2/flow/tree/treeknows.h"
+#include "corvan2/page/basics/rules.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "corvan2/page/tree/treelists.h"
 #include "dkd/document/dkpage.h"
@@ -37,7 +38,9 @@ const VNKNode* findText(const VNKPageTree& tree, Point at) {
 
 const VNKNode* findRow(const VNKPageTree& tree, Point at) {
   const VNKNode* text = findText(tree, at);
-  return text ? vnkNodeFindRow(*text, true) : nullptr;
+  if (!text) return nullptr;
+  const VNKNode* ruled = vnkNodeFindRuledRow(*text);
+  return ruled ? ruled : vnkNodeFindRow(*text, true);
 }
 
 bool isNumber(const VNKNode& text) {
@@ -105,6 +108,20 @@ Rect findRoom(const VNKRowPlace& place, const VNKTreeRow& made) {
   return room;
 }
 
+// The cell of a ruled table around a text.
+std::optional<Rect> findRuledCell(const VNKTreeCell& cell) {
+  const VNKNode* table = vnkNodeFindTable(*cell.text);
+  if (!table || !vnkNodeFindRuledRow(*cell.text)) return {};
+  return table->table->FindCell(cell.box);
+}
+
+// Texts keep as far from the lines of their cell as the one above them does.
+void keepToCell(const VNKTreeCell& cell, const Rect& box, VNKRowPlace& place) {
+  const double white = place.align == DKTLAlign::Right ? box.right - cell.box.right : cell.box.left - box.left;
+  place.from = box.left + (place.align == DKTLAlign::Centre ? 0 : white - kBeside);
+  place.to = box.right - (place.align == DKTLAlign::Centre ? 0 : white - kBeside);
+}
+
 void describe(const VNKNode& row, double base, VNKTreeRow& made) {
   constexpr double kOnLine = 1, kDeep = 0.25;  // points; ems below the baseline
   const std::vector<double> uprights = findUprights(row);
@@ -128,18 +145,21 @@ void describe(const VNKNode& row, double base, VNKTreeRow& made) {
       if (line > place.right) place.to = std::min(place.to, line);
     }
     place.align = findAlign(column, i == 0);
+    const std::optional<Rect> ruled = findRuledCell(cell);
+    if (ruled) keepToCell(cell, *ruled, place);
     place.number = isNumber(*cell.text);
     VNKEmptyCell empty{findRoom(place, made), vnkGetFormatAt(made.page, place).value_or(DKTLFormat())};
     if (!empty.letters.size) empty.letters.size = cell.size;
     empty.room.top = base + *empty.letters.size;
     empty.opacity = cell.text->visuals.front()->gstate->fillAlpha;
     empty.align = place.align;
-    made.columns.push_back((i == 0 ? made.table.left : empty.room.left) -
-                           kOnLine);  // the caret of an empty cell is there
+    const double left = i == 0 ? made.table.left : empty.room.left;
+    made.columns.push_back(ruled ? ruled->left : left - kOnLine);  // the caret of an empty cell is there
     made.places.push_back(place);
     made.cells.push_back(std::move(empty));
   }
-  made.columns.push_back(made.table.right + kOnLine);
+  const std::optional<Rect> ruled = findRuledCell(list.columns.back().cells.front());
+  made.columns.push_back(ruled ? ruled->right : made.table.right + kOnLine);
 }
 
 // What is drawn for a row, and its signs. Its words are typed anew.
@@ -196,10 +216,17 @@ bool endsRow(const VNKNode& text, const VNKNode& row) {
   });
 }
 
-bool isRuled(const VNKNode& row) {
-  const VNKNode* card = row.up;
-  while (card->up && card->kind != VNKNodeKind::Card) card = card->up;
-  return card->table != nullptr;
+// What lines part from the rows around it.
+Rect findCell(const VNKNode& row, const VNKNode& table) {
+  return table.table->FindCell(vnkNodeGetTexts(row).front()->box);
+}
+
+// Whether dots lead from a name to its value.
+bool hasLeaders(const VNKNode& row) {
+  constexpr double kSign = 2.5;  // ems
+  return std::ranges::any_of(vnkNodeGetTexts(row), [](const VNKNode* text) {
+    return !vnkTextSays(*text) && text->box.width() > kSign * text->size;
+  });
 }
 
 // How a page is laid out with one more row.
@@ -219,6 +246,8 @@ class Addition {
     if (const int error = copyAll(page_, findLooks(*model_), vnkNodeGetBase(*model_, true) - base_)) return error;
     if (rule_)
       if (const int error = copyAll(page_, findLooks(*rule_), pitch_)) return error;
+    for (const auto& [visual, down] : lines_)
+      if (const int error = copyAll(page_, {visual}, down)) return error;
     change_.Move();
     const double edge = row_->box.bottom;
     return vnkPageMendStripes(page_, rectCentre(row_->box), std::array{edge, edge - pitch_});
@@ -226,6 +255,9 @@ class Addition {
 
  private:
   bool find(VNKNodeChange::Nodes& nodes) {
+    lines_.clear();
+    if (const VNKNode* table = vnkNodeFindTable(*row_); table && vnkNodeFindRuledRow(*vnkNodeGetTexts(*row_).front()))
+      return findInTable(*table, nodes);
     if (!vnkTreeKnowsRow(*row_)) return false;
     model_ = &findModel(*row_);
     pitch_ = vnkRowGetPitch(*model_).value_or(0);
@@ -236,21 +268,72 @@ class Addition {
     const auto& kids = row_->up->kids;
     const std::size_t place = row_->PlaceInUp();
     const auto isRule = [&kids](std::size_t at) { return at < kids.size() && vnkIsLevelRule(*kids[at]); };
+    const bool joined = place > 0 && vnkNodeIsLike(*row_, *kids[place - 1]);  // then a line below ends the list
     rule_ = nullptr;
-    if (isRule(place + 1))
+    if (isRule(place + 1) && !joined)
       rule_ = kids[place + 1].get();
     else if (place > 1 && isRule(place - 1) && vnkNodeIsLike(*row_, *kids[place - 2]))
       rule_ = kids[place - 1].get();
-    if (!rule_ && isRuled(*row_) && findLooks(*model_).empty()) return false;  // one path has all lines of the table
-    nodes.moves.Grow(isRule(place + 1) ? *rule_ : *row_, pitch_);
+    nodes.moves.Grow(rule_ && rule_->box.top < row_->box.top ? *rule_ : *row_, pitch_);
+    noteLine(list, nodes);
+    return true;
+  }
+
+  void noteLine(const VNKTreeList& list, VNKNodeChange::Nodes& nodes) const {
     const VNKTreeCell& cell = list.columns.front().cells.front();
     nodes.line = {nullptr, 0, base_, cell.size, cell.box.left, cell.box.right, true};
+  }
+
+  // Its row is as high as its lines stand apart. How far its texts do is more exact where lines are thick.
+  bool findInTable(const VNKNode& table, VNKNodeChange::Nodes& nodes) {
+    constexpr double kSame = 1.5;  // points
+    const VNKTreeList list = vnkRowGetList(*row_);
+    model_ = &findModel(*row_);
+    rule_ = nullptr;
+    if (!vnkRowHasOneLine(*model_) || list.columns.empty() || hasLeaders(*model_)) return false;
+    const Rect cell = findCell(*row_, table), like = findCell(*model_, table);
+    const std::optional<double> pitch = vnkRowGetPitch(*model_);
+    const bool exact = pitch && std::fabs(*pitch - like.height()) < kSame;
+    pitch_ = exact ? *pitch : like.height();
+    base_ = exact && vnkRowHasOneLine(*row_) ? vnkNodeGetBase(*row_, false) - pitch_
+                                             : cell.bottom - (like.top - vnkNodeGetBase(*model_, true));
+    findLines(table, cell, like);
+    if (lines_.empty()) return false;  // one path has all lines of the table
+    nodes.moves.AddRow(table, cell, pitch_);
+    noteLine(list, nodes);
     return true;
+  }
+
+  // What is drawn around the cells of a row, and the line between it and the next one. Those above sums and below names
+  // are often thicker.
+  void findLines(const VNKNode& table, const Rect& cell, const Rect& like) {
+    constexpr double kSame = 1.5;  // points
+    std::vector<std::pair<DKVisual*, double>> above, below;
+    double thickAbove = 0, thickBelow = 0;
+    const double high = std::fabs(pitch_ - cell.height()) < kSame ? pitch_ : cell.height();
+    vnkNodeForEach(table, [&](const VNKNode& node) {
+      for (DKVisual* each : node.visuals) {
+        Rect box;
+        if (each->kind == DKVisualKind::Text || !vnkGetDrawnBox(page_, each, box)) continue;
+        const double level = rectCentre(box).y, thick = box.height();
+        if (thick < 2 * kSame && std::fabs(level - cell.top) < kSame)
+          above.emplace_back(each, high), thickAbove = std::max(thickAbove, thick);
+        else if (thick < 2 * kSame && std::fabs(level - cell.bottom) < kSame)
+          below.emplace_back(each, 0), thickBelow = std::max(thickBelow, thick);
+        else if (std::fabs(box.top - like.top) < kSame && std::fabs(box.bottom - like.bottom) < kSame)
+          lines_.emplace_back(each, like.top - cell.bottom);
+      }
+    });
+    const Rect& all = table.table->box;
+    const bool isFirst = cell.top > all.top - kSame, isLast = cell.bottom < all.bottom + kSame;
+    const bool asBelow = isFirst || (!isLast && thickBelow < thickAbove);
+    std::ranges::copy(asBelow ? below : above, std::back_inserter(lines_));
   }
 
   DKPage* page_;
   const VNKNode *row_ = nullptr, *model_ = nullptr;
-  const VNKNode* rule_ = nullptr;  ///< between the rows
+  const VNKNode* rule_ = nullptr;                      ///< between the rows
+  std::vector<std::pair<DKVisual*, double>> lines_{};  ///< of a ruled table, and how far down their copies are
   double pitch_ = 0, base_ = 0;
   VNKNodeChange change_;
 };
@@ -266,7 +349,7 @@ bool vnkEndsTreeRow(const DKTLSelection& caret, Point at) {
   const bool known = dkTLLabelEnd(story, para) > dkTLParaStart(story, para);
   const auto findEnded = [at, known](const VNKPageTree& tree) {
     const VNKNode* text = findText(tree, at);
-    const VNKNode* row = text ? vnkNodeFindRow(*text, !known) : nullptr;
+    const VNKNode* row = text && !vnkNodeFindTable(*text) ? vnkNodeFindRow(*text, !known) : nullptr;
     return row && endsRow(*text, *row) ? row : nullptr;
   };
   return Addition(page, findEnded).IsSound();

@@ -323,7 +323,7 @@ class Comparison {
         return a.boolean == b.boolean;
       case DKType::Array:
         if (a.array->count != b.array->count) return false;
-        for (std::uint32_t i = 0; i < a.array->count; ++i)
+        for (std::uint32_t i = leadNowhere(a.array, b.array) ? 1 : 0; i < a.array->count; ++i)
           if (!equal(a.array->items[i], b.array->items[i], depth + 1)) return false;
         return true;
       case DKType::Dict:
@@ -333,6 +333,17 @@ class Comparison {
       default:
         return true;
     }
+  }
+
+  // Programs give new objects numbers that were free. Bookmarks to a page that has gone lead to such an object then,
+  // and still to no page.
+  bool leadNowhere(const DKArray* a, const DKArray* b) const {
+    const DKName how = a->count > 1 ? a->items[1].asName() : nullptr;
+    const auto isNoPage = [](const DKDoc* doc, const DKObj& value) {
+      return value.type == DKType::Ref && dkDocFindPage(doc, value.ref) < 0;
+    };
+    return how && (how->view() == "XYZ" || how->view().starts_with("Fit")) && isNoPage(old_, a->items[0]) &&
+           isNoPage(now_, b->items[0]);
   }
 
   bool equalDicts(const DKDict* a, const DKDict* b, int depth) {

@@ -66,7 +66,8 @@ class Addition {
     DKObj value;
     if (!scanner_.Unsigned(number) || !scanner_.Unsigned(generation) || !accept("obj")) return false;
     const std::size_t inside = scanner_.position();
-    if (text_.substr(begin, inside - begin).find('%') != text_.npos || !scanner_.Value(value) || !isValue(value))
+    if (text_.substr(begin, inside - begin).find('%') != text_.npos || !scanner_.Value(value) ||
+        !isValue(number, value))
       return false;
     const std::size_t behind = scanner_.position();
     const DKDict* dict = value.asDict();
@@ -87,8 +88,12 @@ class Addition {
     return beside || endTable(begin, dict);
   }
 
-  // Some programs don't go on when an object is only the name of another one.
-  static bool isValue(const DKObj& value) { return value.type != DKType::Word && value.type != DKType::Ref; }
+  // Some programs don't go on when an object is only the name of another one, and look for a catalogue where the one
+  // that is named doesn't call itself so.
+  bool isValue(std::uint64_t number, const DKObj& value) const {
+    return value.type != DKType::Word && value.type != DKType::Ref &&
+           (number != dkRefNumber(now_->catalog->ref) || dkDictGet(value.asDict(), DKN.Type).isName(DKN.Catalog));
+  }
 
   // Its data begin in the next line and end where it says.
   bool passStream(const DKDict* dict) {
@@ -223,7 +228,7 @@ class Addition {
       if (!header.Unsigned(number) || !header.Unsigned(offset) || !numbers.insert(number).second || offset < behind)
         return false;
       packed.Seek(static_cast<std::size_t>(offset));
-      if (!packed.Value(value) || !isValue(value)) return false;
+      if (!packed.Value(value) || !isValue(number, value)) return false;
       places_[static_cast<std::uint32_t>(number)] = {begin, i, container};
     }
     return !packed.forgave() && !packed.SkipSpace() && !header.SkipSpace();
@@ -263,14 +268,20 @@ class Addition {
       return value->type == DKType::Int && std::cmp_equal(value->integer, place);
     };
     const DKObj *previous = find(DKN.Prev), *beside = find(DKN.XRefStm), *root = find(DKN.Root), *size = find(DKN.Size);
-    const std::int64_t least = std::max<std::int64_t>(places_.empty() ? 0 : places_.rbegin()->first + std::int64_t{1},
-                                                      dkDictGetInt(old_.trailer, DKN.Size));
+    std::int64_t least = dkDictGetInt(old_.trailer, DKN.Size);  // which can be far too large
+    while (least > 0 && !isUsed(least - 1)) --least;
+    if (!places_.empty()) least = std::max<std::int64_t>(least, places_.rbegin()->first + std::int64_t{1});
     if (!root || root->type != DKType::Ref || !isThere(root->ref) || !isAsBefore(DKN.Encrypt, find(DKN.Encrypt)) ||
         !size || size->type != DKType::Int || size->integer < least ||
         (previous ? !leadsTo(previous, table_) : old_.forgave > 0) ||
         (beside && (tables_.empty() || !leadsTo(beside, tables_.back()))))
       return false;
     return accept("startxref") && scanner_.Unsigned(table_) && standsAt(begin, table_);
+  }
+
+  bool isUsed(std::int64_t number) const {
+    return std::cmp_less(number, old_.entries.size()) &&
+           old_.entries[static_cast<std::size_t>(number)].kind != DKXRefEntry::Free;
   }
 
   bool isAsBefore(DKName key, const DKObj* value) const {

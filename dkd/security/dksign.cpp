@@ -237,6 +237,7 @@ int dkDocSign(DKPage* page, const Rect& rect, const DKIdentity& identity, const 
     constexpr int kExistAndAppendOnly = 3;
     dkDictPut(dkDictGetDict(doc->catalog, DKN.AcroForm), dkNameCreate("SigFlags"), DKObj(kExistAndAppendOnly));
     DKSaveOptions options;
+    options.form = DKSaveOptions::Form::Table;  // a program that signs later may spoil packed pages
     options.complete = [&](VNKFileReplacement& file) { return complete(file, keys, mark, room, when, progress); };
     error = road == DKSignRoad::Append ? dkDocSaveAddition(doc, path, progress, options.complete)
                                        : dkDocSave(doc, path, progress, options);

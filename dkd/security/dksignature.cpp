@@ -14,11 +14,13 @@
 #include <set>
 
 #include "dkd/document/dkdoc.h"
+#include "dkd/document/dkpage.h"
 #include "dkd/document/dkrevision.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/file/dkscan.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
+#include "dkd/security/dksignwords.h"
 #include "dkd/security/dkx509.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
@@ -331,6 +333,7 @@ class Changes {
     dkSettings().openProgress = &limit_;
   }
 
+  bool IsLate() { return limit_.CheckCancel(); }
   /// Since the revision that ends there; nullptr when that takes too long, or somebody has stopped it.
   const DKRevisionChanges* Since(std::uint64_t revision) {
     const auto [since, fresh] = known_.try_emplace(revision);
@@ -411,11 +414,15 @@ void judge(const Rules& rules, const DKRevisionChanges& changes, const std::vect
   else if (!std::ranges::all_of(changes.fields, [&](const istr& name) { return rules.Allows(name); }))
     reason = "a locked field was filled in later";
   if (!reason.empty()) return signature.Refuse(DKSigned::Changed, reason);
-  const bool filled = changes.comments || !changes.fields.empty();
+  istr& written = signature.result.written;
+  for (const Signature& each : all)
+    if (changes.signatures.contains(each.result.field) && !each.result.words.empty())
+      written += (written.empty() ? u"" : u" ") + each.result.words;
+  const bool filled = changes.comments || !changes.fields.empty() || !written.empty();
   signature.result.content = filled ? DKSigned::Filled : DKSigned::Whole;
   signature.result.commented = changes.commented;
   signature.result.filled = changes.fields;
-  signature.result.formFilled = filled && !changes.comments && rules.level >= 2;
+  signature.result.formFilled = filled && !changes.comments && written.empty() && rules.level >= 2;
 }
 
 // ---- All of them
@@ -442,6 +449,33 @@ void findFields(const DKArray* fields, const DKObj& kind, const istr& above, int
         pdDateParse(date.asString(), signature.result.signedOn);
     }
     findFields(dkDictGetArray(field, DKN.Kids), inherited, name, depth + 1, seen, found);
+  }
+}
+
+void findWidgets(const DKDict* field, Signature& signature, int depth, std::map<const DKDict*, Signature*>& widgets) {
+  if (!field || depth > kDeepest || !widgets.emplace(field, &signature).second) return;
+  const DKArray* kids = dkDictGetArray(field, DKN.Kids);
+  for (std::uint32_t i = 0; i < dkArrayGetCount(kids); ++i)
+    findWidgets(dkArrayGet(kids, i).asDict(), signature, depth + 1, widgets);
+}
+
+void noteWords(DKDoc* doc, std::vector<Signature>& signatures, Changes& changes) {
+  std::map<const DKDict*, Signature*> widgets;
+  for (Signature& each : signatures)
+    if (each.intact) findWidgets(each.field, each, 0, widgets);
+  int number = 0;
+  for (const DKPageSlot& slot : doc->pages) {
+    const DKArray* annots = dkDictGetArray(dkDocGetObj(doc, slot.ref).asDict(), DKN.Annots);
+    ++number;
+    for (std::uint32_t i = 0; i < dkArrayGetCount(annots) && !changes.IsLate(); ++i) {
+      const auto found = widgets.find(dkArrayGet(annots, i).asDict());
+      DKPage* page = found == widgets.end() ? nullptr : dkDocGetPage(doc, number - 1);
+      if (!page) continue;
+      Signature& each = *found->second;
+      const istr words =
+          dkPageGetSignerWords(page, found->first, each.dict, each.certificates.front().get(), each.result.signedOn);
+      if (!words.empty()) each.result.words += utf8toistr("page " + std::to_string(number) + ": ") + words;
+    }
   }
 }
 
@@ -516,6 +550,9 @@ int dkSourceValidateSignatures(std::shared_ptr<VNKSource> source, istrview passw
   std::vector<Signature> found;
   std::set<const DKDict*> seen;
   findFields(dkDictGetArray(dkDictGetDict(file->catalog, DKN.AcroForm), DKN.Fields), {}, {}, 0, seen, found);
+  // Some programs add theirs to a page alone.
+  for (const DKPageSlot& slot : file->pages)
+    findFields(dkDictGetArray(dkDocGetObj(file.get(), slot.ref).asDict(), DKN.Annots), {}, {}, 0, seen, found);
   Checker checker(file.get(), progress);
   for (Signature& each : found) {
     checker.Bytes(each);
@@ -527,6 +564,7 @@ int dkSourceValidateSignatures(std::shared_ptr<VNKSource> source, istrview passw
     for (Signature& each : found)
       if (each.intact && each.result.stamp == stamps) order.push_back(&each);
   Changes changes(file.get(), progress);
+  if (found.size() > 1) noteWords(file.get(), found, changes);
   for (Signature* const checked : order) {
     Signature& each = *checked;
     const DKRevisionChanges* since = changes.Since(each.ranges.end);

@@ -17,7 +17,7 @@ class VNKSource;
 
 enum class DKSigned : std::uint8_t {
   Whole,      ///< what was appended only signs
-  Filled,     ///< fields were filled in or comments added, and nothing forbids it
+  Filled,     ///< fields were filled in, comments or words of signers added, and nothing forbids it
   Changed,    ///< anything else was changed, or the bytes don't match
   Unchecked,  ///< unreadable, or of an unknown kind
 };
@@ -43,6 +43,8 @@ struct DKSignature {
   std::vector<DKLockedFields> locked;
   std::string reason;                ///< why it is not trusted, was changed or could not be checked
   std::string commented;             ///< words that a later comment covers or goes on with, and their page
+  istr words;                        ///< what its look says besides who signed, when and why
+  istr written;                      ///< such words of later signatures
   std::set<istr> filled;             ///< fields that were filled in later
   std::int64_t signedOn = 0;         ///< what the signer claims, or the time stamp tells
   std::vector<DKCertificate> chain;  ///< the signer first

@@ -26,10 +26,11 @@ int signatures(DKDoc* doc, const Options&, const Words& words) {
                           : each.content == DKSigned::Unchecked ? "unchecked"
                                                                 : "bad";
     const istr signer = each.chain.empty() ? istr() : each.chain[0].name;
-    std::printf("%s\t%s\t%s\t%s\t%s%s%s\n", istrtoUTF8(each.fieldName).c_str(), content,
+    std::printf("%s\t%s\t%s\t%s\t%s%s%s%s\n", istrtoUTF8(each.fieldName).c_str(), content,
                 each.trusted ? "trusted" : "untrusted", istrtoUTF8(signer).c_str(), each.reason.c_str(),
                 each.stamp ? "\ttime stamp" : "",
-                each.commented.empty() ? "" : ("\tcomment on " + each.commented).c_str());
+                each.commented.empty() ? "" : ("\tcomment on " + each.commented).c_str(),
+                each.written.empty() ? "" : ("\twritten later: " + istrtoUTF8(each.written)).c_str());
   }
   return 0;
 }

@@ -47,11 +47,11 @@ class Signatures : public testing::Test {
   }
 
   std::string sign(const std::string& file, const Person& person, const Rect& place = {60, 10, 20, 110},
-                   std::optional<DKSignRoad> road = {}) {
+                   std::optional<DKSignRoad> road = {}, const DKSignLook& look = {}) {
     std::unique_ptr<DKDoc> doc;
     EXPECT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
     const std::string path = folder_.file("signed.pdf");
-    EXPECT_EQ(dkDocSign(dkDocGetPage(doc.get(), 0), place, *identityOf(person), path, {}, nullptr, road), 0)
+    EXPECT_EQ(dkDocSign(dkDocGetPage(doc.get(), 0), place, *identityOf(person), path, look, nullptr, road), 0)
         << vnkErrorMessage();
     return readWholeFile(path);
   }
@@ -335,25 +335,6 @@ TEST_F(Signatures, APlaceBesideWordsIsKnownBeforeAnybodySignsThere) {
   }
 }
 
-TEST_F(Signatures, ThousandsOfBookmarksAreComparedToTheLast) {
-  constexpr int kLast = 3000;
-  PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
-  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Outlines<</First 5 0 R>>>>");
-  for (int next = 6; next <= kLast; ++next) pdf.Add("<</Title(a)/Next " + std::to_string(next) + " 0 R>>");
-  pdf.Add("<</Title(last)>>");
-  const std::string file = sign(pdf.File(), *anna_);
-  EXPECT_EQ(check(sign(file, *root_, {60, 120, 20, 190}))[0].reason, "");
-
-  std::unique_ptr<DKDoc> doc;
-  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
-  DKDict* last = dkDictGetDict(dkDictGetDict(doc->catalog, DKN.Outlines), DKN.First);
-  while (DKDict* next = dkDictGetDict(last, DKN.Next)) last = next;
-  dkDictPut(last, DKN.Title, DKObj(dkStringCreate(doc->pool, "other")));
-  VNKMemoryOutput out;
-  ASSERT_EQ(dkDocAppend(doc.get(), out, {last->ref}), 0) << vnkErrorMessage();
-  EXPECT_EQ(check(out.Take())[0].reason, "changed later: Root/Outlines");
-}
-
 namespace {
 
 // Writes an object anew behind a file, with `old` in it replaced. The new table can be one that some programs read and
@@ -376,6 +357,36 @@ std::string rewritten(const std::string& file, int number, std::string_view old,
 
 }  // namespace
 
+// Some signing programs use the numbers again that were free.
+TEST_F(Signatures, ABookmarkMayLeadNowhereButToNoNewPage) {
+  PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Outlines<</First 5 0 R>>>>");
+  pdf.Add("<</Title(gone)/Dest[6 0 R/Fit]>>");
+  pdf.Add("null");
+  const std::string file = sign(pdf.File(), *anna_, {60, 10, 20, 110}, DKSignRoad::Append);
+  EXPECT_EQ(check(rewritten(file, 6, "null", "<</Length 12>>", true))[0].reason, "");
+  EXPECT_EQ(check(rewritten(file, 5, "6 0 R", "3 0 R", true))[0].reason, "changed later: Root/Outlines");
+}
+
+TEST_F(Signatures, ThousandsOfBookmarksAreComparedToTheLast) {
+  constexpr int kLast = 3000;
+  PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Outlines<</First 5 0 R>>>>");
+  for (int next = 6; next <= kLast; ++next) pdf.Add("<</Title(a)/Next " + std::to_string(next) + " 0 R>>");
+  pdf.Add("<</Title(last)>>");
+  const std::string file = sign(pdf.File(), *anna_);
+  EXPECT_EQ(check(sign(file, *root_, {60, 120, 20, 190}))[0].reason, "");
+
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
+  DKDict* last = dkDictGetDict(dkDictGetDict(doc->catalog, DKN.Outlines), DKN.First);
+  while (DKDict* next = dkDictGetDict(last, DKN.Next)) last = next;
+  dkDictPut(last, DKN.Title, DKObj(dkStringCreate(doc->pool, "other")));
+  VNKMemoryOutput out;
+  ASSERT_EQ(dkDocAppend(doc.get(), out, {last->ref}), 0) << vnkErrorMessage();
+  EXPECT_EQ(check(out.Take())[0].reason, "changed later: Root/Outlines");
+}
+
 // This program would go on showing what was signed.
 TEST_F(Signatures, OtherProgramsHaveToFindTheSamePages) {
   PdfBuilder pdf = PdfBuilder::Page("");
@@ -390,6 +401,7 @@ TEST_F(Signatures, OtherProgramsHaveToFindTheSamePages) {
   } cases[] = {
       {2, "/Kids", "/Kids", ""},
       {2, "/Kids", "/Odd 98 0 R/Kids", ""},
+      {1, "/Type/Catalog", "/Type/Odd", "trailer"},
       {2, "/Count 1", "/Count 0", "Root/Pages"},
       {3, "/Parent 2", "/Parent 6", "Root/Pages/0/Parent"},
       {2, "/Count 1", "/Count 1.0", "Root/Pages"},
@@ -674,6 +686,26 @@ std::string signWithWidget(const std::string& file, const Person& person, Kid ki
 }
 
 }  // namespace
+
+// Signatures tell who signs, and when. All else is new to those who signed before, in a picture, too.
+TEST_F(Signatures, WhatALaterSignerWritesIsTold) {
+  const std::string file = sign(PdfBuilder::Page("0 0 9 9 re f").File(), *anna_), picture = folder_.file("picture.pdf");
+  const auto writtenWith = [&](const DKSignLook& look) {
+    const DKSignature first = check(sign(file, *root_, {60, 120, 20, 190}, {}, look))[0];
+    EXPECT_EQ(first.content, first.written.empty() ? DKSigned::Whole : DKSigned::Filled) << first.reason;
+    return istrtoUTF8(first.written);
+  };
+  const auto drawn = [&](const char* content) {
+    vnkWriteFile(picture, PdfBuilder::Page(content).File());
+    return writtenWith({picture, {}, {}, {}, {}});
+  };
+  EXPECT_EQ(writtenWith({}), "");
+  EXPECT_EQ(writtenWith({{}, {}, u"Approved. Root", {}, {}}), "page 1: Approved. Root ");
+  std::string print;
+  for (int x = 10; x < 150; x += 12) print += std::to_string(x) + " 40 7 12 re f ";
+  EXPECT_EQ(drawn(print.c_str()), "page 1: \u2026");
+  EXPECT_EQ(drawn("4 w 10 40 m 40 90 60 10 80 60 c 100 30 120 80 160 40 c S"), "");
+}
 
 TEST_F(Signatures, ALaterOneMayStandApartFromWhatShowsIt) {
   const std::string first = sign(PdfBuilder::Page("0 0 9 9 re f").File(), *anna_);

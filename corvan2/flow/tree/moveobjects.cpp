@@ -46,6 +46,7 @@ class Mover {
   void Lengthen(DKVisual* visual, const std::vector<VNKTreeMoves::Longer>& longer) {
     const bool isPath = visual->kind == DKVisualKind::Path;
     auto* path = isPath ? static_cast<DKPathObject*>(visual) : nullptr;
+    if (path) vnkGroundFillHoles(page_, path);
     if (path && !isShaded(path) && !isCut(path)) return stretch(path, longer);
     const Rect box = path ? dkPathGetBounds(path->path) : visual->bbox;
     double by = 0;
@@ -99,7 +100,6 @@ class Mover {
   }
 
   void stretch(DKPathObject* path, const std::vector<VNKTreeMoves::Longer>& longer) {
-    vnkGroundFillHoles(page_, path);
     const DKPath& old = path->path;
     note(path);
     Point* points = dkPageGetContent(page_)->pool.NewArray<Point>(old.pointCount);

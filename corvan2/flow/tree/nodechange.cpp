@@ -11,6 +11,7 @@
 #include "dkd/document/dkpage.h"
 
 VNKNodeChange::VNKNodeChange(DKPage* page, const Find& find) : page_(page) {
+  if (!vnkPageIsSheet(page)) return;
   sound_ = dkDocGetPageCount(page->doc) > 1 && !vnkPageIsSlide(*vnkPageRead(page)) &&
            vnkStripFind([&](int pages) { return findOnPages(find, pages); });
   if (!sound_) sound_ = findOnPage(find);
@@ -23,7 +24,7 @@ VNKStripFound VNKNodeChange::findOnPages(const Find& find, int pages) {
   const VNKPageTree& tree = strip_->pages().front().tree;
   moves_.emplace(tree, strip_->foot());
   Nodes nodes{*moves_, {}, {}};
-  if (!tree.IsSheet() || !find(tree, nodes) || !moves_->IsSound(nodes.gone)) return VNKStripFound::Nothing;
+  if (!find(tree, nodes) || !moves_->IsSound(nodes.gone)) return VNKStripFound::Nothing;
   gone_ = std::move(nodes.gone);
   strip_->Cut(*moves_, gone_, nodes.line ? std::vector{*nodes.line} : std::vector<VNKStripLine>());
   if (strip_->LeavesCover()) return VNKStripFound::Nothing;
@@ -43,7 +44,7 @@ bool VNKNodeChange::findOnPage(const Find& find) {
   tree_ = std::make_unique<VNKPageTree>(vnkPageMakeTree(page_));
   moves_.emplace(*tree_);
   Nodes nodes{*moves_, {}, {}};
-  if (!tree_->IsSheet() || !find(*tree_, nodes)) return false;
+  if (!find(*tree_, nodes)) return false;
   gone_ = std::move(nodes.gone);
   return moves_->Fits() && moves_->IsSound(gone_);
 }

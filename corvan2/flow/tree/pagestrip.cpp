@@ -9,7 +9,6 @@
 #include "corvan2/page/tree/nodeslike.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkpage.h"
-#include "dkd/font/dkfontnames.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dktextchars.h"
@@ -56,17 +55,11 @@ double widthOfFirstWord(const VNKNode& text) {
   return begin ? end - *begin : 0;
 }
 
-bool isBold(const VNKNode& text) {
-  const DKVisual* first = text.visuals.front();
-  return first->kind == DKVisualKind::Text &&
-         dkFontStyleIsBold(dkFontGetStyleCode(static_cast<const DKText*>(first)->font));
-}
-
-// Pictures, signs and level rules stay whole.
-bool isCut(const DKVisual* visual, const Rect& box) {
+// Pictures, signs and level rules stay whole, and so do drawings without anything on them, unless a browser made them.
+bool isCut(const DKVisual* visual, const Rect& box, bool isGround) {
   constexpr double kLeast = 20, kThin = 4;  // points
   const bool upright = box.width() < kThin && box.height() > 2 * box.width();
-  return visual->kind != DKVisualKind::Image && (upright || box.height() > kLeast);
+  return visual->kind != DKVisualKind::Image && (upright || (isGround && box.height() > kLeast));
 }
 
 // Where the lines end that begin near a text, of its letters.
@@ -81,13 +74,18 @@ double findRight(const VNKNode& text) {
   return right;
 }
 
-// Whether text goes on beside itself, as in papers.
+// Whether text goes on beside itself, as in papers. What stands beside each other in a box are cells.
 bool hasColumns(const VNKPageStrip::Page& page) {
   constexpr std::size_t kLeast = 6;  // lines
   constexpr double kSameWidth = 0.05;
+  const auto isInBox = [](const VNKNode& node) {
+    const VNKNode* up = node.up;
+    while (up->up && up->kind != VNKNodeKind::Card) up = up->up;
+    return up->up != nullptr;
+  };
   bool found = false;
-  vnkNodeForEach(*page.tree.root, [&found](const VNKNode& node) {
-    if (node.kind != VNKNodeKind::Row) return;
+  vnkNodeForEach(*page.tree.root, [&](const VNKNode& node) {
+    if (node.kind != VNKNodeKind::Row || isInBox(node)) return;
     double width = 0;
     for (const auto& kid : node.kids) {
       if (kid->kind != VNKNodeKind::Stack || vnkNodeGetTexts(*kid).size() < kLeast) continue;
@@ -98,7 +96,20 @@ bool hasColumns(const VNKPageStrip::Page& page) {
   return found;
 }
 
-// Whether a short line has only smaller text below it: footnotes, which go with the lines of their signs.
+// Whether a line belongs to a table or a border.
+bool touchesOthers(const VNKNode& root, const VNKNode& rule) {
+  Rect around = rule.box;
+  rectGrow(around, kSame, kSame);
+  bool touches = false;
+  vnkNodeForEach(root, [&](const VNKNode& node) {
+    touches |= &node != &rule && node.up && node.kind != VNKNodeKind::Text && !node.visuals.empty() &&
+               rectOverlap(node.box, around);
+  });
+  return touches;
+}
+
+// Whether a short line that stands by itself has only smaller text below it: footnotes, which go with the lines of
+// their signs.
 bool hasNotes(const VNKPageStrip::Page& page) {
   constexpr double kShort = 0.45, kLeast = 20, kThin = 3, kSmaller = 0.95;  // of the paper; points; times
   constexpr double kNumber = 4;                                             // ems that the number of a page has at most
@@ -111,7 +122,7 @@ bool hasNotes(const VNKPageStrip::Page& page) {
   bool found = false;
   vnkNodeForEach(*page.tree.root, [&](const VNKNode& rule) {
     if (rule.kind != VNKNodeKind::Drawn || rule.box.height() > kThin || rule.box.width() < kLeast ||
-        rule.box.width() > kShort * page.tree.root->box.width())
+        rule.box.width() > kShort * page.tree.root->box.width() || touchesOthers(*page.tree.root, rule))
       return;
     bool any = false, smaller = true;
     for (const VNKNode* text : texts) {
@@ -130,15 +141,23 @@ bool isRule(const VNKStripThing& thing) {
          thing.right - thing.left > 2 * (thing.to - thing.from);
 }
 
-// The line above a text in its stack; nullptr without any.
+// The line above a text in its stack, perhaps behind the number of its paragraph; nullptr without any.
 const VNKNode* findLineAbove(const VNKNode& text) {
+  constexpr double kNumber = 3;  // ems
   if (!text.up || text.up->kind != VNKNodeKind::Stack) return nullptr;
   const std::size_t place = text.PlaceInUp();
   const VNKNode* above = place > 0 ? text.up->kids[place - 1].get() : nullptr;
+  if (above && above->kind == VNKNodeKind::Row && above->kids.size() == 2 &&
+      above->kids.front()->kind == VNKNodeKind::Text && above->kids.front()->box.width() < kNumber * text.size)
+    above = above->kids.back().get();
   return above && above->kind == VNKNodeKind::Text ? above : nullptr;
 }
 
 }  // namespace
+
+bool vnkDocIsFromBrowser(DKDoc* doc) {
+  return istristr(dkDocGetInfo(doc, "Producer"), u"skia") != istr::npos;
+}
 
 // Things that stand at one place on two pages: heads, feet, and what lies behind all text.
 static std::unordered_set<const DKVisual*> findFixed(const VNKPageTree& page, const VNKPageTree& other) {
@@ -160,7 +179,7 @@ static std::unordered_set<const DKVisual*> findFixed(const VNKPageTree& page, co
   double first = -HUGE_VAL, last = HUGE_VAL;  // of what only this page has
   vnkNodeForEach(*page.root, [&](const VNKNode& node) {
     if (node.visuals.empty()) return;
-    const bool high = node.kind != VNKNodeKind::Text && node.box.height() > kHigh * paper.height();
+    const bool high = node.kind != VNKNodeKind::Text && !node.table && node.box.height() > kHigh * paper.height();
     if (high && node.box.bottom > paper.bottom + kSame) return;
     if (std::ranges::any_of(others, [&](const VNKNode* each) { return isSame(node, each); }))
       same.push_back(&node);
@@ -174,9 +193,13 @@ static std::unordered_set<const DKVisual*> findFixed(const VNKPageTree& page, co
   return fixed;
 }
 
-static bool isInFoot(const VNKPageTree& tree, const DKVisual* visual) {
-  const VNKNode* node = tree.Find(visual);
-  return node && node->kind == VNKNodeKind::Text && node->box.top < rectCentre(tree.root->box).y;
+// How high what stands at the foot of a page reaches.
+static double findFeetTop(const VNKPageTree& tree, const std::unordered_set<const DKVisual*>& fixed) {
+  double top = -HUGE_VAL;
+  for (const VNKNode* text : vnkNodeGetTexts(*tree.root))
+    if (text->box.top < rectCentre(tree.root->box).y && fixed.contains(text->visuals.front()))
+      top = std::max(top, text->box.top);
+  return top;
 }
 
 VNKPageStrip::VNKPageStrip(DKPage* first, int behind) {
@@ -184,7 +207,7 @@ VNKPageStrip::VNKPageStrip(DKPage* first, int behind) {
   const int at = dkDocFindPage(doc, first->ref), count = dkDocGetPageCount(doc);
   const int end = std::min(count, at + 1 + behind);
   more_ = end < count;
-  browser_ = istristr(dkDocGetInfo(doc, "Producer"), u"skia") != istr::npos;
+  browser_ = vnkDocIsFromBrowser(doc);
   for (int i = at; i < end; ++i) {
     DKPage* page = dkDocGetPage(doc, i);
     if (!page) {
@@ -204,11 +227,19 @@ VNKPageStrip::VNKPageStrip(DKPage* first, int behind) {
     if (i + 1 < pages_.size()) own.merge(findFixed(pages_[i].tree, pages_[i + 1].tree));
     if (i == 0 && before) own.merge(findFixed(pages_[i].tree, *before));
   }
+  if (before && !pages_.empty()) findLineBefore(*before);
   for (std::size_t i = 0; i < pages_.size(); ++i) {
     if (fixed[i].empty()) continue;
-    for (const DKVisual* each : fixed[i]) hasFeet_ |= isInFoot(pages_[i].tree, each);
+    feetTop_ = std::max(feetTop_, findFeetTop(pages_[i].tree, fixed[i]));
     pages_[i].tree = vnkPageMakeTree(pages_[i].page, fixed[i]);
   }
+}
+
+// The page before is full, too.
+void VNKPageStrip::findLineBefore(const VNKPageTree& before) {
+  const std::unordered_set<const DKVisual*> fixed = findFixed(before, pages_.front().tree);
+  for (const VNKNode* text : vnkNodeGetTexts(*before.root))
+    if (!fixed.contains(text->visuals.front()) && text->base < lineBefore_.base) lineBefore_ = {text->base, text->size};
 }
 
 int VNKPageStrip::FindPage(const DKPage* page) const {
@@ -221,7 +252,7 @@ int VNKPageStrip::FindPage(const DKPage* page) const {
 void VNKPageStrip::addGround(const VNKNode& node, DKVisual* visual, int page) {
   Rect box;
   if (!vnkGetDrawnBox(pages_[static_cast<std::size_t>(page)].page, visual, box)) box = node.box;
-  const bool cut = isCut(visual, box);
+  const bool cut = isCut(visual, box, browser_ || node.kind != VNKNodeKind::Drawn);
   read_.push_back({cut ? VNKStripKind::Ground : VNKStripKind::Whole, box.left, box.right, -box.top, -box.bottom});
   readItems_.push_back({page, 0, &node, {{page, visual, box}}});
 }
@@ -282,9 +313,12 @@ void VNKPageStrip::findParagraphs() {
     const double height = heights[i] > 0 ? heights[i] : leading_ * text.size;
     thing.from -= kMiddle * text.size + height / 2;
     thing.to = thing.from + height;
-    if (i + 1 < read_.size() && read_[i + 1].kind == VNKStripKind::Line && !browser_) {
-      const VNKNode& next = *readItems_[i + 1].node;
-      thing.title = lines[thing.para] < 3 && (text.size > 1.1 * next.size || (isBold(text) && !isBold(next)));
+    const auto next = std::find_if(read_.begin() + static_cast<std::ptrdiff_t>(i) + 1, read_.end(),
+                                   [](const auto& each) { return each.kind == VNKStripKind::Line; });
+    if (next != read_.end() && !browser_) {
+      const VNKNode& below = *readItems_[static_cast<std::size_t>(next - read_.begin())].node;
+      thing.title =
+          lines[thing.para] < 3 && (text.size > 1.1 * below.size || (vnkTextIsBold(text) && !vnkTextIsBold(below)));
     }
   }
 }
@@ -322,20 +356,24 @@ void VNKPageStrip::Note(const std::vector<DKPage*>& pages) const {
 void VNKPageStrip::findEnds() {
   const Rect& paper = pages_.front().tree.root->box;
   double top = -HUGE_VAL;
-  std::vector<double> feet(pages_.size() - 1, HUGE_VAL);  // of those that others follow
+  const auto& [base, size] = lineBefore_;
+  std::vector<double> feet(pages_.size() + 1, HUGE_VAL);
+  feet.front() = base + (kMiddle - leading_ / 2) * size;
   for (std::size_t i = 0; i < read_.size(); ++i) {
     if (-read_[i].from < paper.top - kSame) top = std::max(top, -read_[i].from);
-    const auto page = static_cast<std::size_t>(readItems_[i].page);
-    if (page < feet.size()) feet[page] = std::min(feet[page], -read_[i].to);
+    double& foot = feet[static_cast<std::size_t>(readItems_[i].page) + 1];
+    foot = std::min(foot, -read_[i].to);
   }
   top_ = top;
   // Most papers have as much white below their text as above it, unless something stands below it or several pages end
   // together higher up.
   const double even = paper.bottom + paper.top - top, several = 3 * leading_ * 10;
-  const double foot = feet.empty() ? HUGE_VAL : std::ranges::min(feet);
+  const double foot = std::ranges::min(feet);
+  if (!more_) feet.pop_back();  // the last page may end anywhere
   const auto together = std::ranges::count_if(feet, [=](double each) { return each < foot + several; });
   const bool higher = together > 1 && foot - even > several;
-  foot_ = std::max(paper.bottom, even < foot + kSame && !higher && !hasFeet_ ? even : std::min(foot, paper.top));
+  const bool isEven = even < foot + kSame && !higher && feetTop_ < even + kSame;
+  foot_ = std::max(paper.bottom, isEven ? even : std::min(foot, paper.top));
 }
 
 // Whether a paragraph goes on from one line to another, which may be on the next page.
@@ -343,6 +381,75 @@ bool VNKPageStrip::isOneText(std::size_t last, std::size_t next) const {
   if (read_[last].kind != VNKStripKind::Line || read_[next].kind != VNKStripKind::Line) return false;
   const VNKNode &text = *readItems_[last].node, &goes = *readItems_[next].node;
   return goesOn(text, goes, std::max(findRight(text), findRight(goes)));
+}
+
+// How far paragraphs stand apart, and how high their lines are. More white between them is that of blank lines.
+void VNKPageStrip::findSpacing() {
+  constexpr double kExact = 0.1;      // points
+  std::map<long, int> heights, gaps;  // in tenths of points
+  const auto mostOf = [](const std::map<long, int>& counts) {
+    const auto most = std::ranges::max_element(counts, {}, [](const auto& each) { return each.second; });
+    return most == counts.end() ? 0 : static_cast<double>(most->first) / 10;
+  };
+  for (const VNKStripThing& thing : read_)
+    if (thing.kind == VNKStripKind::Line) ++heights[std::lround(10 * (thing.to - thing.from))];
+  line_ = mostOf(heights);
+  for (std::size_t i = 0; i + 1 < read_.size(); ++i) {
+    const VNKStripThing &one = read_[i], &other = read_[i + 1];
+    if (one.kind != VNKStripKind::Line || other.kind != VNKStripKind::Line || one.para == other.para) continue;
+    const double gap = other.from - one.to, lines = std::round(gap / line_);
+    if (readItems_[i].page != readItems_[i + 1].page || std::fabs(other.size - one.size) > kExact || gap < -kExact)
+      continue;
+    if (lines < 1 || std::fabs(gap - lines * line_) > kExact) ++gaps[std::lround(10 * gap)];
+  }
+  spacing_ = std::max(mostOf(gaps), 0.0);
+}
+
+// White that is too high to lie between two paragraphs, or above a title.
+void VNKPageStrip::findBlankLines() {
+  constexpr double kLeast = 0.85, kPart = 0.1;  // of a line
+  std::vector<std::size_t> order;
+  for (std::size_t i = 0; i < read_.size(); ++i)
+    if (read_[i].kind != VNKStripKind::Ground) order.push_back(i);
+  std::ranges::stable_sort(order, {}, [this](std::size_t i) { return read_[i].from; });
+  struct White {
+    std::size_t thing, above;
+    double high;
+  };
+  std::vector<White> whites;
+  std::optional<std::size_t> above;
+  for (const std::size_t i : order) {
+    if (above) whites.push_back({i, *above, read_[i].from - read_[*above].to});
+    if (!above || read_[i].to > read_[*above].to) above = i;
+  }
+  const auto isBehindText = [this](const White& white) { return read_[white.above].kind == VNKStripKind::Line; };
+  double behindText = HUGE_VAL, behindOthers = HUGE_VAL;  // above titles
+  for (const White& white : whites) {
+    double& least = isBehindText(white) ? behindText : behindOthers;
+    if (read_[white.thing].title && white.high > kSame) least = std::min(least, white.high);
+  }
+  // Blank lines between them stand apart from the text above as all paragraphs do.
+  const bool blankAboveTitles = behindText < HUGE_VAL && behindText > behindOthers + kSame;
+  const double aboveTitles = blankAboveTitles ? 0 : std::min(behindText, behindOthers);
+  for (const White& white : whites) {
+    VNKStripThing& thing = read_[white.thing];
+    const double own = thing.title ? aboveTitles : isBehindText(white) ? spacing_ : 0;
+    const double blank = thing.inset > kLeast * line_ ? thing.inset : white.high - own;
+    if (blank < kLeast * line_) continue;
+    // They would stand at the head of this page.
+    const int page = readItems_[white.thing].page;
+    if (readItems_[white.above].page < page && thing.inset < kLeast * line_ &&
+        thing.from - blank + line_ > pages_[static_cast<std::size_t>(page) - 1].begin + height())
+      continue;
+    const bool isInBox = std::ranges::any_of(read_, [&](const VNKStripThing& ground) {
+      return ground.kind == VNKStripKind::Ground && ground.from < thing.from - white.high + kSame &&
+             ground.to > thing.from;
+    });
+    if (isInBox) continue;
+    thing.blank = blank;
+    thing.blanks = std::max(static_cast<int>((blank + spacing_) / (line_ + spacing_) + kPart), 1);
+    thing.line = line_;
+  }
 }
 
 double VNKPageStrip::findGap(std::size_t last, std::size_t next) const {
@@ -384,7 +491,7 @@ void VNKPageStrip::joinPages() {
         lowest = end;
       if (read_[end].kind == VNKStripKind::Ground) continue;
       if (!first || read_[end].from < read_[*first].from - kSame) first = end;
-      if (!lowest || read_[end].to > read_[*lowest].to) lowest = end;
+      if (!lowest || read_[end].to >= read_[*lowest].to) lowest = end;  // a number stands before its text
     }
     Page& own = pages_[static_cast<std::size_t>(page)];
     if (page > 0) {
@@ -394,7 +501,8 @@ void VNKPageStrip::joinPages() {
         const double white = read_[*first].from;
         if (white < kMargin) {
           // More white than the half of a line belongs to it: its box has that, or an empty paragraph.
-          if (!own.gap) own.gap = browser_ && white > 2 * kSame ? 0 : findGap(*last, *first);
+          const bool blank = !browser_ && white > line_ / 2;
+          if (!own.gap) own.gap = blank ? spacing_ : browser_ && white > 2 * kSame ? 0 : findGap(*last, *first);
           own.begin = read_[*last].to + *own.gap;
           read_[*first].inset = white;
           const int para = read_[*first].para;
@@ -448,8 +556,10 @@ bool VNKPageStrip::Learn() {
   findEnds();
   readNotes();
   if (height() < kLeast || hasHeadAgain()) return false;
+  findSpacing();
   joinPages();
   joinGrounds();
+  if (!browser_) findBlankLines();
   for (int tries = 0; tries < kMostTries; ++tries) {
     vnkStripCut(read_, height(), alone_);
     const std::optional<std::size_t> wrong = findWrong();
@@ -472,7 +582,11 @@ std::optional<std::size_t> VNKPageStrip::findWrong() const {
 bool VNKPageStrip::explain(std::size_t wrong) {
   constexpr double kWide = 0.15;  // of a page; so much white was wanted
   VNKStripThing& thing = read_[wrong];
-  if (thing.page > readItems_[wrong].page) return !std::exchange(alone_, true);
+  if (thing.page > readItems_[wrong].page) {
+    const bool begins = std::ranges::none_of(
+        read_, [&thing](const auto& each) { return each.para == thing.para && each.from < thing.from - kSame; });
+    return !std::exchange(begins ? alone_.first : alone_.last, true);
+  }
   // It could have stood there.
   const double white = pages_[static_cast<std::size_t>(thing.page)].begin + height() - thing.from;
   const double needs = white > kWide * height() ? HUGE_VAL : white + 1;
@@ -525,10 +639,9 @@ void VNKPageStrip::Cut(const VNKTreeMoves& moves, const std::unordered_set<const
     const bool isOwn =
         std::ranges::any_of(item.node->visuals, [&gone](const DKVisual* each) { return gone.contains(each); });
     if (item.page == 0) {
-      const double down = moves.Of(*item.node);
-      thing.from += down;
-      thing.to += down;
-      if (item.pieces.size() == 1) thing.to += moves.GetLonger(*item.node, item.pieces.front().box);
+      const bool isDrawn = item.pieces.size() == 1;
+      thing.from += isDrawn ? moves.At(*item.node, item.pieces.front().box.top) : moves.Of(*item.node);
+      thing.to += isDrawn ? moves.At(*item.node, item.pieces.front().box.bottom) : moves.Of(*item.node);
     }
     if (!isOwn) {
       add(thing, item);
@@ -558,6 +671,9 @@ void VNKPageStrip::Cut(const VNKTreeMoves& moves, const std::unordered_set<const
       thing.title = old.title;
       thing.needs = old.needs;
       thing.inset = old.inset;
+      thing.blank = old.blank;
+      thing.blanks = old.blanks;
+      thing.line = old.line;
     }
     add(thing, {line.page, from - pages_[static_cast<std::size_t>(line.page)].begin, line.node, {}, i});
     last = &things_.back();
@@ -575,7 +691,7 @@ void VNKPageStrip::Cut(const VNKTreeMoves& moves, const std::unordered_set<const
 
 bool VNKPageStrip::Flows() const {
   for (std::size_t i = 0; i < things_.size(); ++i)
-    if (things_[i].page != items_[i].page) return true;
+    if (things_[i].page != items_[i].page || (things_[i].page > 0 && !isNear(things_[i].at, items_[i].at))) return true;
   return false;
 }
 

@@ -4,6 +4,7 @@
 // the pages as they are, and trusted only when the same cut gives these pages again.
 #pragma once
 
+#include <cmath>
 #include <optional>
 #include <unordered_map>
 #include <unordered_set>
@@ -12,6 +13,7 @@
 #include "corvan2/flow/tree/stripcut.h"
 #include "corvan2/flow/tree/treemoves.h"
 
+struct DKDoc;
 struct DKPage;
 
 /// What a thing of the strip is on its pages.
@@ -35,6 +37,9 @@ struct VNKStripLine {
   double base, size, left, right;
   bool begins;  ///< a paragraph
 };
+
+/// Browsers give boxes their white. In other programs people also make it of blank lines.
+bool vnkDocIsFromBrowser(DKDoc* doc);
 
 class VNKPageStrip {
  public:
@@ -70,11 +75,14 @@ class VNKPageStrip {
   bool IsOpen() const;
 
  private:
+  void findLineBefore(const VNKPageTree& before);
   void readNode(const VNKNode& node, int page);
   void addGround(const VNKNode& node, DKVisual* visual, int page);
   void findParagraphs();
   void findEnds();
   void readNotes();
+  void findSpacing();
+  void findBlankLines();
   bool hasHeadAgain() const;
   void joinPages();
   bool standsThere() const;
@@ -90,9 +98,13 @@ class VNKPageStrip {
   bool more_ = false;     ///< pages follow
   bool notes_ = false;    ///< there are footnotes, which nobody here knows
   bool browser_ = false;  ///< its program parts titles from their text
-  bool hasFeet_ = false;  ///< all pages have a text below their own
-  bool alone_ = false;    ///< and lets lines of paragraphs stand alone
+  VNKStripAlone alone_;   ///< as its program lets them
   double top_ = 0, foot_ = 0, leading_ = 1.2;
+  double feetTop_ = -HUGE_VAL;     ///< of what stands below the text of all pages
+  double line_ = 0, spacing_ = 0;  ///< of most text
+  struct {
+    double base = HUGE_VAL, size = 0;
+  } lineBefore_;  ///< the last one of the page before
   std::vector<VNKStripThing> read_, things_;
   std::vector<VNKStripItem> readItems_, items_;
 };

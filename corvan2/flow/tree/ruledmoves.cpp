@@ -2,8 +2,11 @@
 // it belongs to. What reaches over the foot of the row, such as a merged cell, gets longer.
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 #include "corvan2/flow/tree/treemoves.h"
+#include "corvan2/page/tree/nodeslike.h"
+#include "corvan2/page/tree/treelists.h"
 
 namespace {
 
@@ -20,7 +23,8 @@ struct Cell {
 
 class Row {
  public:
-  Row(const VNKNode& table, const VNKNode& edited) : edited_(edited), own_(table.table->FindCell(edited.box)) {
+  Row(const VNKNode& table, const VNKNode& edited)
+      : table_(*table.table), edited_(edited), own_(table_.FindCell(edited.box)) {
     vnkNodeForEach(table, [&](const VNKNode& node) {
       if (node.kind == VNKNodeKind::Text) cells_.push_back({&node, table.table->FindCell(node.box)});
     });
@@ -55,6 +59,7 @@ class Row {
   double MoveOf(const Cell& cell, double grown) const {
     if (cell.box.top < foot_ + kSame) return grown;
     if (cell.box.bottom > foot_ + kSame) return 0;
+    if (const std::optional<double> part = partAbove(cell)) return *part * grown;
     // Its cell reaches over the foot: texts beside it tell, or its own place.
     for (const Cell& beside : cells_)
       if (areLevel(*beside.text, *cell.text) && beside.box.top < foot_ + kSame) return grown;
@@ -62,6 +67,19 @@ class Row {
   }
 
  private:
+  // Of the white that a cell gets, so much comes above its text: half of it in the middle, all of it at the foot. None
+  // where too little white tells.
+  std::optional<double> partAbove(const Cell& cell) const {
+    double top = -HUGE_VAL, bottom = HUGE_VAL;
+    for (const Cell& each : cells_)
+      if (rectInsideTol(each.box, cell.box, kSame) && rectInsideTol(cell.box, each.box, kSame))
+        top = std::max(top, each.text->box.top), bottom = std::min(bottom, each.text->box.bottom);
+    const double above = cell.box.top - top, below = bottom - cell.box.bottom;
+    if (above < cell.text->size) return {};
+    if (std::fabs(above - below) < 2 * kSame) return 0.5;
+    return below < cell.text->size ? std::optional(1.0) : std::nullopt;
+  }
+
   bool isBeside(const Cell& cell) const {
     return std::fabs(cell.box.top - own_.top) < kSame && std::fabs(cell.box.bottom - own_.bottom) < kSame;
   }
@@ -101,21 +119,25 @@ class Row {
   // Lines may be missing below some of its cells: then texts there are level with those of other rows.
   double findFoot() const {
     double foot = own_.bottom;
-    for (const Cell& beside : cells_) {
-      if (!areLevel(*beside.text, edited_) || beside.box.bottom < foot + kSame) continue;
+    for (const Cell& other : cells_) {
+      // The cell beside the text may be empty.
+      const Rect beside =
+          table_.FindCell({edited_.box.top, other.text->box.left, edited_.box.bottom, other.text->box.right});
+      if (beside.bottom < foot + kSame || beside.bottom > edited_.base) continue;
       const bool goesOn = std::ranges::any_of(cells_, [&](const Cell& below) {
         if (below.text->box.top > edited_.box.bottom + kSame || !rectOverlapX(below.text->box, edited_.box) ||
             !rectInsideTol(below.text->box, own_, kSame))
           return false;
         return std::ranges::any_of(cells_, [&](const Cell& next) {
-          return areLevel(*next.text, *below.text) && next.box.top < beside.box.bottom + kSame;
+          return areLevel(*next.text, *below.text) && next.box.top < beside.bottom + kSame;
         });
       });
-      if (goesOn) foot = beside.box.bottom;
+      if (goesOn) foot = beside.bottom;
     }
     return foot;
   }
 
+  const VNKRuledTable& table_;
   const VNKNode& edited_;
   Rect own_;
   std::vector<Cell> cells_;
@@ -149,12 +171,31 @@ double VNKTreeMoves::growTable(const VNKNode& table, const VNKNode& edited, doub
   return grown;
 }
 
-void VNKTreeMoves::GrowText(const VNKNode& text, double by) {
+static const VNKNode& findRow(const VNKNode& text) {
+  const VNKNode* row = &text;
+  while (row->up && row->up->kind != VNKNodeKind::Stack && row->up->kind != VNKNodeKind::Card) row = row->up;
+  return row != &text && vnkRowHasOneLine(*row) && vnkNodeGetPitch(text, text) ? *row : text;
+}
+
+void VNKTreeMoves::AddRow(const VNKNode& table, const Rect& above, double by) {
+  const double foot = above.bottom + kSame;
+  vnkNodeForEach(table, [&](const VNKNode& node) {
+    if (node.visuals.empty()) return;
+    const bool isHigher = node.box.top > above.top + kSame || rectInsideTol(table.table->box, node.box, 2 * kSame);
+    if (node.box.top < foot)
+      down_[&node] += by;
+    else if (node.kind != VNKNodeKind::Text && node.box.bottom < foot && isHigher)
+      longer_[&node].push_back({foot, by});
+  });
+  GrowText(table, by);
+}
+
+void VNKTreeMoves::GrowText(const VNKNode& text, double by, bool begins) {
   const VNKNode* node = &text;
   for (const VNKNode* up = text.up; up; up = up->up) {
     if (!up->table) continue;
     by = growTable(*up, *node, by);
     node = up;
   }
-  Grow(*node, by);
+  Grow(begins && node == &text ? findRow(text) : *node, by);
 }

@@ -26,7 +26,7 @@ bool isCaption(const VNKStripThing& picture, const VNKStripThing& text) {
 
 class Cutter {
  public:
-  Cutter(std::vector<VNKStripThing>& things, double height, bool alone) : height_(height), alone_(alone) {
+  Cutter(std::vector<VNKStripThing>& things, double height, VNKStripAlone alone) : height_(height), alone_(alone) {
     for (VNKStripThing& thing : things) (thing.kind == VNKStripKind::Ground ? grounds_ : rest_).push_back(&thing);
     std::ranges::stable_sort(rest_, {}, &VNKStripThing::from);
     std::ranges::stable_sort(grounds_, {}, &VNKStripThing::from);
@@ -82,7 +82,7 @@ class Cutter {
     if (above && (isCaption(*above, **first) || (above->title && above->para != (*first)->para)))
       earlier = std::min(earlier, above->from);
     if (above && endsRow(**first)) earlier = std::min(earlier, above->from);
-    if (!alone_) earlier = std::min(earlier, findLone(next));
+    earlier = std::min(earlier, findLone(next));
     for (const VNKStripThing* ground : grounds_)
       if (ground->from > begin_ + kHair && ground->from < next - kHair && ground->to > next + kHair &&
           beginsWith(*ground, **first))
@@ -120,7 +120,7 @@ class Cutter {
         if (each->para != line->para || each->from < begin_ - kHair) continue;
         each->from < next - kHair ? (++above, last = each->from) : ++below;
       }
-      if (above == 1 || (above > 1 && below == 1)) earlier = std::min(earlier, last);
+      if (above == 1 ? !alone_.first : above > 1 && below == 1 && !alone_.last) earlier = std::min(earlier, last);
     }
     return earlier;
   }
@@ -142,9 +142,18 @@ class Cutter {
     }
     rest_ = std::move(over);
     if (rest_.empty()) return HUGE_VAL;
-    const VNKStripThing& first = *rest_.front();
-    if (first.inset == 0 && first.from > end() && first.from - last > kMargin) return end();
+    VNKStripThing& first = *rest_.front();
+    if (first.blanks > 0) first.inset = findBlankOver(first);
+    if (first.blanks == 0 && first.inset == 0 && first.from > end() && first.from - last > kMargin) return end();
     return std::min(first.from - first.inset, next);  // or with the box around it
+  }
+
+  // Blank lines have room on the page above, or go along with all that is behind them.
+  double findBlankOver(const VNKStripThing& first) const {
+    int over = first.blanks;
+    const auto whiteOf = [&first](int lines) { return first.blank * lines / first.blanks; };
+    while (over > 0 && first.from - whiteOf(over) + first.line < end() + kHair) --over;
+    return whiteOf(over);
   }
 
   // In another column than all that has no room.
@@ -173,7 +182,7 @@ class Cutter {
   }
 
   double height_;
-  bool alone_;
+  VNKStripAlone alone_;
   double begin_ = 0, head_ = 0;  ///< of the page, and of what stands first on it
   std::vector<double> begins_;   ///< of the pages
   Things all_, rest_, grounds_;
@@ -181,6 +190,6 @@ class Cutter {
 
 }  // namespace
 
-void vnkStripCut(std::vector<VNKStripThing>& things, double height, bool alone) {
+void vnkStripCut(std::vector<VNKStripThing>& things, double height, VNKStripAlone alone) {
   Cutter(things, height, alone).Run();
 }

@@ -22,6 +22,9 @@ struct VNKStripThing {
   bool title = false;  ///< stands above some of its text
   double needs = 0;    ///< so much room below its head; HUGE_VAL: it begins a page
   double inset = 0;    ///< white above it where it begins a page
+  double blank = 0;    ///< how far above it blank lines begin, which don't go at a cut
+  int blanks = 0;      ///< how many they are
+  double line = 0;     ///< how high one of them is
   // Where it comes to.
   int page = -1;   ///< the first one, counted from the head of the strip
   int last = -1;   ///< of a ground
@@ -29,5 +32,10 @@ struct VNKStripThing {
   double end = 0;  ///< and ends, on the last one
 };
 
-/// All pages are as high. `alone`: a line of a paragraph may stand by itself there.
-void vnkStripCut(std::vector<VNKStripThing>& things, double height, bool alone);
+/// Which line of a paragraph may stand by itself on its page.
+struct VNKStripAlone {
+  bool first = false, last = false;
+};
+
+/// All pages are as high.
+void vnkStripCut(std::vector<VNKStripThing>& things, double height, VNKStripAlone alone);

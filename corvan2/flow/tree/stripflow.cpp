@@ -26,7 +26,7 @@ VNKStripFound VNKStripFlow::findOn(int pages) {
     if (change_.before[i].galley == change_.galley) edited = tree.Find(change_.before[i].text);
   if (!edited) return VNKStripFound::Nothing;
   VNKTreeMoves moves(tree, strip_->foot());
-  moves.GrowText(*edited, change_.by);
+  moves.GrowText(*edited, change_.by, change_.begun.has_value());
   const std::vector<VNKStripLine> lines = getLines(moves);
   std::vector<Rect> texts;
   for (const VNKStripLine& line : lines)
@@ -52,13 +52,14 @@ std::vector<VNKStripLine> VNKStripFlow::getLines(const VNKTreeMoves& moves) {
   for (std::size_t i = 0; i < things_.size(); ++i) {
     const DKTLLine& line = story_.lines[i];
     const int page = strip_->FindPage(story_.galleys[line.galley].page);
-    if (page < 0 || line.width <= 0) continue;
+    if (page < 0) continue;
     const VNKFlowMark* was = findBefore(i);
     const VNKNode* node = was ? strip_->pages()[static_cast<std::size_t>(page)].tree.Find(was->text) : nullptr;
     const bool moves0 = page == 0 && node && i + change_.behind >= things_.size();
     things_[i] = lines.size();
-    lines.push_back({node, page, moves0 ? was->y - moves.Of(*node) : line.y, line.size, line.x, line.x + line.width,
-                     (line.flags & DKTL_LINE_FIRST) != 0});
+    const double y = line.y - (i == change_.begun ? change_.white : 0), size = line.size;
+    lines.push_back({node, page, moves0 ? was->y - moves.Of(*node) : y, size, line.x,
+                     line.x + std::max<double>(line.width, size), (line.flags & DKTL_LINE_FIRST) != 0});
   }
   return lines;
 }

@@ -19,6 +19,8 @@ class VNKStripFlow {
     std::vector<VNKFlowMark> before;          ///< the lines of the text
     std::size_t behind;                       ///< so many at its end only make room
     std::unordered_set<const DKVisual*> own;  ///< what shows it
+    std::optional<std::size_t> begun;         ///< the line of a paragraph that was just begun
+    double white;                             ///< more of it above that
   };
 
   VNKStripFlow(DKTLStory& story, Change change) : story_(story), change_(std::move(change)) {}
@@ -26,6 +28,10 @@ class VNKStripFlow {
   bool Find();
   /// Whether something goes to another page then, or comes back from one.
   bool Flows() const { return strip_->Flows(); }
+  /// The changed page without what stands there on all pages, and where its text has to end.
+  bool HasTree() const { return strip_ != nullptr; }
+  const VNKPageTree& tree() const { return strip_->pages().front().tree; }
+  double foot() const { return strip_->foot(); }
   /// Brings all there. Returns 0 or an error code.
   int Show();
 

@@ -93,6 +93,10 @@ void takeRule(Run& run) {
     --run.first;
 }
 
+bool isSameLook(const VNKNode& node, const VNKNode& other) {
+  return vnkTextIsBold(*vnkNodeGetTexts(node).front()) == vnkTextIsBold(*vnkNodeGetTexts(other).front());
+}
+
 // How far what is below comes up.
 double findHeight(const Run& run) {
   const std::size_t first = run.first + run.IsRule(run.first), last = run.end - 1 - run.IsRule(run.end - 1);
@@ -100,8 +104,11 @@ double findHeight(const Run& run) {
     return at < run.stack->kids.size() && vnkNodeIsLike(run.At(own), run.At(at)) ? &run.At(at) : nullptr;
   };
   const VNKNode *above = findLike(last, run.first - 1), *below = findLike(first, run.end);
-  if (below) return vnkNodeGetBase(run.At(first), true) - vnkNodeGetBase(*below, true);
-  if (above) return vnkNodeGetBase(*above, false) - vnkNodeGetBase(run.At(last), false);
+  const double down = below ? vnkNodeGetBase(run.At(first), true) - vnkNodeGetBase(*below, true) : HUGE_VAL;
+  const double up = above ? vnkNodeGetBase(*above, false) - vnkNodeGetBase(run.At(last), false) : HUGE_VAL;
+  // More white on one side of three alike ones is there for another reason, such as blank lines.
+  if (above && below && isSameLook(*above, *below) && isSameLook(*above, run.At(last))) return std::min(up, down);
+  if (above || below) return below ? down : up;
   const double top = run.At(run.first).box.top, bottom = run.At(run.end - 1).box.bottom;
   if (run.first == 0) return top - (run.end < run.stack->kids.size() ? run.At(run.end).box.top : bottom);
   // The larger white is its own, unless what stands there has a place of its own.

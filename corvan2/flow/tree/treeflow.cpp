@@ -12,8 +12,6 @@
 #include "corvan2/flow/state/knownstories.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/tree/moveobjects.h"
-#include "corvan2/flow/tree/stripflow.h"
-#include "corvan2/flow/tree/treeknows.h"
 #include "corvan2/flow/tree/treemoves.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "dkd/document/dkpage.h"
@@ -38,27 +36,10 @@ bool VNKTreeFlow::canFlow() const {
   const VNKColumnFlow& flow = *story_.flow;
   return flow.sheets.empty() && !flow.full && !vnkFlowStays(story_) &&
          std::ranges::all_of(story_.galleys, [this](const DKTLGalley& galley) {
-           return !galley.running && !galley.overset && galley.around.empty() && vnkTurnIsUpright(galley.turn) &&
-                  galley.turn.a > 0 && dkTLGalleyCanGrow(story_, galley) && !dkTLGalleyIsTextPlus(galley) &&
+           return vnkPageIsSheet(galley.page) && !galley.running && !galley.overset && galley.around.empty() &&
+                  vnkTurnIsUpright(galley.turn) && galley.turn.a > 0 && dkTLGalleyCanGrow(story_, galley) && !dkTLGalleyIsTextPlus(galley) &&
                   dkTLGalleyGetVAlign(galley) == DKTLVAlign::Top && !vnkPageKeepsPlaces(galley.page);
          });
-}
-
-// Asked once: the page gets no other nodes beside the text while that is typed.
-bool VNKTreeFlow::isKnown() const {
-  if (!story_.flow) return false;  // the edit has put it together anew
-  if (!story_.flow->steps) story_.flow->steps = std::make_shared<VNKTreeSteps>();
-  std::optional<bool>& known = story_.flow->steps->known;
-  if (known) return *known;
-  if (story_.flow->cells) return *(known = false);
-  std::map<DKPage*, VNKPageTree> trees;
-  for (const VNKFlowMark& line : before_) {
-    DKPage* page = story_.galleys[line.galley].page;
-    if (!trees.contains(page)) trees.emplace(page, vnkPageMakeTree(page));
-    const VNKNode* text = trees.at(page).Find(line.text);
-    if (text && !vnkTreeKnowsText(trees.at(page), *text)) return *(known = false);
-  }
-  return *(known = true);
 }
 
 // Somebody else finds room for its lines.
@@ -86,6 +67,11 @@ std::optional<std::uint32_t> VNKTreeFlow::findGrown(const std::vector<VNKFlowMar
   return grown;
 }
 
+static std::vector<VNKFlowMark> linesOf(std::uint32_t galley, std::vector<VNKFlowMark> lines) {
+  std::erase_if(lines, [galley](const VNKFlowMark& line) { return line.galley != galley; });
+  return lines;
+}
+
 // How many lines at the end of a frame only go along with those above them.
 static std::size_t countSame(const std::vector<VNKFlowMark>& before, const std::vector<VNKFlowMark>& now) {
   const double by = before.back().y - now.back().y;
@@ -100,39 +86,63 @@ static std::size_t countSame(const std::vector<VNKFlowMark>& before, const std::
   return same;
 }
 
-// How far below a line another one of its kind would begin, by what stands there now.
-static std::optional<double> findPitch(const VNKNode& line) {
-  constexpr double kLeading = 1.2, kLess = 0.7, kMore = 1.4;  // ems; times the size of the next line
-  if (const std::optional<double> pitch = vnkNodeGetPitch(line)) return pitch;
-  if (!line.up || line.up->kind != VNKNodeKind::Stack || line.PlaceInUp() + 1 == line.up->kids.size()) return {};
-  const VNKNode& next = *line.up->kids[line.PlaceInUp() + 1];
-  if (next.kind == VNKNodeKind::Text && next.size > kLess * line.size && next.size < kMore * line.size)
-    return line.base - next.base;
-  return line.box.bottom - next.box.top + kLeading * line.size;
+// How far below a paragraph another one of its kind would begin, by what stands there now. Its own lines stand
+// `leading` apart.
+static std::optional<double> findPitch(const VNKNode& first, const VNKNode& last, double leading) {
+  constexpr double kLess = 0.7, kMore = 1.4, kLeading = 1.2;  // times the size of the next line; ems
+  if (const std::optional<double> pitch = vnkNodeGetPitch(first, last)) return pitch;
+  if (!last.up || last.up->kind != VNKNodeKind::Stack) return {};
+  if (const std::optional<double> pitch = vnkTextGetUsualPitch(last, leading)) return pitch;
+  if (last.PlaceInUp() + 1 == last.up->kids.size()) return {};
+  const VNKNode& next = *last.up->kids[last.PlaceInUp() + 1];
+  if (next.kind == VNKNodeKind::Text && next.size > kLess * last.size && next.size < kMore * last.size)
+    return last.base - next.base;
+  return last.box.bottom - next.box.top + (next.HasText() ? last.box.height() : kLeading * last.size);
 }
 
-// A paragraph that was just begun stands as far below the one above it as others do: so much more than its lines tell.
-double VNKTreeFlow::findWhiteAbove(const VNKPageTree& tree, const std::vector<VNKFlowMark>& now) const {
+// Whether the white below a paragraph is as high as whole lines: then these are blank, and a new one has none.
+static bool hasBlankLines(const VNKNode& last, double pitch, double leading) {
+  constexpr double kExact = 0.1;  // points
+  const double lines = std::round(pitch / leading);
+  const std::size_t next = last.PlaceInUp() + 1;
+  const bool isDrawnOn = next < last.up->kids.size() && !last.up->kids[next]->HasText();
+  return !isDrawnOn && lines > 1 && std::fabs(pitch - lines * leading) < kExact;
+}
+
+// The line of a paragraph that was just begun.
+std::optional<std::size_t> VNKTreeFlow::findBegun(std::uint32_t grown, const std::vector<VNKFlowMark>& now) const {
+  if (now.size() != before_.size() + 1) return {};
+  const auto offset = static_cast<std::size_t>(std::ranges::find(now, grown, &VNKFlowMark::galley) - now.begin());
+  const std::vector<VNKFlowMark> own = linesOf(grown, now);
+  const std::size_t place = offset + own.size() - 1 - countSame(linesOf(grown, before_), own);
+  const DKTLLine& line = story_.lines[place];
+  if (place == offset || !(line.flags & DKTL_LINE_FIRST) || line.width > 0) return {};
+  return place;
+}
+
+// It stands as far below the one above it as others do: so much more than its lines tell.
+double VNKTreeFlow::findWhiteAbove(const VNKPageTree& tree, std::size_t begun) const {
   constexpr double kMost = 1.5;  // ems of white between them
-  if (now.size() != before_.size() + 1) return 0;
-  const std::size_t place = now.size() - 1 - countSame(before_, now);
-  if (!before_[place - 1].begins) return 0;  // the lines of a paragraph tell nothing
-  const DKTLLine &line = story_.lines[place], &above = story_.lines[place - 1];
-  const VNKNode* node = tree.Find(before_[place - 1].text);
-  if (!(line.flags & DKTL_LINE_FIRST) || line.width > 0 || line.galley != above.galley || !node) return 0;
-  const std::optional<double> pitch = findPitch(*node);
-  const double more = pitch ? *pitch - (above.y - line.y) : 0;
-  if (std::fabs(more) < kSame || more > kMost * static_cast<double>(above.size)) return 0;
+  std::size_t begin = begun - 1;
+  while (begin > 0 && !before_[begin].begins) --begin;
+  const DKTLLine &line = story_.lines[begun], &above = story_.lines[begun - 1];
+  const VNKNode *first = tree.Find(before_[begin].text), *last = tree.Find(before_[begun - 1].text);
+  if (!first || !last) return 0;
   const double after = dkTLSelectGetParaFormat({&story_, above.first, above.first}).spaceAfter.value_or(0);
-  return after + more < 0 ? 0 : more;
+  const double down = above.y - line.y, leading = down - after;
+  std::optional<double> pitch = findPitch(*first, *last, leading);
+  if (pitch && !vnkDocIsFromBrowser(story_.galleys[above.galley].page->doc) && hasBlankLines(*last, *pitch, leading))
+    pitch = leading;
+  const double more = pitch ? *pitch - down : 0;
+  return std::fabs(more) < kSame || more > kMost * static_cast<double>(above.size) || after + more < 0 ? 0 : more;
 }
 
-void VNKTreeFlow::widenWhiteAbove(double more) {
-  const std::vector<VNKFlowMark> now = vnkFlowGetMarks(story_);
-  const std::uint32_t above = story_.lines[now.size() - 2 - countSame(before_, now)].first;
+void VNKTreeFlow::widenWhiteAbove(const Change& change) {
+  if (change.white == 0) return;
+  const std::uint32_t above = story_.lines[*change.begun - 1].first;
   DKTLSelection para{&story_, above, above};
   const double after = dkTLSelectGetParaFormat(para).spaceAfter.value_or(0);
-  if (dkTLSelectSetParaFormat(para, {.spaceAfter = after + more})) vnkErrorClear();
+  if (dkTLSelectSetParaFormat(para, {.spaceAfter = after + change.white})) vnkErrorClear();
 }
 
 bool VNKTreeFlow::isUnchanged(const std::vector<VNKFlowMark>& now) const {
@@ -147,14 +157,11 @@ bool VNKTreeFlow::isUnchanged(const std::vector<VNKFlowMark>& now) const {
 // frames.
 std::optional<VNKTreeFlow::Change> VNKTreeFlow::findChange(const VNKPageTree& tree, std::uint32_t grown,
                                                            const std::vector<VNKFlowMark>& all) const {
-  const auto linesOf = [grown](std::vector<VNKFlowMark> lines) {
-    std::erase_if(lines, [grown](const VNKFlowMark& line) { return line.galley != grown; });
-    return lines;
-  };
-  const std::vector<VNKFlowMark> before = linesOf(before_), now = linesOf(all);
+  const std::vector<VNKFlowMark> before = linesOf(grown, before_), now = linesOf(grown, all);
   Change change;
   change.galley = grown;
-  change.white = findWhiteAbove(tree, all);
+  change.begun = findBegun(grown, all);
+  if (change.begun) change.white = findWhiteAbove(tree, *change.begun);
   change.by = before.back().y - now.back().y + change.white;
   std::size_t edited = before.size() - countSame(before, now), own = 0;
   const std::ptrdiff_t more = std::ssize(now) - std::ssize(before);
@@ -180,8 +187,11 @@ std::unordered_set<const DKVisual*> VNKTreeFlow::getOwn(const Change& change, bo
 }
 
 // Places for all that moves, or none where the page has no room for the text.
-std::optional<VNKTreeFlow::Layout> VNKTreeFlow::lay(const VNKPageTree& tree, const Change& change) const {
-  Layout layout{VNKTreeMoves(tree), {}};
+std::optional<VNKTreeFlow::Layout> VNKTreeFlow::lay(const VNKPageTree& tree, Change change,
+                                                    std::optional<double> cut) const {
+  Layout layout{VNKTreeMoves(tree, cut), {}};
+  change.text = tree.Find(change.text->visuals.front());
+  if (!change.text) return {};
   const std::vector<VNKTreeSteps::Step>& steps = story_.flow->steps->steps;
   if (!steps.empty() && std::fabs(steps.back().by + change.by) < kSame &&
       steps.back().lines.size() == change.others.size() && layout.moves.TakeBack(steps.back())) {
@@ -189,18 +199,26 @@ std::optional<VNKTreeFlow::Layout> VNKTreeFlow::lay(const VNKPageTree& tree, con
     layout.isBack = true;
     return layout;
   }
-  layout.moves.GrowText(*change.text, change.by);
-  std::vector<Rect> texts;
-  for (const DKTLLine& line : story_.lines)
-    if (line.galley == change.galley && line.width > 0)
-      texts.push_back(vnkNodeBoxOfLine(line.y, line.size, line.x, line.x + line.width));
-  const std::unordered_set<const DKVisual*> own = getOwn(change, false);
-  if (!layout.moves.Fits() || !layout.moves.IsSound(own) || !layout.moves.HaveRoom(*change.text, own, texts)) return {};
+  if (!findRoom(change, layout.moves)) {
+    layout.moves = VNKTreeMoves(tree, cut);
+    layout.moves.TakeWhite();
+    if (!findRoom(change, layout.moves)) return {};
+  }
   for (const Line& line : change.others) {
     const VNKNode* node = tree.Find(line.was->text);
     layout.down.push_back(node ? layout.moves.Of(*node) : line.was->y - story_.lines[line.place].y);
   }
   return layout;
+}
+
+bool VNKTreeFlow::findRoom(const Change& change, VNKTreeMoves& moves) const {
+  moves.GrowText(*change.text, change.by, change.begun.has_value());
+  std::vector<Rect> texts;
+  for (const DKTLLine& line : story_.lines)
+    if (line.galley == change.galley && line.width > 0)
+      texts.push_back(vnkNodeBoxOfLine(line.y, line.size, line.x, line.x + line.width));
+  const std::unordered_set<const DKVisual*> own = getOwn(change, false);
+  return moves.Fits() && moves.IsSound(own) && moves.HaveRoom(*change.text, own, texts);
 }
 
 static void lower(DKTLGalley& galley, double by) {
@@ -236,7 +254,7 @@ int VNKTreeFlow::apply(const Change& change, const Layout& layout) {
     steps.pop_back();
   else
     steps.push_back(layout.moves.GetStep(change.by, layout.down, own));
-  if (change.white != 0) widenWhiteAbove(change.white);
+  widenWhiteAbove(change);
   moveLines(change, layout.down);
   const auto moved = vnkPageMoveNodes(
       page, layout.moves, own, [&](const Rect& area, bool annots) { dkTLAddDamage(story_, page, area, annots); });
@@ -251,34 +269,40 @@ int VNKTreeFlow::apply(const Change& change, const Layout& layout) {
 }
 
 // With the pages behind its own.
-bool VNKTreeFlow::showOnPages(const Change& change, const std::vector<VNKFlowMark>& now, int& error) {
+VNKStripFlow VNKTreeFlow::flowOnPages(const Change& change, const std::vector<VNKFlowMark>& now) const {
   std::size_t behind = 0;  // lines of other frames, and those that only make room
   while (behind < now.size() && now[now.size() - 1 - behind].galley != change.galley) ++behind;
   behind += static_cast<std::size_t>(
       std::ranges::count_if(change.others, [&](const Line& line) { return line.was->galley == change.galley; }));
-  VNKStripFlow pages(story_, {change.galley, change.by, before_, behind, getOwn(change, true)});
-  if (!pages.Find() || !pages.Flows()) return false;  // its own page goes back in exact steps
-  if (change.white != 0) widenWhiteAbove(change.white);
-  error = pages.Show();
-  if (!error) noteShown();
-  return true;
+  return VNKStripFlow(story_,
+                      {change.galley, change.by, before_, behind, getOwn(change, true), change.begun, change.white});
 }
 
 bool VNKTreeFlow::Show(int& error) {
-  if (!flows_ || !isKnown() || (story_.row && (story_.row->more != 0 || story_.row->goes))) return leave();
+  if (!flows_ || !story_.flow || (story_.row && (story_.row->more != 0 || story_.row->goes))) return leave();
   const std::vector<VNKFlowMark> now = vnkFlowGetMarks(story_);
   if (isUnchanged(now)) {
     error = dkTLShow(story_);
     if (!error) noteShown();
     return true;
   }
+  if (!story_.flow->steps) story_.flow->steps = std::make_shared<VNKTreeSteps>();
   const std::optional<std::uint32_t> grown = findGrown(now);
   if (!grown) return leave();
   const VNKPageTree tree = vnkPageMakeTree(story_.galleys[*grown].page);
   const std::optional<Change> change = findChange(tree, *grown, now);
   if (!change) return leave();
-  if (showOnPages(*change, now, error)) return true;
-  const std::optional<Layout> layout = lay(tree, *change);
+  VNKStripFlow pages = flowOnPages(*change, now);
+  const bool found = pages.Find();
+  if (found && pages.Flows()) {
+    widenWhiteAbove(*change);
+    error = pages.Show();
+    if (!error) noteShown();
+    return true;
+  }
+  // Its own page goes back in exact steps.
+  const VNKPageTree& own = pages.HasTree() ? pages.tree() : tree;
+  const std::optional<Layout> layout = lay(own, *change, found ? std::optional(pages.foot()) : std::nullopt);
   if (!layout) {
     story_.flow->steps->steps.clear();
     return leave();

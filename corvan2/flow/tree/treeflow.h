@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "corvan2/flow/state/flowtext.h"
+#include "corvan2/flow/tree/stripflow.h"
 #include "corvan2/flow/tree/treemoves.h"
 
 struct DKTLStory;
@@ -27,9 +28,10 @@ class VNKTreeFlow {
   };
   struct Change {
     std::uint32_t galley = 0;
-    double white = 0;               ///< more of it above a paragraph that was just begun
-    double by = 0;                  ///< so much higher is the text
-    const VNKNode* text = nullptr;  ///< the last one that was edited
+    std::optional<std::size_t> begun;  ///< the line of a paragraph that was just begun
+    double white = 0;                  ///< more of it above that
+    double by = 0;                     ///< so much higher is the text
+    const VNKNode* text = nullptr;     ///< the last one that was edited
     std::vector<Line> others;
   };
   struct Layout {
@@ -39,19 +41,20 @@ class VNKTreeFlow {
   };
 
   bool canFlow() const;
-  bool isKnown() const;
   bool leave();
   bool isUnchanged(const std::vector<VNKFlowMark>& now) const;
   std::optional<std::uint32_t> findGrown(const std::vector<VNKFlowMark>& now) const;
   std::optional<Change> findChange(const VNKPageTree& tree, std::uint32_t grown,
                                    const std::vector<VNKFlowMark>& all) const;
-  double findWhiteAbove(const VNKPageTree& tree, const std::vector<VNKFlowMark>& now) const;
+  std::optional<std::size_t> findBegun(std::uint32_t grown, const std::vector<VNKFlowMark>& now) const;
+  double findWhiteAbove(const VNKPageTree& tree, std::size_t begun) const;
   std::unordered_set<const DKVisual*> getOwn(const Change& change, bool all) const;
-  std::optional<Layout> lay(const VNKPageTree& tree, const Change& change) const;
+  bool findRoom(const Change& change, VNKTreeMoves& moves) const;
+  std::optional<Layout> lay(const VNKPageTree& tree, Change change, std::optional<double> cut = {}) const;
   int apply(const Change& change, const Layout& layout);
-  bool showOnPages(const Change& change, const std::vector<VNKFlowMark>& now, int& error);
+  VNKStripFlow flowOnPages(const Change& change, const std::vector<VNKFlowMark>& now) const;
   void noteShown();
-  void widenWhiteAbove(double more);
+  void widenWhiteAbove(const Change& change);
   void moveLines(const Change& change, const std::vector<double>& down);
 
   DKTLStory& story_;

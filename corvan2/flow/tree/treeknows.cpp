@@ -9,9 +9,11 @@
 // Columns of several lines are none, and bullets belong to their items.
 static bool isInRow(const VNKNode& text) {
   constexpr double kSign = 2;  // ems
-  const auto isApart = [](const auto& kid) {
-    return !kid->HasText() || kid->kind == VNKNodeKind::Stack || kid->kind == VNKNodeKind::Card ||
-           (kid->kind == VNKNodeKind::Text && kid->box.width() < kSign * kid->size);
+  const auto isSign = [](const VNKNode& node) {
+    return node.kind == VNKNodeKind::Text && node.box.width() < kSign * node.size;
+  };
+  const auto isApart = [&isSign](const VNKNode& node) {
+    return !node.HasText() || node.kind == VNKNodeKind::Stack || node.kind == VNKNodeKind::Card || isSign(node);
   };
   // Such lines part the cells of a table that isn't known as one.
   const auto isUpright = [](const auto& kid) {
@@ -19,37 +21,13 @@ static bool isInRow(const VNKNode& text) {
   };
   for (const VNKNode *node = &text, *up = text.up; up; node = up, up = up->up) {
     if (up->kind == VNKNodeKind::Heap || up->table) return true;
-    if (up->kind == VNKNodeKind::Row && std::ranges::count_if(up->kids, isUpright) > 1) return true;
-    if (up->kind == VNKNodeKind::Row &&
-        !std::ranges::all_of(up->kids, [&](const auto& kid) { return kid.get() == node || isApart(kid); }))
-      return true;
+    if (up->kind != VNKNodeKind::Row) continue;
+    const auto beside =
+        std::ranges::count_if(up->kids, [&](const auto& kid) { return kid.get() != node && !isApart(*kid); });
+    // A sign belongs to the only text beside it.
+    if (beside > (isSign(*node) ? 1 : 0) || std::ranges::count_if(up->kids, isUpright) > 1) return true;
   }
   return false;
-}
-
-// Such as between an address and the letter: new lines may take it, or move what is below.
-static bool hasWideWhiteBelow(const VNKNode& text) {
-  constexpr double kWide = 60;  // points
-  if (text.up->kind != VNKNodeKind::Stack) return false;
-  const auto& kids = text.up->kids;
-  for (std::size_t i = text.PlaceInUp() + 1; i < kids.size(); ++i)
-    if (kids[i - 1]->box.bottom - kids[i]->box.top > kWide) return true;
-  return false;
-}
-
-// Whether a text stands beside a picture in the middle of a card with much white. That may have a height of its own.
-static bool isInMiddle(const VNKNode& text) {
-  constexpr double kWide = 30, kEven = 3;  // points
-  const VNKNode* card = text.up;
-  while (card->up && card->kind != VNKNodeKind::Card) card = card->up;
-  if (!card->up || card->kids.front()->kind != VNKNodeKind::Row) return false;
-  const Rect& content = card->kids.front()->box;
-  const double above = card->box.top - content.top, below = content.bottom - card->box.bottom;
-  return above > kWide && std::fabs(above - below) < kEven;
-}
-
-bool vnkTreeKnowsText(const VNKPageTree& tree, const VNKNode& text) {
-  return tree.IsSheet() && !isInRow(text) && !hasWideWhiteBelow(text) && !isInMiddle(text);
 }
 
 // Whether a row has a text in all columns of its list, and these stand on one line. Of two it isn't known where the

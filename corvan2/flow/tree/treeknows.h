@@ -3,9 +3,6 @@
 #pragma once
 
 struct VNKNode;
-struct VNKPageTree;
 
-/// Whether it tells what an edited text moves.
-bool vnkTreeKnowsText(const VNKPageTree& tree, const VNKNode& text);
 /// Whether it tells what a new row below another one looks like.
 bool vnkTreeKnowsRow(const VNKNode& row);

@@ -29,16 +29,26 @@ bool isLevelRule(const VNKNode& node) {
   return node.kind == VNKNodeKind::Drawn && node.box.height() < 4 && node.box.width() > 3 * node.box.height();
 }
 
+// So much more white below than above something, and its author gave it a height: less may belong to a paragraph.
+constexpr double kGivenWhite = 18;  // points
+
+// Between the upper end of the lines at the sides of a row and what stands between them.
+double whiteAbove(const VNKNode& row) {
+  double top = -HUGE_VAL;
+  for (const auto& kid : row.kids)
+    if (!isUprightRule(*kid)) top = std::max(top, kid->box.top);
+  return std::max(row.box.top - top, 0.0);
+}
+
 // The white below the content of a card as far as it is no more than above or beside: else its author gave it a height.
 double padOf(const VNKNode& card) {
-  constexpr double kMore = 18;  // points; a paragraph may have white of its own below it
   double top = contentOf(card).box.top;
   for (const auto& kid : contentOf(card).kids)
     if (top > card.box.top) top = kid->box.top;  // below a badge that sticks out
   const Rect& content = contentOf(card).box;
   const double around = std::min(card.box.top - top, content.left - card.box.left),
                below = content.bottom - card.box.bottom;
-  return below - around > kMore ? std::max(around, 0.0) : below;
+  return below - around > kGivenWhite ? std::max(around, 0.0) : below;
 }
 
 // The white above the last thing of a card, such as its button.
@@ -47,18 +57,39 @@ double whiteAboveFoot(const VNKNode& card) {
   return kids[kids.size() - 2]->box.bottom - kids.back()->box.top;
 }
 
-// Whether the last things of cards beside each other stand at one height, whatever is above them.
+bool areLikeFeet(const VNKNode& a, const VNKNode& b) {
+  return a.kind == b.kind && a.kids.size() == b.kids.size() && std::fabs(a.box.bottom - b.box.bottom) < kSame &&
+         std::fabs(a.box.top - b.box.top) < kSame;
+}
+
+// Whether the last things of cards beside each other are alike and stand at one height, whatever is above them.
 bool haveLevelFeet(const VNKNode& row) {
   constexpr double kLess = 4;  // points
-  double least = HUGE_VAL, most = 0, foot = HUGE_VAL;
+  double least = HUGE_VAL, most = 0;
+  const VNKNode* foot = nullptr;
   for (const auto& kid : row.kids) {
     if (kid->kind != VNKNodeKind::Card || contentOf(*kid).kind != VNKNodeKind::Stack) return false;
-    if (foot == HUGE_VAL) foot = contentOf(*kid).box.bottom;
-    if (std::fabs(contentOf(*kid).box.bottom - foot) > kSame) return false;
+    if (!foot) foot = contentOf(*kid).kids.back().get();
+    if (!areLikeFeet(*foot, *contentOf(*kid).kids.back())) return false;
     least = std::min(least, whiteAboveFoot(*kid));
     most = std::max(most, whiteAboveFoot(*kid));
   }
   return row.kids.size() > 1 && most > least + kLess;
+}
+
+// Whether much white is above and below it in its card, which has a height of its own then.
+bool isInMiddle(const VNKNode& row) {
+  constexpr double kWide = 30;  // points
+  if (!row.up || row.up->kind != VNKNodeKind::Card) return false;
+  const double above = row.up->box.top - row.box.top, below = row.box.bottom - row.up->box.bottom;
+  return above > kWide && std::fabs(above - below) < 2 * kSame;
+}
+
+// Whether a cell has its text in the middle: more white is around that than others leave.
+bool hasMiddle(const VNKNode& card, double tight) {
+  constexpr double kMore = 6;  // points
+  const double above = card.box.top - contentOf(card).box.top, below = contentOf(card).box.bottom - card.box.bottom;
+  return above > tight + kMore && std::fabs(above - below) < 2 * kSame;
 }
 
 // Whether a short rule has only smaller text below it.
@@ -83,7 +114,7 @@ bool isInRowWithLevelFeet(const VNKNode& stack) {
 
 }  // namespace
 
-VNKTreeMoves::VNKTreeMoves(const VNKPageTree& tree, std::optional<double> cut) : tree_(tree), cut_(cut) {
+VNKTreeMoves::VNKTreeMoves(const VNKPageTree& tree, std::optional<double> cut) : tree_(&tree), cut_(cut) {
   constexpr double kLeastMargin = 12, kMostMargin = 60;  // points
   const Rect& paper = tree.root->box;
   Rect all = paper;
@@ -92,7 +123,7 @@ VNKTreeMoves::VNKTreeMoves(const VNKPageTree& tree, std::optional<double> cut) :
     if (node.kind == VNKNodeKind::Text) all = any ? rectUnion(all, node.box) : node.box, any = true;
   });
   const double margin = std::clamp(std::min(paper.top - all.top, all.left - paper.left), kLeastMargin, kMostMargin);
-  foot_ = std::max(std::min(paper.bottom + margin, all.bottom), paper.bottom);
+  foot_ = cut ? *cut : std::max(std::min(paper.bottom + margin, all.bottom), paper.bottom);
 }
 
 void VNKTreeMoves::Shift(const VNKNode& node, double down) {
@@ -106,22 +137,22 @@ double VNKTreeMoves::Of(const VNKNode& node) const {
   return found == down_.end() ? 0 : found->second;
 }
 
-double VNKTreeMoves::GetLonger(const VNKNode& node, const Rect& part) const {
+double VNKTreeMoves::At(const VNKNode& node, double height) const {
   const auto found = longer_.find(&node);
-  double longer = 0;
+  double down = Of(node);
   if (found != longer_.end())
-    for (const Longer& each : found->second) longer += part.bottom < each.from ? each.by : 0;
-  return longer;
+    for (const Longer& each : found->second) down += height < each.from ? each.by : 0;
+  return down;
 }
 
-void VNKTreeMoves::lengthen(const VNKNode& node, double by) {
+void VNKTreeMoves::lengthen(const VNKNode& node, double by, std::optional<double> at) {
   if (std::fabs(by) < kLeast) return;
   const double from = node.kind == VNKNodeKind::Card ? node.kids.front()->box.bottom : rectCentre(node.box).y;
-  longer_[&node].push_back({std::max(from, node.box.bottom + kLeast), by});
+  longer_[&node].push_back({std::max(at.value_or(from), node.box.bottom + kLeast), by});
 }
 
 bool VNKTreeMoves::endsAtPage(const VNKNode& card) const {
-  return card.box.bottom < cut_.value_or(tree_.root->box.bottom) + kSame;
+  return card.box.bottom < cut_.value_or(tree_->root->box.bottom) + kSame;
 }
 
 // Whether all cards beside this one end where it does.
@@ -135,7 +166,7 @@ bool VNKTreeMoves::endsWithRow(const VNKNode& card) const {
 std::size_t VNKTreeMoves::findFoot(const VNKNode& stack, std::size_t from, double by) const {
   constexpr double kFar = 30, kKept = 6, kLow = 0.12, kHigh = 0.2;  // points; parts of the page
   if (cut_) return stack.kids.size();
-  const Rect& paper = tree_.root->box;
+  const Rect& paper = tree_->root->box;
   for (const VNKNode* up = stack.up; up; up = up->up)
     if (up->kind != VNKNodeKind::Card || !endsAtPage(*up)) return stack.kids.size();
   for (std::size_t i = std::max<std::size_t>(from, 1); i + 1 < stack.kids.size(); ++i)
@@ -147,8 +178,17 @@ std::size_t VNKTreeMoves::findFoot(const VNKNode& stack, std::size_t from, doubl
     if (i >= from && white > std::max(kFar, 1.8 * widest) && white - by > kKept &&
         stack.kids[i]->box.top - stack.box.bottom < kHigh * paper.height())
       return i;
-    widest = std::max(widest, white);
+    if (stack.kids[i - 1]->HasText()) widest = std::max(widest, white);  // a picture may fill the head of the page
   }
+  return stack.kids.size();
+}
+
+// The first node below white that is wide enough for so much more; else their number.
+std::size_t VNKTreeMoves::findWhite(const VNKNode& stack, std::size_t from, double by) const {
+  constexpr double kLeft = 30;  // points
+  if (takesWhite_)
+    for (std::size_t i = from; i < stack.kids.size(); ++i)
+      if (stack.kids[i - 1]->box.bottom - stack.kids[i]->box.top > by + kLeft) return i;
   return stack.kids.size();
 }
 
@@ -167,11 +207,11 @@ void VNKTreeMoves::lengthenFoot(const VNKNode& node, const VNKNode& row, double 
     Shift(*node.kids.back(), by);
 }
 
-// Returns how much higher it gets.
-double VNKTreeMoves::growCard(const VNKNode& card, double by) {
+// Returns how much higher it gets. Its lines may end anywhere below what has grown, which ended `at` this height.
+double VNKTreeMoves::growCard(const VNKNode& card, double by, double at) {
   const double foot = contentOf(card).box.bottom - padOf(card);
   by = card.box.bottom - std::min(foot - by, foot > card.box.bottom + kLeast ? card.box.bottom : HUGE_VAL);
-  lengthen(card, by);
+  lengthen(card, by, at + kSame / 2);
   return by;
 }
 
@@ -189,17 +229,24 @@ double VNKTreeMoves::growRow(const VNKNode& row, const VNKNode& node, double by)
   double white = HUGE_VAL;
   if (level)
     for (const auto& kid : row.kids) white = std::min(white, whiteAboveFoot(*kid));
+  double tight = HUGE_VAL;  // the least white above its foot
+  for (const auto& kid : row.kids)
+    if (!isUprightRule(*kid))
+      tight = std::min(tight, (kid->kind == VNKNodeKind::Card ? contentOf(*kid) : *kid).box.bottom - row.box.bottom);
   const auto footOf = [&](const VNKNode& kid) {
     if (kid.kind != VNKNodeKind::Card || !even) return kid.box.bottom;
+    if (hasMiddle(kid, tight)) return kid.box.top - tight - contentOf(kid).box.height();
     return contentOf(kid).box.bottom - pad + (level ? whiteAboveFoot(kid) - white : 0);
   };
   double others = HUGE_VAL;
   for (const auto& kid : row.kids)
     if (kid.get() != &node && !isUprightRule(*kid)) others = std::min(others, footOf(*kid));
   const double own = footOf(node), before = std::min(others, own), now = std::min(others, own - by);
-  const bool given = before > row.box.bottom + kSame;  // its height
-  const double grown = given ? row.box.bottom - std::min(now, row.box.bottom) : before - now;
+  const double grown = before - row.box.bottom - whiteAbove(row) > kGivenWhite
+                           ? row.box.bottom - std::min(now - whiteAbove(row), row.box.bottom)  // its author's height
+                           : before - now;
   if (std::fabs(grown) < kLeast) return 0;
+  if (isInMiddle(row)) return grown;
   for (const auto& kid : row.kids) {
     if (level) Shift(*contentOf(*kid).kids.back(), grown);
     const bool moved = kid.get() == &node && kid->kind == VNKNodeKind::Stack && isLevelRule(*kid->kids.back());
@@ -207,26 +254,31 @@ double VNKTreeMoves::growRow(const VNKNode& row, const VNKNode& node, double by)
     if (even && own) {
       lengthen(*kid, grown);
       lengthenFoot(contentOf(*kid), row, grown - by);  // it has grown already
-    } else if (even && std::fabs(kid->box.bottom - row.box.bottom) < kSame)
+    } else if (even && std::fabs(kid->box.bottom - row.box.bottom) < kSame) {
       lengthenFoot(*kid, row, moved ? grown - by : grown);
-    else if (kid.get() != &node && row.box.height() > 1.6 * kid->box.height() && row.box.top - kid->box.top > kSame &&
-             std::fabs(rectCentre(kid->box).y - rectCentre(row.box).y) < kSame)
+      if (kid->kind == VNKNodeKind::Card && hasMiddle(*kid, tight)) Shift(contentOf(*kid), grown / 2);
+    } else if (kid.get() != &node && row.box.height() > 1.6 * kid->box.height() &&
+               row.box.top - kid->box.top > kSame &&
+               std::fabs(rectCentre(kid->box).y - rectCentre(row.box).y) < kSame) {
       Shift(*kid, grown / 2);
+    }
   }
   return grown;
 }
 
 void VNKTreeMoves::Grow(const VNKNode& from, double by) {
+  double at = from.box.bottom;
   for (const VNKNode* node = &from; node->up && std::fabs(by) >= kLeast; node = node->up) {
     const VNKNode& up = *node->up;
+    if (up.kind != VNKNodeKind::Card) at = (up.kind == VNKNodeKind::Stack ? *node : up).box.bottom;
     if (up.kind == VNKNodeKind::Card) {
       // Cards beside each other end at one height.
       const bool beside = up.up && (up.up->kind == VNKNodeKind::Row || up.up->kind == VNKNodeKind::Heap);
-      if (!endsAtPage(up) && !(beside && endsWithRow(up))) by = growCard(up, by);
+      if (!endsAtPage(up) && !(beside && endsWithRow(up))) by = growCard(up, by, at);
     } else if (up.kind == VNKNodeKind::Stack) {
       const std::size_t begin = node->PlaceInUp() + 1;
       const bool level = begin < up.kids.size() && isInRowWithLevelFeet(up);
-      const std::size_t foot = level ? up.kids.size() - 1 : findFoot(up, begin, by);
+      const std::size_t foot = level ? up.kids.size() - 1 : std::min(findFoot(up, begin, by), findWhite(up, begin, by));
       for (std::size_t i = begin; i < foot; ++i) Shift(*up.kids[i], by);
       if (foot < up.kids.size() && !level) return;
     } else {
@@ -254,8 +306,11 @@ Rect VNKTreeMoves::boxOf(const VNKNode& node) const {
 // Letters don't fill their boxes.
 static bool liesOn(const Rect& text, const Rect& other, double part) {
   const double in = part * text.height(), both = std::min(text.top, other.top) - std::max(text.bottom, other.bottom);
+  constexpr double kOver = 1;  // points; also of a line that is thinner than that
+  const double middle = rectCentre(other).x;
   return both > (other.height() > in ? in : 0) &&
-         std::min(text.right, other.right) - std::max(text.left, other.left) > 1;
+         (std::min(text.right, other.right) - std::max(text.left, other.left) > kOver ||
+          (middle > text.left + kOver && middle < text.right - kOver));
 }
 
 static bool isThin(const VNKNode& node) {
@@ -270,11 +325,11 @@ bool VNKTreeMoves::HaveRoom(const VNKNode& edited, const std::unordered_set<cons
   const Rect ground = boxOf(*card);
   std::vector<const VNKNode*> before;
   bool clear = true;
-  vnkNodeForEach(*tree_.root, [&](const VNKNode& node) {
+  vnkNodeForEach(*tree_->root, [&](const VNKNode& node) {
     if (!node.visuals.empty() && own.contains(node.visuals.front())) before.push_back(&node);
   });
   for (const Rect& text : texts) clear &= text.bottom > std::min(ground.bottom, card->box.bottom) - kOut;
-  vnkNodeForEach(*tree_.root, [&](const VNKNode& node) {
+  vnkNodeForEach(*tree_->root, [&](const VNKNode& node) {
     if (!clear || node.visuals.empty() || own.contains(node.visuals.front())) return;
     if (node.kind != VNKNodeKind::Text && !isThin(node)) return;
     const Rect now = boxOf(node);
@@ -293,15 +348,20 @@ bool VNKTreeMoves::IsSound(const std::unordered_set<const DKVisual*>& own) const
     bool text, rule, moves;
   };
   std::vector<Thing> things;
-  bool inForm = false;  // what is drawn there may be seen through letters, and these would go by themselves
-  vnkNodeForEach(*tree_.root, [&](const VNKNode& node) {
+  bool torn = false;  // a form, whose parts would go by themselves
+  std::unordered_map<const DKGroup*, double> forms;
+  vnkNodeForEach(*tree_->root, [&](const VNKNode& node) {
     if (node.visuals.empty() || own.contains(node.visuals.front())) return;
     const Rect now = boxOf(node);
     const bool moves = std::fabs(now.top - node.box.top) > kLeast || std::fabs(now.bottom - node.box.bottom) > kLeast;
-    inForm |= moves && std::ranges::any_of(node.visuals, [](const DKVisual* each) { return dkVisGetFormGroup(each); });
+    for (const DKVisual* each : node.visuals)
+      if (const DKGroup* form = dkVisGetFormGroup(each)) {
+        const double down = node.box.top - now.top, before = forms.emplace(form, down).first->second;
+        torn |= std::fabs(before - down) > kLeast || std::fabs(node.box.bottom - now.bottom - down) > kLeast;
+      }
     things.push_back({node.box, now, node.kind == VNKNodeKind::Text, isThin(node), moves});
   });
-  if (things.size() > kMost || inForm) return false;
+  if (things.size() > kMost || torn) return false;
   const auto touch = [](const Rect& a, const Rect& b, double by) {
     return a.left < b.right + by && b.left < a.right + by && a.bottom < b.top + by && b.bottom < a.top + by;
   };
@@ -325,16 +385,16 @@ bool VNKTreeMoves::IsSound(const std::unordered_set<const DKVisual*>& own) const
 bool VNKTreeMoves::IsFull() const {
   constexpr double kFree = 0.1;  // of the page
   double lowest = HUGE_VAL;
-  vnkNodeForEach(*tree_.root, [&lowest](const VNKNode& node) {
+  vnkNodeForEach(*tree_->root, [&lowest](const VNKNode& node) {
     if (node.kind == VNKNodeKind::Text) lowest = std::min(lowest, node.box.bottom);
   });
-  return lowest < foot_ + kFree * tree_.root->box.height();
+  return lowest < foot_ + kFree * tree_->root->box.height();
 }
 
 const VNKNode* VNKTreeMoves::FindUnder(const Rect& box) const {
   const VNKNode* under = nullptr;
   const Point middle = rectCentre(box);
-  vnkNodeForEach(*tree_.root, [&](const VNKNode& node) {
+  vnkNodeForEach(*tree_->root, [&](const VNKNode& node) {
     if (!node.visuals.empty() && rectHasPoint(node.box, middle) &&
         (!under || rectArea(node.box) < rectArea(under->box)))
       under = &node;
@@ -345,7 +405,7 @@ const VNKNode* VNKTreeMoves::FindUnder(const Rect& box) const {
 bool VNKTreeMoves::TakeBack(const VNKTreeSteps::Step& step) {
   if (!std::ranges::all_of(step.things, [this](const auto& thing) { return Knows(thing.visual); })) return false;
   for (const VNKTreeSteps::Thing& thing : step.things) {
-    const VNKNode* node = tree_.Find(thing.visual);
+    const VNKNode* node = tree_->Find(thing.visual);
     if (thing.down != 0) down_[node] = -thing.down;
     std::vector<Longer> longer;
     for (std::size_t i = thing.longer.size(); i-- > 0;)

@@ -12,7 +12,7 @@
 
 #include "corvan2/page/tree/pagetree.h"
 
-struct DKDict;
+struct DKPage;
 
 /// A path gets longer from a height on.
 struct VNKLonger {
@@ -33,7 +33,6 @@ struct VNKTreeSteps {
     std::vector<double> lines;  ///< how far those of the text itself went down, from its last one on
   };
   std::vector<Step> steps;
-  std::optional<bool> known;  ///< see vnkTreeKnowsText
 };
 
 class VNKTreeMoves {
@@ -41,19 +40,24 @@ class VNKTreeMoves {
   /// `cut`: the height at which the page ends for a text that goes on to the next one. Then nothing stays at its foot.
   explicit VNKTreeMoves(const VNKPageTree& tree, std::optional<double> cut = {});
 
+  /// What gets higher takes wide white below it, and what stands beyond that stays. Asked first.
+  void TakeWhite() { takesWhite_ = true; }
   /// A node is so much higher than it was; less than 0: lower.
   void Grow(const VNKNode& node, double by);
-  /// The same for a text, which may stand in a ruled table.
-  void GrowText(const VNKNode& text, double by);
+  /// The same for a text, which may stand in a ruled table. `begins`: a paragraph below it, which is a row of its own
+  /// among rows of one line.
+  void GrowText(const VNKNode& text, double by, bool begins = false);
+  /// A ruled table gets a row, so high, below the one with this cell.
+  void AddRow(const VNKNode& table, const Rect& above, double by);
   /// What a node holds goes down.
   void Shift(const VNKNode& node, double down);
 
   /// How far a text or a drawn thing goes down.
   double Of(const VNKNode& node) const;
-  /// How much farther than that a part of it ends.
-  double GetLonger(const VNKNode& node, const Rect& part) const;
+  /// The same for what stands at a height of a drawn thing, which may get longer.
+  double At(const VNKNode& node, double height) const;
   /// Whether something can be seen on the page.
-  bool Knows(const DKVisual* visual) const { return tree_.Find(visual) != nullptr; }
+  bool Knows(const DKVisual* visual) const { return tree_->Find(visual) != nullptr; }
   /// Whether all that moves has room above the foot of the page.
   bool Fits() const;
   /// Whether no text comes to lie on another or under a line, and drawn things that touch go on doing so. Whoever moves
@@ -81,17 +85,19 @@ class VNKTreeMoves {
 
   Rect boxOf(const VNKNode& node) const;
   void lengthenFoot(const VNKNode& node, const VNKNode& row, double by);
-  double growCard(const VNKNode& card, double by);
+  double growCard(const VNKNode& card, double by, double at);
   double growTable(const VNKNode& table, const VNKNode& edited, double by);
   bool endsWithRow(const VNKNode& card) const;
   double growRow(const VNKNode& row, const VNKNode& node, double by);
-  void lengthen(const VNKNode& node, double by);
+  void lengthen(const VNKNode& node, double by, std::optional<double> at = {});
   bool endsAtPage(const VNKNode& card) const;
   std::size_t findFoot(const VNKNode& stack, std::size_t from, double by) const;
+  std::size_t findWhite(const VNKNode& stack, std::size_t from, double by) const;
 
-  const VNKPageTree& tree_;
+  const VNKPageTree* tree_;
   std::optional<double> cut_;
   double foot_;  ///< of what a page may hold
+  bool takesWhite_ = false;
   std::unordered_map<const VNKNode*, double> down_;
   std::unordered_map<const VNKNode*, std::vector<Longer>> longer_;
 };

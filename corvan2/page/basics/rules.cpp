@@ -8,6 +8,7 @@
 
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/letterpaper.h"
+#include "dkd/content/dkimage.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathgeom.h"
@@ -54,6 +55,16 @@ bool isInClearForm(const DKVisual* visual) {
   return false;
 }
 
+// Some programs keep the place of a shape without colour by an image of one clear dot.
+bool isClearDot(const DKPage* page, const DKVisual* visual) {
+  const auto* image = visual->kind == DKVisualKind::Image ? static_cast<const DKImage*>(visual) : nullptr;
+  int width = 0, height = 0;
+  if (!image || !image->stream || !dkImageGetMaskedSize(image->stream, width, height) || width * height > 1)
+    return false;
+  const std::shared_ptr<const DKPixels> dot = dkImageLoad(page->doc, image, 1, 1);
+  return dot && !dot->alpha.empty() && dot->alpha.front() == 0;
+}
+
 }  // namespace
 
 bool vnkGetDrawnBox(const DKPage* page, const DKVisual* visual, Rect& box) {
@@ -62,7 +73,7 @@ bool vnkGetDrawnBox(const DKPage* page, const DKVisual* visual, Rect& box) {
       path ? path->fill || path->stroke : visual->kind == DKVisualKind::Image || visual->kind == DKVisualKind::Shading;
   Rect seen;
   if (!paints || dkVisIsExcluded(visual) || dkVisIsHidden(page, visual) || !dkVisGetVisibleRect(page, visual, seen) ||
-      isInClearForm(visual))
+      isInClearForm(visual) || isClearDot(page, visual))
     return false;
   // The box of a path has room for the corners of thick lines.
   const Rect own = path ? dkPathGetBounds(path->path) : visual->bbox;

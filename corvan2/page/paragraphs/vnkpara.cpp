@@ -157,7 +157,7 @@ class ParaFinder {
     const bool full = std::abs(above.right - edge_) < (above.full ? std::max(size, next.firstWord) : size);
     const bool hangs =
         at - 1 == first && (std::abs(next.left - head.textLeft) < aligned || isBelowWord(head, next.left));
-    if (byHand_[at] || (paired_[at - 1] && paired_[at]) || vnkLineIsNamedNumber(page_, next) ||
+    if (byHand_[at] || (paired_[at - 1] && paired_[at]) || vnkLineIsNamedNumber(page_, next) || isTightItem(next) ||
         facts_.bullets[next.turn].FindBefore({next.left, next.base}, next.size))
       return true;
     const Pair pair{first, at, head, above, next, size, aligned, full, hangs};
@@ -166,6 +166,13 @@ class ParaFinder {
     if (beginsByStyle(pair)) return true;
     if (setRight_ || isSetRight(first, at + 1)) return beginsSetRight(pair);
     return endsAbove(pair) || beginsByIndent(pair);
+  }
+
+  // Whether a line begins with a bullet and no white behind it.
+  bool isTightItem(const VNKLine& line) const {
+    const istr text = vnkLineText(page_, line);
+    return text.size() > 1 && vnkIsBullet(char32_t{text[0]}) && text[0] < 0xE000 && !vnkIsHyphen(char32_t{text[0]}) &&
+           vnkIsAlpha(char32_t{text[1]});
   }
 
   // By lines to write on, the size of the letters and the white between the lines.

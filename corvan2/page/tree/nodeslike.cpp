@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "dkd/font/dkfontnames.h"
+
 std::vector<const VNKNode*> vnkNodeGetTexts(const VNKNode& node) {
   std::vector<const VNKNode*> texts;
   vnkNodeForEach(node, [&texts](const VNKNode& each) {
@@ -43,15 +45,44 @@ const VNKNode* vnkNodeFindLike(const VNKNode& node, bool below) {
   return nullptr;
 }
 
-std::optional<double> vnkNodeGetPitch(const VNKNode& node) {
-  const VNKNode* row = &node;
-  while (row->up && row->up->kind != VNKNodeKind::Stack && row->up->up) row = row->up;
+bool vnkTextIsBold(const VNKNode& text) {
+  const DKVisual* first = text.visuals.front();
+  return first->kind == DKVisualKind::Text &&
+         dkFontStyleIsBold(dkFontGetStyleCode(static_cast<const DKText*>(first)->font));
+}
+
+// Those that look the same tell more than those that only stand and are as large.
+std::optional<double> vnkNodeGetPitch(const VNKNode& first, const VNKNode& last) {
+  const auto rowOf = [](const VNKNode& text) {
+    const VNKNode* row = &text;
+    while (row->up && row->up->kind != VNKNodeKind::Stack && row->up->up) row = row->up;
+    return row;
+  };
+  const VNKNode *top = rowOf(first), *foot = rowOf(last);
   std::optional<double> pitch;
-  if (const VNKNode* next = vnkNodeFindLike(*row, true))
-    pitch = vnkNodeGetBase(*row, true) - vnkNodeGetBase(*next, true);
-  if (const VNKNode* last = vnkNodeFindLike(*row, false)) {
-    const double above = vnkNodeGetBase(*last, false) - vnkNodeGetBase(*row, false);
-    if (!pitch || above < *pitch) pitch = above;
-  }
+  bool same = false;
+  const auto add = [&](const VNKNode* other, double down) {
+    const bool isSame = vnkTextIsBold(*vnkNodeGetTexts(*other).front()) == vnkTextIsBold(first);
+    if (!pitch || isSame > same || (isSame == same && down < *pitch)) pitch = down, same = isSame;
+  };
+  if (const VNKNode* next = vnkNodeFindLike(*foot, true))
+    add(next, vnkNodeGetBase(*foot, true) - vnkNodeGetBase(*next, true));
+  if (const VNKNode* above = vnkNodeFindLike(*top, false))
+    add(above, vnkNodeGetBase(*above, false) - vnkNodeGetBase(*top, false));
   return pitch;
+}
+
+std::optional<double> vnkTextGetUsualPitch(const VNKNode& text, double leading) {
+  constexpr double kMore = 1.05;
+  std::vector<double> pitches;
+  const auto& kids = text.up->kids;
+  const auto isSame = [&text](const VNKNode& other) {
+    return other.kind == VNKNodeKind::Text && vnkNodeIsLike(text, other) && vnkTextIsBold(text) == vnkTextIsBold(other);
+  };
+  for (std::size_t i = 0; i + 1 < kids.size(); ++i)
+    if (isSame(*kids[i]) && isSame(*kids[i + 1]) && kids[i]->base - kids[i + 1]->base > kMore * leading)
+      pitches.push_back(kids[i]->base - kids[i + 1]->base);
+  if (pitches.empty()) return {};
+  std::ranges::sort(pitches);
+  return pitches[pitches.size() / 2];
 }

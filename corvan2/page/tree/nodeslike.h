@@ -18,5 +18,9 @@ bool vnkNodeIsLike(const VNKNode& node, const VNKNode& other);
 /// The nearest one of its kind below a node in its stack, or above it; nullptr without any.
 const VNKNode* vnkNodeFindLike(const VNKNode& node, bool below);
 
-/// How far below a node the next one like it begins. None where nothing there is.
-std::optional<double> vnkNodeGetPitch(const VNKNode& node);
+bool vnkTextIsBold(const VNKNode& text);
+
+/// How far below a paragraph, which has these lines, others like it begin. None where nothing beside it is.
+std::optional<double> vnkNodeGetPitch(const VNKNode& first, const VNKNode& last);
+/// The same by all others in the stack of a text, whose own lines stand `leading` apart.
+std::optional<double> vnkTextGetUsualPitch(const VNKNode& text, double leading);

@@ -303,6 +303,21 @@ void takeEdges(VNKNode& box, Nodes& things) {
 
 Node lay(Nodes nodes);
 
+// Columns that were drawn in turns hold several rows, without lines between all their cells.
+Groups joinTurns(std::map<std::ptrdiff_t, Nodes> columns) {
+  Groups cells;
+  for (auto& [column, cell] : columns) {
+    Groups both;
+    if (!cells.empty()) both.push_back(std::move(cells.back())), cells.pop_back();
+    both.push_back(std::move(cell));
+    if (countReturns(both) > 0)
+      cells.push_back(gather(std::move(both)));
+    else
+      std::ranges::move(both, std::back_inserter(cells));
+  }
+  return cells;
+}
+
 // The rows of a table whose cells lines part on all sides.
 Node layCells(Nodes nodes, const std::vector<DKVisual*>& uprights) {
   constexpr double kAll = 0.9;
@@ -330,7 +345,7 @@ Node layCells(Nodes nodes, const std::vector<DKVisual*>& uprights) {
   Node table = makeNode(VNKNodeKind::Stack, {});
   for (std::size_t i = 0; i < rows.size(); ++i) {
     Node row = makeNode(VNKNodeKind::Row, {});
-    for (auto& [column, cell] : rows[i]) add(*row, lay(std::move(cell)));
+    for (Nodes& cell : joinTurns(std::move(rows[i]))) add(*row, lay(std::move(cell)));
     if (row->kids.size() == 1)
       add(*table, std::move(row->kids.front()));
     else if (!row->kids.empty())
@@ -370,6 +385,7 @@ Node lay(Nodes nodes) {
     table->kind = VNKNodeKind::Card;
     const std::vector<DKVisual*> between = table->visuals;
     if (between.size() == 2) takeEdges(*table, nodes);  // it is a box with a border
+    if (nodes.empty()) return table->kind = VNKNodeKind::Drawn, std::move(table);
     add(*table, layCells(std::move(nodes), between));
     return table;
   }
@@ -412,11 +428,12 @@ bool isSameBox(const Rect& a, const Rect& b) {
 
 // Lines under words and grounds behind some of them go where their text goes.
 bool giveToText(const VNKNode& thing, const Nodes& texts) {
-  constexpr double kDeep = 0.35, kHigh = 1.1, kWhole = 0.98;  // ems; the last: of its width
+  constexpr double kDeep = 0.35, kHigh = 1.1, kWhole = 0.98, kBlank = 0.4;  // ems; the third: of its width
   if (thing.table) return false;
   for (const Node& text : texts) {
     const Rect& box = text->box;
-    const bool within = thing.box.left > box.left - kOver && thing.box.right < box.right + kOver &&
+    const double over = isRule(thing) ? std::max(kOver, kBlank * text->size) : kOver;  // blanks are underlined, too
+    const bool within = thing.box.left > box.left - kOver && thing.box.right < box.right + over &&
                         thing.box.bottom > text->base - kDeep * text->size &&
                         thing.box.top < text->base + kHigh * text->size;
     if (!within || (!isRule(thing) && thing.box.width() > kWhole * box.width())) continue;
@@ -524,9 +541,9 @@ class Builder {
 
 }  // namespace
 
-bool VNKPageTree::IsSheet() const {
+bool vnkPageIsSheet(const DKPage* page) {
   constexpr double kLeast = 250;  // points
-  return std::min(root->box.width(), root->box.height()) >= kLeast;
+  return std::min(page->cropBox.width(), page->cropBox.height()) >= kLeast;
 }
 
 VNKPageTree vnkPageMakeTree(DKPage* page, const std::unordered_set<const DKVisual*>& without) {

@@ -20,9 +20,10 @@ struct VNKPageTree {
     const auto found = nodes.find(visual);
     return found == nodes.end() ? nullptr : found->second;
   }
-  /// Whether this is a sheet of paper. White tells other things on labels and tickets.
-  bool IsSheet() const;
 };
+
+/// Whether it is a sheet of paper. White tells other things on labels and tickets.
+bool vnkPageIsSheet(const DKPage* page);
 
 /// `without`: what has its place on the paper, whatever the text does.
 VNKPageTree vnkPageMakeTree(DKPage* page, const std::unordered_set<const DKVisual*>& without = {});

@@ -168,6 +168,34 @@ const VNKNode* vnkNodeFindRow(const VNKNode& text, bool signs) {
   return nullptr;
 }
 
+const VNKNode* vnkNodeFindTable(const VNKNode& node) {
+  const VNKNode* table = node.up;
+  while (table && !table->table) table = table->up;
+  return table;
+}
+
+const VNKNode* vnkNodeFindRuledRow(const VNKNode& text) {
+  constexpr double kSame = 1.5;  // points
+  const VNKNode* table = vnkNodeFindTable(text);
+  if (!table) return nullptr;
+  const Rect cell = table->table->FindCell(text.box);
+  const auto isInRow = [&](const VNKNode* other) {
+    const double middle = rectCentre(other->box).y;
+    return middle > cell.bottom && middle < cell.top;
+  };
+  const auto isLevel = [&](const VNKNode* other) {
+    const Rect its = table->table->FindCell(other->box);
+    return std::fabs(its.top - cell.top) < kSame && std::fabs(its.bottom - cell.bottom) < kSame;
+  };
+  const auto all = std::ranges::count_if(vnkNodeGetTexts(*table), isInRow);
+  for (const VNKNode* node = text.up; node != table; node = node->up) {
+    const std::vector<const VNKNode*> texts = vnkNodeGetTexts(*node);
+    if (!std::ranges::all_of(texts, isLevel)) return nullptr;
+    if (std::ssize(texts) == all && node->up->kind == VNKNodeKind::Stack) return node;
+  }
+  return nullptr;
+}
+
 VNKTreeList vnkRowGetList(const VNKNode& row) {
   VNKTreeList list{{&row}, {}};
   for (const bool below : {true, false})

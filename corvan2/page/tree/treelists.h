@@ -34,6 +34,10 @@ bool vnkIsLevelRule(const VNKNode& node);
 /// The row of a list around a text; nullptr outside of lists. One with a single text is no row where nothing is drawn
 /// for it: it is a paragraph like others. `signs`: those that are letters count, too.
 const VNKNode* vnkNodeFindRow(const VNKNode& text, bool signs);
+/// The ruled table around a node; nullptr without any.
+const VNKNode* vnkNodeFindTable(const VNKNode& node);
+/// The row of a ruled table around a text, when lines part all of its cells from those of other rows.
+const VNKNode* vnkNodeFindRuledRow(const VNKNode& text);
 /// The list of such a row. Columns that say nothing in any row are none: their signs belong to the rows.
 VNKTreeList vnkRowGetList(const VNKNode& row);
 /// From the last line of a row down to the first one of the next; none where no neighbour tells.

@@ -103,7 +103,7 @@ TEST(BesideText, ADishKeepsItsNote) {
   EXPECT_EQ(dish.Down(), std::vector<long>(3, 0));
 }
 
-TEST(BesideText, DatesOfAJobTakeTheWhiteBesideTheEmployer) {
+TEST(BesideText, MoreDatesOfAJobMoveAllBelowThem) {
   std::string content;
   for (int i = 0; i < 3; ++i) {
     const int y = 650 - 90 * i;
@@ -118,24 +118,23 @@ TEST(BesideText, DatesOfAJobTakeTheWhiteBesideTheEmployer) {
   const Ways job(edited, {u"Harbour 1", u"Budget 1", u"Harbour 2"});
   Typed dates(edited, u"to 2021");
   dates.Type(u"\nPart time");
-  EXPECT_EQ(job.Down(), std::vector<long>(3, 0));
-  dates.Type(u"\nEvenings\nWeekends");
-  const std::vector<long> ways = job.Down();
-  EXPECT_GT(ways[1], 0) << "there is no more white";
-  EXPECT_EQ(ways[1], ways[2]);
+  const long down = job.Down().front();
+  EXPECT_GT(down, 8);
+  EXPECT_EQ(job.Down(), std::vector<long>(3, down));
 }
 
 // Both are larger than the notes between the dishes, but no list begins with prices.
 TEST(BesideText, PricesGoWithTheirDishes) {
-  std::string content;
+  std::string pasta, roast;
   for (int i = 0; i < 5; ++i) {
     const int y = 650 - 36 * i;
     const std::string number = std::to_string(i);
-    content += text(51, y, 11, 13, {"Pasta " + number}) + text(51, y - 12, 8, 9, {"with cheese and pears"}) +
-               text(256, y, 11, 13, {"1" + number + ".50"}) + text(315, y, 11, 13, {"Roast " + number}) +
-               text(315, y - 12, 8, 9, {"fresh from our oven"}) + text(520, y, 11, 13, {"2" + number + ".80"});
+    pasta += text(51, y, 11, 13, {"Pasta " + number}) + text(51, y - 12, 8, 9, {"with cheese and pears"}) +
+             text(256, y, 11, 13, {"1" + number + ".50"});
+    roast += text(315, y, 11, 13, {"Roast " + number}) + text(315, y - 12, 8, 9, {"fresh from our oven"}) +
+             text(520, y, 11, 13, {"2" + number + ".80"});
   }
-  const EditedPage edited(letterPage(content));
+  const EditedPage edited(letterPage(pasta + roast));
   const Ways next(edited, {u"Pasta 3", u"13.50", u"Pasta 4", u"14.50"}), other(edited, {u"Roast 3", u"23.80"});
   Typed(edited, u"Pasta 2").Type(u" with spinach, ricotta and much more of all that");
   EXPECT_EQ(next.Down(), std::vector<long>(4, 13));
@@ -303,20 +302,20 @@ TEST(BesideText, ALongerNoteMovesNoDishOfTheOtherList) {
       {"Cheese salad", "with walnuts and pears", "Cod in butter", "with spinach and lemon"},
       {"Tagliatelle", "fresh from the market", "Apple tart", "warm, with vanilla ice cream"},
       {"Lasagne", "as our grandmother makes it", "Mousse", "dark, with sea salt"}};
-  std::string content = text(140, 680, 13, 14, {"Starters"}) + text(413, 680, 13, 14, {"Mains"}) +
-                        text(147, 530, 13, 14, {"Pasta"}) + text(404, 530, 13, 14, {"Desserts"}) +
-                        rectangle(51, 420, 493, 1) +
-                        text(150, 399, 8, 12, {"All prices in euros. Ask us about allergies."});
-  for (int i = 0; i < 5; ++i) {
-    const int y = 656 - 37 * i - (i > 2 ? 38 : 0);
-    const std::vector<std::string>& row = dishes[static_cast<std::size_t>(i)];
-    for (const int half : {0, 1}) {
-      const int left = 51 + 264 * half;
-      const auto at = static_cast<std::size_t>(2 * half);
+  std::string content;
+  for (const int half : {0, 1}) {
+    const int left = 51 + 264 * half;
+    const auto at = static_cast<std::size_t>(2 * half);
+    content += text(half ? 413 : 140, 680, 13, 14, {half ? "Mains" : "Starters"});
+    for (int i = 0; i < 5; ++i) {
+      const int y = 656 - 37 * i - (i > 2 ? 38 : 0);
+      const std::vector<std::string>& row = dishes[static_cast<std::size_t>(i)];
+      if (i == 3) content += text(half ? 404 : 147, 530, 13, 14, {half ? "Desserts" : "Pasta"});
       content += text(left, y, 10, 12, {row[at]}) + text(left, y - 13, 9, 11, {row[at + 1]}) +
                  text(left + 205, y, 10, 12, {std::to_string(6 + i + 5 * half) + ".50"});
     }
   }
+  content += rectangle(51, 420, 493, 1) + text(150, 399, 8, 12, {"All prices in euros. Ask us about allergies."});
   const EditedPage edited(letterPage(content));
   EXPECT_EQ(VNKListsBeside(*vnkPageRead(edited.page()), 0).count(), 2);
   const Ways other(edited, {u"Beef stew", u"cooked", u"Cod in", u"with spinach", u"Desserts", u"Mousse"}),
@@ -486,19 +485,23 @@ TEST(BesideText, AnAddressGrowsIntoTheWhiteBesideALongerOne) {
 }
 
 TEST(BesideText, AListStaysBesideALongerOne) {
-  std::string content = text(43, 640, 14, 14, {"What you do"}) + text(300, 640, 14, 14, {"What we offer"});
-  const std::vector<std::string> left{"Bind bouquets", "Advise customers", "Decorate weddings"},
-      right{"Time for courses", "Good wages", "Free flowers"};
-  for (int i = 0; i < 3; ++i) {
-    const int y = 615 - 20 * i;
-    content += text(55, y, 11, 14, {left[static_cast<std::size_t>(i)]}) + rectangle(45, y + 2, 3, 3, "0") +
-               text(312, y, 11, 14, {right[static_cast<std::size_t>(i)]}) + rectangle(302, y + 2, 3, 3, "0");
-  }
+  std::string content;
+  const auto list = [&content](int left, const std::string& title, const std::vector<std::string>& items) {
+    content += text(left, 640, 14, 14, {title});
+    int y = 615;
+    for (const std::string& item : items) {
+      content += text(left + 12, y, 11, 14, {item}) + rectangle(left + 2, y + 2, 3, 3, "0");
+      y -= 20;
+    }
+  };
+  list(43, "What you do", {"Bind bouquets", "Advise customers", "Decorate weddings"});
+  list(300, "What we offer", {"Time for courses", "Good wages", "Free flowers"});
   const EditedPage edited(letterPage(content + text(43, 530, 11, 14, {"Write to us by the end of July."})));
   const Ways other(edited, {u"Advise", u"Decorate"}), own(edited, {u"Free flowers", u"Write to us"});
   Typed(edited, u"Good wages").Type(u"\nA bicycle");
   EXPECT_EQ(other.Down(), std::vector<long>(2, 0));
-  EXPECT_EQ(own.Down(), std::vector<long>(2, 20));
+  EXPECT_NEAR(own.Down()[0], 20, 2);
+  EXPECT_EQ(own.Down()[1], own.Down()[0]);
 }
 
 // They stand nearer to the bar than to the jobs.

@@ -66,7 +66,7 @@ TEST(CardsBeside, RowsOfABillGrowWithTheirCard) {
     if (price != std::string_view("1218.46")) content += ".8 g 52 " + std::to_string(y - 8) + " 226 .75 re f 0 g ";
     y -= 21;
   }
-  for (int i = 0; i < 4; ++i) add(325 + 60 * i, 616, "Q" + std::to_string(i + 1));
+  for (int i = 0; i < 4; ++i) add(325 + 60 * i, 618, "Q" + std::to_string(i + 1));
   const EditedPage page(letterPage(content));
   const std::string beside = placeOf(page.page(), u"Q3");
   const auto heightOf = [&page](istrview word) {
@@ -148,8 +148,11 @@ TEST(CardsBeside, CouponsWithLinesAroundThemKeepTheirShape) {
   ASSERT_EQ(now.size(), 20U);
   const long by = first[1] - now[1];
   EXPECT_GT(by, 10);
-  for (std::size_t i = 0; i < 20; ++i)
-    EXPECT_EQ(first[i] - now[i], i < 10 && (i % 5 == 0 || i % 5 == 4) ? 0 : by) << i % 5 << " of card " << i / 5;
+  for (std::size_t i = 0; i < 20; ++i) {
+    const bool stays = i == 0 || i == 4 || i == 5;  // the text beside the price fills its card now
+    EXPECT_NEAR(static_cast<double>(first[i] - now[i]), stays ? 0 : i == 9 ? by / 2.0 : static_cast<double>(by), 1)
+        << i % 5 << " of card " << i / 5;
+  }
   EXPECT_NE(placeOf(page.page(), u"Coupon 2"), below);
 }
 

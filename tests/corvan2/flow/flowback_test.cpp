@@ -330,17 +330,19 @@ TEST(FlowBack, WhatComesUpStopsUnderPicturesBesideTheText) {
   EXPECT_EQ(placeOf(edited.page(), u"Below"), below);
 }
 
-// A longer address moves nothing, nor does it when the letter below it is changed afterwards.
-TEST(FlowBack, WhatStandsFarBelowStaysWhenTextBelowItGrows) {
+// A longer address moves all below it alike, and nothing more does when the letter is changed afterwards.
+TEST(FlowBack, ALetterMovesAsAWholeWithItsAddress) {
   const EditedPage edited(letterPage(
       "BT /F 12 Tf 14.4 TL 57 651 Td (Else Berger) Tj T* (12 Long Street) Tj T* (Old Town) Tj 0 -81 Td (Our sign) Tj "
       "380 0 Td (3 May 2026) Tj -380 -30 Td (Your house) Tj 0 -42 Td (Dear Madam,) Tj 0 -30 Td "
       "(the roof of your house was mended last week, and the men who did it have told us that it) Tj T* "
       "(will keep out the rain for many years. They have sent their bill to the office in the town,) Tj T* "
       "(which will pay it.) Tj ET"));
-  const std::string date = placeOf(edited.page(), u"3 May"), greeting = placeOf(edited.page(), u"Dear");
+  const auto heightOf = [&edited](istrview word) { return std::stoi(placeOf(edited.page(), word).substr(3)); };
+  const int between = std::stoi(placeOf(edited.page(), u"3 May").substr(4)) - heightOf(u"Dear");
   Typed(edited, u"Long Street").Type(u"\nSecond floor");
-  EXPECT_EQ(placeOf(edited.page(), u"3 May"), date);
+  const std::string date = placeOf(edited.page(), u"3 May"), greeting = placeOf(edited.page(), u"Dear");
+  EXPECT_EQ(std::stoi(date.substr(4)) - heightOf(u"Dear"), between);
   Typed typed(edited, u"will pay it.");
   typed.Type(kSentence, 3);
   EXPECT_EQ(placeOf(edited.page(), u"3 May"), date);
@@ -398,26 +400,34 @@ TEST(FlowBack, TextThatArrivesDoesNotPartAPictureFromItsCaption) {
       .Type(u" of all kinds, which was drawn by hand a long time ago, and is shown here once more for all", 3);
   EXPECT_EQ(placeOf(edited.page(1), u"Figure 1"), caption);
   edited.SaveAndReopen(false);
+  const auto whiteAboveCaption = [&edited] {
+    const DKGroup* root = dkPageGetContent(edited.page(1))->root;
+    double bottom = 0;  // of the upper picture
+    for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
+      if (each->kind == DKVisualKind::Path) bottom = std::max(bottom, each->bbox.bottom);
+    return std::lround(bottom - std::stod(placeOf(edited.page(1), u"Figure 1").substr(4)));
+  };
+  const long white = whiteAboveCaption();
   Typed(edited, u"22 goes").Type(u"\nnew\nnew\nnew\nnew\nnew");
   ASSERT_NE(placeOf(edited.page(1), u"64 ends"), "");
-  EXPECT_EQ(placeOf(edited.page(1), u"Figure 1"), caption);
+  EXPECT_EQ(whiteAboveCaption(), white);
 }
 
 // Text passes a page that has nothing but a picture; figures are counted.
 TEST(FlowBack, AFigureThatHasNoRoomStaysBeforeTheNextOne) {
   const auto text = [](int top, int first, int count) {
-    return "BT /F 10 Tf " + column(72, top, first, count) + "ET ";
+    return "BT /F 5 Tf " + column(72, top, first, count) + "ET ";
   };
   const auto figure = [](int number, int bottom, int height) {
     return "0.5 g 72 " + std::to_string(bottom) + " 300 " + std::to_string(height) + " re f 0 g BT /F 10 Tf 72 " +
-           std::to_string(bottom - 15) + " Td (Figure " + std::to_string(number) + ": A garden) Tj ET ";
+           std::to_string(bottom - 15) + " Td (Figure " + std::to_string(number) + (number == 1 ? ": A garden" : ": The old harbour") + ") Tj ET ";
   };
   PdfBuilder pdf = pages(text(760, 0, 60) + figure(1, 100, 270), figure(2, 100, 660));
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R 7 0 R]/Count 3/MediaBox[0 0 595 842]>>");
   pdf.Add("<</Type/Page/Parent 2 0 R/Contents 8 0 R/Resources<<" + std::string(kFonts) + ">>>>");
   pdf.AddStream("", text(760, 60, 90));
   EditedPage edited(pdf);
-  Typed(edited, u"110 goes").Type(kSentence, 9);
+  Typed(edited, u"110 goes").Type(kSentence, 14);
   ASSERT_EQ(dkDocGetPageCount(edited.doc()), 4);
   EXPECT_NE(placeOf(edited.page(1), u"Figure 1"), "");
   EXPECT_NE(placeOf(edited.page(2), u"Figure 2"), "");

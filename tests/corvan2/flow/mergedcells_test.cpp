@@ -51,7 +51,7 @@ TEST(MergedCells, GetLowerWhenARowGoes) {
     const DrawnPage drawn(edited.doc(), 1);
     for (int y = 632; y < 659; y += 2) EXPECT_EQ(drawn.At(56, y), "FFFFCC") << y;
     for (int y = 632; y < 659; y += 2) EXPECT_EQ(drawn.At(108, y), "FFFFCC") << y;
-    for (const int y : {628, 662}) EXPECT_EQ(drawn.At(108, y), "FFFFFF") << y;
+    for (const int y : {626, 662}) EXPECT_EQ(drawn.At(108, y), "FFFFFF") << y;
     EXPECT_NE(drawn.At(56, 660), "FFFFFF") << "its upper line";
     EXPECT_NE(drawn.At(56, 630), "FFFFFF") << "and the lower one";
   }

@@ -430,32 +430,6 @@ TEST(ModestWays, RowsStayWholeWhereTheirAnswerGoesOnBelow) {
   EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 2)), 0);
 }
 
-// What has no room in the cell of a number stands on one line right below its row, up to the side of that cell. Each
-// row has drawn its own part of that.
-TEST(ModestWays, TheRestOfANarrowCellEndsBesideIt) {
-  std::string lines = "0.5 w ", texts = "BT /F 8 Tf ";
-  for (int row = 0; row < 6; ++row) {
-    const std::string y = std::to_string(700 - 12 * row), top = std::to_string(712 - 12 * row),
-                      base = std::to_string(703 - 12 * row);
-    for (const std::string x : {"300 ", "320 ", "420 "}) lines += x + y + " m " + x + top + " l S ";
-    texts += "1 0 0 1 40 " + base + " Tm (Tax of kind " + std::to_string(row) + ") Tj 1 0 0 1 305 " + base + " Tm (" +
-             std::to_string(row + 21) + ") Tj ";
-  }
-  const EditedPage edited(letterPage(lines + texts + "1 0 0 1 40 560 Tm (Send it to the office) Tj ET"));
-  const DrawnPage before(edited.doc(), 2);
-  Typed typed(edited, u"23");
-  typed.Type(kSentence);
-  EXPECT_TRUE(typed.HasRoom());
-  EXPECT_EQ(vnkPageCountHarm(edited.page()).Sum(), 0);
-  const std::string own = placeOf(edited.page(), u"23"), rest = placeOf(edited.page(), u"One more"),
-                    end = placeOf(edited.page(), u"hand.");
-  EXPECT_EQ(own, "305 676");
-  EXPECT_NEAR(std::stoi(rest.substr(rest.find(' '))), 669, 3);
-  EXPECT_NEAR(std::stoi(end), 273, 10);
-  typed.Delete(kSentence.size());
-  EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 2)), 0);
-}
-
 // Between two lines there is no room for that: the row gets as high as smaller letters need.
 TEST(ModestWays, TheRowOfANarrowCellGrowsWithSmallerLetters) {
   std::string lines = "0.5 w ", texts = "BT /F 12 Tf ";

@@ -95,11 +95,12 @@ TEST(OpenedBlocks, RowsAreDrawnOneAfterTheOther) {
   }
 }
 
-TEST(OpenedBlocks, AddressesThatWereTypedInRowsAreNone) {
+TEST(OpenedBlocks, AddressesBesideEachOtherAreNone) {
   const EditedPage edited(
-      letterPage("BT /F 10 Tf " + textAt(60, 700, "Naomi Fairchild") + textAt(300, 700, "Fairchild Interiors") +
-                 textAt(60, 686, "Garden Flat 3") + textAt(300, 686, "Park Street") + textAt(60, 672, "Bristol BS3") +
-                 textAt(300, 672, "Bristol BS6") + textAt(60, 630, "Thank you for your order.") + "ET"));
+      letterPage("BT /F 10 Tf " + textAt(60, 700, "Naomi Fairchild") + textAt(60, 686, "Garden Flat 3") +
+                 textAt(60, 672, "Bristol BS3") + textAt(300, 700, "Fairchild Interiors") +
+                 textAt(300, 686, "Park Street") + textAt(300, 672, "Bristol BS6") +
+                 textAt(60, 630, "Thank you for your order.") + "ET"));
   Typed(edited, u"Park Street").Type(u"\nSecond floor");
   EXPECT_EQ(heightOf(edited, u"BS3"), 669) << "boxes reach three points below the baseline";
   EXPECT_EQ(heightOf(edited, u"BS6"), 655);
@@ -119,12 +120,12 @@ TEST(OpenedBlocks, TwoTextsAboveTheEditedLineAreNoBlockWithIt) {
 
 // All begin at one height, but the sums have rows of their own. Boxes reach three points below the baseline.
 TEST(OpenedBlocks, SumsBesideAnAddressAreNoRowsWithIt) {
-  const auto content = "BT /F 11 Tf " + textAt(60, 700, "Address") + textAt(220, 700, "Sent by") + "/F 10 Tf " +
-                       textAt(380, 700, "Subtotal") + textAt(500, 700, "45.25") + textAt(60, 682, "Naomi Whitaker") +
-                       textAt(220, 682, "Royal Post") + textAt(380, 687, "Shipping") + textAt(500, 687, "13.95") +
-                       textAt(60, 668, "Cedar Close") + textAt(220, 668, "Expected Friday") +
-                       textAt(380, 663, "Total") + textAt(500, 663, "59.20") + textAt(60, 654, "Exeter") +
-                       textAt(60, 610, "Thank you for your order.") + "ET";
+  const auto content = "BT /F 11 Tf " + textAt(60, 700, "Address") + "/F 10 Tf " + textAt(60, 682, "Naomi Whitaker") +
+                       textAt(60, 668, "Cedar Close") + textAt(60, 654, "Exeter") + "/F 11 Tf " +
+                       textAt(220, 700, "Sent by") + "/F 10 Tf " + textAt(220, 682, "Royal Post") +
+                       textAt(220, 668, "Expected Friday") + textAt(380, 700, "Subtotal") + textAt(500, 700, "45.25") +
+                       textAt(380, 687, "Shipping") + textAt(500, 687, "13.95") + textAt(380, 663, "Total") +
+                       textAt(500, 663, "59.20") + textAt(60, 610, "Thank you for your order.") + "ET";
   const EditedPage address(letterPage(content));
   Typed(address, u"Cedar Close").Type(u"\nGarden flat");
   EXPECT_EQ(heightOf(address, u"Garden"), 651);
@@ -141,8 +142,10 @@ TEST(OpenedBlocks, SumsBesideAnAddressAreNoRowsWithIt) {
 
 // Also when something else has changed the page, and what moves is found out anew.
 TEST(OpenedBlocks, WhatWasTriedInVainIsNotTriedForEachKey) {
-  const EditedPage edited(letterPage("BT /F 10 Tf " + textAt(60, 700, "Breakfast") + textAt(400, 700, "Tea or coffee") +
-                                     textAt(60, 680, "Thank you for your stay.") + "ET"));
+  PdfBuilder pdf = letterPage("BT /F 5 Tf " + textAt(20, 200, "Breakfast") + textAt(160, 200, "Tea or coffee") +
+                              textAt(20, 190, "Thank you for your stay.") + "ET");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 240 240]>>");
+  const EditedPage edited(pdf);
   DKTLSelection at = placeBehind(edited.page(), u"Breakfast");
   const auto type = [&at](istrview text) {
     return vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLInsertText(at, text); });

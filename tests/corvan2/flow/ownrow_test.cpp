@@ -450,19 +450,19 @@ TEST(OwnRow, CountsRowsBehindThoseWhoseLastCellHasTwoLines) {
 
 // Prices below each other are one text, and so are the choices with their bullets.
 TEST(OwnRow, AChoiceGetsItsBulletAndItsPrice) {
-  std::string labels, prices;
+  std::string rows;
   int y = 700;
   for (const auto& [label, price] : {std::pair("Adult", "$18.00 a month"),
                                      {"Student or trainee", "$9.00 a month"},
                                      {"Child under 14", "$5.00 a month"},
                                      {"Family with children", "$32.00 a month"}}) {
-    labels += "1 0 0 1 60 " + std::to_string(y) + " Tm (\\267) Tj 1 0 0 1 69 " + std::to_string(y) + " Tm (" + label +
-              ") Tj ";
+    const std::string at = " " + std::to_string(y) + " Tm (";
     const int left = std::string_view(price).size() > 13 ? 325 : 330;
-    prices += "1 0 0 1 " + std::to_string(left) + " " + std::to_string(y) + " Tm (" + price + ") Tj ";
+    rows += "1 0 0 1 60" + at + "\\267) Tj 1 0 0 1 69" + at + label + ") Tj 1 0 0 1 " + std::to_string(left) + at +
+            price + ") Tj ";
     y -= 13;
   }
-  const EditedPage edited(letterPage("BT /F 9 Tf 1 0 0 1 60 714 Tm (I would like to join as) Tj " + labels + prices +
+  const EditedPage edited(letterPage("BT /F 9 Tf 1 0 0 1 60 714 Tm (I would like to join as) Tj " + rows +
                                      "1 0 0 1 60 640 Tm (The fees are due on the first day of each month.) Tj ET"));
   const DKTLSelection caret = placeBehind(edited.page(), u"$9.00 a month");
   ASSERT_TRUE(vnkEndsTableRow(caret));

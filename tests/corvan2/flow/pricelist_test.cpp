@@ -172,7 +172,9 @@ TEST(PriceLists, WhatHidesDotsGoesWithItsPrice) {
     y -= 20;
   }
   const EditedPage edited(letterPage("1 g 40 400 420 330 re f " + content));
-  Typed(edited, u"13.50").Type(u"\nCut\t9.50");
+  Typed typed(edited, u"13.50");
+  typed.Type(u"\n");
+  typed.Type(u"Cut\t9.50");
   std::vector<double> grounds;
   for (const VNKDrawn& each : vnkPageFindDrawn(edited.page()))
     if (each.box.width() < 50) grounds.push_back(std::round(each.box.bottom) + 6 - kTop);

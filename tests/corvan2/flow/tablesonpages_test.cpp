@@ -206,10 +206,10 @@ TEST(TablesOnPages, RowsJoinASingleOneBelowTheHeadingThatComesAgain) {
     return text + lined;
   };
   constexpr int kRowsThere = 35;
-  PdfBuilder pdf = PdfBuilder::Page(boxed(790, 10, kRowsThere), evenFont());
+  PdfBuilder pdf = PdfBuilder::Page(boxed(770, 10, kRowsThere), evenFont());
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 595 842]>>");
   pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + evenFont() + ">>>>");
-  pdf.AddStream("", boxed(790, 70, 1) + "BT /F 10 Tf 72 720 Td (Please tell us what is missing.) Tj ET");
+  pdf.AddStream("", boxed(770, 70, 1) + "BT /F 10 Tf 72 700 Td (Please tell us what is missing.) Tj ET");
   for (const bool row : {false, true}) {
     const EditedPage edited(pdf);
     const double heading = baseOf(edited.page(1), u"Price"), first = baseOf(edited.page(1), u"Thing71");

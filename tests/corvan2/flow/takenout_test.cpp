@@ -1,6 +1,7 @@
 // Text that is taken out leaves no hole, and what comes back stands as the author's program would have set it.
 #include "corvan2/doc/replace/deletetext.h"
 #include "corvan2/flow/state/flowrows.h"
+#include "corvan2/page/basics/rules.h"
 #include "corvan2/page/markedtext.h"
 #include "tests/corvan2/flowingpages.h"
 
@@ -223,4 +224,37 @@ TEST(TakenOut, AllFiguresOfATurnedRowGo) {
   ASSERT_EQ(vnkPageDeleteText(edited.page(), text, {first, end - first}), 0);
   for (const istrview gone : {u"Middle", u"22.7", u"13.4", u"18.9"}) EXPECT_EQ(placeOf(edited.page(), gone), "");
   for (const istrview left : {u"Fourth", u"21.6", u"16.7", u"15.6"}) EXPECT_NE(placeOf(edited.page(), left), "");
+}
+
+// The lines around a table and between its columns end where it does, in whatever pieces they are drawn.
+TEST(TakenOut, LinesEndWithTheRowsThatAreLeft) {
+  for (const bool pieces : {true, false}) {
+    std::string content = "BT /F 9 Tf ";
+    const auto add = [&content](int x, int y, const std::string& text) {
+      content += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
+    };
+    for (int row = 0; row < 5; ++row)
+      for (int column = 0; column < 3; ++column)
+        add(64 + 150 * column, 686 - 20 * row,
+            std::string(1, static_cast<char>('a' + column)) + std::to_string(10 + row));
+    if (!pieces) add(64, 586, "All of these are ready");
+    content += "ET ";
+    const int foot = pieces ? 600 : 580;
+    for (int y = 700; y >= foot; y -= 20) content += "60 " + std::to_string(y) + " 450 .4 re f ";
+    for (const int x : {60, 210, 360, 510})
+      for (int y = 600; y < 700; y += pieces ? 20 : 100)
+        content += std::to_string(x) + " " + std::to_string(y) + " .4 " + (pieces ? "20" : "100") + " re f ";
+    const EditedPage edited(letterPage(content));
+    const DKPageText text = vnkPageGetMarkedText(edited.page());
+    const std::size_t first = text.text.find(u"a13"), end = text.text.find(u"c13") + 3;
+    ASSERT_EQ(vnkPageDeleteText(edited.page(), text, {first, end - first}), 0);
+    std::set<long> feet;
+    long lowest = 1000;
+    for (const VNKDrawn& each : vnkPageFindDrawn(edited.page())) {
+      lowest = std::min(lowest, std::lround(each.box.bottom));
+      if (each.box.height() > 30) feet.insert(std::lround(each.box.bottom));
+    }
+    EXPECT_EQ(lowest, foot + 20);
+    EXPECT_EQ(feet, pieces ? std::set<long>() : std::set<long>{620});
+  }
 }

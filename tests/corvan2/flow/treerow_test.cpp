@@ -11,6 +11,13 @@ std::string at(int x, int y, const std::string& text) {
   return "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
 }
 
+std::set<long> rulesOf(DKPage* page) {
+  std::set<long> rules;
+  for (const VNKDrawn& each : vnkPageFindDrawn(page))
+    if (each.box.height() < 3) rules.insert(std::lround(each.box.bottom));
+  return rules;
+}
+
 }  // namespace
 
 TEST(TreeRow, TheOnlyArticleOfABillGetsAnotherBelowIt) {
@@ -37,4 +44,17 @@ TEST(TreeRow, ItemsGetTheSignsOfTheirNeighbours) {
   std::set<long> signs;
   for (const VNKDrawn& each : vnkPageFindDrawn(edited.page())) signs.insert(std::lround(each.box.bottom));
   EXPECT_EQ(signs, (std::set<long>{702, 682, 662, 642}));
+}
+
+// Papers have no lines between the rows of their tables, but one below the last one.
+TEST(TreeRow, TheLineBelowATableStaysBelowItsNewLastRow) {
+  std::string content = "60 730 450 1 re f 60 712 450 1 re f 60 644 450 1 re f BT /F 9 Tf ";
+  for (int y = 700; y > 640; y -= 16)
+    content +=
+        at(64, y, "1" + std::to_string(y)) + at(250, y, "2" + std::to_string(y)) + at(450, y, "3" + std::to_string(y));
+  const EditedPage edited(letterPage(content + at(60, 610, "All of them are ready.") + "ET"));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {66, 654}, made), 0);
+  EXPECT_EQ(rulesOf(edited.page()), (std::set<long>{730, 712, 628}));
+  EXPECT_EQ(placeOf(edited.page(), u"All of them"), "60 591");
 }

@@ -46,6 +46,15 @@ TEST(Paragraphs, BeginWithBoldTermsThatTheyExplain) {
   EXPECT_EQ(countParas(read(pageOf(entries))), 3U);
 }
 
+// With hardly any white behind it, and letters that are drawn one by one.
+TEST(Paragraphs, BeginWithABullet) {
+  std::string items;
+  for (const char* item :
+       {"Developing ways", "Talking to them", "Managing it all", "Safety at homes", "Help with these"})
+    items += "(\\264" + std::string(item) + " for all who live here) Tj T* ";
+  EXPECT_EQ(countParas(read(pageOf(items))), 5U);
+}
+
 TEST(Paragraphs, OfOneLineEachAreNotTheLinesOfOne) {
   const EditedPage edited =
       pageOf("(Some dates can be moved. Please confirm each of them.) Tj 0 -10 Td (Prepared by Mary Green, Monday) Tj");

@@ -227,12 +227,15 @@ void CSignatureView::addSignature(int number, const DKSignature& signature) {
     const QString reason = QString::fromStdString(signature.reason), what = reason.section(u':', 0, 0);
     add(validity, translated(what) + reason.mid(what.size()));  // behind it stands where
   }
-  if (signature.content != DKSigned::Unchecked)
+  if (!signature.written.empty()) {
+    add(top, translated("Who signed later has also written on the pages: %1").arg(toQt(signature.written)));
+  } else if (signature.content != DKSigned::Unchecked) {
     add(top, translated(signature.content == DKSigned::Whole
                             ? "Document has not been modified since this signature was applied"
                         : signature.content == DKSigned::Filled
                             ? "Since this signature was applied, only fields were filled in or comments added"
                             : "Document has been modified since this signature was applied"));
+  }
   if (!signature.filled.empty()) {
     QStringList names;
     for (const istr& name : signature.filled) names << toQt(name);
@@ -257,10 +260,11 @@ void CSignatureView::select(const QTreeWidgetItem* row) {
   add_->hide();
   shown_.clear();
   markedPage_ = -1;
+  const int certificate = row ? row->data(0, kCertificate).toInt() : -1;
+  details_->parentWidget()->setVisible(certificate >= 0);  // else the signatures have all the room
   if (row) {
     signature_ = row->data(0, kSignature).toInt();
     const DKSignature& signature = signatures_.Get()[static_cast<std::size_t>(signature_)];
-    const int certificate = row->data(0, kCertificate).toInt();
     showField(signature);
     if (certificate >= 0) showDetails(signature, signature.chain[static_cast<std::size_t>(certificate)]);
   }
