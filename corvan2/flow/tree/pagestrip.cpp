@@ -642,7 +642,9 @@ bool VNKPageStrip::Learn() {
     const Rect &own = page.tree.root->box, &first = pages_.front().tree.root->box;
     return isNear(own.width(), first.width()) && isNear(own.height(), first.height());
   };
-  if (pages_.empty() || notes_ || !std::ranges::all_of(pages_, hasSameSize)) return false;
+  const auto isTurned = [](const Page& page) { return page.page->rotation != 0; };
+  if (pages_.empty() || notes_ || std::ranges::any_of(pages_, isTurned) || !std::ranges::all_of(pages_, hasSameSize))
+    return false;
   if (!browser_ && std::ranges::any_of(pages_, hasColumns)) return false;
   for (int i = 0; i < std::ssize(pages_); ++i) readNode(*pages_[static_cast<std::size_t>(i)].tree.root, i);
   if (read_.empty()) return false;

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
+#include "corvan2/page/tree/nodeslike.h"
 #include "dkd/visual/dktreeedit.h"
 
 namespace {
@@ -258,8 +260,7 @@ double VNKTreeMoves::growRow(const VNKNode& row, const VNKNode& node, double by)
     } else if (even && std::fabs(kid->box.bottom - row.box.bottom) < kSame) {
       lengthenFoot(*kid, row, moved ? grown - by : grown);
       if (kid->kind == VNKNodeKind::Card && hasMiddle(*kid, tight)) Shift(contentOf(*kid), grown / 2);
-    } else if (kid.get() != &node && row.box.height() > 1.6 * kid->box.height() &&
-               row.box.top - kid->box.top > kSame &&
+    } else if (kid.get() != &node && row.box.height() > 1.6 * kid->box.height() && row.box.top - kid->box.top > kSame &&
                std::fabs(rectCentre(kid->box).y - rectCentre(row.box).y) < kSame) {
       Shift(*kid, grown / 2);
     }

@@ -391,7 +391,7 @@ Groups joinTurns(std::map<std::ptrdiff_t, Nodes> columns) {
 }
 
 // The rows of a table whose cells lines part on all sides.
-Node layCells(Nodes nodes, const std::vector<DKVisual*>& uprights) {
+Node layCells(Nodes nodes, const std::vector<double>& uprights) {
   constexpr double kAll = 0.9;
   Rect all = nodes.front()->box;
   for (const Node& node : nodes) all = rectUnion(all, node->box);
@@ -410,8 +410,7 @@ Node layCells(Nodes nodes, const std::vector<DKVisual*>& uprights) {
   for (Node& node : nodes) {
     const Point middle = rectCentre(node->box);
     const auto row = std::ranges::count_if(rules, [&](const Node& rule) { return rule->box.top > middle.y; });
-    const auto column =
-        std::ranges::count_if(uprights, [&](const DKVisual* line) { return rectCentre(line->bbox).x < middle.x; });
+    const auto column = std::ranges::count_if(uprights, [&](double line) { return line < middle.x; });
     rows[static_cast<std::size_t>(row)][column].push_back(std::move(node));
   }
   Node table = makeNode(VNKNodeKind::Stack, {});
@@ -492,13 +491,14 @@ Node lay(Nodes nodes) {
   for (const double least : {0.9, 0.3}) {  // of its height; some rows may have fewer columns
     Nodes uprights = takeUprights(nodes, least);
     if (uprights.empty()) continue;
+    std::vector<double> between;
+    for (const Node& each : uprights) between.push_back(rectCentre(each->box).x);
     Node table = std::move(uprights.front());
     for (const Node& each : uprights)
       if (each) table->box = rectUnion(table->box, each->box), table->visuals.push_back(each->visuals.front());
-    table->kind = VNKNodeKind::Card;
-    const std::vector<DKVisual*> between = table->visuals;
     if (between.size() == 2) takeEdges(*table, nodes);  // it is a box with a border
-    if (nodes.empty()) return table->kind = VNKNodeKind::Drawn, std::move(table);
+    if (nodes.empty()) return table;
+    table->kind = VNKNodeKind::Card;
     add(*table, layCells(std::move(nodes), between));
     return table;
   }
@@ -558,12 +558,16 @@ bool giveToText(const VNKNode& thing, const Nodes& texts) {
 
 class Builder {
  public:
-  Builder(DKPage* page, const std::unordered_set<const DKVisual*>& without) : page_(page), without_(without) {}
+  Builder(DKPage* page, const std::unordered_set<const DKVisual*>& without, const DKMatrix& turn)
+      : page_(page), without_(without) {
+    calcInverseMatrix(upright_, turn);
+  }
 
   Node Run() {
-    const std::vector<Rect> rules = vnkPageFindRules(page_);
+    std::vector<Rect> rules = vnkPageFindRules(page_);
+    for (Rect& rule : rules) rule = dkRectTransform(rule, upright_);
     Nodes things = readDrawn(rules);
-    Nodes texts = vnkPageReadPieces(page_, rules);
+    Nodes texts = vnkPageReadPieces(page_, rules, upright_);
     std::erase_if(texts, [this](const Node& text) { return without_.contains(text->visuals.front()); });
     std::erase_if(things, [&texts](const Node& thing) { return giveToText(*thing, texts); });
     // The largest ones first, and what was drawn first of those of one size.
@@ -596,7 +600,8 @@ class Builder {
         if (canHold(*boxes[end]) && !behind[end] && isOn(thing.box, boxes[end]->box)) return end;
       return boxes.size();
     };
-    Node paper = makeNode(VNKNodeKind::Card, page_->cropBox);
+    const Rect sheet = dkRectTransform(page_->cropBox, upright_);
+    Node paper = makeNode(VNKNodeKind::Card, sheet);
     for (Node& text : texts) in[holder(*text, boxes.size())].push_back(std::move(text));
     for (std::size_t i = boxes.size(); i-- > 0;) {
       if (in[i].empty() && boxes[i]->visuals.empty()) continue;
@@ -608,7 +613,7 @@ class Builder {
       in[up].push_back(hold(std::move(boxes[i]), std::move(in[i])));
     }
     if (!in.back().empty()) add(*paper, lay(std::move(in.back())));
-    paper->box = page_->cropBox;
+    paper->box = sheet;
     return paper;
   }
 
@@ -636,7 +641,7 @@ class Builder {
     Nodes drawn;
     for (const VNKDrawn& each : vnkPageFindDrawn(page_)) {
       if ((each.box.width() < kDot && each.box.height() < kDot) || without_.contains(each.visual)) continue;
-      drawn.push_back(makeNode(VNKNodeKind::Drawn, each.box));
+      drawn.push_back(makeNode(VNKNodeKind::Drawn, dkRectTransform(each.box, upright_)));
       drawn.back()->visuals.push_back(each.visual);
       order_.emplace(each.visual, order_.size());
     }
@@ -650,6 +655,7 @@ class Builder {
 
   DKPage* page_;
   const std::unordered_set<const DKVisual*>& without_;
+  DKMatrix upright_;
   std::unordered_map<const DKVisual*, std::size_t> order_;  ///< in which things are drawn
 };
 
@@ -660,8 +666,14 @@ bool vnkPageIsSheet(const DKPage* page) {
   return std::min(page->cropBox.width(), page->cropBox.height()) >= kLeast;
 }
 
+DKMatrix vnkPageGetReadingTurn(const DKPage* page) {
+  constexpr std::array<DKMatrix, 4> kTurns{{{1, 0, 0, 1}, {0, 1, -1, 0}, {-1, 0, 0, -1}, {0, -1, 1, 0}}};
+  return kTurns[static_cast<std::size_t>(page->rotation & 3)];
+}
+
 VNKPageTree vnkPageMakeTree(DKPage* page, const std::unordered_set<const DKVisual*>& without) {
-  VNKPageTree tree{Builder(page, without).Run(), {}};
+  const DKMatrix turn = vnkPageGetReadingTurn(page);
+  VNKPageTree tree{Builder(page, without, turn).Run(), {}, turn};
   vnkNodeForEach(*tree.root, [&tree](VNKNode& node) {
     for (const DKVisual* each : node.visuals) tree.nodes[each] = &node;
   });
