@@ -47,6 +47,13 @@ class Mover {
   }
 
   void Lengthen(DKVisual* visual, const std::vector<VNKTreeMoves::Longer>& longer) {
+    constexpr double kThin = 4;  // points
+    const Rect line = dkRectTransform(visual->bbox, upright_);
+    if (line.height() < kThin && line.width() > 2 * line.height()) {  // at the foot of a box
+      double down = 0;
+      for (const auto& each : longer) down += line.bottom < each.from ? each.by : 0;
+      return Move(visual, down);
+    }
     const bool isPath = visual->kind == DKVisualKind::Path;
     auto* path = isPath ? static_cast<DKPathObject*>(visual) : nullptr;
     if (path) vnkGroundFillHoles(page_, path);

@@ -219,7 +219,7 @@ double VNKTreeMoves::growCard(const VNKNode& card, double by, double at) {
 }
 
 // Likewise. `node` is a part of it that has grown by so much.
-double VNKTreeMoves::growRow(const VNKNode& row, const VNKNode& node, double by) {
+double VNKTreeMoves::growRow(const VNKNode& row, const VNKNode& node, double by, bool isGrown) {
   double pad = 0, least = HUGE_VAL;  // that of the fullest one
   bool even = true;                  // its cards end at one height
   for (const auto& kid : row.kids) {
@@ -255,7 +255,7 @@ double VNKTreeMoves::growRow(const VNKNode& row, const VNKNode& node, double by)
     const bool moved = kid.get() == &node && kid->kind == VNKNodeKind::Stack && isLevelRule(*kid->kids.back());
     const bool own = kid.get() == &node && kid->kind == VNKNodeKind::Card;
     if (even && own) {
-      lengthen(*kid, grown);
+      lengthen(*kid, isGrown ? grown - by : grown);
       lengthenFoot(contentOf(*kid), row, grown - by);  // it has grown already
     } else if (even && std::fabs(kid->box.bottom - row.box.bottom) < kSame) {
       lengthenFoot(*kid, row, moved ? grown - by : grown);
@@ -284,7 +284,7 @@ void VNKTreeMoves::Grow(const VNKNode& from, double by) {
       for (std::size_t i = begin; i < foot; ++i) Shift(*up.kids[i], by);
       if (foot < up.kids.size() && !level) return;
     } else {
-      by = growRow(up, *node, by);
+      by = growRow(up, *node, by, node == &from);
     }
   }
 }

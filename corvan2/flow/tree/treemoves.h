@@ -89,7 +89,7 @@ class VNKTreeMoves {
   double growCard(const VNKNode& card, double by, double at);
   double growTable(const VNKNode& table, const VNKNode& edited, double by);
   bool endsWithRow(const VNKNode& card) const;
-  double growRow(const VNKNode& row, const VNKNode& node, double by);
+  double growRow(const VNKNode& row, const VNKNode& node, double by, bool isGrown);
   void lengthen(const VNKNode& node, double by, std::optional<double> at = {});
   bool endsAtPage(const VNKNode& card) const;
   std::size_t findFoot(const VNKNode& stack, std::size_t from, double by) const;
