@@ -146,3 +146,20 @@ TEST(TreeFlow, ColouredCellsAreInRowsThoughATextRunsOverTheNextOne) {
   };
   for (std::size_t row = 4; row < 8; ++row) EXPECT_EQ(rowOf(first[row]), rowOf(last[row])) << row;
 }
+
+// Some programs fill the shape between two rectangles.
+TEST(TreeFlow, AFrameKeepsItsThickness) {
+  const EditedPage edited(
+      letterPage("100 600 200 60 re 102 602 196 56 re f* BT /F 10 Tf 106 640 Td 12 TL (Appendix A) "
+                 "Tj T* (of all) Tj T* (the papers) Tj ET"));
+  Typed(edited, u"of all").Type(u"\nand more");
+  for (const DKVisual* each = edited.root()->first; each; each = each->next) {
+    if (each->kind != DKVisualKind::Path) continue;
+    std::set<long> heights;
+    const DKPath& path = static_cast<const DKPathObject*>(each)->path;
+    for (std::uint32_t i = 0; i < path.pointCount; ++i) heights.insert(std::lround(path.points[i].y));
+    ASSERT_EQ(heights.size(), 4U);
+    EXPECT_LT(*heights.begin(), 595);
+    EXPECT_EQ(*std::next(heights.begin()), *heights.begin() + 2);
+  }
+}
