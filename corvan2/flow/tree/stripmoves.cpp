@@ -4,6 +4,8 @@
 #include <cmath>
 
 #include "corvan2/flow/state/flowheads.h"
+#include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/readpage.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotlist.h"
@@ -235,7 +237,24 @@ class Mover {
 
 }  // namespace
 
+// A new page gets the heads of the last one. What the strip takes for text there would lie on others.
+static bool canMakePages(const VNKPageStrip& strip) {
+  const VNKPageStrip::Page& last = strip.pages().back();
+  const auto isMore = [&strip](const VNKStripThing& thing) { return thing.last >= std::ssize(strip.pages()); };
+  if (std::ranges::none_of(strip.things(), isMore)) return true;
+  bool known = true;
+  const std::shared_ptr<const VNKPage> read = vnkPageRead(last.page);
+  vnkNodeForEach(*last.tree.root, [&](const VNKNode& node) {
+    known &= node.kind != VNKNodeKind::Text || std::ranges::none_of(read->lines, [&node](const VNKLine& line) {
+               return line.running && std::fabs(line.base - node.base) < kSame && line.left < node.box.right &&
+                      line.right > node.box.left;
+             });
+  });
+  return known;
+}
+
 bool vnkStripCanMove(const VNKPageStrip& strip, const std::unordered_set<const DKVisual*>& own) {
+  if (!canMakePages(strip)) return false;
   for (std::size_t i = 0; i < strip.things().size(); ++i) {
     const VNKStripItem& item = strip.items()[i];
     const VNKStripThing& thing = strip.things()[i];
