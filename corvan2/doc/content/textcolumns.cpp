@@ -189,11 +189,55 @@ void vnkItemsFindColumns(VNKPageItems& items, const VNKPage& page) {
     else if (column.prose && !items.lastColumns.empty() && areAlike(column.box, items.lastColumns[0]))
       column.row = items.lastColumns;
   }
+  joinParts(columns);  // one may have nothing but pictures
   for (std::size_t i = items.before; i < items.size(); ++i) {
     const Point start = items.GetPara(i) ? dkPointTransform(items.starts[i], items.shown) : rectCentre(items[i].box);
     const auto column =
         std::ranges::find_if(columns, [&](const Column& each) { return rectHasPoint(each.box, start); });
     if (column != columns.end()) items[i].column = placeIn(*column);
+  }
+}
+
+// Texts on both sides of what stands in no column would be columns by themselves, each with half of its lines in
+// either. What stands above or below the columns is read before or behind them all. Pictures took their places by
+// height.
+void vnkItemsReadColumns(VNKPageItems& items) {
+  const auto isInColumn = [&items](std::size_t i) { return items[i].column.count > 1 && !items[i].column.list; };
+  const auto move = [&items](std::size_t from, std::size_t to) {
+    DItem item = std::move(items[from]);
+    const Point start = items.starts[from];
+    items.Erase(from);
+    items.Insert(to, std::move(item), start);
+  };
+  for (std::size_t first = items.before; first < items.size(); ++first) {
+    if (!isInColumn(first)) continue;
+    Rect row = items[first].box;
+    std::vector<std::size_t> alone;
+    std::size_t end = first + 1;  // of the columns beside each other
+    for (std::size_t i = end; i < items.size(); ++i) {
+      if (!isInColumn(i)) continue;
+      const bool next = items[i].column.number < items[end - 1].column.number && items[i].box.top < row.bottom + 1;
+      if (items[i].column.count != items[first].column.count || next) break;
+      for (; end < i; ++end) alone.push_back(end);
+      row = rectAddRect(row, items[end++].box);
+    }
+    std::size_t above = first, below = end;
+    for (std::size_t i : alone) {
+      i -= end - below;
+      const double middle = rectCentre(items[i].box).y;
+      if (middle > row.top) move(i, above++);
+      if (middle < row.bottom) move(i, end - 1), --below;
+    }
+    for (std::size_t i = above; i < below; ++i) {
+      const auto isBehind = [&](const DItem& each) {
+        return each.column.count > 1 && each.column.number > items[i].column.number;
+      };
+      const auto begin = items.content.items.begin();
+      const auto place =
+          std::find_if(begin + static_cast<std::ptrdiff_t>(above), begin + static_cast<std::ptrdiff_t>(i), isBehind);
+      if (const auto to = static_cast<std::size_t>(place - begin); to < i && isInColumn(i)) move(i, to);
+    }
+    first = end - 1;
   }
 }
 
