@@ -318,11 +318,14 @@ bool isGrid(const Groups& columns) {
     for (const Node& node : columns[i]) {
       if (!isBox(node) || node->box.height() < 2 * kVNKRuleThin) continue;
       ++boxes;
-      level += std::ranges::any_of(columns[i + 1], [&](const Node& next) {
+      const auto isBeside = [&](const Node& next) {
         return isBox(next) && std::fabs(next->box.top - node->box.top) < kSame &&
                std::fabs(next->box.bottom - node->box.bottom) < kSame &&
                std::fabs(next->box.left - node->box.right) < 2 * kSame;
-      });
+      };
+      // A long text may join two columns.
+      const auto isNextCell = [&](const Node& next) { return node->HasText() && next->HasText() && isBeside(next); };
+      level += std::ranges::any_of(columns[i], isNextCell) || std::ranges::any_of(columns[i + 1], isBeside);
     }
   return level > std::ssize(columns) - 1 && 2 * level > boxes;
 }
