@@ -578,7 +578,7 @@ void VNKPageStrip::joinPages() {
         const double white = read_[*first].from;
         if (white < kMargin) {
           // More white than the half of a line belongs to it: its box has that, or an empty paragraph.
-          if (!own.gap) own.gap = findBoxGap(*last, *first);
+          if (!own.gap && browser_) own.gap = findBoxGap(*last, *first);  // grounds of cells touch each other
           const bool blank = !browser_ && white > line_ / 2;
           if (!own.gap) own.gap = blank ? spacing_ : browser_ && white > 2 * kSame ? 0 : findGap(*last, *first);
           own.begin = read_[*last].to + *own.gap;
