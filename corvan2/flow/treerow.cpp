@@ -30,6 +30,7 @@ constexpr double kBeside = 2;  // points between a text and the next column
 
 const VNKNode* findText(const VNKPageTree& tree, Point at) {
   const VNKNode* found = nullptr;
+  if (!dkMatrixIsIdentity(tree.turn)) return found;  // lists of turned pages have other ways
   vnkNodeForEach(*tree.root, [&](const VNKNode& node) {
     if (node.kind == VNKNodeKind::Text && rectHasPointTol(node.box, at, 1)) found = &node;
   });

@@ -20,12 +20,15 @@ constexpr double kLeast = 0.005;  // points
 
 class Mover {
  public:
-  Mover(DKPage* page, const VNKDamage& damage) : page_(page), damage_(damage) {}
+  Mover(DKPage* page, const DKMatrix& turn, const VNKDamage& damage) : page_(page), turn_(turn), damage_(damage) {
+    calcInverseMatrix(upright_, turn);
+  }
 
   void Move(DKVisual* visual, double down) {
     if (std::fabs(down) < kLeast) return;
-    change(visual, dkMatrixTranslation(0, -down));
-    moved[visual].y -= down;
+    const Point by = dkVectorTransform({0, -down}, turn_);
+    change(visual, dkMatrixTranslation(by.x, by.y));
+    note(visual, down);
   }
 
   // Forms cut what leaves their box, so they go as one when all in them does.
@@ -39,7 +42,7 @@ class Mover {
         Move(visual, by);
       else if (forms.insert(whole).second)
         Move(whole, by);
-      if (whole) moved[visual].y -= by;
+      if (whole) note(visual, by);
     }
   }
 
@@ -48,7 +51,7 @@ class Mover {
     auto* path = isPath ? static_cast<DKPathObject*>(visual) : nullptr;
     if (path) vnkGroundFillHoles(page_, path);
     if (path && !isShaded(path) && !isCut(path)) return stretch(path, longer);
-    const Rect box = path ? dkPathGetBounds(path->path) : visual->bbox;
+    const Rect box = dkRectTransform(path ? dkPathGetBounds(path->path) : visual->bbox, upright_);
     double by = 0;
     for (const auto& each : longer) {
       if (box.top < each.from) return Move(visual, each.by);
@@ -56,7 +59,8 @@ class Mover {
     }
     if (by == 0 || box.height() + by <= 0 || (!path && visual->kind != DKVisualKind::Shading)) return;
     const double part = (box.height() + by) / box.height();
-    change(dkVisWithOwnClip(visual), {1, 0, 0, part, 0, box.top * (1 - part)});
+    const DKMatrix stretched{1, 0, 0, part, 0, box.top * (1 - part)};
+    change(dkVisWithOwnClip(visual), dkMatrixConcat(dkMatrixConcat(upright_, stretched), turn_));
   }
 
   std::unordered_map<const DKVisual*, Point> moved;
@@ -93,6 +97,12 @@ class Mover {
     damage_(area, false);
   }
 
+  void note(const DKVisual* visual, double down) {
+    const Point by = dkVectorTransform({0, -down}, turn_);
+    Point& all = moved[visual];
+    all = {all.x + by.x, all.y + by.y};
+  }
+
   void change(DKVisual* visual, const DKMatrix& matrix) {
     note(visual);
     if (dkVisualTransform(page_, visual, matrix)) return vnkErrorClear();
@@ -103,17 +113,24 @@ class Mover {
     const DKPath& old = path->path;
     note(path);
     Point* points = dkPageGetContent(page_)->pool.NewArray<Point>(old.pointCount);
-    std::copy_n(old.points, old.pointCount, points);
+    const auto turned = [](const DKMatrix& matrix) {
+      return [&matrix](Point p) { return dkPointTransform(p, matrix); };
+    };
+    std::transform(old.points, old.points + old.pointCount, points, turned(upright_));
+    const std::vector<Point> before(points, points + old.pointCount);
     for (const auto& each : longer) {
-      const double from = dkPathGetLengthenHeight(old, old.points, each.from);
+      const double from = dkPathGetLengthenHeight(old, before.data(), each.from);
       for (std::uint32_t i = 0; i < old.pointCount; ++i)
-        if (old.points[i].y < from) points[i].y -= each.by;
+        if (before[i].y < from) points[i].y -= each.by;
     }
+    std::transform(points, points + old.pointCount, points, turned(turn_));
     dkPathReshape(page_, path, points);
     note(path);
   }
 
   DKPage* page_;
+  const DKMatrix& turn_;
+  DKMatrix upright_;
   const VNKDamage& damage_;
 };
 
@@ -125,18 +142,21 @@ std::unordered_map<const DKVisual*, Point> vnkPageMoveNodes(DKPage* page, const 
   const auto isOwn = [&own](const VNKNode& node) {
     return std::ranges::any_of(node.visuals, [&own](const DKVisual* each) { return own.contains(each); });
   };
+  DKMatrix upright;
+  calcInverseMatrix(upright, moves.turn());
   for (int i = 0; i < dkPageGetAnnotCount(page); ++i) {
     DKDict* annot = dkPageGetAnnot(page, i);
     Rect box;
     if (!annot || !dkAnnotGetRect(annot, box)) continue;
-    const VNKNode* under = moves.FindUnder(box);
+    const VNKNode* under = moves.FindUnder(dkRectTransform(box, upright));
     const double down = under && !isOwn(*under) ? moves.Of(*under) : 0;
     if (std::fabs(down) < kLeast) continue;
     damage(box, true);
-    dkAnnotMove(annot, dkMatrixTranslation(0, -down));
+    const Point by = dkVectorTransform({0, -down}, moves.turn());
+    dkAnnotMove(annot, dkMatrixTranslation(by.x, by.y));
     if (dkAnnotGetRect(annot, box)) damage(box, true);
   }
-  Mover mover(page, damage);
+  Mover mover(page, moves.turn(), damage);
   for (const auto& [node, longer] : moves.longer())
     for (DKVisual* each : node->visuals)
       if (!own.contains(each)) mover.Lengthen(each, longer);

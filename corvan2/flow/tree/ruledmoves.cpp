@@ -58,7 +58,7 @@ class Row {
   // How far a text goes down when the row gets so much higher.
   double MoveOf(const Cell& cell, double grown) const {
     if (cell.box.top < foot_ + kSame) return grown;
-    if (cell.box.bottom > foot_ + kSame) return 0;
+    if (cell.box.bottom > foot_ + kSame || isParted_) return 0;
     if (const std::optional<double> part = partAbove(cell)) return *part * grown;
     // Its cell reaches over the foot: texts beside it tell, or its own place.
     for (const Cell& beside : cells_)
@@ -108,6 +108,7 @@ class Row {
       if (node.kind != VNKNodeKind::Text && !node.visuals.empty() && node.box.top < edited_.box.bottom + kSame)
         foot = std::max(foot, node.box.top);
     });
+    isParted_ = true;
     const Rect band = own_;
     own_.bottom = foot;
     for (Cell& cell : cells_) {
@@ -142,6 +143,7 @@ class Row {
   Rect own_;
   std::vector<Cell> cells_;
   double foot_ = 0;
+  bool isParted_ = false;  ///< from others between the same lines, whose white says nothing of a cell
 };
 
 }  // namespace

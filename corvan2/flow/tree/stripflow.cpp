@@ -2,19 +2,32 @@
 
 #include <algorithm>
 #include <cmath>
+#include <ranges>
 
 #include "corvan2/flow/columns/flowlines.h"
 #include "corvan2/flow/state/flowstate.h"
 #include "corvan2/flow/state/knownstories.h"
 #include "corvan2/flow/tree/stripmoves.h"
+#include "corvan2/page/basics/labels.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 
 static constexpr double kSame = 0.05;  // points
 
 bool VNKStripFlow::Find() {
-  return dkDocGetPageCount(story_.galleys[change_.galley].page->doc) > 1 &&
-         vnkStripFind([this](int pages) { return findOn(pages); });
+  return vnkDocHasStrip(story_.galleys[change_.galley].page->doc) &&
+         vnkStripFind([this](int pages) { return findOn(pages); }) && !leavesCaption();
+}
+
+// Captions stay with what they belong to.
+bool VNKStripFlow::leavesCaption() const {
+  constexpr std::uint32_t kLabel = 60;  // letters
+  const auto leaves = [this](std::size_t i) {
+    return strip_->items()[i].line && strip_->things()[i].page != strip_->items()[i].page;
+  };
+  return vnkGetCaptionLabel(dkTLGetStr(story_, 0, std::min(kLabel, dkTLStoryEnd(story_)))) > 0 &&
+         std::ranges::any_of(std::views::iota(std::size_t{0}, strip_->items().size()), leaves);
 }
 
 VNKStripFound VNKStripFlow::findOn(int pages) {

@@ -37,6 +37,7 @@ class VNKStripFlow {
 
  private:
   VNKStripFound findOn(int pages);
+  bool leavesCaption() const;
   const VNKFlowMark* findBefore(std::size_t line) const;
   std::vector<VNKStripLine> getLines(const VNKTreeMoves& moves);
   void placeLines(const std::vector<DKPage*>& pages);

@@ -17,7 +17,7 @@
 
 namespace {
 
-constexpr double kLeast = 0.02, kSame = 1.5;  // points
+constexpr double kLeast = 0.02, kSame = 1.5, kThin = 4;  // points
 
 using Damage = std::function<void(DKPage* page, const Rect& area, bool annots)>;
 
@@ -91,16 +91,14 @@ class Mover {
     return copy;
   }
 
-  // A line between two rows that a page parts belongs to both. Gives how far down the upper one ends on its page.
-  std::optional<double> findRowAbove(std::size_t i) const {
-    constexpr double kThin = 4;  // points
+  // Whether a line between two rows is parted from the upper one, which then has one, too.
+  bool endsRowAbove(std::size_t i) const {
     const VNKStripThing& rule = thing(i);
-    if (rule.to - rule.from > kThin || rule.page == 0 || rule.at > kSame) return {};
-    for (const VNKStripThing& side : strip_.things())
-      if (side.to - side.from > kThin && side.right - side.left < kThin && side.last + 1 == rule.page &&
-          std::fabs(side.to - rule.from) < kThin && side.left > rule.left - kSame && side.right < rule.right + kSame)
-        return side.kind == VNKStripKind::Ground ? side.end : side.at + side.to - side.from;
-    return {};
+    if (rule.to - rule.from > kThin || rule.page == 0 || rule.at > kSame) return false;
+    return std::ranges::any_of(strip_.things(), [&rule](const VNKStripThing& side) {
+      return side.to - side.from > kThin && side.right - side.left < kThin && side.page < rule.page &&
+             side.to > rule.from - kThin && side.left > rule.left - kSame && side.right < rule.right + kSame;
+    });
   }
 
   void moveWhole(std::size_t i) {
@@ -118,8 +116,9 @@ class Mover {
       return;
     }
     DKPage* to = page(thing(i).page);
-    if (const std::optional<double> foot = findRowAbove(i))
-      for (const DKVisual* each : objects) copyTo(page(thing(i).page - 1), each, item(i).at - *foot);
+    if (endsRowAbove(i))
+      for (const DKVisual* each : objects)
+        copyTo(page(thing(i).page - 1), each, item(i).at - strip_.GetEnd(thing(i).page - 1));
     for (const DKVisual* each : objects) note(from, each);
     DKVisAway away;
     if (dkVisMoveToPage(from, to, objects, dkMatrixTranslation(0, -down), nullptr, away)) return vnkErrorClear();
@@ -151,13 +150,15 @@ class Mover {
   void moveGround(std::size_t i) {
     const VNKStripThing& ground = thing(i);
     std::vector<VNKStripItem::Piece> pieces = item(i).pieces;
-    const double top = strip_.top(), foot = strip_.foot();
+    const double top = strip_.top();
     const auto placeOn = [&](int number, const Rect& was) {
+      const double foot = ground.right - ground.left < kThin ? top - strip_.GetEnd(number) : strip_.foot();
       Rect now = was;
       now.top = number == ground.page ? top - ground.at : std::fabs(was.top - top) < kSame ? was.top : top;
       now.bottom = number == ground.last ? top - ground.end : std::fabs(was.bottom - foot) < kSame ? was.bottom : foot;
       // It may reach beyond the text of its page.
-      if (std::fabs(now.top - was.top) < kLeast && ground.end >= top - foot - kLeast && was.bottom < foot)
+      if (std::fabs(now.top - was.top) < kLeast && ground.end >= top - strip_.foot() - kLeast &&
+          was.bottom < strip_.foot())
         now.bottom = was.bottom;
       return now;
     };

@@ -139,6 +139,7 @@ class Removal {
     change_.Move();
     for (DKVisual* each : gone_)
       if (const int error = dkPageRemoveVisObject(page_, each)) return error;
+    if (page_->rotation != 0) return 0;
     return vnkPageMendStripes(page_, {rectCentre(place_).x, place_.top + 1});
   }
 
@@ -156,6 +157,7 @@ class Removal {
       });
     nodes.gone.insert(gone_.begin(), gone_.end());
     place_ = {run.At(run.first).box.top, run.stack->box.left, run.At(run.end - 1).box.bottom, run.stack->box.right};
+    place_ = dkRectTransform(place_, tree.turn);
     return true;
   }
 

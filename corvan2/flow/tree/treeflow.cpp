@@ -31,13 +31,29 @@ VNKTreeFlow::VNKTreeFlow(DKTLStory& story) : story_(story), before_(vnkFlowGetMa
   if (flows_) story.freeFoot = true;
 }
 
+// Whether a text runs around nothing. What stands below it goes down with all else there.
+bool VNKTreeFlow::isClear(const DKTLGalley& galley) const {
+  double foot = HUGE_VAL;
+  for (const DKTLLine& line : story_.lines)
+    if (&story_.galleys[line.galley] == &galley) foot = std::min(foot, dkTLLineGetBox(line).bottom);
+  return std::ranges::all_of(galley.around, [foot](const Rect& each) { return each.top < foot; });
+}
+
+// Whether people who read the page read it from left to right, and nothing is slanted.
+static bool isReadUpright(const DKTLGalley& galley) {
+  const DKMatrix turn = vnkPageGetReadingTurn(galley.page);
+  return std::fabs(galley.turn.a - turn.a) + std::fabs(galley.turn.b - turn.b) + std::fabs(galley.turn.c - turn.c) +
+             std::fabs(galley.turn.d - turn.d) <
+         0.001;
+}
+
 bool VNKTreeFlow::canFlow() const {
   if (story_.lines.empty() || !story_.flow || story_.onlyWithRoom || dkTLStoryIsFitted(story_)) return false;
   const VNKColumnFlow& flow = *story_.flow;
   return flow.sheets.empty() && !flow.full && !vnkFlowStays(story_) &&
          std::ranges::all_of(story_.galleys, [this](const DKTLGalley& galley) {
-           return vnkPageIsSheet(galley.page) && !galley.running && !galley.overset && galley.around.empty() &&
-                  vnkTurnIsUpright(galley.turn) && galley.turn.a > 0 && dkTLGalleyCanGrow(story_, galley) && !dkTLGalleyIsTextPlus(galley) &&
+           return vnkPageIsSheet(galley.page) && !galley.running && !galley.overset && isClear(galley) &&
+                  isReadUpright(galley) && dkTLGalleyCanGrow(story_, galley) && !dkTLGalleyIsTextPlus(galley) &&
                   dkTLGalleyGetVAlign(galley) == DKTLVAlign::Top && !vnkPageKeepsPlaces(galley.page);
          });
 }

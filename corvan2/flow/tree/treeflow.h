@@ -40,6 +40,7 @@ class VNKTreeFlow {
     bool isBack = false;       ///< all goes back to where it was before
   };
 
+  bool isClear(const DKTLGalley& galley) const;
   bool canFlow() const;
   bool leave();
   bool isUnchanged(const std::vector<VNKFlowMark>& now) const;

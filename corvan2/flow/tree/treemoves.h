@@ -56,6 +56,7 @@ class VNKTreeMoves {
   double Of(const VNKNode& node) const;
   /// The same for what stands at a height of a drawn thing, which may get longer.
   double At(const VNKNode& node, double height) const;
+  const DKMatrix& turn() const { return tree_->turn; }
   /// Whether something can be seen on the page.
   bool Knows(const DKVisual* visual) const { return tree_->Find(visual) != nullptr; }
   /// Whether all that moves has room above the foot of the page.

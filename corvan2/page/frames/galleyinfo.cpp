@@ -24,6 +24,7 @@
 #include "corvan2/page/lines/storedgalleys.h"
 #include "corvan2/page/sheet/cardsheet.h"
 #include "corvan2/page/sheet/surroundings.h"
+#include "corvan2/page/tree/treelists.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/layout/dkrunaround.h"
@@ -92,6 +93,7 @@ class GalleyFinder {
     partTitles();
     partLabels();
     partCards();
+    partFigures();
     for (VNKGalley& galley : page_.galleys) measure(galley);
     const std::vector<std::uint32_t> over = findPutOver();
     std::map<std::uint16_t, VNKObstacles> obstacles = page_.obstacles;
@@ -657,6 +659,23 @@ class GalleyFinder {
     while (partWhere(isApart)) {
     }
   }
+  // Labels of charts and entries of legends may stand below each other, but the page was laid out with something else
+  // between them.
+  void partFigures() {
+    constexpr double kLabel = 14;  // ems
+    if (page_.fromRight || !page_.fields.empty()) return;
+    std::optional<VNKPageTree> tree;
+    const auto isLabel = [](const VNKLine& line) { return line.right - line.left < kLabel * line.size; };
+    const auto isApart = [&](const VNKLine& above, const VNKLine& next) {
+      if (!isLabel(above) || !isLabel(next)) return false;
+      if (!tree) tree = vnkPageMakeTree(page_.page);
+      const VNKNode *text = tree->Find(textOf(above)), *below = tree->Find(textOf(next));
+      return text && below && vnkTextsAreParted(*text, *below);
+    };
+    while (partWhere(isApart)) {
+    }
+  }
+  const DKText* textOf(const VNKLine& line) const { return page_.words[line.words.front()].text; }
   // At the first such place of each frame. Returns whether there was one.
   template <typename Parts>
   bool partWhere(const Parts& parts, bool inCells = false) {

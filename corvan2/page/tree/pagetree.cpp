@@ -47,15 +47,17 @@ Groups part(Nodes& nodes, bool bands, double over = 0) {
   const auto end = [bands](const Node& node) { return bands ? -node->box.bottom : node->box.right; };
   std::ranges::stable_sort(nodes, {}, begin);
   Groups groups;
-  double last = 0;
+  double first = 0, last = 0;
   for (Node& node : nodes) {
     const double high = node->box.height(), hair = isRule(*node) ? kHair : std::min(kHair, high / 2);
-    const double white = bands ? -std::max(hair, over * high) : node->kind == VNKNodeKind::Text ? kStrip : -kHair;
+    // Borders may be thinner than that, and touch in the corner of their box.
+    const double thin = std::min({kHair, node->box.width() / 2, (last - first) / 2});
+    const double white = bands ? -std::max(hair, over * high) : node->kind == VNKNodeKind::Text ? kStrip : -thin;
     // Lines go on from cell to cell.
     const bool goesOn = bands && !groups.empty() && isRule(*node) && isRule(*groups.back().back()) &&
                         std::fabs(node->box.top - groups.back().back()->box.top) < high;
     if (groups.empty() || (begin(node) >= last + white && !goesOn)) {
-      last = end(node);
+      first = begin(node), last = end(node);
       groups.emplace_back();
     }
     last = std::max(last, end(node));
@@ -160,7 +162,7 @@ void joinAsDrawn(Groups& groups, bool turns) {
 
 // Whether a line follows another one in its paragraph.
 bool isNextLine(const VNKNode& line, const VNKNode& next) {
-  constexpr double kLeast = 0.7, kMost = 1.45, kIndent = 2, kSame = 0.05;  // ems
+  constexpr double kLeast = 0.7, kMost = 1.8, kIndent = 2, kSame = 0.05;  // ems
   const double pitch = line.base - next.base, size = next.size;
   return line.kind == VNKNodeKind::Text && next.kind == VNKNodeKind::Text && next.first == line.last + 1 &&
          std::fabs(line.size - size) < kSame * size && pitch > kLeast * size && pitch < kMost * size &&
@@ -190,10 +192,14 @@ void joinSigns(Groups& columns) {
 
 // White may run through beside the lines of a paragraph. Then these belong together, with what stands beside them.
 void joinParagraphs(Groups& bands) {
-  const auto hasColumns = [](const Nodes& band) {
-    return std::ranges::any_of(band, [&band](const Node& node) {
-      return node->HasText() && std::ranges::any_of(band, [&node](const Node& other) {
-               return other->HasText() && node->box.right < other->box.left;
+  constexpr double kHigh = 2;                                   // lines
+  const auto isHigh = [](const Node& node, const Node& text) {  // such as a photo
+    return node->HasText() || node->box.height() > kHigh * text->box.height();
+  };
+  const auto hasColumns = [&](const Nodes& band) {
+    return std::ranges::any_of(band, [&](const Node& node) {
+      return node->HasText() && std::ranges::any_of(band, [&](const Node& other) {
+               return isHigh(other, node) && (node->box.right < other->box.left || node->box.left > other->box.right);
              });
     });
   };
@@ -210,6 +216,47 @@ void joinParagraphs(Groups& bands) {
     } else {
       ++i;
     }
+  }
+}
+
+// Whether two bands are columns that stand far apart, and have a gap at one height by chance.
+bool areSameColumns(const Nodes& band, const Nodes& next) {
+  constexpr double kThin = 2, kWide = 12;  // points
+  double foot = HUGE_VAL, top = -HUGE_VAL;
+  std::vector<std::pair<const VNKNode*, bool>> all;
+  for (const Node& node : band) foot = std::min(foot, node->box.bottom), all.emplace_back(node.get(), false);
+  for (const Node& node : next) top = std::max(top, node->box.top), all.emplace_back(node.get(), true);
+  if (foot - top > kThin) return false;
+  std::ranges::sort(all, {}, [](const auto& each) { return each.first->box.left; });
+  struct Column {
+    double right;
+    Span drawn;
+    bool above = false, below = false;
+  };
+  std::vector<Column> columns;
+  for (const auto& [node, isNext] : all) {
+    if (columns.empty() || node->box.left > columns.back().right + kWide) columns.push_back({node->box.right, {}});
+    Column& column = columns.back();
+    column.right = std::max(column.right, node->box.right);
+    column.drawn = {std::min(column.drawn.first, node->first), std::max(column.drawn.last, node->last)};
+    (isNext ? column.below : column.above) = true;
+  }
+  const auto isAlone = [&columns](const Column& column) {
+    return std::ranges::none_of(
+        columns, [&column](const Column& other) { return &other != &column && other.drawn.Crosses(column.drawn); });
+  };
+  const auto goesOn = [](const Column& each) { return each.above && each.below && each.drawn.last >= 0; };
+  return std::ranges::count_if(columns, goesOn) > 1 && std::ranges::all_of(columns, isAlone);
+}
+
+void joinColumns(Groups& bands) {
+  for (std::size_t i = 0; i + 1 < bands.size();) {
+    if (!areSameColumns(bands[i], bands[i + 1])) {
+      ++i;
+      continue;
+    }
+    std::ranges::move(bands[i + 1], std::back_inserter(bands[i]));
+    bands.erase(bands.begin() + static_cast<std::ptrdiff_t>(i) + 1);
   }
 }
 
@@ -293,11 +340,36 @@ bool isPartlyOn(const VNKNode& thing, const Rect& box) {
   return in > wide && (over || under);
 }
 
-// Lines around a box are its own.
+// Whether a picture reaches from the head of a box to its foot at one side, as those behind its text do.
+bool isBackdrop(const VNKNode& thing, const Rect& box) {
+  const auto near = [](double a, double b) { return std::fabs(a - b) < 2; };
+  return thing.kind == VNKNodeKind::Drawn && near(thing.box.top, box.top) && near(thing.box.bottom, box.bottom) &&
+         (near(thing.box.left, box.left) || near(thing.box.right, box.right));
+}
+
+// Whether texts go on below the foot of a large picture as they stand on it: there is no white for its edge.
+bool isBehindColumn(const VNKNode& picture, const Nodes& texts) {
+  constexpr double kHigh = 100, kSame = 3, kNear = 1.2;  // points; ems
+  const auto isPicture = [](const DKVisual* each) {
+    return each->kind == DKVisualKind::Image || (each->kind == DKVisualKind::Path && each->gstate->fill.isPattern());
+  };
+  const Rect& box = picture.box;
+  if (box.height() < kHigh || !std::ranges::all_of(picture.visuals, isPicture)) return false;
+  const auto goesOn = [&](const Node& next) {
+    return next->box.top < box.bottom + kOver && std::ranges::any_of(texts, [&](const Node& text) {
+             return rectInsideTol(text->box, box, kOver) && std::fabs(text->box.left - next->box.left) < kSame &&
+                    text->box.bottom - next->box.top < kNear * std::max(text->size, next->size);
+           });
+  };
+  return std::ranges::any_of(texts, goesOn);
+}
+
+// Lines around a box are its own, and so are pictures behind all of it.
 void takeEdges(VNKNode& box, Nodes& things) {
   const Rect around = box.box;
   for (Node& thing : things)
-    if (isEdge(*thing, around)) box.visuals.push_back(std::exchange(thing, nullptr)->visuals.front());
+    if (isEdge(*thing, around) || (things.size() > 1 && isBackdrop(*thing, around)))
+      std::ranges::copy(std::exchange(thing, nullptr)->visuals, std::back_inserter(box.visuals));
   std::erase(things, nullptr);
 }
 
@@ -319,7 +391,7 @@ Groups joinTurns(std::map<std::ptrdiff_t, Nodes> columns) {
 }
 
 // The rows of a table whose cells lines part on all sides.
-Node layCells(Nodes nodes, const std::vector<DKVisual*>& uprights) {
+Node layCells(Nodes nodes, const std::vector<double>& uprights) {
   constexpr double kAll = 0.9;
   Rect all = nodes.front()->box;
   for (const Node& node : nodes) all = rectUnion(all, node->box);
@@ -338,8 +410,7 @@ Node layCells(Nodes nodes, const std::vector<DKVisual*>& uprights) {
   for (Node& node : nodes) {
     const Point middle = rectCentre(node->box);
     const auto row = std::ranges::count_if(rules, [&](const Node& rule) { return rule->box.top > middle.y; });
-    const auto column =
-        std::ranges::count_if(uprights, [&](const DKVisual* line) { return rectCentre(line->bbox).x < middle.x; });
+    const auto column = std::ranges::count_if(uprights, [&](double line) { return line < middle.x; });
     rows[static_cast<std::size_t>(row)][column].push_back(std::move(node));
   }
   Node table = makeNode(VNKNodeKind::Stack, {});
@@ -355,6 +426,45 @@ Node layCells(Nodes nodes, const std::vector<DKVisual*>& uprights) {
   return table;
 }
 
+// Two lines that stand beside several texts alike are the sides of their box, beside other columns. More of them part
+// the cells of a table, and so do those beside which texts were drawn in between.
+void joinSides(Groups& columns) {
+  constexpr double kSame = 1.5;  // points
+  const auto isSide = [](const Nodes& column) {
+    return column.size() == 1 && column.front()->kind == VNKNodeKind::Drawn &&
+           column.front()->box.width() < kVNKRuleThin && column.front()->box.height() > 4 * kVNKRuleThin;
+  };
+  const auto isLike = [&](std::size_t i, std::size_t j) {
+    if (!isSide(columns[j])) return false;
+    const Rect &one = columns[i].front()->box, &other = columns[j].front()->box;
+    return std::fabs(one.top - other.top) < kSame && std::fabs(one.bottom - other.bottom) < kSame;
+  };
+  for (std::size_t i = 0; i + 2 < columns.size() && columns.size() > 3; ++i) {
+    if (!isSide(columns[i]) || !isLike(i, i + 2) || (i + 4 < columns.size() && isLike(i, i + 4))) continue;
+    Node box = std::move(columns[i].front());
+    const Rect sides = rectUnion(box->box, columns[i + 2].front()->box);
+    const auto isWithin = [&sides](const Node& node) {
+      return node->box.top < sides.top + kSame && node->box.bottom > sides.bottom - kSame;
+    };
+    const Span own = spanOf(columns[i + 1]);
+    const auto isBetween = [&](const Nodes& column) {
+      return &column != &columns[i + 1] && &column != &columns[i] && spanOf(column).Crosses(own);
+    };
+    if (own.last <= own.first || !std::ranges::all_of(columns[i + 1], isWithin) ||
+        std::ranges::any_of(columns, isBetween)) {
+      columns[i].front() = std::move(box);
+      continue;
+    }
+    std::ranges::copy(columns[i + 2].front()->visuals, std::back_inserter(box->visuals));
+    box->kind = VNKNodeKind::Card;
+    add(*box, lay(std::move(columns[i + 1])));
+    box->box = sides;
+    columns[i].front() = std::move(box);
+    const auto next = columns.begin() + static_cast<std::ptrdiff_t>(i) + 1;
+    columns.erase(next, next + 2);
+  }
+}
+
 Node lay(Nodes nodes) {
   if (nodes.size() == 1) return std::move(nodes.front());
   const auto make = [](VNKNodeKind kind, Groups& groups) {
@@ -367,6 +477,8 @@ Node lay(Nodes nodes) {
       Groups groups = part(nodes, bands);
       joinAsDrawn(groups, turns);
       bands ? joinParagraphs(groups) : joinSigns(groups);
+      bands ? joinColumns(groups) : joinSides(groups);
+      if (groups.size() == 1 && groups.front().size() == 1) return std::move(groups.front().front());
       if (!bands && groups.size() > 1 && isGrid(groups)) {
         nodes = gather(std::move(groups));
         groups = part(nodes, true);
@@ -379,13 +491,14 @@ Node lay(Nodes nodes) {
   for (const double least : {0.9, 0.3}) {  // of its height; some rows may have fewer columns
     Nodes uprights = takeUprights(nodes, least);
     if (uprights.empty()) continue;
+    std::vector<double> between;
+    for (const Node& each : uprights) between.push_back(rectCentre(each->box).x);
     Node table = std::move(uprights.front());
     for (const Node& each : uprights)
       if (each) table->box = rectUnion(table->box, each->box), table->visuals.push_back(each->visuals.front());
-    table->kind = VNKNodeKind::Card;
-    const std::vector<DKVisual*> between = table->visuals;
     if (between.size() == 2) takeEdges(*table, nodes);  // it is a box with a border
-    if (nodes.empty()) return table->kind = VNKNodeKind::Drawn, std::move(table);
+    if (nodes.empty()) return table;
+    table->kind = VNKNodeKind::Card;
     add(*table, layCells(std::move(nodes), between));
     return table;
   }
@@ -445,12 +558,16 @@ bool giveToText(const VNKNode& thing, const Nodes& texts) {
 
 class Builder {
  public:
-  Builder(DKPage* page, const std::unordered_set<const DKVisual*>& without) : page_(page), without_(without) {}
+  Builder(DKPage* page, const std::unordered_set<const DKVisual*>& without, const DKMatrix& turn)
+      : page_(page), without_(without) {
+    calcInverseMatrix(upright_, turn);
+  }
 
   Node Run() {
-    const std::vector<Rect> rules = vnkPageFindRules(page_);
+    std::vector<Rect> rules = vnkPageFindRules(page_);
+    for (Rect& rule : rules) rule = dkRectTransform(rule, upright_);
     Nodes things = readDrawn(rules);
-    Nodes texts = vnkPageReadPieces(page_, rules);
+    Nodes texts = vnkPageReadPieces(page_, rules, upright_);
     std::erase_if(texts, [this](const Node& text) { return without_.contains(text->visuals.front()); });
     std::erase_if(things, [&texts](const Node& thing) { return giveToText(*thing, texts); });
     // The largest ones first, and what was drawn first of those of one size.
@@ -474,7 +591,8 @@ class Builder {
         return (thing->HasText() || isAbove(*thing, *boxes[i])) && isPartlyOn(*thing, boxes[i]->box);
       };
       behind[i] = canHold(*boxes[i]) && !boxes[i]->table &&
-                  (std::ranges::any_of(texts, isPartlyThere) || std::ranges::any_of(boxes, isPartlyThere));
+                  (isBehindColumn(*boxes[i], texts) || std::ranges::any_of(texts, isPartlyThere) ||
+                   std::ranges::any_of(boxes, isPartlyThere));
     }
     std::vector<Nodes> in(boxes.size() + 1);  // the last one is the paper
     const auto holder = [&](const VNKNode& thing, std::size_t end) {
@@ -482,7 +600,8 @@ class Builder {
         if (canHold(*boxes[end]) && !behind[end] && isOn(thing.box, boxes[end]->box)) return end;
       return boxes.size();
     };
-    Node paper = makeNode(VNKNodeKind::Card, page_->cropBox);
+    const Rect sheet = dkRectTransform(page_->cropBox, upright_);
+    Node paper = makeNode(VNKNodeKind::Card, sheet);
     for (Node& text : texts) in[holder(*text, boxes.size())].push_back(std::move(text));
     for (std::size_t i = boxes.size(); i-- > 0;) {
       if (in[i].empty() && boxes[i]->visuals.empty()) continue;
@@ -494,7 +613,7 @@ class Builder {
       in[up].push_back(hold(std::move(boxes[i]), std::move(in[i])));
     }
     if (!in.back().empty()) add(*paper, lay(std::move(in.back())));
-    paper->box = page_->cropBox;
+    paper->box = sheet;
     return paper;
   }
 
@@ -522,7 +641,7 @@ class Builder {
     Nodes drawn;
     for (const VNKDrawn& each : vnkPageFindDrawn(page_)) {
       if ((each.box.width() < kDot && each.box.height() < kDot) || without_.contains(each.visual)) continue;
-      drawn.push_back(makeNode(VNKNodeKind::Drawn, each.box));
+      drawn.push_back(makeNode(VNKNodeKind::Drawn, dkRectTransform(each.box, upright_)));
       drawn.back()->visuals.push_back(each.visual);
       order_.emplace(each.visual, order_.size());
     }
@@ -536,6 +655,7 @@ class Builder {
 
   DKPage* page_;
   const std::unordered_set<const DKVisual*>& without_;
+  DKMatrix upright_;
   std::unordered_map<const DKVisual*, std::size_t> order_;  ///< in which things are drawn
 };
 
@@ -546,8 +666,14 @@ bool vnkPageIsSheet(const DKPage* page) {
   return std::min(page->cropBox.width(), page->cropBox.height()) >= kLeast;
 }
 
+DKMatrix vnkPageGetReadingTurn(const DKPage* page) {
+  constexpr std::array<DKMatrix, 4> kTurns{{{1, 0, 0, 1}, {0, 1, -1, 0}, {-1, 0, 0, -1}, {0, -1, 1, 0}}};
+  return kTurns[static_cast<std::size_t>(page->rotation & 3)];
+}
+
 VNKPageTree vnkPageMakeTree(DKPage* page, const std::unordered_set<const DKVisual*>& without) {
-  VNKPageTree tree{Builder(page, without).Run(), {}};
+  const DKMatrix turn = vnkPageGetReadingTurn(page);
+  VNKPageTree tree{Builder(page, without, turn).Run(), {}, turn};
   vnkNodeForEach(*tree.root, [&tree](VNKNode& node) {
     for (const DKVisual* each : node.visuals) tree.nodes[each] = &node;
   });

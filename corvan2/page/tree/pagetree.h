@@ -16,12 +16,15 @@ struct DKPage;
 struct VNKPageTree {
   std::unique_ptr<VNKNode> root;  ///< a card that is the paper; no kids on an empty page
   std::unordered_map<const DKVisual*, VNKNode*> nodes;
+  DKMatrix turn = {};  ///< from the space in which people read the page, and in which its nodes are, to page space
   VNKNode* Find(const DKVisual* visual) const {
     const auto found = nodes.find(visual);
     return found == nodes.end() ? nullptr : found->second;
   }
 };
 
+/// From the space in which people read a page to page space.
+DKMatrix vnkPageGetReadingTurn(const DKPage* page);
 /// Whether it is a sheet of paper. White tells other things on labels and tickets.
 bool vnkPageIsSheet(const DKPage* page);
 

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numbers>
 #include <numeric>
+#include <tuple>
 #include <utility>
 
 #include "corvan2/page/basics/rules.h"
@@ -31,17 +32,19 @@ int findWay(Point along) {
 }
 
 // False when nobody sees it.
-bool readPiece(const DKPage* page, const DKText* text, Piece& piece) {
+bool readPiece(const DKPage* page, const DKText* text, const DKMatrix& upright, Piece& piece) {
   Rect seen, box{-1e9, 1e9, 1e9, -1e9};
   if (text->mode == 3 || text->hidden || text->excluded || !dkVisGetVisibleRect(page, text, seen)) return false;
+  seen = dkRectTransform(seen, upright);
   VNKNode& node = *piece.node;
   bool ended = false;  // with a blank
   dkTextForEachChar(text, [&](const DKPlacedChar& c) {
-    const Point pen = dkPointTransform(c.pen, c.matrix), next = dkPointTransform(c.next, c.matrix);
-    const Point up = dkVectorTransform({0, 1}, c.matrix);
+    const Point pen = dkPointTransform(dkPointTransform(c.pen, c.matrix), upright);
+    const Point next = dkPointTransform(dkPointTransform(c.next, c.matrix), upright);
+    const Point up = dkVectorTransform(dkVectorTransform({0, 1}, c.matrix), upright);
     const double size = std::hypot(up.x, up.y);
     const bool first = node.size == 0;
-    if (first) piece.way = findWay(dkVectorTransform({1, 0}, c.matrix));
+    if (first) piece.way = findWay(dkVectorTransform(dkVectorTransform({1, 0}, c.matrix), upright));
     const Point start = turnBack(pen, piece.way), end = turnBack(next, piece.way);
     const auto [from, to] = std::minmax(start.x, end.x);
     const istr said = dkTextOfCode(text->font, c.code, c.length);
@@ -67,6 +70,8 @@ bool isOnePiece(const Piece& one, const Piece& other, bool inTurn, const std::ve
   const VNKNode &a = *one.node, &b = *other.node;
   const double size = std::max(a.size, b.size), off = std::fabs(one.level - other.level);
   if (one.way != other.way || off > kRaised * size) return false;
+  const auto& [high, low] = one.level > other.level ? std::tie(one, other) : std::tie(other, one);
+  if (low.level + kVNKLettersUp * low.node->size < high.level - kVNKLettersDown * high.node->size) return false;
   const double white = std::max(one.from, other.from) - std::min(one.to, other.to);
   const double most = off < kLevel * size ? (inTurn ? 0.45 : 0.35) * size : kTight * size;
   if (white > most || (white < -0.3 * size && off > kLevel * size)) return false;
@@ -104,14 +109,15 @@ void joinLevel(std::vector<Piece>& pieces, const std::vector<Rect>& rules) {
 
 }  // namespace
 
-std::vector<std::unique_ptr<VNKNode>> vnkPageReadPieces(DKPage* page, const std::vector<Rect>& rules) {
+std::vector<std::unique_ptr<VNKNode>> vnkPageReadPieces(DKPage* page, const std::vector<Rect>& rules,
+                                                        const DKMatrix& upright) {
   std::vector<Piece> pieces;
   int order = 0;
   const DKGroup* root = dkPageGetContent(page)->root;
   for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
     if (each->kind != DKVisualKind::Text) continue;
     Piece piece{std::make_unique<VNKNode>(VNKNodeKind::Text)};
-    if (!readPiece(page, static_cast<const DKText*>(each), piece)) continue;
+    if (!readPiece(page, static_cast<const DKText*>(each), upright, piece)) continue;
     piece.node->first = order++;
     piece.node->visuals.push_back(each);
     if (!pieces.empty() && isOnePiece(pieces.back(), piece, true, rules))

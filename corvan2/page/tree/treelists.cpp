@@ -152,6 +152,37 @@ bool vnkIsLevelRule(const VNKNode& node) {
   return !node.HasText() && node.box.height() < 6 && node.box.width() > 12;
 }
 
+// The middle of what is drawn at the height of a text and wider than a bullet: a line or a mark of a legend.
+static std::optional<double> findSample(const VNKNode& part, const VNKNode& text) {
+  constexpr double kLeast = 0.9, kFarthest = 3;  // ems
+  std::optional<double> sample;
+  vnkNodeForEach(part, [&](const VNKNode& each) {
+    const double left = text.box.left - each.box.right;
+    if (each.kind == VNKNodeKind::Drawn && each.box.width() > kLeast * text.size && left > 0 &&
+        left < kFarthest * text.size && rectCentre(each.box).y < text.box.top &&
+        rectCentre(each.box).y > text.box.bottom)
+      sample = rectCentre(each.box).x;
+  });
+  return sample;
+}
+
+bool vnkTextsAreParted(const VNKNode& text, const VNKNode& below) {
+  constexpr double kSame = 2;  // points
+  const auto holds = [](const VNKNode& node, const VNKNode* inner) {
+    while (inner && inner != &node) inner = inner->up;
+    return inner != nullptr;
+  };
+  const VNKNode *first = &text, *last = &below;
+  while (first->up && !holds(*first->up, &below)) first = first->up;
+  if (!first->up || first->up->kind != VNKNodeKind::Stack) return false;
+  while (last->up != first->up) last = last->up;
+  if (first == &text || last == &below) return false;
+  for (std::size_t i = first->PlaceInUp() + 1; i < last->PlaceInUp(); ++i)
+    if (first->up->kids[i]->HasText()) return true;
+  const std::optional<double> sample = findSample(*first, text), next = findSample(*last, below);
+  return sample && next && std::fabs(*sample - *next) < kSame;
+}
+
 const VNKNode* vnkNodeFindRow(const VNKNode& text, bool signs) {
   for (const VNKNode* node = &text; node->up; node = node->up) {
     if (node->up->kind != VNKNodeKind::Stack) continue;

@@ -31,6 +31,10 @@ std::vector<DKVisual*> vnkTextGetSigns(const VNKNode& text);
 /// What parts the rows of a list.
 bool vnkIsLevelRule(const VNKNode& node);
 
+/// Whether two texts below each other are labels of their own: other text stands between them, or something drawn
+/// beside each, such as the lines of a legend and the charts of a figure.
+bool vnkTextsAreParted(const VNKNode& text, const VNKNode& below);
+
 /// The row of a list around a text; nullptr outside of lists. One with a single text is no row where nothing is drawn
 /// for it: it is a paragraph like others. `signs`: those that are letters count, too.
 const VNKNode* vnkNodeFindRow(const VNKNode& text, bool signs);

@@ -55,6 +55,31 @@ TEST(Paragraphs, BeginWithABullet) {
   EXPECT_EQ(countParas(read(pageOf(items))), 5U);
 }
 
+// Each belongs to what is drawn beside it, and the charts have titles of their own.
+TEST(Paragraphs, AreLabelsOfChartsAndEntriesOfLegends) {
+  std::string charts = "BT /F 9 Tf 12 TL ", legend = charts, drawn, lines;
+  for (int i = 0; i < 3; ++i) {
+    const std::string number = std::to_string(i + 1), entry = std::to_string(700 - 14 * i);
+    const int top = 700 - 56 * i;
+    charts += "1 0 0 1 300 " + std::to_string(top + 14) + " Tm (Layer " + number + ") Tj 1 0 0 1 40 " +
+              std::to_string(top) + " Tm (Wikipedia) Tj T* (Programs) Tj T* (Sums) Tj ";
+    drawn += "120 " + std::to_string(top - 26) + " 400 36 re f ";
+    legend += "1 0 0 1 100 " + entry + " Tm (Model " + number + ") Tj ";
+    lines += "60 " + std::to_string(703 - 14 * i) + " 30 1 re f ";
+  }
+  const auto framesWith = [](const std::string& content, istrview word) {
+    PdfBuilder pdf = PdfBuilder::Page(content, fonts());
+    pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 595 842]>>");
+    const EditedPage edited(pdf);
+    const VNKPage page = read(edited);
+    return std::ranges::count_if(page.galleys, [&](const VNKGalley& galley) {
+      return vnkLineText(page, page.lines[galley.lines.front()]).starts_with(word);
+    });
+  };
+  EXPECT_EQ(framesWith(charts + "ET " + drawn, u"Wikipedia"), 3);
+  EXPECT_EQ(framesWith(legend + "ET " + lines, u"Model"), 3);
+}
+
 TEST(Paragraphs, OfOneLineEachAreNotTheLinesOfOne) {
   const EditedPage edited =
       pageOf("(Some dates can be moved. Please confirm each of them.) Tj 0 -10 Td (Prepared by Mary Green, Monday) Tj");
