@@ -139,6 +139,10 @@ class Mover {
       return change(page, dkVisWithOwnClip(visual), {1, 0, 0, part, 0, now.bottom - part * box.bottom});
     }
     auto* path = static_cast<DKPathObject*>(visual);
+    if (path->fill && path->gstate->fill.isPattern() && std::fabs(up) >= kLeast) {  // which begins with its upper edge
+      change(page, visual, dkMatrixTranslation(0, up));
+      return reshape(page, visual, {box.top + up, box.left, box.bottom + up, box.right}, now);
+    }
     const DKPath& old = path->path;
     const double middle = rectCentre(box).y;
     Point* points = dkPageGetContent(page)->pool.NewArray<Point>(old.pointCount);
