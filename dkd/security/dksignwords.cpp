@@ -103,8 +103,10 @@ bool tellsOnlyWhoSigned(istrview text, const DKDict* signature, const X509* sign
   known.merge(wordsOf(subjectOf(signer)));
   for (const istr& label : wordsOf(utf8toistr(kFacts))) {
     known.insert(label);
-    for (const char* key : {"Reason", "Location", "ContactInfo"})
-      known.insert(label + lettersOf(dkString2ichar(dkDictGet(signature, dkNameCreate(key)).asString())));
+    for (const char* key : {"Reason", "Location", "ContactInfo"}) {
+      const istr value = lettersOf(dkString2ichar(dkDictGet(signature, dkNameCreate(key)).asString()));
+      if (!vnkHasDigit(value)) known.insert(label + value);  // else it could be another price
+    }
   }
   std::tm date{};
   const std::time_t seconds = signedOn;

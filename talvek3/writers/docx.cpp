@@ -120,8 +120,8 @@ class DocxWriter {
     if (section.width > section.height) xml += " w:orient=\"landscape\"";
     return xml + "/><w:pgMar w:top=" + twip(section.top) + " w:right=" + twip(section.right) +
            " w:bottom=" + twip(section.bottom) + " w:left=" + twip(section.left) +
-           " w:header=" + twip(section.top / 2) + " w:footer=" + twip(exportFindFooterPlace(section, content_.footer)) +
-           " w:gutter=\"0\"/>" +
+           " w:header=" + twip(exportFindHeaderPlace(section, content_.header)) +
+           " w:footer=" + twip(exportFindFooterPlace(section, content_.footer)) + " w:gutter=\"0\"/>" +
            (content_.countsLines ? "<w:lnNumType w:countBy=\"1\" w:restart=\"continuous\"/>" : "") +
            (continues ? "" : docxWriteNumbers(section)) +
            (columns.count > 1 ? "<w:cols w:num=\"" + number(columns.count) + "\" w:space=" + twip(columns.gap) + "/>"
@@ -473,7 +473,8 @@ class DocxWriter {
     const std::string beside = number(wraps ? std::llround(kWhite * kEMU) : 0);
     xml += "<wp:anchor distT=\"0\" distB=\"0\" distL=\"" + beside + "\" distR=\"" + beside +
            std::string("\" simplePos=\"0\" relativeHeight=\"") + id + "\" behindDoc=\"" + (behind ? "1" : "0") +
-           "\" locked=\"0\" layoutInCell=\"1\" allowOverlap=\"1\"><wp:simplePos x=\"0\" y=\"0\"/><wp:positionH "
+           "\" locked=\"0\" layoutInCell=\"" + (down ? "1" : "0") +
+           "\" allowOverlap=\"1\"><wp:simplePos x=\"0\" y=\"0\"/><wp:positionH "
            "relativeFrom=\"" +
            (column.count > 1 ? "column" : "page") + "\"><wp:posOffset>" + emu(box.left - column.left) +
            "</wp:posOffset></wp:positionH><wp:positionV relativeFrom=\"" + (down ? "paragraph" : "page") +
@@ -664,8 +665,11 @@ class DocxWriter {
       const istr& words = std::get<PictureInfo>(picture.what).words;
       const double width = picture.box.width(), height = picture.box.height();
       xml += "<w:r><w:drawing>";
-      anchor(xml, content_.pages.front(), picture.box, standBeside_.at(&picture),
-             pictureGraphic(found->second, width, height, number(drawings_)), item.box.top - picture.box.top,
+      // Heads and feet would cut off what reaches out of them, but not what has its place on the page.
+      std::optional<double> down;
+      if (part_ == kDocument) down = item.box.top - picture.box.top;
+      anchor(xml, *std::ranges::find(content_.pages, picture.page, &VNKPageLook::page), picture.box,
+             standBeside_.at(&picture), pictureGraphic(found->second, width, height, number(drawings_)), down,
              words.empty() ? "" : " descr=\"" + xmlText(istrtoUTF8(words)) + "\"", picture.column);
       xml += "</w:drawing></w:r>";
     }
@@ -789,12 +793,27 @@ class DocxWriter {
     head.props.tabs = std::move(tabs);
   }
 
+  // A logo takes no line of its own where the words of the head or foot have theirs.
+  void findBesideHeads(const std::vector<DItem>& items) {
+    for (const DItem& logo : items) {
+      if (!std::holds_alternative<PictureInfo>(logo.what) || logo.turn != 0) continue;
+      const auto words = std::ranges::find_if(items, [&logo](const DItem& item) {
+        return std::holds_alternative<ParaInfo>(item.what) && item.turn == 0 && rectOverlapY(item.box, logo.box);
+      });
+      if (words == items.end()) continue;
+      beside_.emplace(&*words, &logo);
+      standBeside_[&logo] = true;
+    }
+  }
+
   void writeRunning(const char* name, const char* count, const char* element, const std::vector<DItem>& items) {
     if (items.empty()) return;
     part_ = std::string("word/") + name + count + ".xml";
     width_ = sections_[0].width - sections_[0].left - sections_[0].right;
     std::string xml = std::string(kXMLStart) + "<" + element + kSpaces;
+    findBesideHeads(items);
     for (std::size_t i = 0; i < items.size(); ++i) {
+      if (standsBeside(items[i])) continue;
       const auto* para = std::get_if<ParaInfo>(&items[i].what);
       const int after = docxGetAfter(styles_, items, i, true);
       if (para && para->entity == "Watermark" && !para->runs.empty()) {

@@ -188,9 +188,22 @@ bool exportLevelsColumns(const std::vector<DItem>& items, const ExportSection& s
   return lowest > section.bottom + kLines;
 }
 
+static Rect boxOf(const std::vector<DItem>& items) {
+  Rect box;
+  for (const DItem& item : items) box = rectAddRect(box, item.box);
+  return box;
+}
+
+double exportFindHeaderPlace(const ExportSection& section, const std::vector<DItem>& header) {
+  const Rect head = boxOf(header);
+  constexpr double kTaller = 1.25;  // lines of other fonts may be, and would push the text away
+  if (head.height() <= 0) return section.top / 2;
+  const double place = std::min(section.height - head.top, section.top - kTaller * head.height());
+  return std::clamp(place, 0.0, section.top / 2);
+}
+
 double exportFindFooterPlace(const ExportSection& section, const std::vector<DItem>& footer) {
-  Rect foot;
-  for (const DItem& item : footer) foot = rectAddRect(foot, item.box);
+  const Rect foot = boxOf(footer);
   if (foot.height() <= 0) return section.bottom / 2;
   return std::clamp(section.bottom - foot.height(), 0.0, std::max(foot.bottom, 0.0));
 }

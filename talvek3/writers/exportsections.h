@@ -35,5 +35,6 @@ bool exportBeginsList(const DItem& before, const DItem& item);
 /// make them so where another section follows. On a full page there is no room for one.
 bool exportLevelsColumns(const std::vector<DItem>& items, const ExportSection& section);
 
-/// From the lower edge: footers stand where they did, but leave the text its room.
+/// From the upper and the lower edge: they stand where they did, but leave the text its room.
+double exportFindHeaderPlace(const ExportSection& section, const std::vector<DItem>& header);
 double exportFindFooterPlace(const ExportSection& section, const std::vector<DItem>& footer);

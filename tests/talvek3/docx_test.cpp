@@ -167,6 +167,18 @@ TEST(Docx, TheFirstTextStandsAsFarBelowItsLogoAsItDid) {
   EXPECT_LT(xml.find("w:before=\"320\""), xml.find("<wp:anchor")) << "the logo hangs on a paragraph without white";
 }
 
+TEST(Docx, ALogoTakesNoLineOfItsOwnBesideTheWordsOfTheHead) {
+  const EditedPage page(PdfBuilder::Page("10 50 30 40 re f", ""));
+  DItem name = text(u"The school");
+  name.box = {88, 80, 80, 180};
+  VNKContent content = contentOf({text(u"Apples are red.")});
+  content.pages = {{.width = 200, .height = 100, .left = 18, .right = 18, .top = 50, .bottom = 18}};
+  content.header = {{.box = {90, 10, 50, 40}, .what = PictureInfo{}}, name};
+  EXPECT_EQ(countOf(partOf(content, "word/header1.xml", page.doc()), "<w:p>"), 1U);
+  content.header[1].box = {48, 80, 40, 180};
+  EXPECT_EQ(countOf(partOf(content, "word/header1.xml", page.doc()), "<w:p>"), 2U) << "it stands above them";
+}
+
 TEST(Docx, PagesAreNumberedAsTheyWere) {
   VNKContent content = contentOf({text(u"before"), text(u"chapter"), text(u"more")});
   content.items[1].page = 1;
@@ -307,9 +319,7 @@ TEST(Docx, TheFirstPageMayHaveItsOwnHeader) {
 }
 
 TEST(Docx, FootersStandWhereTheyDidButLeaveTheTextItsRoom) {
-  constexpr struct {
-    double top, bottom, place;
-  } kCases[] = {{30, 20, 20}, {60, 20, 5}, {8, -2, 0}};
+  constexpr struct { double top, bottom, place; } kCases[] = {{30, 20, 20}, {60, 20, 5}, {8, -2, 0}};
   for (const auto& [top, bottom, place] : kCases) {
     VNKContent content = contentOf({text(u"Apples are red.")});
     content.pages = {{0, 300, 400, 50, 50, 50, 60}};

@@ -60,7 +60,8 @@ void vnkItemsJoinLines(VNKPageItems& items) {
       para->props.level = 1;
     } else {
       // What was taken for its label is text.
-      istr between = label || gap > kTouch * size ? u" " : u"";
+      const bool hangs = label && gap > kBlank * size && para->props.start > head->props.first;
+      istr between = hangs ? u"\t" : label || gap > kTouch * size ? u" " : u"";
       if (!para->label.empty()) between += para->label + u' ';
       head->runs.back().text += between;
       para->runs.insert(para->runs.begin(), head->runs.begin(), head->runs.end());

@@ -325,6 +325,7 @@ class ContentReader {
     vnkItemsKeepZones(items_);
     vnkItemsKeepMarked(items_, page);
     vnkItemsFindColumns(items_, page);
+    if (!orderIsTold_) vnkItemsReadColumns(items_);
     if (options_.grounds && !vnkItemsFindSideColumn(items_, page)) vnkItemsPlaceBeside(items_);
     if (options_.inTurn && page.fields.empty()) vnkItemsReadInTurn(items_);
     if (options_.acrossFrames) {
@@ -496,6 +497,10 @@ class ContentReader {
 
   int sort(VNKPage& page) {
     VNKItemOrder order(content_.items, items_.starts, items_.before, items_.shown);
+    const auto numbered = findNumbered(page);
+    const auto threads = findThreads();
+    orderIsTold_ = options_.byHeight || options_.byDrawing || options_.byColumns || options_.fromRight ||
+                   options_.articles || !numbered.empty() || !threads.empty();
     if (options_.byHeight || options_.byDrawing || options_.byColumns) {
       if (options_.byHeight)
         order.ByHeight();
@@ -506,8 +511,8 @@ class ContentReader {
       return 0;
     }
     if (const int error = sortByPlaces(page, order)) return error;
-    order.ByNumbers(findNumbered(page));
-    order.ByArticles(findThreads());
+    order.ByNumbers(numbered);
+    order.ByArticles(threads);
     return 0;
   }
 
@@ -582,6 +587,7 @@ class ContentReader {
   const VNKReadOptions& options_;
   VNKContent& content_;
   std::size_t scansAsPictures_ = 0;
+  bool orderIsTold_ = false;  ///< in which the page is read, by people or its document
   std::vector<bool> selected_;
   const std::vector<DKBeadPlace> beads_ = dkDocGetBeads(doc_);
   VNKHeadingFinder headings_;

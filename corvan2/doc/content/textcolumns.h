@@ -15,5 +15,8 @@ std::vector<Rect> vnkItemsFindLists(const VNKPageItems& items, const VNKPage& pa
 /// Fills in DItem::column of the page's items.
 void vnkItemsFindColumns(VNKPageItems& items, const VNKPage& page);
 
+/// Has the page's columns read one after the other, with nothing between them.
+void vnkItemsReadColumns(VNKPageItems& items);
+
 /// Joins what goes on at the top of the next column where pictures or titles hid that.
 void vnkItemsJoinColumns(VNKPageItems& items);

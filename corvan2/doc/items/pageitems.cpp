@@ -42,7 +42,10 @@ void VNKPageItems::InsertByHeight(DItem item) {
   if (auto* para = std::get_if<ParaInfo>(&item.what); para && place != content.items.end() && place->page == item.page)
     if (auto* below = std::get_if<ParaInfo>(&place->what)) para->newPage |= std::exchange(below->newPage, false);
   const auto look = std::ranges::find(content.pages, item.page, &VNKPageLook::page);
-  if (look != content.pages.end()) look->top = std::clamp(look->height - item.box.top, 0.0, look->top);
+  if (look != content.pages.end()) {
+    look->top = std::clamp(look->height - item.box.top, 0.0, look->top);
+    look->bottom = std::clamp(item.box.bottom, 0.0, look->bottom);
+  }
   const auto at = static_cast<std::size_t>(place - content.items.begin());
   Insert(at, std::move(item));
   for (std::size_t i = std::max<std::size_t>(at, 1) - 1; i <= at && i + 1 < size(); ++i) {

@@ -12,7 +12,7 @@
 
 VNKNodeChange::VNKNodeChange(DKPage* page, const Find& find) : page_(page) {
   if (!vnkPageIsSheet(page)) return;
-  sound_ = dkDocGetPageCount(page->doc) > 1 && !vnkPageIsSlide(*vnkPageRead(page)) &&
+  sound_ = vnkDocHasStrip(page->doc) && !vnkPageIsSlide(*vnkPageRead(page)) &&
            vnkStripFind([&](int pages) { return findOnPages(find, pages); });
   if (!sound_) sound_ = findOnPage(find);
 }

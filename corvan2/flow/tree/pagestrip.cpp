@@ -10,8 +10,10 @@
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/object/dknames.h"
+#include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dktextchars.h"
+#include "dkd/visual/dktreeedit.h"
 #include "global/vnkerror.h"
 #include "global/vnkutils.h"
 
@@ -159,9 +161,14 @@ bool vnkDocIsFromBrowser(DKDoc* doc) {
   return istristr(dkDocGetInfo(doc, "Producer"), u"skia") != istr::npos;
 }
 
+bool vnkDocHasStrip(DKDoc* doc) {
+  return dkDocGetPageCount(doc) > 1 || vnkDocIsFromBrowser(doc);
+}
+
 // Things that stand at one place on two pages: heads, feet, and what lies behind all text.
 static std::unordered_set<const DKVisual*> findFixed(const VNKPageTree& page, const VNKPageTree& other) {
-  constexpr double kHigh = 0.5;  // of the paper; higher grounds are cut by each page
+  constexpr double kHigh = 0.5, kOuter = 0.2;  // of the paper; higher grounds are cut by each page
+  constexpr double kNear = 6;                  // points; a rule below a title belongs to that
   std::unordered_set<const DKVisual*> fixed;
   std::vector<const VNKNode*> others;
   vnkNodeForEach(*other.root, [&others](const VNKNode& node) {
@@ -187,9 +194,17 @@ static std::unordered_set<const DKVisual*> findFixed(const VNKPageTree& page, co
       first = std::max(first, node.box.top), last = std::min(last, node.box.bottom);
   });
   // Lines and figures of tables may stand at one place by chance.
-  for (const VNKNode* node : same)
-    if (node->box.bottom > first - kSame || node->box.top < last + kSame || node->box.height() > kHigh * paper.height())
-      fixed.insert(node->visuals.begin(), node->visuals.end());
+  const auto isApart = [&](const VNKNode* node) {
+    return node->box.height() > kHigh * paper.height() ||
+           (node->box.bottom > first + kNear && node->box.bottom > paper.top - kOuter * paper.height()) ||
+           (node->box.top < last - kNear && node->box.top < paper.bottom + kOuter * paper.height());
+  };
+  for (auto rest = same.end(); (rest = std::ranges::partition(same, isApart).begin()) != same.end();) {
+    for (auto own = rest; own != same.end(); ++own)
+      first = std::max(first, (*own)->box.top), last = std::min(last, (*own)->box.bottom);
+    same.erase(rest, same.end());
+  }
+  for (const VNKNode* node : same) fixed.insert(node->visuals.begin(), node->visuals.end());
   return fixed;
 }
 
@@ -207,7 +222,7 @@ VNKPageStrip::VNKPageStrip(DKPage* first, int behind) {
   const int at = dkDocFindPage(doc, first->ref), count = dkDocGetPageCount(doc);
   const int end = std::min(count, at + 1 + behind);
   more_ = end < count;
-  browser_ = vnkDocIsFromBrowser(doc);
+  habits_.feet = browser_ = vnkDocIsFromBrowser(doc);
   for (int i = at; i < end; ++i) {
     DKPage* page = dkDocGetPage(doc, i);
     if (!page) {
@@ -313,13 +328,20 @@ void VNKPageStrip::findParagraphs() {
     const double height = heights[i] > 0 ? heights[i] : leading_ * text.size;
     thing.from -= kMiddle * text.size + height / 2;
     thing.to = thing.from + height;
-    const auto next = std::find_if(read_.begin() + static_cast<std::ptrdiff_t>(i) + 1, read_.end(),
-                                   [](const auto& each) { return each.kind == VNKStripKind::Line; });
-    if (next != read_.end() && !browser_) {
-      const VNKNode& below = *readItems_[static_cast<std::size_t>(next - read_.begin())].node;
+    if (i + 1 < read_.size() && read_[i + 1].kind == VNKStripKind::Line && !browser_) {
+      const VNKNode& below = *readItems_[i + 1].node;
       thing.title =
           lines[thing.para] < 3 && (text.size > 1.1 * below.size || (vnkTextIsBold(text) && !vnkTextIsBold(below)));
     }
+  }
+}
+
+// The number of a title is one with it.
+void VNKPageStrip::joinNumbers() {
+  for (std::size_t i = read_.size(); i-- > 1;) {
+    VNKStripThing& number = read_[i - 1];
+    const bool isLevel = readItems_[i].page == readItems_[i - 1].page && isNear(number.to, read_[i].to);
+    if (read_[i].title && number.kind == VNKStripKind::Line && isLevel) number.title = true;
   }
 }
 
@@ -352,8 +374,34 @@ void VNKPageStrip::Note(const std::vector<DKPage*>& pages) const {
   }
 }
 
+// Browsers show each part of their endless page through a window that has one place on all papers. Clips of its content
+// are smaller, and those that went along with it lie elsewhere.
+std::optional<Rect> VNKPageStrip::findWindow() const {
+  std::optional<Rect> window;
+  const auto holdsAll = [this](const Rect& box) {
+    return std::ranges::all_of(readItems_, [&box](const VNKStripItem& item) {
+      return item.node->kind != VNKNodeKind::Text || rectInsideTol(item.node->box, box, 2 * kSame);
+    });
+  };
+  for (const Page& page : pages_) {
+    const DKGroup* root = dkPageGetContent(page.page)->root;
+    for (const DKVisual* each = root->first; browser_ && each; each = dkVisGetNextInTree(each, root)) {
+      const auto* clip = each->kind == DKVisualKind::Group ? static_cast<const DKGroup*>(each) : nullptr;
+      if (!clip || clip->type != DKGroup::Type::Clip || !dkPathIsRectangle(clip->path)) continue;
+      const Rect box = dkPathGetBounds(clip->path);
+      if ((!window || rectArea(box) < rectArea(*window)) && holdsAll(box)) window = box;
+    }
+  }
+  return window;
+}
+
 // Where text begins and ends on full pages.
 void VNKPageStrip::findEnds() {
+  if (const std::optional<Rect> window = findWindow()) {
+    top_ = window->top, foot_ = window->bottom;
+    return;
+  }
+  if (dkDocGetPageCount(pages_.front().page->doc) == 1) return;  // nothing tells
   const Rect& paper = pages_.front().tree.root->box;
   double top = -HUGE_VAL;
   const auto& [base, size] = lineBefore_;
@@ -405,6 +453,13 @@ void VNKPageStrip::findSpacing() {
   spacing_ = std::max(mostOf(gaps), 0.0);
 }
 
+// Whether a single line has larger letters than most text.
+bool VNKPageStrip::isHeading(std::size_t i) const {
+  constexpr double kLarger = 1.2;
+  const VNKStripThing& thing = read_[i];
+  return thing.kind == VNKStripKind::Line && thing.to - thing.from > kLarger * line_;
+}
+
 // White that is too high to lie between two paragraphs, or above a title.
 void VNKPageStrip::findBlankLines() {
   constexpr double kLeast = 0.85, kPart = 0.1;  // of a line
@@ -449,6 +504,9 @@ void VNKPageStrip::findBlankLines() {
     thing.blank = blank;
     thing.blanks = std::max(static_cast<int>((blank + spacing_) / (line_ + spacing_) + kPart), 1);
     thing.line = line_;
+    // Headings keep with the next line, also a blank one.
+    VNKStripThing& title = read_[white.above];
+    if (isHeading(white.above)) title.keeps = title.to - title.from + (white.high + line_) / 2;
   }
 }
 
@@ -473,6 +531,25 @@ double VNKPageStrip::findGap(std::size_t last, std::size_t next) const {
   if (known.empty()) return 0.5 * leading_ * 10;
   std::ranges::sort(known);
   return known[known.size() / 2];
+}
+
+// Boxes below each other stand as far apart as others of their kind. None where a page doesn't begin with such a box.
+std::optional<double> VNKPageStrip::findBoxGap(std::size_t last, std::size_t first) const {
+  std::optional<std::size_t> box;
+  const auto isAlike = [this](std::size_t one, std::size_t other) {
+    return read_[one].kind == VNKStripKind::Ground && read_[other].kind == VNKStripKind::Ground &&
+           isNear(read_[one].left, read_[other].left) && isNear(read_[one].right, read_[other].right);
+  };
+  for (std::size_t i = 0; i < read_.size(); ++i)
+    if (readItems_[i].page == readItems_[first].page && read_[i].from < read_[first].from && isAlike(last, i)) box = i;
+  if (!box) return {};
+  std::optional<double> gap;
+  for (std::size_t i = 0; i < read_.size(); ++i)
+    for (std::size_t j = i + 1; j < read_.size() && readItems_[j].page == readItems_[i].page; ++j)
+      if (isAlike(i, last) && isAlike(j, last) && read_[j].from > read_[i].to - kSame)
+        gap = std::min(gap.value_or(HUGE_VAL), read_[j].from - read_[i].to);
+  if (gap) *gap -= read_[*box].from;
+  return gap;
 }
 
 // Brings all to its place in the strip.
@@ -501,10 +578,12 @@ void VNKPageStrip::joinPages() {
         const double white = read_[*first].from;
         if (white < kMargin) {
           // More white than the half of a line belongs to it: its box has that, or an empty paragraph.
+          if (!own.gap && browser_) own.gap = findBoxGap(*last, *first);  // grounds of cells touch each other
           const bool blank = !browser_ && white > line_ / 2;
           if (!own.gap) own.gap = blank ? spacing_ : browser_ && white > 2 * kSame ? 0 : findGap(*last, *first);
           own.begin = read_[*last].to + *own.gap;
-          read_[*first].inset = white;
+          for (std::size_t i = begin; i < end; ++i)
+            if (read_[i].kind != VNKStripKind::Ground && read_[i].from < white + kSame) read_[i].inset = read_[i].from;
           const int para = read_[*first].para;
           for (std::size_t i = begin; i < end && isOneText(*last, *first); ++i)
             if (read_[i].para == para) read_[i].para = read_[*last].para;
@@ -521,14 +600,29 @@ void VNKPageStrip::joinPages() {
   }
 }
 
+bool VNKPageStrip::goesOnInGround(const VNKStripItem::Piece& last, const VNKStripItem::Piece& next) const {
+  return last.page + 1 == next.page && isNear(last.box.bottom, foot_) && isNear(next.box.top, top_) &&
+         isNear(last.box.left, next.box.left) && isNear(last.box.right, next.box.right);
+}
+
+// What a page has cut from the foot of a ground may be as low as a line.
+void VNKPageStrip::findRests() {
+  for (std::size_t i = 0; i < read_.size(); ++i) {
+    if (read_[i].kind != VNKStripKind::Whole || !isNear(readItems_[i].pieces.front().box.top, top_)) continue;
+    for (std::size_t j = i; j-- > 0;)
+      if (read_[j].kind == VNKStripKind::Ground &&
+          goesOnInGround(readItems_[j].pieces.front(), readItems_[i].pieces.front()))
+        read_[i].kind = VNKStripKind::Ground;
+  }
+}
+
 // Grounds that a page has cut.
 void VNKPageStrip::joinGrounds() {
   for (std::size_t i = read_.size(); i-- > 0;) {
-    if (read_[i].kind != VNKStripKind::Ground || !isNear(readItems_[i].pieces.front().box.top, top_)) continue;
+    if (read_[i].kind != VNKStripKind::Ground) continue;
     for (std::size_t j = i; j-- > 0;) {
-      if (read_[j].kind != VNKStripKind::Ground || readItems_[j].pieces.back().page + 1 != readItems_[i].page) continue;
-      if (!isNear(readItems_[j].pieces.back().box.bottom, foot_) || !isNear(read_[i].left, read_[j].left) ||
-          !isNear(read_[i].right, read_[j].right))
+      if (read_[j].kind != VNKStripKind::Ground ||
+          !goesOnInGround(readItems_[j].pieces.back(), readItems_[i].pieces.front()))
         continue;
       read_[j].to = read_[i].to;
       std::ranges::copy(readItems_[i].pieces, std::back_inserter(readItems_[j].pieces));
@@ -555,15 +649,17 @@ bool VNKPageStrip::Learn() {
   for (int i = 0; i < std::ssize(pages_); ++i) readNode(*pages_[static_cast<std::size_t>(i)].tree.root, i);
   if (read_.empty()) return false;
   findParagraphs();
+  joinNumbers();
   findEnds();
   readNotes();
   if (height() < kLeast || hasHeadAgain()) return false;
+  findRests();
   findSpacing();
   joinPages();
   joinGrounds();
   if (!browser_) findBlankLines();
   for (int tries = 0; tries < kMostTries; ++tries) {
-    vnkStripCut(read_, height(), alone_);
+    vnkStripCut(read_, height(), habits_);
     const std::optional<std::size_t> wrong = findWrong();
     if (!wrong) return standsThere();
     if (!explain(*wrong)) return false;
@@ -581,18 +677,44 @@ std::optional<std::size_t> VNKPageStrip::findWrong() const {
   return wrong;
 }
 
+// Nobody knows how high lines by themselves are. One has room above the end of its page, so all like it are lower.
+bool VNKPageStrip::shrinkLines(const VNKStripThing& last, double end) {
+  const double size = last.size, height = 2 * (end - (last.from + last.to) / 2);
+  if (height < size) return false;
+  std::map<std::pair<int, int>, int> lines;  // of each paragraph on a page
+  for (std::size_t i = 0; i < read_.size(); ++i) ++lines[{read_[i].para, readItems_[i].page}];
+  for (std::size_t i = 0; i < read_.size(); ++i) {
+    VNKStripThing& each = read_[i];
+    const double less = (each.to - each.from - height) / 2;
+    if (each.kind != VNKStripKind::Line || std::fabs(each.size - size) > 0.1 || less <= 0) continue;
+    if (&each == &last || lines[{each.para, readItems_[i].page}] == 1) each.from += less, each.to -= less;
+  }
+  return true;
+}
+
 bool VNKPageStrip::explain(std::size_t wrong) {
   constexpr double kWide = 0.15;  // of a page; so much white was wanted
   VNKStripThing& thing = read_[wrong];
   if (thing.page > readItems_[wrong].page) {
+    const double end = pages_[static_cast<std::size_t>(readItems_[wrong].page)].begin + height();
+    if (thing.kind == VNKStripKind::Line && thing.to > end && shrinkLines(thing, end)) return true;
+    if (browser_ && !std::exchange(thing.footless, true)) return true;
     const bool begins = std::ranges::none_of(
         read_, [&thing](const auto& each) { return each.para == thing.para && each.from < thing.from - kSame; });
-    return !std::exchange(begins ? alone_.first : alone_.last, true);
+    return !std::exchange(begins ? habits_.first : habits_.last, true);
   }
   // It could have stood there.
   const double white = pages_[static_cast<std::size_t>(thing.page)].begin + height() - thing.from;
   const double needs = white > kWide * height() ? HUGE_VAL : white + 1;
   return std::exchange(thing.needs, needs) < needs;
+}
+
+// All letters of the row around a text; none where it stands alone.
+static istr readRow(const VNKNode& text) {
+  istr said;
+  if (text.up->kind != VNKNodeKind::Row || vnkNodeGetTexts(*text.up).size() < 2) return said;
+  for (const VNKNode* each : vnkNodeGetTexts(*text.up)) said += readLetters(*each, true);
+  return said;
 }
 
 // Whether a page begins with the head of a table that goes on there: its rows come below that.
@@ -603,12 +725,11 @@ bool VNKPageStrip::hasHeadAgain() const {
       if (readItems_[i].page == page && read_[i].kind == VNKStripKind::Line &&
           (!first || read_[i].from < read_[*first].from))
         first = i;
-    if (!first || readItems_[*first].node->up->kind != VNKNodeKind::Row) continue;
-    const istr said = readLetters(*readItems_[*first].node, true);
+    const istr said = first ? readRow(*readItems_[*first].node) : istr();
+    if (said.empty()) continue;
     for (std::size_t i = 0; i < read_.size(); ++i)
       if (readItems_[i].page + 1 == page && read_[i].kind == VNKStripKind::Line &&
-          isNear(read_[i].left, read_[*first].left) && readItems_[i].node->up->kind == VNKNodeKind::Row &&
-          readLetters(*readItems_[i].node, true) == said)
+          isNear(read_[i].left, read_[*first].left) && readRow(*readItems_[i].node) == said)
         return true;
   }
   return false;
@@ -620,24 +741,46 @@ bool VNKPageStrip::standsThere() const {
   return true;
 }
 
+// The node that a page has of a ground.
+const VNKNode* VNKPageStrip::findNode(const VNKStripItem::Piece& piece) const {
+  return pages_[static_cast<std::size_t>(piece.page)].tree.Find(piece.visual);
+}
+
+// What stands on the pages behind follows the first one.
+void VNKPageStrip::pushPages(VNKStripPush& push) {
+  std::unordered_set<const VNKNode*> cut;
+  for (const VNKStripItem& item : items_)
+    for (std::size_t i = 1; i < item.pieces.size(); ++i) cut.insert(findNode(item.pieces[i]));
+  for (std::size_t i = 1; i < pages_.size(); ++i) push.Push(*pages_[i].tree.root, pages_[i].begin + top_, cut);
+  for (std::size_t i = 0; i < things_.size(); ++i) {
+    VNKStripThing& thing = things_[i];
+    const VNKStripItem& item = items_[i];
+    const double down = item.page > 0 && item.node ? push.Of(*item.node) : 0;
+    thing.from += down;
+    thing.to += item.pieces.size() > 1 ? push.OfFoot(*findNode(item.pieces.back())) : down;
+    // Nobody knows how much more room something needs that had too little for another reason than its height.
+    if (down < 0) thing.needs = thing.needs > 0 ? HUGE_VAL : 0;
+  }
+}
+
 void VNKPageStrip::Cut(const VNKTreeMoves& moves, const std::unordered_set<const DKVisual*>& gone,
                        const std::vector<VNKStripLine>& lines) {
   things_.clear();
   items_.clear();
-  double before = 0, now = 0;  // where the first page ends
+  VNKStripPush push(pages_.front().tree.root->box);
   std::unordered_map<const VNKNode*, std::size_t> known;
   int paras = 0;
   const auto add = [&](const VNKStripThing& thing, const VNKStripItem& item) {
     things_.push_back(thing);
     items_.push_back(item);
-    if (item.page == 0 && thing.kind != VNKStripKind::Ground) now = std::max(now, thing.to);
+    if (item.page == 0 && item.pieces.size() < 2) push.AddNow(thing.left, thing.right, thing.to);
   };
   for (std::size_t i = 0; i < read_.size(); ++i) {
     VNKStripThing thing = read_[i];
     const VNKStripItem& item = readItems_[i];
     paras = std::max(paras, thing.para + 1);
     known[item.node] = i;
-    if (item.page == 0 && thing.kind != VNKStripKind::Ground) before = std::max(before, thing.to);
+    if (item.page == 0 && item.pieces.size() < 2) push.AddBefore(thing.left, thing.right, thing.to);
     const bool isOwn =
         std::ranges::any_of(item.node->visuals, [&gone](const DKVisual* each) { return gone.contains(each); });
     if (item.page == 0) {
@@ -668,11 +811,14 @@ void VNKPageStrip::Cut(const VNKTreeMoves& moves, const std::unordered_set<const
     const double from =
         pages_[static_cast<std::size_t>(line.page)].begin + top_ - line.base - kMiddle * line.size - height / 2;
     VNKStripThing thing{VNKStripKind::Line, line.left, line.right, from, from + height, line.size, paras};
+    if (last) thing.footless = last->footless;
     if (was != known.end()) {
       const VNKStripThing& old = read_[was->second];
       thing.title = old.title;
       thing.needs = old.needs;
+      thing.keeps = old.keeps;
       thing.inset = old.inset;
+      thing.footless = old.footless;
       thing.blank = old.blank;
       thing.blanks = old.blanks;
       thing.line = old.line;
@@ -680,15 +826,13 @@ void VNKPageStrip::Cut(const VNKTreeMoves& moves, const std::unordered_set<const
     add(thing, {line.page, from - pages_[static_cast<std::size_t>(line.page)].begin, line.node, {}, i});
     last = &things_.back();
   }
-  const double more = now - before;
-  for (std::size_t i = 0; i < things_.size(); ++i) {
-    if (items_[i].page > 0) things_[i].from += more;
-    if (items_[i].page > 0 || items_[i].pieces.size() > 1) things_[i].to += more;
-  }
-  // Nobody knows how much more room something needs that had too little for another reason than its height.
-  if (more < 0)
-    for (VNKStripThing& thing : things_) thing.needs = thing.needs > 0 ? HUGE_VAL : 0;
-  vnkStripCut(things_, height(), alone_);
+  pushPages(push);
+  begins_ = vnkStripCut(things_, height(), habits_);
+}
+
+double VNKPageStrip::GetEnd(int page) const {
+  const auto next = static_cast<std::size_t>(page) + 1;
+  return browser_ || next >= begins_.size() ? height() : std::min(height(), begins_[next] - begins_[next - 1]);
 }
 
 bool VNKPageStrip::Flows() const {

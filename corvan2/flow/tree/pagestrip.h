@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "corvan2/flow/tree/stripcut.h"
+#include "corvan2/flow/tree/strippush.h"
 #include "corvan2/flow/tree/treemoves.h"
 
 struct DKDoc;
@@ -40,6 +41,8 @@ struct VNKStripLine {
 
 /// Browsers give boxes their white. In other programs people also make it of blank lines.
 bool vnkDocIsFromBrowser(DKDoc* doc);
+/// Whether its pages may be known as a strip. A single one is when it shows where a browser cuts it.
+bool vnkDocHasStrip(DKDoc* doc);
 
 class VNKPageStrip {
  public:
@@ -64,6 +67,8 @@ class VNKPageStrip {
            const std::vector<VNKStripLine>& lines);
   const std::vector<VNKStripThing>& things() const { return things_; }
   const std::vector<VNKStripItem>& items() const { return items_; }
+  /// How far below its head a page ends for what goes on to the next one: browsers fill it, others end with a row.
+  double GetEnd(int page) const;
   /// Whether something goes to another page, or comes from one.
   bool Flows() const;
   /// Pages remember where they were cut, so that text that comes back stands where it was.
@@ -79,26 +84,35 @@ class VNKPageStrip {
   void readNode(const VNKNode& node, int page);
   void addGround(const VNKNode& node, DKVisual* visual, int page);
   void findParagraphs();
+  void joinNumbers();
+  std::optional<Rect> findWindow() const;
+  const VNKNode* findNode(const VNKStripItem::Piece& piece) const;
+  void pushPages(VNKStripPush& push);
   void findEnds();
   void readNotes();
   void findSpacing();
+  bool isHeading(std::size_t i) const;
   void findBlankLines();
   bool hasHeadAgain() const;
   void joinPages();
   bool standsThere() const;
   std::optional<std::size_t> findWrong() const;
   bool explain(std::size_t wrong);
+  bool shrinkLines(const VNKStripThing& last, double end);
+  bool goesOnInGround(const VNKStripItem::Piece& last, const VNKStripItem::Piece& next) const;
+  void findRests();
   void joinGrounds();
   bool isOneText(std::size_t last, std::size_t next) const;
+  std::optional<double> findBoxGap(std::size_t last, std::size_t first) const;
   double findGap(std::size_t last, std::size_t next) const;
   bool goesOn(const VNKNode& last, const VNKNode& next, double right) const;
   double height() const { return top_ - foot_; }
 
   std::vector<Page> pages_;
-  bool more_ = false;     ///< pages follow
-  bool notes_ = false;    ///< there are footnotes, which nobody here knows
-  bool browser_ = false;  ///< its program parts titles from their text
-  VNKStripAlone alone_;   ///< as its program lets them
+  bool more_ = false;      ///< pages follow
+  bool notes_ = false;     ///< there are footnotes, which nobody here knows
+  bool browser_ = false;   ///< its program parts titles from their text
+  VNKStripHabits habits_;  ///< of its program
   double top_ = 0, foot_ = 0, leading_ = 1.2;
   double feetTop_ = -HUGE_VAL;     ///< of what stands below the text of all pages
   double line_ = 0, spacing_ = 0;  ///< of most text
@@ -106,6 +120,7 @@ class VNKPageStrip {
     double base = HUGE_VAL, size = 0;
   } lineBefore_;  ///< the last one of the page before
   std::vector<VNKStripThing> read_, things_;
+  std::vector<double> begins_;  ///< of the pages
   std::vector<VNKStripItem> readItems_, items_;
 };
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <unordered_map>
 
 namespace {
 
@@ -26,14 +27,16 @@ bool isCaption(const VNKStripThing& picture, const VNKStripThing& text) {
 
 class Cutter {
  public:
-  Cutter(std::vector<VNKStripThing>& things, double height, VNKStripAlone alone) : height_(height), alone_(alone) {
+  Cutter(std::vector<VNKStripThing>& things, double height, VNKStripHabits habits) : height_(height), habits_(habits) {
     for (VNKStripThing& thing : things) (thing.kind == VNKStripKind::Ground ? grounds_ : rest_).push_back(&thing);
     std::ranges::stable_sort(rest_, {}, &VNKStripThing::from);
     std::ranges::stable_sort(grounds_, {}, &VNKStripThing::from);
     all_ = rest_;
+    if (habits_.feet)
+      for (const VNKStripThing* ground : grounds_) findLast(*ground);
   }
 
-  void Run() {
+  std::vector<double> Run() {
     begins_.push_back(0);
     while (!rest_.empty()) {
       begin_ = begins_.back();
@@ -44,17 +47,39 @@ class Cutter {
     }
     begins_.pop_back();
     for (VNKStripThing* ground : grounds_) place(*ground);
+    return std::move(begins_);
   }
 
  private:
   double end() const { return begin_ + height_; }
 
+  // The last thing in a box needs room for its foot, too. More white than that is no padding.
+  void findLast(const VNKStripThing& ground) {
+    constexpr double kMost = 45;  // points
+    const VNKStripThing* last = nullptr;
+    const auto begin = std::ranges::lower_bound(all_, ground.from - kHair, {}, &VNKStripThing::from);
+    for (auto each = begin; each != all_.end() && (*each)->from < ground.to; ++each)
+      if ((*each)->to < ground.to + kHair && (*each)->left > ground.left - kHair &&
+          (*each)->right < ground.right + kHair && (!last || (*each)->to > last->to))
+        last = *each;
+    if (!last || last->footless || ground.to - last->to > kMost) return;
+    double& foot = feet_.try_emplace(last, ground.to).first->second;
+    foot = std::max(foot, ground.to);
+  }
+
+  double footOf(const VNKStripThing& thing) const {
+    const auto foot = feet_.find(&thing);
+    return std::max(thing.from + std::max(thing.needs, thing.keeps), foot == feet_.end() ? thing.to : foot->second);
+  }
+
   // The first thing that has no room.
-  double findNext() const {
+  double findNext() {
     double next = HUGE_VAL;
     for (const VNKStripThing* each : rest_)
-      if (each->from > head_ + kHair && each->from + std::max(each->to - each->from, each->needs) > end() + kHair)
-        next = std::min(next, each->from);
+      if (each->from > head_ + kHair && footOf(*each) > end() + kHair && each->from < next) {
+        next = each->from;
+        fits_ = each->to < end() + kHair;
+      }
     return next;
   }
 
@@ -79,10 +104,14 @@ class Cutter {
       if (each->to > next + kHair ? areLevel(*each, **first) : false) earlier = std::min(earlier, each->from);
       if (each->to < next + kHair && overlapX(*each, **first) && (!above || each->to > above->to)) above = each;
     }
-    if (above && (isCaption(*above, **first) || (above->title && above->para != (*first)->para)))
-      earlier = std::min(earlier, above->from);
+    const auto isBetween = [&](const VNKStripThing* each) {
+      return each->from > above->to - kHair && each->to < next + kHair;
+    };
+    const bool hasTitle =
+        above && above->title && above->para != (*first)->para && std::ranges::none_of(rest_, isBetween);
+    if (hasTitle || (above && isCaption(*above, **first))) earlier = std::min(earlier, above->from);
     if (above && endsRow(**first)) earlier = std::min(earlier, above->from);
-    earlier = std::min(earlier, findLone(next));
+    if (!fits_) earlier = std::min(earlier, findLone(next));
     for (const VNKStripThing* ground : grounds_)
       if (ground->from > begin_ + kHair && ground->from < next - kHair && ground->to > next + kHair &&
           beginsWith(*ground, **first))
@@ -104,7 +133,9 @@ class Cutter {
     const bool thin = ground.right - ground.left < kThin;
     if (!thin && (first.left < ground.left - kHair || first.right > ground.right + kHair)) return false;
     return std::ranges::none_of(rest_, [&](const VNKStripThing* each) {
-      return each->from > ground.from + kHair && each->from < first.from - kHair && (thin || overlapX(*each, ground));
+      const bool isRule = each->to - each->from < kThin;  // perhaps its own
+      return each->from > ground.from + (isRule ? kHair : -kHair) && each->from < first.from - kHair &&
+             (thin || overlapX(*each, ground));
     });
   }
 
@@ -120,7 +151,7 @@ class Cutter {
         if (each->para != line->para || each->from < begin_ - kHair) continue;
         each->from < next - kHair ? (++above, last = each->from) : ++below;
       }
-      if (above == 1 ? !alone_.first : above > 1 && below == 1 && !alone_.last) earlier = std::min(earlier, last);
+      if (above == 1 ? !habits_.first : above > 1 && below == 1 && !habits_.last) earlier = std::min(earlier, last);
     }
     return earlier;
   }
@@ -182,7 +213,9 @@ class Cutter {
   }
 
   double height_;
-  VNKStripAlone alone_;
+  VNKStripHabits habits_;
+  std::unordered_map<const VNKStripThing*, double> feet_;  ///< of the boxes that end with a thing
+  bool fits_ = false;            ///< what begins the next page has room itself, but not the foot of its box
   double begin_ = 0, head_ = 0;  ///< of the page, and of what stands first on it
   std::vector<double> begins_;   ///< of the pages
   Things all_, rest_, grounds_;
@@ -190,6 +223,6 @@ class Cutter {
 
 }  // namespace
 
-void vnkStripCut(std::vector<VNKStripThing>& things, double height, VNKStripAlone alone) {
-  Cutter(things, height, alone).Run();
+std::vector<double> vnkStripCut(std::vector<VNKStripThing>& things, double height, VNKStripHabits habits) {
+  return Cutter(things, height, habits).Run();
 }

@@ -16,15 +16,17 @@ enum class VNKStripKind : std::uint8_t {
 struct VNKStripThing {
   VNKStripKind kind;
   double left, right;
-  double from, to;     ///< how far below the head of the strip it begins and ends; lines with their leading
-  double size = 0;     ///< of letters
-  int para = -1;       ///< the same number for the lines of one paragraph
-  bool title = false;  ///< stands above some of its text
-  double needs = 0;    ///< so much room below its head; HUGE_VAL: it begins a page
-  double inset = 0;    ///< white above it where it begins a page
-  double blank = 0;    ///< how far above it blank lines begin, which don't go at a cut
-  int blanks = 0;      ///< how many they are
-  double line = 0;     ///< how high one of them is
+  double from, to;        ///< how far below the head of the strip it begins and ends; lines with their leading
+  double size = 0;        ///< of letters
+  int para = -1;          ///< the same number for the lines of one paragraph
+  bool title = false;     ///< stands above some of its text
+  double needs = 0;       ///< so much room below its head; HUGE_VAL: it begins a page
+  double keeps = 0;       ///< likewise, for what is below it
+  double inset = 0;       ///< white above it where it begins a page
+  double blank = 0;       ///< how far above it blank lines begin, which don't go at a cut
+  int blanks = 0;         ///< how many they are
+  double line = 0;        ///< how high one of them is
+  bool footless = false;  ///< the box that ends with it may do so on the next page
   // Where it comes to.
   int page = -1;   ///< the first one, counted from the head of the strip
   int last = -1;   ///< of a ground
@@ -32,10 +34,10 @@ struct VNKStripThing {
   double end = 0;  ///< and ends, on the last one
 };
 
-/// Which line of a paragraph may stand by itself on its page.
-struct VNKStripAlone {
-  bool first = false, last = false;
+struct VNKStripHabits {
+  bool first = false, last = false;  ///< which line of a paragraph may stand by itself on its page
+  bool feet = false;                 ///< the foot of a box may not: its last line goes along
 };
 
-/// All pages are as high.
-void vnkStripCut(std::vector<VNKStripThing>& things, double height, VNKStripAlone alone);
+/// All pages are as high. Returns where they begin.
+std::vector<double> vnkStripCut(std::vector<VNKStripThing>& things, double height, VNKStripHabits habits);

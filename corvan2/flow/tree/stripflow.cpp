@@ -16,7 +16,7 @@
 static constexpr double kSame = 0.05;  // points
 
 bool VNKStripFlow::Find() {
-  return dkDocGetPageCount(story_.galleys[change_.galley].page->doc) > 1 &&
+  return vnkDocHasStrip(story_.galleys[change_.galley].page->doc) &&
          vnkStripFind([this](int pages) { return findOn(pages); }) && !leavesCaption();
 }
 

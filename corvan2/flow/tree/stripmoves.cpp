@@ -4,6 +4,8 @@
 #include <cmath>
 
 #include "corvan2/flow/state/flowheads.h"
+#include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/readpage.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotlist.h"
@@ -17,7 +19,7 @@
 
 namespace {
 
-constexpr double kLeast = 0.02, kSame = 1.5;  // points
+constexpr double kLeast = 0.02, kSame = 1.5, kThin = 4;  // points
 
 using Damage = std::function<void(DKPage* page, const Rect& area, bool annots)>;
 
@@ -91,16 +93,14 @@ class Mover {
     return copy;
   }
 
-  // A line between two rows that a page parts belongs to both. Gives how far down the upper one ends on its page.
-  std::optional<double> findRowAbove(std::size_t i) const {
-    constexpr double kThin = 4;  // points
+  // Whether a line between two rows is parted from the upper one, which then has one, too.
+  bool endsRowAbove(std::size_t i) const {
     const VNKStripThing& rule = thing(i);
-    if (rule.to - rule.from > kThin || rule.page == 0 || rule.at > kSame) return {};
-    for (const VNKStripThing& side : strip_.things())
-      if (side.to - side.from > kThin && side.right - side.left < kThin && side.last + 1 == rule.page &&
-          std::fabs(side.to - rule.from) < kThin && side.left > rule.left - kSame && side.right < rule.right + kSame)
-        return side.kind == VNKStripKind::Ground ? side.end : side.at + side.to - side.from;
-    return {};
+    if (rule.to - rule.from > kThin || rule.page == 0 || rule.at > kSame) return false;
+    return std::ranges::any_of(strip_.things(), [&rule](const VNKStripThing& side) {
+      return side.to - side.from > kThin && side.right - side.left < kThin && side.page < rule.page &&
+             side.to > rule.from - kThin && side.left > rule.left - kSame && side.right < rule.right + kSame;
+    });
   }
 
   void moveWhole(std::size_t i) {
@@ -118,8 +118,9 @@ class Mover {
       return;
     }
     DKPage* to = page(thing(i).page);
-    if (const std::optional<double> foot = findRowAbove(i))
-      for (const DKVisual* each : objects) copyTo(page(thing(i).page - 1), each, item(i).at - *foot);
+    if (endsRowAbove(i))
+      for (const DKVisual* each : objects)
+        copyTo(page(thing(i).page - 1), each, item(i).at - strip_.GetEnd(thing(i).page - 1));
     for (const DKVisual* each : objects) note(from, each);
     DKVisAway away;
     if (dkVisMoveToPage(from, to, objects, dkMatrixTranslation(0, -down), nullptr, away)) return vnkErrorClear();
@@ -138,6 +139,10 @@ class Mover {
       return change(page, dkVisWithOwnClip(visual), {1, 0, 0, part, 0, now.bottom - part * box.bottom});
     }
     auto* path = static_cast<DKPathObject*>(visual);
+    if (path->fill && path->gstate->fill.isPattern() && std::fabs(up) >= kLeast) {  // which begins with its upper edge
+      change(page, visual, dkMatrixTranslation(0, up));
+      return reshape(page, visual, {box.top + up, box.left, box.bottom + up, box.right}, now);
+    }
     const DKPath& old = path->path;
     const double middle = rectCentre(box).y;
     Point* points = dkPageGetContent(page)->pool.NewArray<Point>(old.pointCount);
@@ -151,13 +156,15 @@ class Mover {
   void moveGround(std::size_t i) {
     const VNKStripThing& ground = thing(i);
     std::vector<VNKStripItem::Piece> pieces = item(i).pieces;
-    const double top = strip_.top(), foot = strip_.foot();
+    const double top = strip_.top();
     const auto placeOn = [&](int number, const Rect& was) {
+      const double foot = ground.right - ground.left < kThin ? top - strip_.GetEnd(number) : strip_.foot();
       Rect now = was;
       now.top = number == ground.page ? top - ground.at : std::fabs(was.top - top) < kSame ? was.top : top;
       now.bottom = number == ground.last ? top - ground.end : std::fabs(was.bottom - foot) < kSame ? was.bottom : foot;
       // It may reach beyond the text of its page.
-      if (std::fabs(now.top - was.top) < kLeast && ground.end >= top - foot - kLeast && was.bottom < foot)
+      if (std::fabs(now.top - was.top) < kLeast && ground.end >= top - strip_.foot() - kLeast &&
+          was.bottom < strip_.foot())
         now.bottom = was.bottom;
       return now;
     };
@@ -234,7 +241,24 @@ class Mover {
 
 }  // namespace
 
+// A new page gets the heads of the last one. What the strip takes for text there would lie on others.
+static bool canMakePages(const VNKPageStrip& strip) {
+  const VNKPageStrip::Page& last = strip.pages().back();
+  const auto isMore = [&strip](const VNKStripThing& thing) { return thing.last >= std::ssize(strip.pages()); };
+  if (std::ranges::none_of(strip.things(), isMore)) return true;
+  bool known = true;
+  const std::shared_ptr<const VNKPage> read = vnkPageRead(last.page);
+  vnkNodeForEach(*last.tree.root, [&](const VNKNode& node) {
+    known &= node.kind != VNKNodeKind::Text || std::ranges::none_of(read->lines, [&node](const VNKLine& line) {
+               return line.running && std::fabs(line.base - node.base) < kSame && line.left < node.box.right &&
+                      line.right > node.box.left;
+             });
+  });
+  return known;
+}
+
 bool vnkStripCanMove(const VNKPageStrip& strip, const std::unordered_set<const DKVisual*>& own) {
+  if (!canMakePages(strip)) return false;
   for (std::size_t i = 0; i < strip.things().size(); ++i) {
     const VNKStripItem& item = strip.items()[i];
     const VNKStripThing& thing = strip.things()[i];

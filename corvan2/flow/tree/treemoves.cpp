@@ -44,12 +44,13 @@ double whiteAbove(const VNKNode& row) {
 
 // The white below the content of a card as far as it is no more than above or beside: else its author gave it a height.
 double padOf(const VNKNode& card) {
+  constexpr double kMost = 24;  // points
   double top = contentOf(card).box.top;
   for (const auto& kid : contentOf(card).kids)
     if (top > card.box.top) top = kid->box.top;  // below a badge that sticks out
   const Rect& content = contentOf(card).box;
-  const double around = std::min(card.box.top - top, content.left - card.box.left),
-               below = content.bottom - card.box.bottom;
+  const double above = std::min(card.box.top - top, kMost), below = content.bottom - card.box.bottom;
+  const double around = std::max(above, content.left - card.box.left);
   return below - around > kGivenWhite ? std::max(around, 0.0) : below;
 }
 
@@ -289,10 +290,10 @@ void VNKTreeMoves::Grow(const VNKNode& from, double by) {
 }
 
 bool VNKTreeMoves::Fits() const {
-  return std::ranges::all_of(down_, [this](const auto& each) {
-    const auto& [node, down] = each;
-    return down <= 0 || node->box.bottom - down > foot_ - kSame;
-  });
+  return cut_ || std::ranges::all_of(down_, [this](const auto& each) {
+           const auto& [node, down] = each;
+           return down <= 0 || node->box.bottom - down > foot_ - kSame;
+         });
 }
 
 // Where it is when all has moved.
@@ -371,6 +372,7 @@ bool VNKTreeMoves::IsSound(const std::unordered_set<const DKVisual*>& own) const
     for (std::size_t j = 0; j < i; ++j) {
       const Thing& other = things[j];
       if (!one.moves && !other.moves) continue;
+      if (std::min(one.now.top, other.now.top) < cut_.value_or(-HUGE_VAL)) continue;  // it goes on to the next page
       if (one.text || other.text) {
         const Thing &text = one.text ? one : other, &thing = one.text ? other : one;
         if ((thing.text || thing.rule) && liesOn(text.now, thing.now, 0.25) && !liesOn(text.before, thing.before, 0.2))

@@ -124,7 +124,7 @@ class GalleyFinder {
 
   void findRunningLines() {
     for (VNKLine& line : page_.lines)
-      line.running = page_.turns[line.turn].d > 0.999 && around_.IsRunning(line) && !isInPicture(line);
+      line.running = vnkPageShowsUpright(page_, line.turn) && around_.IsRunning(line) && !isInPicture(line);
   }
   // Charts on several pages may say the same in the same place.
   bool isInPicture(const VNKLine& line) const {
@@ -754,8 +754,9 @@ class RoomFinder {
   double FindLowest(const VNKGalley& galley) const {
     const Rect& box = galley.box;
     double lowest = box.bottom;
-    if (page_.turns[galley.turn].d > 0.999)
-      lowest = std::min(isFoot(galley) ? (box.bottom + page_.page->cropBox.bottom) / 2 : around_.lowest, box.bottom);
+    if (vnkPageShowsUpright(page_, galley.turn))
+      lowest = std::min(isFoot(galley) ? (box.bottom + vnkPageGetSheet(page_, galley.turn).bottom) / 2 : around_.lowest,
+                        box.bottom);
     const auto look = [&](const Rect& other, double off = 0) {
       if (other.left < box.right && other.right > box.left && other.top <= box.bottom + 1)
         lowest = std::max(lowest, std::min(other.top + off, box.bottom));

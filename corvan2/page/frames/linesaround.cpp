@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "corvan2/page/basics/alike.h"
+#include "corvan2/page/lines/linefacts.h"
 #include "dkd/document/dkpage.h"
 
 namespace {
@@ -86,7 +87,7 @@ std::ptrdiff_t VNKLinesAround::CountEndsAt(double right) const {
 std::optional<double> VNKLinesAround::findEdge(const VNKPage& page, const VNKSurroundings& around) {
   std::vector<std::pair<double, double>> lines;
   for (const VNKLine& line : page.lines)
-    if (!line.running && page.turns[line.turn].d > 0.999 && line.right - line.left > kNarrowest * line.size)
+    if (!line.running && vnkPageShowsUpright(page, line.turn) && line.right - line.left > kNarrowest * line.size)
       lines.emplace_back(line.left, line.right - line.hang);
   const Text own(lines);
   lines.clear();

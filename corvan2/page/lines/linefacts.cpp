@@ -395,6 +395,16 @@ Rect vnkPageGetSheet(const VNKPage& page, std::uint16_t turn) {
   return dkRectTransform(page.page->cropBox, upright);
 }
 
+bool vnkPageShowsUpright(const VNKPage& page, std::uint16_t turn) {
+  return dkMatrixConcat(page.turns[turn], dkPageGetMatrix(page.page)).d > 0.999;
+}
+
+Rect vnkPageGetShownSheet(const VNKPage& page) {
+  for (std::uint16_t turn = 0; turn < page.turns.size(); ++turn)
+    if (vnkPageShowsUpright(page, turn)) return vnkPageGetSheet(page, turn);
+  return page.page->cropBox;
+}
+
 bool vnkLineIsInMiddle(const VNKPage& page, const VNKLine& line) {
   const Rect sheet = vnkPageGetSheet(page, line.turn);
   return std::abs((line.left - sheet.left) - (sheet.right - line.right)) <

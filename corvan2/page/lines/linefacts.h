@@ -54,6 +54,10 @@ const VNKWord* vnkLineGetInitial(const VNKPage& page, const VNKLine& line);
 bool vnkLineHasNote(const VNKPage& page, const VNKLine& line, std::uint32_t word);
 /// What is seen of the page, in an upright space.
 Rect vnkPageGetSheet(const VNKPage& page, std::uint16_t turn);
+/// Whether that is upright for those who see the page, which may be shown turned.
+bool vnkPageShowsUpright(const VNKPage& page, std::uint16_t turn);
+/// What is seen of the page, in the space that is; of a page without such text, its crop box.
+Rect vnkPageGetShownSheet(const VNKPage& page);
 /// Whether there is as much of the page at a line's left as at its right.
 bool vnkLineIsInMiddle(const VNKPage& page, const VNKLine& line);
 /// How much wider than its letters a slanted line may be for those who centre it; else 0.

@@ -31,6 +31,7 @@
 namespace {
 
 // In ems.
+constexpr double kSmallest = 0.2;   // of its line: a raised or lowered sign
 constexpr double kSameBase = 0.1;   // with more the numbers at the ends of a form's lines get among their words
 constexpr double kOtherSize = 0.8;  // ems between texts of other sizes that are no line
 constexpr double kTouches = 0.5;    // points between what is meant to touch
@@ -416,7 +417,7 @@ class LineFinder {
         if (label && !apart && !farther && isLabelOf(script, line) && !isMereNumber(script, line) &&
             !areInTwoCells(script, line) && !isFieldBetween(script, line))
           best = &line;
-        if (script.size > line.size * 0.85) return;
+        if (script.size > line.size * 0.85 || isOnWatermark(script.size, line.size)) return;
         // Beside the letters of a title small text may stand at a distance that is none for the title.
         const double around = std::min(line.size, kLargest * script.size);
         const double up = script.base - line.base, near = (up > 0 && note ? kNoteBlank : kTouching) * around;
@@ -579,9 +580,19 @@ class LineFinder {
   }
   void joinRow(std::size_t first, std::size_t end) {
     std::vector<std::uint32_t> row(order_.begin() + static_cast<std::ptrdiff_t>(first),
-                                   order_.begin() + static_cast<std::ptrdiff_t>(end));
-    std::stable_sort(row.begin(), row.end(),
-                     [&](std::uint32_t i, std::uint32_t j) { return page_.lines[i].left < page_.lines[j].left; });
+                                   order_.begin() + static_cast<std::ptrdiff_t>(end)),
+        large;
+    std::ranges::stable_sort(row, {}, [&](std::uint32_t i) { return page_.lines[i].left; });
+    const auto sizeOf = [&](std::uint32_t i) { return page_.lines[i].size; };
+    const double least = sizeOf(*std::ranges::min_element(row, {}, sizeOf));
+    std::ranges::copy_if(row, std::back_inserter(large), [&](auto i) { return isOnWatermark(least, sizeOf(i)); });
+    std::erase_if(row, [&](auto i) { return isOnWatermark(least, sizeOf(i)); });
+    joinPieces(row, first, end);
+    if (!large.empty()) joinPieces(large, first, end);
+  }
+  // Letters so much smaller than others have nothing to do with these.
+  static bool isOnWatermark(double small, double large) { return small < kSmallest * large; }
+  void joinPieces(const std::vector<std::uint32_t>& row, std::size_t first, std::size_t end) {
     VNKLine* line = nullptr;
     std::size_t stretched = 0;  // so many of them are such a line
     const auto begin = [&](std::size_t i) {

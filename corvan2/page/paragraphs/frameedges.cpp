@@ -206,6 +206,20 @@ void VNKFrameEdges::takeWhiteBehind() {
   galley_.box.right = std::max(galley_.box.right, facts_.columns.Keep(galley_, right));
 }
 
+// A few ragged lines may end below each other, though others in their column reach farther, and the next words would
+// have gone over the margin, too.
+bool VNKFrameEdges::endsByChance(double edge) const {
+  const double margin = facts_.margins[galley_.turn].right, size = line(0).size;
+  bool farther = false;
+  for (const VNKSurroundings::Extent& extent : findLike()) {
+    const double right = extent.right, next = extent.next;
+    if (right < edge - kVNKSamePlace) continue;
+    if (right > margin + kVNKSamePlace || (next != 0 && next < margin)) return false;
+    farther |= right > edge + size;
+  }
+  return farther && findNextWord(edge) > margin;
+}
+
 // Justified lines show the edge, here or on the pages around. A line can run over it where nothing could be parted.
 double VNKFrameEdges::findEdge() const {
   std::vector<double> own, around;
@@ -231,6 +245,7 @@ double VNKFrameEdges::findEdge() const {
        {VNKLinesAround::FindSharedEdge(around), VNKLinesAround::FindSharedEdge(own)}) {
     // Short lines end below each other by chance, while others run on.
     if (!edge || countBeyond(around, *edge + hangs) * 2 > std::ssize(around)) continue;
+    if (endsByChance(*edge)) return raggedEdge(own.back());
     if (countBeyond(own, *edge + hangs) * 4 <= std::ssize(own) && !runOn(*edge)) return *edge;
   }
   // Long lines of program text run over the edge at which all other text ends.

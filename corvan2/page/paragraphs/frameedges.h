@@ -39,6 +39,7 @@ class VNKFrameEdges {
   bool isInMiddle(const Rect& sheet) const;
   Rect findSheet() const { return vnkPageGetSheet(facts_.page, galley_.turn); }
   std::vector<VNKSurroundings::Extent> findLike() const;
+  bool endsByChance(double edge) const;
   double raggedEdge(double longest) const;
   bool areEntries() const;
   bool isBrokenByHand(double longest) const;

@@ -6,6 +6,7 @@
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/lines/linefacts.h"
 #include "corvan2/page/lines/storedgalleys.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkstream.h"
@@ -108,7 +109,7 @@ bool closesColumns(const VNKPage& page, const std::vector<const VNKLine*>& lines
   constexpr double kInside = 5;              // ems from both ends of the line
   constexpr double kFoot = 0.2;              // of the page
   const VNKLine& last = *lines.back();
-  const Rect& crop = page.page->cropBox;
+  const Rect crop = vnkPageGetSheet(page, last.turn);
   if (last.base > crop.bottom + kFoot * crop.height()) return false;
   if (std::ssize(lines) < 2 * kFewest || lines[lines.size() - 2]->base - last.base < kVNKNear) return false;
   const auto isRule = [&](const Rect& rule) {
@@ -229,12 +230,12 @@ VNKPageFacts vnkPageGetFacts(const VNKPage& page) {
   facts.changeCount = page.page->changeCount;
   facts.wordCount = page.words.size();
   facts.lineCount = page.lines.size();
-  facts.sheet = page.page->cropBox.width();
+  facts.sheet = vnkPageGetShownSheet(page).width();
   facts.drawn = findDrawn(page.page);
   facts.foot = findFoot(page.page->cropBox, facts.drawn);
   std::vector<const VNKLine*> lines;
   for (const VNKLine& line : page.lines) {
-    if (page.turns[line.turn].d <= 0.999 || vnkLineIsOverset(page, line) ||
+    if (!vnkPageShowsUpright(page, line.turn) || vnkLineIsOverset(page, line) ||
         dkVisIsCutOff(page.page, page.words[line.words.front()].text))
       continue;
     if (line.base > facts.foot)

@@ -8,6 +8,7 @@
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/labels.h"
 #include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/lines/linefacts.h"
 #include "dkd/document/dkpage.h"
 #include "global/icharcase.h"
 #include "global/icharencode.h"
@@ -313,7 +314,7 @@ void dropTableRows(const VNKPagesAround& around, const Facts& own, std::vector<R
   const std::vector<Row>& rows = own.*edge;
   const auto isIn = [&page](const VNKGrid& grid, const Row& row) {
     constexpr std::size_t kTwo = 3;  // edges of columns
-    return page.turns[grid.turn].d > 0.999 && grid.columns.size() >= kTwo &&
+    return vnkPageShowsUpright(page, grid.turn) && grid.columns.size() >= kTwo &&
            vnkGridFindCell(grid, {row.left, row.base}) >= 0;
   };
   const auto areOfOne = [&](const Row& row, const Row& other) {
@@ -728,7 +729,7 @@ Running findRepeated(const std::vector<const Facts*>& facts, double usual) {
 }  // namespace
 
 VNKRunningHeads vnkFindRunning(const VNKPage& page, int index, const VNKPageFacts& own, const VNKPagesAround& around) {
-  const Rect& crop = page.page->cropBox;
+  const Rect crop = vnkPageGetShownSheet(page);
   const auto& [facts, others, usual] = around;
   Running running = findRepeated(facts, usual);
   Running high;

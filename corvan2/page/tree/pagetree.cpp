@@ -47,15 +47,17 @@ Groups part(Nodes& nodes, bool bands, double over = 0) {
   const auto end = [bands](const Node& node) { return bands ? -node->box.bottom : node->box.right; };
   std::ranges::stable_sort(nodes, {}, begin);
   Groups groups;
-  double last = 0;
+  double first = 0, last = 0;
   for (Node& node : nodes) {
     const double high = node->box.height(), hair = isRule(*node) ? kHair : std::min(kHair, high / 2);
-    const double white = bands ? -std::max(hair, over * high) : node->kind == VNKNodeKind::Text ? kStrip : -kHair;
+    // Borders may be thinner than that, and touch in the corner of their box.
+    const double thin = std::min({kHair, node->box.width() / 2, (last - first) / 2});
+    const double white = bands ? -std::max(hair, over * high) : node->kind == VNKNodeKind::Text ? kStrip : -thin;
     // Lines go on from cell to cell.
     const bool goesOn = bands && !groups.empty() && isRule(*node) && isRule(*groups.back().back()) &&
                         std::fabs(node->box.top - groups.back().back()->box.top) < high;
     if (groups.empty() || (begin(node) >= last + white && !goesOn)) {
-      last = end(node);
+      first = begin(node), last = end(node);
       groups.emplace_back();
     }
     last = std::max(last, end(node));
@@ -160,7 +162,7 @@ void joinAsDrawn(Groups& groups, bool turns) {
 
 // Whether a line follows another one in its paragraph.
 bool isNextLine(const VNKNode& line, const VNKNode& next) {
-  constexpr double kLeast = 0.7, kMost = 1.45, kIndent = 2, kSame = 0.05;  // ems
+  constexpr double kLeast = 0.7, kMost = 1.8, kIndent = 2, kSame = 0.05;  // ems
   const double pitch = line.base - next.base, size = next.size;
   return line.kind == VNKNodeKind::Text && next.kind == VNKNodeKind::Text && next.first == line.last + 1 &&
          std::fabs(line.size - size) < kSame * size && pitch > kLeast * size && pitch < kMost * size &&
@@ -190,10 +192,14 @@ void joinSigns(Groups& columns) {
 
 // White may run through beside the lines of a paragraph. Then these belong together, with what stands beside them.
 void joinParagraphs(Groups& bands) {
-  const auto hasColumns = [](const Nodes& band) {
-    return std::ranges::any_of(band, [&band](const Node& node) {
-      return node->HasText() && std::ranges::any_of(band, [&node](const Node& other) {
-               return other->HasText() && node->box.right < other->box.left;
+  constexpr double kHigh = 2;                                   // lines
+  const auto isHigh = [](const Node& node, const Node& text) {  // such as a photo
+    return node->HasText() || node->box.height() > kHigh * text->box.height();
+  };
+  const auto hasColumns = [&](const Nodes& band) {
+    return std::ranges::any_of(band, [&](const Node& node) {
+      return node->HasText() && std::ranges::any_of(band, [&](const Node& other) {
+               return isHigh(other, node) && (node->box.right < other->box.left || node->box.left > other->box.right);
              });
     });
   };
@@ -210,6 +216,72 @@ void joinParagraphs(Groups& bands) {
     } else {
       ++i;
     }
+  }
+}
+
+struct Column {
+  double right = 0, foot = HUGE_VAL;  ///< of what stands in the upper band
+  Span drawn{}, next{};               ///< the texts of both bands
+  int texts = 0;                      ///< in the upper one
+  bool above = false, below = false;
+};
+
+// Of two bands below each other.
+std::vector<Column> findColumns(const Nodes& band, const Nodes& next) {
+  constexpr double kWide = 12;  // points
+  std::vector<std::pair<const VNKNode*, bool>> all;
+  for (const Node& node : band) all.emplace_back(node.get(), false);
+  for (const Node& node : next) all.emplace_back(node.get(), true);
+  std::ranges::sort(all, {}, [](const auto& each) { return each.first->box.left; });
+  std::vector<Column> columns;
+  for (const auto& [node, isNext] : all) {
+    if (columns.empty() || node->box.left > columns.back().right + kWide)
+      columns.emplace_back().right = node->box.right;
+    Column& column = columns.back();
+    column.right = std::max(column.right, node->box.right);
+    Span& drawn = isNext ? column.next : column.drawn;
+    drawn = {std::min(drawn.first, node->first), std::max(drawn.last, node->last)};
+    (isNext ? column.below : column.above) = true;
+    if (isNext) continue;
+    column.foot = std::min(column.foot, node->box.bottom);
+    column.texts += node->HasText();
+  }
+  return columns;
+}
+
+// Whether two bands are columns that stand far apart: they have a gap at one height by chance, or the last one goes on
+// right below itself.
+bool areSameColumns(const Nodes& band, const Nodes& next) {
+  constexpr double kThin = 2, kNear = 18;  // points
+  constexpr int kSeveral = 3;              // lines
+  const std::vector<Column> columns = findColumns(band, next);
+  const auto isAlone = [&columns](const Column& column) {
+    const Span all{std::min(column.drawn.first, column.next.first), std::max(column.drawn.last, column.next.last)};
+    return std::ranges::none_of(columns, [&](const Column& other) {
+      return &other != &column && (other.drawn.Crosses(all) || other.next.Crosses(all));
+    });
+  };
+  if (columns.size() < 2 || !std::ranges::all_of(columns, isAlone)) return false;
+  double foot = HUGE_VAL, top = -HUGE_VAL;
+  for (const Node& node : band) foot = std::min(foot, node->box.bottom);
+  for (const Node& node : next) top = std::max(top, node->box.top);
+  const auto hasText = [](const Column& each) { return each.drawn.last >= 0 || each.next.last >= 0; };
+  const auto goesOn = [&](const Column& each) { return each.above && each.below && hasText(each); };
+  if (foot - top <= kThin && std::ranges::count_if(columns, goesOn) > 1) return true;
+  const auto last = std::ranges::find_if(columns, &Column::below);
+  return std::ranges::count_if(columns, &Column::below) == 1 && last->next.first == last->drawn.last + 1 &&
+         last->foot - top < kNear &&
+         std::ranges::all_of(columns, [](const Column& each) { return each.texts >= kSeveral; });
+}
+
+void joinColumns(Groups& bands) {
+  for (std::size_t i = 0; i + 1 < bands.size();) {
+    if (!areSameColumns(bands[i], bands[i + 1])) {
+      ++i;
+      continue;
+    }
+    std::ranges::move(bands[i + 1], std::back_inserter(bands[i]));
+    bands.erase(bands.begin() + static_cast<std::ptrdiff_t>(i) + 1);
   }
 }
 
@@ -296,11 +368,36 @@ bool isPartlyOn(const VNKNode& thing, const Rect& box) {
   return in > wide && (over || under);
 }
 
-// Lines around a box are its own.
+// Whether a picture reaches from the head of a box to its foot at one side, as those behind its text do.
+bool isBackdrop(const VNKNode& thing, const Rect& box) {
+  const auto near = [](double a, double b) { return std::fabs(a - b) < 2; };
+  return thing.kind == VNKNodeKind::Drawn && near(thing.box.top, box.top) && near(thing.box.bottom, box.bottom) &&
+         (near(thing.box.left, box.left) || near(thing.box.right, box.right));
+}
+
+// Whether texts go on below the foot of a large picture as they stand on it: there is no white for its edge.
+bool isBehindColumn(const VNKNode& picture, const Nodes& texts) {
+  constexpr double kHigh = 100, kSame = 3, kNear = 1.2;  // points; ems
+  const auto isPicture = [](const DKVisual* each) {
+    return each->kind == DKVisualKind::Image || (each->kind == DKVisualKind::Path && each->gstate->fill.isPattern());
+  };
+  const Rect& box = picture.box;
+  if (box.height() < kHigh || !std::ranges::all_of(picture.visuals, isPicture)) return false;
+  const auto goesOn = [&](const Node& next) {
+    return next->box.top < box.bottom + kOver && std::ranges::any_of(texts, [&](const Node& text) {
+             return rectInsideTol(text->box, box, kOver) && std::fabs(text->box.left - next->box.left) < kSame &&
+                    text->box.bottom - next->box.top < kNear * std::max(text->size, next->size);
+           });
+  };
+  return std::ranges::any_of(texts, goesOn);
+}
+
+// Lines around a box are its own, and so are pictures behind all of it.
 void takeEdges(VNKNode& box, Nodes& things) {
   const Rect around = box.box;
   for (Node& thing : things)
-    if (isEdge(*thing, around)) box.visuals.push_back(std::exchange(thing, nullptr)->visuals.front());
+    if (isEdge(*thing, around) || (things.size() > 1 && isBackdrop(*thing, around)))
+      std::ranges::copy(std::exchange(thing, nullptr)->visuals, std::back_inserter(box.visuals));
   std::erase(things, nullptr);
 }
 
@@ -357,6 +454,45 @@ Node layCells(Nodes nodes, const std::vector<double>& uprights) {
   return table;
 }
 
+// Two lines that stand beside several texts alike are the sides of their box, beside other columns. More of them part
+// the cells of a table, and so do those beside which texts were drawn in between.
+void joinSides(Groups& columns) {
+  constexpr double kSame = 1.5;  // points
+  const auto isSide = [](const Nodes& column) {
+    return column.size() == 1 && column.front()->kind == VNKNodeKind::Drawn &&
+           column.front()->box.width() < kVNKRuleThin && column.front()->box.height() > 4 * kVNKRuleThin;
+  };
+  const auto isLike = [&](std::size_t i, std::size_t j) {
+    if (!isSide(columns[j])) return false;
+    const Rect &one = columns[i].front()->box, &other = columns[j].front()->box;
+    return std::fabs(one.top - other.top) < kSame && std::fabs(one.bottom - other.bottom) < kSame;
+  };
+  for (std::size_t i = 0; i + 2 < columns.size() && columns.size() > 3; ++i) {
+    if (!isSide(columns[i]) || !isLike(i, i + 2) || (i + 4 < columns.size() && isLike(i, i + 4))) continue;
+    Node box = std::move(columns[i].front());
+    const Rect sides = rectUnion(box->box, columns[i + 2].front()->box);
+    const auto isWithin = [&sides](const Node& node) {
+      return node->box.top < sides.top + kSame && node->box.bottom > sides.bottom - kSame;
+    };
+    const Span own = spanOf(columns[i + 1]);
+    const auto isBetween = [&](const Nodes& column) {
+      return &column != &columns[i + 1] && &column != &columns[i] && spanOf(column).Crosses(own);
+    };
+    if (own.last <= own.first || !std::ranges::all_of(columns[i + 1], isWithin) ||
+        std::ranges::any_of(columns, isBetween)) {
+      columns[i].front() = std::move(box);
+      continue;
+    }
+    std::ranges::copy(columns[i + 2].front()->visuals, std::back_inserter(box->visuals));
+    box->kind = VNKNodeKind::Card;
+    add(*box, lay(std::move(columns[i + 1])));
+    box->box = sides;
+    columns[i].front() = std::move(box);
+    const auto next = columns.begin() + static_cast<std::ptrdiff_t>(i) + 1;
+    columns.erase(next, next + 2);
+  }
+}
+
 Node lay(Nodes nodes) {
   if (nodes.size() == 1) return std::move(nodes.front());
   const auto make = [](VNKNodeKind kind, Groups& groups) {
@@ -369,6 +505,8 @@ Node lay(Nodes nodes) {
       Groups groups = part(nodes, bands);
       joinAsDrawn(groups, turns);
       bands ? joinParagraphs(groups) : joinSigns(groups);
+      bands ? joinColumns(groups) : joinSides(groups);
+      if (groups.size() == 1 && groups.front().size() == 1) return std::move(groups.front().front());
       if (!bands && groups.size() > 1 && isGrid(groups)) {
         nodes = gather(std::move(groups));
         groups = part(nodes, true);
@@ -481,7 +619,8 @@ class Builder {
         return (thing->HasText() || isAbove(*thing, *boxes[i])) && isPartlyOn(*thing, boxes[i]->box);
       };
       behind[i] = canHold(*boxes[i]) && !boxes[i]->table &&
-                  (std::ranges::any_of(texts, isPartlyThere) || std::ranges::any_of(boxes, isPartlyThere));
+                  (isBehindColumn(*boxes[i], texts) || std::ranges::any_of(texts, isPartlyThere) ||
+                   std::ranges::any_of(boxes, isPartlyThere));
     }
     std::vector<Nodes> in(boxes.size() + 1);  // the last one is the paper
     const auto holder = [&](const VNKNode& thing, std::size_t end) {

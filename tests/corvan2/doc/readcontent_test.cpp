@@ -800,6 +800,21 @@ TEST(ReadContent, TextKnowsItsColumns) {
   EXPECT_NEAR(parted.items.back().column.gap, content.items.back().column.gap, 0.1) << "a line stands in the white";
 }
 
+// A logo at the right belongs to the head of the page, though the left column was read before it.
+TEST(ReadContent, NothingStandsBetweenColumns) {
+  const auto column = [](int x) {
+    std::string text = "BT /F 9 Tf 11 TL " + std::to_string(x) + " 150 Td (A column has lines as any) Tj ";
+    for (int line = 0; line < 6; ++line) text += "T* (of a text that runs on and) Tj ";
+    return text + "ET ";
+  };
+  const VNKContent content = readPages({"BT /F 14 Tf 20 180 Td (The title) Tj ET " + column(20) + column(160) +
+                                        "q 40 0 0 20 240 172 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q"});
+  std::string columns;
+  for (const DItem& item : content.items) columns += std::to_string(item.column.count * (1 + item.column.number));
+  EXPECT_EQ(columns.find_first_not_of('1'), columns.find('2')) << columns;
+  EXPECT_EQ(columns.find('1', columns.find('2')), std::string::npos) << columns;
+}
+
 TEST(ReadContent, TheWhiteBelowATextStaysWhereADateIsReadBehindIt) {
   std::string page =
       "BT /F 10 Tf 20 180 Td (Mill Lane 14) Tj 0 -12 Td (Leeds) Tj 0 -36 Td (Dear Ms Field,) Tj ET "

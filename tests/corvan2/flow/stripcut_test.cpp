@@ -15,8 +15,8 @@ VNKStripThing thing(VNKStripKind kind, double from, double to, double left = 0, 
   return {kind, left, right, from, to};
 }
 
-std::string cut(std::vector<VNKStripThing> things, bool alone = false) {
-  vnkStripCut(things, 50, {alone, alone});
+std::string cut(std::vector<VNKStripThing> things, VNKStripHabits habits = {}) {
+  vnkStripCut(things, 50, habits);
   std::string told;
   for (const VNKStripThing& each : things) {
     told += std::to_string(each.page) + ":" + std::to_string(std::lround(each.at)) + " ";
@@ -37,7 +37,7 @@ TEST(StripCut, WhatHasNoRoomBeginsTheNextPage) {
   EXPECT_EQ(cut(paras({0, 0, 0, 1, 1, 2, 2})), "0:0 0:10 0:20 0:30 0:40 1:0 1:10 ");
   // No line of a paragraph stands alone, unless its program lets it.
   EXPECT_EQ(cut(paras({0, 0, 0, 1, 1, 1})), "0:0 0:10 0:20 1:0 1:10 1:20 ");
-  EXPECT_EQ(cut(paras({0, 0, 0, 1, 1, 1}), true), "0:0 0:10 0:20 0:30 0:40 1:0 ");
+  EXPECT_EQ(cut(paras({0, 0, 0, 1, 1, 1}), {.first = true, .last = true}), "0:0 0:10 0:20 0:30 0:40 1:0 ");
   EXPECT_EQ(cut(paras({0, 0, 0, 0, 1, 1})), "0:0 0:10 0:20 0:30 1:0 1:10 ");
   std::vector<VNKStripThing> title = paras({0, 0, 0, 0, 1, 2, 2});
   title[4].title = true;
@@ -56,6 +56,9 @@ TEST(StripCut, GroundsAreCutAndPicturesAreNot) {
   EXPECT_EQ(cut({line(0, 0), thing(Whole, 15, 52), line(54, 1)}), "0:0 1:0 1:39 ");
   // A box doesn't begin without anything in it.
   EXPECT_EQ(cut({line(0, 0), thing(Ground, 35, 75), line(45, 1), line(55, 2)}), "0:0 1:0 to 1:40 1:10 1:20 ");
+  // Nor does it end so: its last line goes along.
+  const std::vector<VNKStripThing> card{thing(Ground, 20, 60), line(25, 0), line(35, 0), line(62, 1)};
+  EXPECT_EQ(cut(card, {.feet = true}), "0:20 to 1:25 0:25 1:0 1:27 ");
   // Cells of a row go together, and another column stays.
   EXPECT_EQ(cut({line(0, 0), thing(Line, 41, 55, 0, 40), thing(Line, 41, 49, 50, 100)}), "0:0 1:0 1:0 ");
 }
@@ -89,4 +92,15 @@ TEST(StripCut, ACardThatAPageCutsGrowsOnTheNextOneAndComesBack) {
   EXPECT_EQ(placeOf(edited.page(1), u"150"), "");
   EXPECT_EQ(placeOf(edited.page(1), u"168"), last);
   EXPECT_EQ(first.Difference(DrawnPage(edited.doc(), 2)), 0);
+}
+
+// Browsers show their pages through a window, and cut them at its foot.
+TEST(StripCut, ASinglePageOfABrowserGoesOnWhereThatCutsIt) {
+  const EditedPage edited(letterPage("q 28 56 539 758 re W n 0.9 g 28 40 539 774 re f 0 g " + textOf(0, 51) + "Q"));
+  dkDocSetInfo(edited.doc(), "Producer", u"Skia/PDF m150");
+  Typed typed(edited, u"103 goes");
+  typed.Type(kSentence);
+  ASSERT_EQ(dkDocGetPageCount(edited.doc()), 2);
+  EXPECT_EQ(placeOf(edited.page(), u"150"), "");
+  EXPECT_NE(placeOf(dkDocGetPage(edited.doc(), 1), u"150"), "");
 }

@@ -68,6 +68,21 @@ TEST(TreeFlow, ABoxOfFourLinesMayHaveNothingInIt) {
   EXPECT_EQ(placeOf(edited.page(), u"It is").substr(3), "664");
 }
 
+// Both columns have a gap at one height, and the last one ends with a button.
+TEST(TreeFlow, AColumnMovesNothingInTheOneBesideIt) {
+  const EditedPage edited(letterPage(
+      lines(40, 700, {"Ask us", "We are here for you,", "and like to help."}) +
+      lines(40, 640,
+            {"Contact", "By letter or in person", "at our desk, or call", "us in the morning,", "on weekdays."}) +
+      lines(320, 700, {"Any questions?", "Write them down here.", "Your message:"}) +
+      ".9 g 320 560 220 104.5 re f 0 g " + lines(320, 545, {"Send"}) +
+      lines(40, 480, {"What stands below both columns, as wide as all of the page is here"})));
+  const std::string button = placeOf(edited.page(), u"Send"), below = placeOf(edited.page(), u"What stands");
+  Typed(edited, u"on weekdays.").Type(u"\nOr write");
+  EXPECT_EQ(placeOf(edited.page(), u"Send"), button);
+  EXPECT_EQ(placeOf(edited.page(), u"What stands"), below);
+}
+
 // Its letters are much smaller than the title is high.
 TEST(TreeFlow, ASubtitleGoesDownWithItsTitle) {
   const EditedPage edited(letterPage("BT /F 90 Tf 40 500 Td (Big) Tj /F 9 Tf 0 -32 Td (Small Text) Tj ET"));

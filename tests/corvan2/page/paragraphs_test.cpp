@@ -216,6 +216,14 @@ TEST(Paragraphs, HaveNoCornersOfBoxesAndNoWavesAmongTheirWords) {
   EXPECT_EQ(istrtoUTF8(vnkLineText(page, page.lines[0])), "These words stand in a box");
 }
 
+TEST(Paragraphs, HaveNothingToDoWithAWatermarkThatTheyLieOn) {
+  for (const char* place : {"30 0", "30 4"}) {
+    const VNKPage page = read(pageOf("/F 40 Tf 0 -60 Td (AS OF) Tj /F 5 Tf " + std::string(place) + " Td (3) Tj"));
+    ASSERT_EQ(page.lines.size(), 2U) << place;
+    EXPECT_EQ(vnkLineText(page, page.lines[0]).size() + vnkLineText(page, page.lines[1]).size(), 6U) << place;
+  }
+}
+
 TEST(Paragraphs, GoOnBelowALineThatBeginsWithTheWhiteOfAFormula) {
   const EditedPage edited = pageOf(
       "/F 4 Tf (Plotted are the rates at which they grew) Tj T* (within each of the other tubes where it was) Tj 1.5 "

@@ -71,6 +71,18 @@ TEST(RunningHeads, TitlesOfSlidesAreNoneThoughTheyCount) {
   }
 }
 
+// Printers turn wide pages, and these say how they are shown.
+TEST(RunningHeads, StandUprightOnPagesThatAreShownTurned) {
+  Pages pages(4);
+  for (std::size_t i = 0; i < pages.size(); ++i)
+    pages[i] = {{8, 20, 480, "A report on fruit"},
+                {10, 20, 400, kText},
+                {10, 20, 388, kText},
+                {8, 650, 15, std::to_string(i + 1)}};
+  for (const std::string& running : runningOn(pages, "0 1 -1 0 500 0 cm", "500 700]/Rotate 90/Note["))
+    EXPECT_NE(running.find("A report on fruit|"), std::string::npos) << running;
+}
+
 // Below it stands what only this page has.
 TEST(RunningHeads, TheNumberOfTheFirstPageMayStandHigher) {
   Pages pages(4);
