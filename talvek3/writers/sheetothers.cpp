@@ -33,10 +33,15 @@ class OthersReader {
   }
 
  private:
+  static constexpr double kLine = 10;  // points, in pictures
+
   // With `known` a table has the texts among the items, but not those that only stand beside each other in its cells.
   void addAll(const std::vector<DItem>& items, bool known = false) {
     for (const DItem& item : items) {
-      if (const auto* picture = std::get_if<PictureInfo>(&item.what)) addAll(picture->captions);
+      if (const auto* picture = std::get_if<PictureInfo>(&item.what)) {
+        addAll(picture->captions);
+        if (!picture->words.empty()) texts_.push_back({&item, item.box.top - kLine / 2, {.text = picture->words}});
+      }
       if (const auto* table = std::get_if<VNKTable>(&item.what)) {
         const bool isRead = !table->placed || sheetReadPlaced(*table);
         for (const auto& row : table->rows)

@@ -262,6 +262,9 @@ TEST(Sheets, WhatIsInNoTableStandsInASheetOfItsOwn) {
     found += std::to_string(each.row) + "," + std::to_string(each.column) + (each.number ? "# " : " ");
   EXPECT_EQ(found, "0,0 0,1# 1,0 1,1# 2,0 ");
   EXPECT_EQ(tables[1].cells.back().columnSpan, 2);
+  content.items = {{.box = {100, 50, 20, 200}, .what = PictureInfo{.words = u"Sales 2026", .captions = {}}}};
+  ASSERT_EQ(sheetReadTables(content, true).size(), 1U);
+  EXPECT_EQ(sheetReadTables(content, true)[0].cells[0].text, u"Sales 2026") << "as a chart shows it";
 }
 
 // Texts that only stand beside each other are no table, but the sums of an invoice are worth a sheet.
