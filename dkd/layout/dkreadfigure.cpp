@@ -4,6 +4,8 @@
 #include <array>
 #include <charconv>
 #include <chrono>
+#include <cmath>
+#include <cstdlib>
 #include <map>
 
 #include "dkd/layout/dkfigures.h"
@@ -86,6 +88,28 @@ bool readDigits(istrview text, ichar decimalSign, DKTLFigure& figure) {
   return true;
 }
 
+// "5.39E-05". Without decimals or a sign of its power it may be a code.
+bool readPower(istrview text, ichar decimalSign, DKTLFigure& figure) {
+  constexpr int kMost = 15;
+  const std::size_t at = std::min(text.find_first_of(u"Ee"), text.size());
+  if (!readDigits(text.substr(0, at), decimalSign, figure)) return false;
+  if (at == text.size()) return true;
+  std::string power = istrtoUTF8(text.substr(at + 1));
+  for (const char* minus : {"\u2212", "\u2013"})
+    if (power.starts_with(minus)) power.replace(0, std::string_view(minus).size(), "-");
+  DKTLNumber& number = figure.number;
+  if (figure.grouped || (number.decimals == 0 && !power.starts_with('-') && !power.starts_with('+'))) return false;
+  if (power.starts_with('+')) power.erase(0, 1);
+  int tens = 0;
+  const auto [end, error] = std::from_chars(power.data(), power.data() + power.size(), tens);
+  if (error != std::errc() || end != power.data() + power.size() || std::abs(tens) > kMost) return false;
+  number.value *= std::pow(10, tens);
+  number.decimals = std::max(number.decimals - tens, 0);
+  number.format += "E+00";
+  figure.sure = true;
+  return true;
+}
+
 // Takes a sign off the front of a text, or off its end.
 bool takeSign(istrview& text, istrview signs) {
   if (text.empty()) return false;
@@ -160,7 +184,7 @@ std::optional<DKTLFigure> dkTLReadFigure(istrview text, ichar decimalSign) {
   if (first > 0 && text[first - 1] == decimalSign) --first;  // ".5"
   DKTLFigure figure;
   DKTLNumber& number = figure.number;
-  if (!readDigits(text.substr(first, end - first), decimalSign, figure)) return {};
+  if (!readPower(text.substr(first, end - first), decimalSign, figure)) return {};
 
   istrview before = text.substr(0, first), behind = text.substr(end);
   if (before.starts_with(u'(') && behind.ends_with(u')')) {

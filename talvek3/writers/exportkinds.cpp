@@ -70,7 +70,8 @@ std::span<const ExportKind> exportGetTableKinds() {
 
 ExportCount exportCount(const std::vector<int>& pages, const VNKContent& content, const ExportKind& kind) {
   const bool keeps = kind.read.grounds;
-  SheetLeft left = kind.read.onlyTables ? sheetFindLeft(content) : SheetLeft();
+  const bool leaves = std::string_view(kind.suffix) == "csv";  // Excel has a sheet for what is in no table
+  SheetLeft left = leaves ? sheetFindLeft(content) : SheetLeft();
   return {static_cast<int>(pages.size()), content.scans,         keeps ? 0 : static_cast<int>(content.backdrops.size()),
           std::move(left.figures),        std::move(left.names), false};
 }

@@ -8,6 +8,7 @@
 #include "global/ichartype.h"
 #include "talvek3/writers/raiseddigits.h"
 #include "talvek3/writers/sheetnumbers.h"
+#include "talvek3/writers/sheetothers.h"
 #include "talvek3/writers/sheetplaced.h"
 
 namespace {
@@ -28,7 +29,10 @@ istr textOf(const std::vector<DItem>& items, const std::vector<CharStyle>& style
   }
   std::erase(text, u'\uFFFC');
   std::ranges::replace(text, u'\u2028', u'\n');
-  std::ranges::replace(text, u'\t', u' ');
+  // One blank parts the thousands of a number, a tab two numbers.
+  const auto isDigit = [&text](std::size_t at) { return at < text.size() && vnkIsDigit(char32_t{text[at]}); };
+  for (std::size_t at = 0; (at = text.find(u'\t', at)) != istr::npos; ++at)
+    text.replace(at, 1, at > 0 && isDigit(at - 1) && isDigit(at + 1) ? 2 : 1, u' ');
   text.erase(text.find_last_not_of(u' ') + 1);  // where dots led to the figures
   return text;
 }
@@ -77,8 +81,9 @@ std::vector<SheetCell> cellsOf(const VNKTable& table, const std::vector<CharStyl
            column < below.size() && below[column] == 0 && cell.columnSpan < std::max(each.columnSpan, 1);
            ++column, ++cell.columnSpan)
         below[column] = cell.rowSpan - 1;
-      cell.text = textOf(each.items, styles);
-      cell.bold = isBold(each.items, styles);
+      SheetCell read = sheetReadCell(each.items, styles);
+      cell.text = std::move(read.text);
+      cell.bold = read.bold;
       cells.push_back(std::move(cell));
     }
     skip();
@@ -136,7 +141,11 @@ void collect(const std::vector<DItem>& items, const std::vector<CharStyle>& styl
     const VNKTable* found = std::get_if<VNKTable>(&item.what);
     if (!found) continue;
     std::optional<VNKTable> table = found->placed ? sheetReadPlaced(*found) : *found;
-    if (!table) continue;
+    if (!table) {
+      for (const auto& row : found->rows)
+        for (const VNKTableCell& cell : row) collect(cell.items, styles, tables);
+      continue;
+    }
     leaveTypedRules(*table, styles);
     if (!all.empty() && sheetJoinSums(*all.back().last, item, all.back().table, *table))
       all.back().last = &item;
@@ -155,9 +164,17 @@ void collect(const std::vector<DItem>& items, const std::vector<CharStyle>& styl
 
 }  // namespace
 
-std::vector<SheetTable> sheetReadTables(const VNKContent& content) {
+SheetCell sheetReadCell(const std::vector<DItem>& items, const std::vector<CharStyle>& styles) {
+  return {.text = textOf(items, styles), .bold = isBold(items, styles)};
+}
+
+std::vector<SheetTable> sheetReadTables(const VNKContent& content, bool others) {
   std::vector<SheetTable> tables;
   collect(content.items, content.styles, tables);
+  if (SheetTable rest = others ? sheetReadOthers(content) : SheetTable(); !rest.cells.empty()) {
+    rest.title = tables.empty() ? u"Text" : u"Other text";
+    tables.push_back(std::move(rest));
+  }
   sheetFindNumbers(tables, content.language);
   return tables;
 }

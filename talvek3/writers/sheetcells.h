@@ -23,5 +23,8 @@ struct SheetTable {
   bool fromRight = false;             ///< the first column stood at the right
 };
 
-/// The tables of a document, also those that stand in cells.
-std::vector<SheetTable> sheetReadTables(const VNKContent& content);
+/// What the paragraphs among some items say, and how.
+SheetCell sheetReadCell(const std::vector<DItem>& items, const std::vector<CharStyle>& styles);
+
+/// The tables of a document, also those that stand in cells. With `others` a last one has all that is in none.
+std::vector<SheetTable> sheetReadTables(const VNKContent& content, bool others = false);

@@ -218,7 +218,7 @@ std::string valueOf(const SheetCell& cell) {
 }  // namespace
 
 int exportWriteXlsx(DKDoc*, const VNKContent& content, const ExportSettings&, const std::string& path, VNKProgress&) {
-  const std::vector<SheetTable> tables = sheetReadTables(content);
+  const std::vector<SheetTable> tables = sheetReadTables(content, true);
   if (tables.empty()) return noTables();
   OfficeFile file;
   if (const int error = file.Open(path)) return error;

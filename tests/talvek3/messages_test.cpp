@@ -84,7 +84,7 @@ TEST_P(Messages, OfJobsThatFailAreTranslated) {
       {"export tables",
        [&](VNKProgress& progress) {
          ExportCount count;
-         return exportWritePages(doc.get(), {0}, *exportFindKind("xlsx"), {}, folder.file("new.xlsx"), progress, count);
+         return exportWritePages(doc.get(), {0}, *exportFindKind("csv"), {}, folder.file("new.csv"), progress, count);
        }},
       {"export to nowhere",
        [&](VNKProgress& progress) {

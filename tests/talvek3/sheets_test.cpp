@@ -65,6 +65,8 @@ TEST(Sheets, WhatCanBeCountedWithIsANumber) {
   EXPECT_EQ(numbersOf({u"1.234,50", u"1.000"}), "1234.5 1000") << "the comma stands before decimals here";
   EXPECT_EQ(numbersOf({u"1.000", u"2.500"}, "de-DE"), "1000 2500");
   EXPECT_EQ(numbersOf({u"12 %", u"7.5%"}), "0.12 0.075");
+  EXPECT_EQ(numbersOf({u"5.39E-05", u"-1.2e+3", u"4E5"}), "5.39e-05 -1200 -") << "the last may be a code";
+  EXPECT_EQ(numbersOf({u"208\t208\t208"}), "-") << "white parts figures, a blank thousands";
   EXPECT_EQ(numbersOf({u"\u00A3539.16", u"12", u"+3", u"CHF 5"}), "539.16 12 3 5") << "signs of money and plus";
   EXPECT_EQ(numbersOf({u"10.00", u"$1, 034.00"}), "10 1034") << "a blank behind the comma, as in formulas";
   EXPECT_EQ(numbersOf({u"12.539,16 \u20AC", u"-7,00 \u20AC", u"3,50-"}), "12539.16 -7 -3.5");
@@ -238,6 +240,31 @@ TEST(Sheets, NamesRightBesideATableThatItLacksAreTold) {
   EXPECT_EQ(left.names, (std::vector<istr>{u"North"}));
   EXPECT_EQ(sheetReadTables(content)[0].title, u"Sales by region") << "which names its sheet";
   EXPECT_EQ(left.figures, (std::vector<istr>{u"17", u"99.50"}));
+}
+
+TEST(Sheets, WhatIsInNoTableStandsInASheetOfItsOwn) {
+  VNKContent content = withTable({{cell(u"Apples"), cell(u"3")}});
+  const auto add = [&content](istrview text, const Rect& box) {
+    content.items.push_back(cell(text).items.front());
+    content.items.back().box = box;
+  };
+  add(u"Wages", {100, 50, 90, 90});
+  add(u"48,250", {101, 300, 91, 340});
+  add(u"Tips", {80, 50, 70, 90});
+  add(u"120", {80, 320, 70, 340});
+  add(u"A line as wide as the page", {60, 50, 50, 340});
+  ASSERT_EQ(sheetReadTables(content).size(), 1U);
+  const std::vector<SheetTable> tables = sheetReadTables(content, true);
+  ASSERT_EQ(tables.size(), 2U);
+  EXPECT_EQ(tables[1].title, u"Other text");
+  std::string found;
+  for (const SheetCell& each : tables[1].cells)
+    found += std::to_string(each.row) + "," + std::to_string(each.column) + (each.number ? "# " : " ");
+  EXPECT_EQ(found, "0,0 0,1# 1,0 1,1# 2,0 ");
+  EXPECT_EQ(tables[1].cells.back().columnSpan, 2);
+  content.items = {{.box = {100, 50, 20, 200}, .what = PictureInfo{.words = u"Sales 2026", .captions = {}}}};
+  ASSERT_EQ(sheetReadTables(content, true).size(), 1U);
+  EXPECT_EQ(sheetReadTables(content, true)[0].cells[0].text, u"Sales 2026") << "as a chart shows it";
 }
 
 // Texts that only stand beside each other are no table, but the sums of an invoice are worth a sheet.

@@ -279,11 +279,23 @@ VNKGrid gridOf(const VNKPage& page, const VNKWalls& walls, const VNKForm& form, 
   return grid;
 }
 
+// Whether most lines say what is written there. In tables of figures some count up, too.
+bool hasNames(const VNKPage& page, const VNKForm& form) {
+  const auto isNamed = [&](const VNKFormLine& line) {
+    return std::ranges::any_of(form.words, [&](const VNKWord* word) {
+      return word->left > line.label->right && std::fabs(word->base - line.label->base) < line.label->size / 2 &&
+             vnkHasLetter(vnkWordText(page, *word));
+    });
+  };
+  return 2 * std::ranges::count_if(form.lines, isNamed) > std::ssize(form.lines);
+}
+
 }  // namespace
 
 void vnkPageFindFormLines(const VNKPage& page, std::vector<VNKTableArea>& tables) {
   if (page.turns.empty() || page.words.empty()) return;
-  const std::vector<VNKForm> forms = vnkPageFindNumberedLines(page);
+  std::vector<VNKForm> forms = vnkPageFindNumberedLines(page);
+  std::erase_if(forms, [&page](const VNKForm& form) { return !hasNames(page, form); });
   if (forms.empty()) return;
   const VNKWalls walls = vnkPageFindWalls(page, page.mainTurn);
   const DKMatrix shown = dkMatrixConcat(page.turns[page.mainTurn], dkPageGetMatrix(page.page));

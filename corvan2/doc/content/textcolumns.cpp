@@ -8,6 +8,7 @@
 #include "corvan2/doc/items/pageitems.h"
 #include "corvan2/doc/items/paratext.h"
 #include "corvan2/page/basics/alike.h"
+#include "corvan2/page/basics/labels.h"
 #include "corvan2/page/basics/listsbeside.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
@@ -198,26 +199,54 @@ void vnkItemsFindColumns(VNKPageItems& items, const VNKPage& page) {
   }
 }
 
+static bool isInColumn(const DItem& item) {
+  return item.column.count > 1 && !item.column.list;
+}
+
+static void moveItem(VNKPageItems& items, std::size_t from, std::size_t to) {
+  DItem item = std::move(items[from]);
+  const Point start = items.starts[from];
+  items.Erase(from);
+  items.Insert(to, std::move(item), start);
+}
+
+// Pictures took their places by height.
+static void sortColumns(VNKPageItems& items, std::size_t first, std::size_t end) {
+  for (std::size_t i = first; i < end; ++i) {
+    std::size_t to = first;
+    while (to < i && !(isInColumn(items[to]) && items[to].column.number > items[i].column.number)) ++to;
+    if (to < i && isInColumn(items[i])) moveItem(items, i, to);
+  }
+}
+
+// "Table 1." above the title of a table that is as wide as the page is no last line of its column.
+static void takeLabelOut(VNKPageItems& items, std::size_t first, std::size_t end) {
+  if (end == items.size()) return;
+  const Rect& title = items[end].box;
+  for (std::size_t i = first; i < end; ++i) {
+    const Rect& box = items[i].box;
+    const istr text = items.GetPara(i) ? vnkItemGetText(items[i]) : istr();
+    if (text.empty() || vnkGetCaptionLabel(text) != text.size() || !vnkIsNear(box.left, title.left) ||
+        std::fabs(box.bottom - title.top) > box.height())
+      continue;
+    items[i].column = {};
+    return moveItem(items, i, end - 1);
+  }
+}
+
 // Texts on both sides of what stands in no column would be columns by themselves, each with half of its lines in
-// either. What stands above or below the columns is read before or behind them all. Pictures took their places by
-// height.
+// either. What stands above or below the columns is read before or behind them all.
 void vnkItemsReadColumns(VNKPageItems& items) {
-  const auto isInColumn = [&items](std::size_t i) { return items[i].column.count > 1 && !items[i].column.list; };
-  const auto move = [&items](std::size_t from, std::size_t to) {
-    DItem item = std::move(items[from]);
-    const Point start = items.starts[from];
-    items.Erase(from);
-    items.Insert(to, std::move(item), start);
-  };
   for (std::size_t first = items.before; first < items.size(); ++first) {
-    if (!isInColumn(first)) continue;
+    if (!isInColumn(items[first])) continue;
     Rect row = items[first].box;
     std::vector<std::size_t> alone;
     std::size_t end = first + 1;  // of the columns beside each other
     for (std::size_t i = end; i < items.size(); ++i) {
-      if (!isInColumn(i)) continue;
-      const bool next = items[i].column.number < items[end - 1].column.number && items[i].box.top < row.bottom + 1;
-      if (items[i].column.count != items[first].column.count || next) break;
+      const VNKTextColumn& column = items[i].column;
+      if (!isInColumn(items[i])) continue;
+      const bool next = column.number < items[end - 1].column.number && items[i].box.top < row.bottom + 1;
+      if (column.count != items[first].column.count || next) break;
       for (; end < i; ++end) alone.push_back(end);
       row = rectAddRect(row, items[end++].box);
     }
@@ -225,18 +254,11 @@ void vnkItemsReadColumns(VNKPageItems& items) {
     for (std::size_t i : alone) {
       i -= end - below;
       const double middle = rectCentre(items[i].box).y;
-      if (middle > row.top) move(i, above++);
-      if (middle < row.bottom) move(i, end - 1), --below;
+      if (middle > row.top) moveItem(items, i, above++);
+      if (middle < row.bottom) moveItem(items, i, end - 1), --below;
     }
-    for (std::size_t i = above; i < below; ++i) {
-      const auto isBehind = [&](const DItem& each) {
-        return each.column.count > 1 && each.column.number > items[i].column.number;
-      };
-      const auto begin = items.content.items.begin();
-      const auto place =
-          std::find_if(begin + static_cast<std::ptrdiff_t>(above), begin + static_cast<std::ptrdiff_t>(i), isBehind);
-      if (const auto to = static_cast<std::size_t>(place - begin); to < i && isInColumn(i)) move(i, to);
-    }
+    sortColumns(items, above, below);
+    takeLabelOut(items, above, end);
     first = end - 1;
   }
 }

@@ -15,13 +15,13 @@ namespace {
 constexpr std::u16string_view kSigns =
     u"0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz!#$%&()*+,-./:;<=>?@[]{}"
     u"µαβγδεζηθκλξπρστφχψωΓΔΘΛΞΠΣΦΨΩ±×÷≤≥≠≈∞√∂∫°•·●○■□▲▼►◄♦★☆✓✔✗☐☑☒←→↑↓↔⇒⬆⬇⬅§¶†‡©®™€£¥½¼¾";
-constexpr std::u16string_view kSolid = u"■▲▼►◄♦★✓✔✗☑☒←→↑↓⇒⬆⬇⬅";  // no letter looks so
+constexpr std::u16string_view kSolid = u"●■▲▼►◄♦★✓✔✗☑☒←→↑↓⇒⬆⬇⬅";  // no letter looks so
 constexpr const char* kFonts[] = {"Times-Roman",       "Times-Italic", "Helvetica",
                                   "Helvetica-Oblique", "Cambria",      "Cambria-Italic"};
 
 // Whether the name of a font says that it has signs in place of letters.
 bool hasSigns(std::string_view name) {
-  constexpr std::string_view kNames[] = {"Dingbat", "Wingding", "Webding", "Ornament", "PiStd", "Signs"};
+  constexpr std::string_view kNames[] = {"Dingbat", "Wingding", "Webding", "Ornament", "PiStd", "Signs", "Symbols"};
   return name.ends_with("Pi") ||
          std::ranges::any_of(kNames, [name](std::string_view each) { return name.find(each) != name.npos; });
 }

@@ -116,6 +116,17 @@ class Mover {
     note(visual);
   }
 
+  // A frame may be a filled shape with a hole: both of its lower edges go down.
+  static double findFoot(const std::vector<Point>& points, double from) {
+    constexpr double kThick = 5, kFoot = 2;  // points
+    const auto [low, high] = std::ranges::minmax(points, {}, &Point::y);
+    double foot = from;
+    if (from < low.y + kFoot && high.y - low.y > 3 * kThick)
+      for (const Point& each : points)
+        if (each.y >= from && each.y < low.y + kThick) foot = std::max(foot, each.y + kLeast);
+    return foot;
+  }
+
   void stretch(DKPathObject* path, const std::vector<VNKTreeMoves::Longer>& longer) {
     const DKPath& old = path->path;
     note(path);
@@ -126,7 +137,7 @@ class Mover {
     std::transform(old.points, old.points + old.pointCount, points, turned(upright_));
     const std::vector<Point> before(points, points + old.pointCount);
     for (const auto& each : longer) {
-      const double from = dkPathGetLengthenHeight(old, before.data(), each.from);
+      const double from = findFoot(before, dkPathGetLengthenHeight(old, before.data(), each.from));
       for (std::uint32_t i = 0; i < old.pointCount; ++i)
         if (before[i].y < from) points[i].y -= each.by;
     }

@@ -578,7 +578,7 @@ void VNKPageStrip::joinPages() {
         const double white = read_[*first].from;
         if (white < kMargin) {
           // More white than the half of a line belongs to it: its box has that, or an empty paragraph.
-          if (!own.gap) own.gap = findBoxGap(*last, *first);
+          if (!own.gap && browser_) own.gap = findBoxGap(*last, *first);  // grounds of cells touch each other
           const bool blank = !browser_ && white > line_ / 2;
           if (!own.gap) own.gap = blank ? spacing_ : browser_ && white > 2 * kSame ? 0 : findGap(*last, *first);
           own.begin = read_[*last].to + *own.gap;
@@ -681,12 +681,13 @@ std::optional<std::size_t> VNKPageStrip::findWrong() const {
 bool VNKPageStrip::shrinkLines(const VNKStripThing& last, double end) {
   const double size = last.size, height = 2 * (end - (last.from + last.to) / 2);
   if (height < size) return false;
-  std::map<int, int> lines;
-  for (const VNKStripThing& each : read_) ++lines[each.para];
-  for (VNKStripThing& each : read_) {
+  std::map<std::pair<int, int>, int> lines;  // of each paragraph on a page
+  for (std::size_t i = 0; i < read_.size(); ++i) ++lines[{read_[i].para, readItems_[i].page}];
+  for (std::size_t i = 0; i < read_.size(); ++i) {
+    VNKStripThing& each = read_[i];
     const double less = (each.to - each.from - height) / 2;
     if (each.kind != VNKStripKind::Line || std::fabs(each.size - size) > 0.1 || less <= 0) continue;
-    if (&each == &last || lines[each.para] == 1) each.from += less, each.to -= less;
+    if (&each == &last || lines[{each.para, readItems_[i].page}] == 1) each.from += less, each.to -= less;
   }
   return true;
 }

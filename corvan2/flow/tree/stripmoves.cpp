@@ -4,6 +4,8 @@
 #include <cmath>
 
 #include "corvan2/flow/state/flowheads.h"
+#include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/readpage.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotlist.h"
@@ -137,6 +139,10 @@ class Mover {
       return change(page, dkVisWithOwnClip(visual), {1, 0, 0, part, 0, now.bottom - part * box.bottom});
     }
     auto* path = static_cast<DKPathObject*>(visual);
+    if (path->fill && path->gstate->fill.isPattern() && std::fabs(up) >= kLeast) {  // which begins with its upper edge
+      change(page, visual, dkMatrixTranslation(0, up));
+      return reshape(page, visual, {box.top + up, box.left, box.bottom + up, box.right}, now);
+    }
     const DKPath& old = path->path;
     const double middle = rectCentre(box).y;
     Point* points = dkPageGetContent(page)->pool.NewArray<Point>(old.pointCount);
@@ -235,7 +241,24 @@ class Mover {
 
 }  // namespace
 
+// A new page gets the heads of the last one. What the strip takes for text there would lie on others.
+static bool canMakePages(const VNKPageStrip& strip) {
+  const VNKPageStrip::Page& last = strip.pages().back();
+  const auto isMore = [&strip](const VNKStripThing& thing) { return thing.last >= std::ssize(strip.pages()); };
+  if (std::ranges::none_of(strip.things(), isMore)) return true;
+  bool known = true;
+  const std::shared_ptr<const VNKPage> read = vnkPageRead(last.page);
+  vnkNodeForEach(*last.tree.root, [&](const VNKNode& node) {
+    known &= node.kind != VNKNodeKind::Text || std::ranges::none_of(read->lines, [&node](const VNKLine& line) {
+               return line.running && std::fabs(line.base - node.base) < kSame && line.left < node.box.right &&
+                      line.right > node.box.left;
+             });
+  });
+  return known;
+}
+
 bool vnkStripCanMove(const VNKPageStrip& strip, const std::unordered_set<const DKVisual*>& own) {
+  if (!canMakePages(strip)) return false;
   for (std::size_t i = 0; i < strip.things().size(); ++i) {
     const VNKStripItem& item = strip.items()[i];
     const VNKStripThing& thing = strip.things()[i];

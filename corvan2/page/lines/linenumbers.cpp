@@ -66,7 +66,7 @@ class NumberFinder {
           columns[place].push_back({&word, value, *beside, isProgram(word)});
       }
       for (auto& [place, numbers] : columns)
-        if (countOn(numbers))
+        if (countOn(numbers) && !areSaidAgain(numbers))
           for (const Number& each : numbers) each.word->countsLines = true;
       for (auto& [place, numbers] : steps) findRulers(numbers);
     }
@@ -90,6 +90,18 @@ class NumberFinder {
     if (left > right) return {};
     if (left - number.right > white) return Range{left, left + part};
     return number.left - right > white ? std::optional(Range{right - part, right}) : std::nullopt;
+  }
+
+  // Lines of forms have their number once more before the box that is filled in.
+  bool areSaidAgain(const std::vector<Number>& numbers) const {
+    const auto isAgain = [this](const Number& each) {
+      const VNKWord& number = *each.word;
+      return std::ranges::any_of(page_.words, [&](const VNKWord& word) {
+        return &word != &number && word.turn == number.turn && vnkIsAligned(word.base, number.base, number.size) &&
+               vnkWordText(page_, word) == vnkWordText(page_, number);
+      });
+    };
+    return 2 * std::ranges::count_if(numbers, isAgain) > std::ssize(numbers);
   }
 
   // Those of program text belong to it, and go where it goes.

@@ -219,34 +219,59 @@ void joinParagraphs(Groups& bands) {
   }
 }
 
-// Whether two bands are columns that stand far apart, and have a gap at one height by chance.
-bool areSameColumns(const Nodes& band, const Nodes& next) {
-  constexpr double kThin = 2, kWide = 12;  // points
-  double foot = HUGE_VAL, top = -HUGE_VAL;
+struct Column {
+  double right = 0, foot = HUGE_VAL;  ///< of what stands in the upper band
+  Span drawn{}, next{};               ///< the texts of both bands
+  int texts = 0;                      ///< in the upper one
+  bool above = false, below = false;
+};
+
+// Of two bands below each other.
+std::vector<Column> findColumns(const Nodes& band, const Nodes& next) {
+  constexpr double kWide = 12;  // points
   std::vector<std::pair<const VNKNode*, bool>> all;
-  for (const Node& node : band) foot = std::min(foot, node->box.bottom), all.emplace_back(node.get(), false);
-  for (const Node& node : next) top = std::max(top, node->box.top), all.emplace_back(node.get(), true);
-  if (foot - top > kThin) return false;
+  for (const Node& node : band) all.emplace_back(node.get(), false);
+  for (const Node& node : next) all.emplace_back(node.get(), true);
   std::ranges::sort(all, {}, [](const auto& each) { return each.first->box.left; });
-  struct Column {
-    double right;
-    Span drawn;
-    bool above = false, below = false;
-  };
   std::vector<Column> columns;
   for (const auto& [node, isNext] : all) {
-    if (columns.empty() || node->box.left > columns.back().right + kWide) columns.push_back({node->box.right, {}});
+    if (columns.empty() || node->box.left > columns.back().right + kWide)
+      columns.emplace_back().right = node->box.right;
     Column& column = columns.back();
     column.right = std::max(column.right, node->box.right);
-    column.drawn = {std::min(column.drawn.first, node->first), std::max(column.drawn.last, node->last)};
+    Span& drawn = isNext ? column.next : column.drawn;
+    drawn = {std::min(drawn.first, node->first), std::max(drawn.last, node->last)};
     (isNext ? column.below : column.above) = true;
+    if (isNext) continue;
+    column.foot = std::min(column.foot, node->box.bottom);
+    column.texts += node->HasText();
   }
+  return columns;
+}
+
+// Whether two bands are columns that stand far apart: they have a gap at one height by chance, or the last one goes on
+// right below itself.
+bool areSameColumns(const Nodes& band, const Nodes& next) {
+  constexpr double kThin = 2, kNear = 18;  // points
+  constexpr int kSeveral = 3;              // lines
+  const std::vector<Column> columns = findColumns(band, next);
   const auto isAlone = [&columns](const Column& column) {
-    return std::ranges::none_of(
-        columns, [&column](const Column& other) { return &other != &column && other.drawn.Crosses(column.drawn); });
+    const Span all{std::min(column.drawn.first, column.next.first), std::max(column.drawn.last, column.next.last)};
+    return std::ranges::none_of(columns, [&](const Column& other) {
+      return &other != &column && (other.drawn.Crosses(all) || other.next.Crosses(all));
+    });
   };
-  const auto goesOn = [](const Column& each) { return each.above && each.below && each.drawn.last >= 0; };
-  return std::ranges::count_if(columns, goesOn) > 1 && std::ranges::all_of(columns, isAlone);
+  if (columns.size() < 2 || !std::ranges::all_of(columns, isAlone)) return false;
+  double foot = HUGE_VAL, top = -HUGE_VAL;
+  for (const Node& node : band) foot = std::min(foot, node->box.bottom);
+  for (const Node& node : next) top = std::max(top, node->box.top);
+  const auto hasText = [](const Column& each) { return each.drawn.last >= 0 || each.next.last >= 0; };
+  const auto goesOn = [&](const Column& each) { return each.above && each.below && hasText(each); };
+  if (foot - top <= kThin && std::ranges::count_if(columns, goesOn) > 1) return true;
+  const auto last = std::ranges::find_if(columns, &Column::below);
+  return std::ranges::count_if(columns, &Column::below) == 1 && last->next.first == last->drawn.last + 1 &&
+         last->foot - top < kNear &&
+         std::ranges::all_of(columns, [](const Column& each) { return each.texts >= kSeveral; });
 }
 
 void joinColumns(Groups& bands) {
@@ -293,11 +318,14 @@ bool isGrid(const Groups& columns) {
     for (const Node& node : columns[i]) {
       if (!isBox(node) || node->box.height() < 2 * kVNKRuleThin) continue;
       ++boxes;
-      level += std::ranges::any_of(columns[i + 1], [&](const Node& next) {
+      const auto isBeside = [&](const Node& next) {
         return isBox(next) && std::fabs(next->box.top - node->box.top) < kSame &&
                std::fabs(next->box.bottom - node->box.bottom) < kSame &&
                std::fabs(next->box.left - node->box.right) < 2 * kSame;
-      });
+      };
+      // A long text may join two columns.
+      const auto isNextCell = [&](const Node& next) { return node->HasText() && next->HasText() && isBeside(next); };
+      level += std::ranges::any_of(columns[i], isNextCell) || std::ranges::any_of(columns[i + 1], isBeside);
     }
   return level > std::ssize(columns) - 1 && 2 * level > boxes;
 }

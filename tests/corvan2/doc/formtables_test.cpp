@@ -44,6 +44,17 @@ TEST(FormTables, LettersBelowANumberAreLinesToo) {
   EXPECT_EQ(tablesOf(page), "1a Investment|1a||\nb Research|1b||\nc Housing|1c||\n2 Add these lines|2||\n\n");
 }
 
+// "16" beside "16" is no line of a form where nothing says what is written there.
+TEST(FormTables, FiguresThatCountUpAreNoLines) {
+  std::string page = upright(220, 24, 170) + upright(240, 24, 170);
+  for (int i = 0; i < 6; ++i) {
+    const double y = 150 - 20 * i;
+    const std::string number = std::to_string(16 + i);
+    page += text(24, y, number) + text(90, y, "1," + std::to_string(450 + 25 * i)) + text(225, y, number);
+  }
+  EXPECT_EQ(tablesOf(page).find("16 1,450"), std::string::npos) << tablesOf(page);
+}
+
 // Some lines have a box of their own before the column of all others.
 TEST(FormTables, BoxesWithinALineAreItsCells) {
   std::string page = upright(220, 64, 170) + upright(240, 64, 170) + upright(140, 104, 150) + upright(160, 104, 150) +

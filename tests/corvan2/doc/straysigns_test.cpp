@@ -72,6 +72,7 @@ TEST(StraySigns, BracketsAreNoBlanks) {
 TEST(StraySigns, OfFontsOfSignsAreNoLetters) {
   const std::string text = "BT /F 10 Tf 10 80 Td (Number ) Tj /G 10 Tf <0001> Tj ET";
   EXPECT_EQ(readWith(u"►", text, "AKCADJ+QuickPi", "0047"), u"Number ►");
+  EXPECT_EQ(readWith(u"●", text, "AKCADJ+Super-Symbols", "0063"), u"Number ●");
   EXPECT_EQ(readWith(u"G", text, "AKCADJ+QuickPi", "0047"), u"Number G");
   EXPECT_EQ(readWith(u"►", text, "AKCADJ+Quick", "0047"), u"Number G") << "a font of letters";
 }

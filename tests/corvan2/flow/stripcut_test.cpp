@@ -93,3 +93,14 @@ TEST(StripCut, ACardThatAPageCutsGrowsOnTheNextOneAndComesBack) {
   EXPECT_EQ(placeOf(edited.page(1), u"168"), last);
   EXPECT_EQ(first.Difference(DrawnPage(edited.doc(), 2)), 0);
 }
+
+// Browsers show their pages through a window, and cut them at its foot.
+TEST(StripCut, ASinglePageOfABrowserGoesOnWhereThatCutsIt) {
+  const EditedPage edited(letterPage("q 28 56 539 758 re W n 0.9 g 28 40 539 774 re f 0 g " + textOf(0, 51) + "Q"));
+  dkDocSetInfo(edited.doc(), "Producer", u"Skia/PDF m150");
+  Typed typed(edited, u"103 goes");
+  typed.Type(kSentence);
+  ASSERT_EQ(dkDocGetPageCount(edited.doc()), 2);
+  EXPECT_EQ(placeOf(edited.page(), u"150"), "");
+  EXPECT_NE(placeOf(dkDocGetPage(edited.doc(), 1), u"150"), "");
+}

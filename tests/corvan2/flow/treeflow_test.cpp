@@ -1,6 +1,7 @@
 // Text that gets longer finds room as its page is laid out.
 #include "corvan2/flow/tree/treeflow.h"
 
+#include "corvan2/page/tree/nodeslike.h"
 #include "tests/corvan2/flowingpages.h"
 
 namespace {
@@ -67,6 +68,21 @@ TEST(TreeFlow, ABoxOfFourLinesMayHaveNothingInIt) {
   EXPECT_EQ(placeOf(edited.page(), u"It is").substr(3), "664");
 }
 
+// Both columns have a gap at one height, and the last one ends with a button.
+TEST(TreeFlow, AColumnMovesNothingInTheOneBesideIt) {
+  const EditedPage edited(letterPage(
+      lines(40, 700, {"Ask us", "We are here for you,", "and like to help."}) +
+      lines(40, 640,
+            {"Contact", "By letter or in person", "at our desk, or call", "us in the morning,", "on weekdays."}) +
+      lines(320, 700, {"Any questions?", "Write them down here.", "Your message:"}) +
+      ".9 g 320 560 220 104.5 re f 0 g " + lines(320, 545, {"Send"}) +
+      lines(40, 480, {"What stands below both columns, as wide as all of the page is here"})));
+  const std::string button = placeOf(edited.page(), u"Send"), below = placeOf(edited.page(), u"What stands");
+  Typed(edited, u"on weekdays.").Type(u"\nOr write");
+  EXPECT_EQ(placeOf(edited.page(), u"Send"), button);
+  EXPECT_EQ(placeOf(edited.page(), u"What stands"), below);
+}
+
 // Its letters are much smaller than the title is high.
 TEST(TreeFlow, ASubtitleGoesDownWithItsTitle) {
   const EditedPage edited(letterPage("BT /F 90 Tf 40 500 Td (Big) Tj /F 9 Tf 0 -32 Td (Small Text) Tj ET"));
@@ -117,4 +133,48 @@ TEST(TreeFlow, AllColumnsOfATurnedPageGoDownWithTheirRow) {
   EXPECT_GT(downOf(u"dlicence 4"), below + 8);
   for (const istrview word : {u"alicence 4", u"blicence 4", u"clicence 4"})
     EXPECT_EQ(downOf(word), downOf(u"dlicence 4")) << istrtoUTF8(word);
+}
+
+// While a text is typed it runs over the next cell, until it has no room.
+TEST(TreeFlow, ColouredCellsAreInRowsThoughATextRunsOverTheNextOne) {
+  std::string grounds, texts = "0 g BT /F 9 Tf ";
+  for (int column = 0; column < 5; ++column)
+    for (int row = 0; row < 8; ++row) {
+      const int left = 60 + 60 * column, top = 700 - 24 * row;
+      grounds += std::string(row % 2 ? ".9" : ".8") + " g " + std::to_string(left) + " " + std::to_string(top - 16) +
+                 " 60 24 re f ";
+      texts += "1 0 0 1 " + std::to_string(left + 5) + " " + std::to_string(top - 7) + " Tm (" +
+               (column == 0 && row == 3 ? "Year 3 and more" : std::to_string(10 * column + row)) + ") Tj ";
+    }
+  const EditedPage edited(letterPage(grounds + texts + "ET"));
+  const VNKPageTree tree = vnkPageMakeTree(edited.page());
+  std::vector<const VNKNode*> first, last;  // texts of these columns
+  for (const VNKNode* text : vnkNodeGetTexts(*tree.root)) {
+    if (text->box.left < 70) first.push_back(text);
+    if (text->box.left > 300) last.push_back(text);
+  }
+  ASSERT_EQ(first.size(), 8U);
+  ASSERT_EQ(last.size(), 8U);
+  const auto rowOf = [](const VNKNode* node) {
+    while (node->kind != VNKNodeKind::Row) node = node->up;
+    return node;
+  };
+  for (std::size_t row = 4; row < 8; ++row) EXPECT_EQ(rowOf(first[row]), rowOf(last[row])) << row;
+}
+
+// Some programs fill the shape between two rectangles.
+TEST(TreeFlow, AFrameKeepsItsThickness) {
+  const EditedPage edited(
+      letterPage("100 600 200 60 re 102 602 196 56 re f* BT /F 10 Tf 106 640 Td 12 TL (Appendix A) "
+                 "Tj T* (of all) Tj T* (the papers) Tj ET"));
+  Typed(edited, u"of all").Type(u"\nand more");
+  for (const DKVisual* each = edited.root()->first; each; each = each->next) {
+    if (each->kind != DKVisualKind::Path) continue;
+    std::set<long> heights;
+    const DKPath& path = static_cast<const DKPathObject*>(each)->path;
+    for (std::uint32_t i = 0; i < path.pointCount; ++i) heights.insert(std::lround(path.points[i].y));
+    ASSERT_EQ(heights.size(), 4U);
+    EXPECT_LT(*heights.begin(), 595);
+    EXPECT_EQ(*std::next(heights.begin()), *heights.begin() + 2);
+  }
 }

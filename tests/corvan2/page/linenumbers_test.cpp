@@ -94,6 +94,19 @@ TEST(LineNumbers, GoWithTheLinesOfAShortListing) {
   }
 }
 
+// Forms say them again before the box that is filled in.
+TEST(LineNumbers, ThatStandAtBothEndsOfTheirLinesAreText) {
+  constexpr int kFew = 8;
+  std::string numbers;
+  for (int i = 1; i <= kFew; ++i)
+    for (const char* x : {"30 ", "330 "})
+      numbers += "BT /F 6 Tf 1 0 0 1 " + (x + std::to_string(heightOf(i))) + " Tm (" + std::to_string(i) + ") Tj ET ";
+  PdfBuilder pdf = PdfBuilder::Page(numbers + textAt(80), evenFont());
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 400 400]>>");
+  const EditedPage edited(pdf);
+  EXPECT_EQ(std::ranges::count(vnkPageAnalyse(edited.page()).lines, true, &VNKLine::countsLines), 0);
+}
+
 // What begins with the name of a command is no listed program: the numbers of a manuscript stay apart from it. Those of
 // a listing that fills the page go where its lines go.
 TEST(LineNumbers, StayBesideSentencesWithNamesOfCommandsAndGoWithListedPrograms) {

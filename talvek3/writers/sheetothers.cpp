@@ -1,0 +1,126 @@
+#include "talvek3/writers/sheetothers.h"
+
+#include <algorithm>
+#include <cmath>
+#include <set>
+#include <tuple>
+#include <utility>
+
+#include "talvek3/writers/sheetplaced.h"
+
+namespace {
+
+struct Text {
+  const DItem* item;
+  double line;  ///< the middle of its first line
+  SheetCell cell;
+};
+
+class OthersReader {
+ public:
+  explicit OthersReader(const VNKContent& content) : styles_(content.styles) {
+    for (const std::vector<DItem>* items : {&content.header, &content.items, &content.footer}) addAll(*items);
+    for (const std::vector<DItem>& note : content.notes) addAll(note);
+  }
+
+  SheetTable Run() {
+    if (texts_.empty()) return {};
+    findRows();
+    SheetTable table{.rows = texts_.back().cell.row + 1};
+    table.columns = findColumns();
+    for (Text& text : texts_) table.cells.push_back(std::move(text.cell));
+    return table;
+  }
+
+ private:
+  static constexpr double kLine = 10;  // points, in pictures
+
+  // With `known` a table has the texts among the items, but not those that only stand beside each other in its cells.
+  void addAll(const std::vector<DItem>& items, bool known = false) {
+    for (const DItem& item : items) {
+      if (const auto* picture = std::get_if<PictureInfo>(&item.what)) {
+        addAll(picture->captions);
+        if (!picture->words.empty()) texts_.push_back({&item, item.box.top - kLine / 2, {.text = picture->words}});
+      }
+      if (const auto* table = std::get_if<VNKTable>(&item.what)) {
+        const bool isRead = !table->placed || sheetReadPlaced(*table);
+        for (const auto& row : table->rows)
+          for (const VNKTableCell& cell : row) addAll(cell.items, isRead);
+      }
+      if (!known) addText(item);
+    }
+  }
+
+  void addText(const DItem& item) {
+    const auto* para = std::get_if<ParaInfo>(&item.what);
+    if (!para || para->runs.empty()) return;
+    SheetCell cell = sheetReadCell({item}, styles_);
+    if (cell.text.find_first_not_of(u" \n\u00A0") == istr::npos) return;
+    const double size = styles_[static_cast<std::size_t>(para->runs.front().style)].size;
+    texts_.push_back({&item, item.box.top - size / 2, std::move(cell)});
+  }
+
+  // Columns of running text are read one after the other, all else line by line.
+  void findRows() {
+    const auto placeOf = [](const Text& text) {
+      return std::tuple(text.item->page, text.item->column.count, text.item->column.number);
+    };
+    int row = -1;
+    for (auto first = texts_.begin(), end = first; first != texts_.end(); first = end) {
+      end = std::find_if(first, texts_.end(), [&](const Text& text) { return placeOf(text) != placeOf(*first); });
+      std::stable_sort(first, end, [](const Text& a, const Text& b) { return a.line > b.line; });
+      for (auto begin = first, next = begin; begin != end; begin = next) {
+        ++row;
+        const double half = begin->item->box.top - begin->line;
+        next = std::find_if(begin, end, [&](const Text& text) { return begin->line - text.line > half; });
+        std::stable_sort(begin, next, [](const Text& a, const Text& b) { return leftOf(a) < leftOf(b); });
+        for (auto text = begin; text != next; ++text) text->cell.row = row;
+      }
+    }
+  }
+
+  // From the left: a column begins where a row has one text more. Returns their widths.
+  std::vector<double> findColumns() {
+    constexpr double kSame = 3;  // points
+    std::vector<Text*> sorted;
+    for (Text& text : texts_) sorted.push_back(&text);
+    std::ranges::stable_sort(sorted, {}, [](const Text* text) { return leftOf(*text); });
+    std::vector<double> starts = {leftOf(*sorted.front())};
+    std::set<int> rows;  // that have a text in the last column
+    for (std::size_t i = 0; i < sorted.size(); ++i) {
+      SheetCell& cell = sorted[i]->cell;
+      if (!rows.insert(cell.row).second) {
+        rows = {cell.row};
+        starts.push_back(leftOf(*sorted[i]));
+        for (std::size_t j = i; j-- > 0 && leftOf(*sorted[j]) > starts.back() - kSame;)
+          if (sorted[j]->cell.row != cell.row && rows.insert(sorted[j]->cell.row).second) ++sorted[j]->cell.column;
+      }
+      cell.column = static_cast<int>(starts.size()) - 1;
+    }
+    double right = starts.back();
+    for (const Text& text : texts_) right = std::max(right, text.item->box.right);
+    starts.push_back(right);
+    for (std::size_t i = 0; i < texts_.size(); ++i) {
+      SheetCell& cell = texts_[i].cell;
+      const bool last = i + 1 == texts_.size() || texts_[i + 1].cell.row != cell.row;
+      const int most = last ? static_cast<int>(starts.size()) - 1 : texts_[i + 1].cell.column;
+      while (cell.column + cell.columnSpan < most &&
+             starts[static_cast<std::size_t>(cell.column + cell.columnSpan)] < texts_[i].item->box.right - kSame)
+        ++cell.columnSpan;
+    }
+    std::vector<double> widths;
+    for (std::size_t i = 0; i + 1 < starts.size(); ++i) widths.push_back(starts[i + 1] - starts[i]);
+    return widths;
+  }
+
+  static double leftOf(const Text& text) { return text.item->box.left; }
+
+  const std::vector<CharStyle>& styles_;
+  std::vector<Text> texts_;
+};
+
+}  // namespace
+
+SheetTable sheetReadOthers(const VNKContent& content) {
+  return OthersReader(content).Run();
+}
