@@ -3,6 +3,7 @@
 #include "dkd/file/dkaddition.h"
 
 #include <algorithm>
+#include <array>
 #include <map>
 #include <set>
 #include <string_view>
@@ -66,8 +67,9 @@ class Addition {
     DKObj value;
     if (!scanner_.Unsigned(number) || !scanner_.Unsigned(generation) || !accept("obj")) return false;
     const std::size_t inside = scanner_.position();
-    if (text_.substr(begin, inside - begin).find('%') != text_.npos || !scanner_.Value(value) ||
-        !isValue(number, value))
+    // Another one of its number in the same revision is what some programs show instead.
+    if (!isHead(text_.substr(begin, inside - begin)) || !isAtLineBegin(begin) || !hasGeneration(number, generation) ||
+        !own_.insert(number).second || !scanner_.Value(value) || !isValue(number, value))
       return false;
     const std::size_t behind = scanner_.position();
     const DKDict* dict = value.asDict();
@@ -76,16 +78,58 @@ class Addition {
     if ((stream && !passStream(dict)) || !accept("endobj")) return false;
     const std::size_t end = scanner_.position();
     if (hidesObject(text_.substr(inside, end - inside))) return false;
+    const DKObj* stated = dkDictFind(dict, DKN.Type);
+    if (stream && stated && stated->type == DKType::Ref) return false;
     const DKObj type = dkDictGet(dict, DKN.Type);
     if (!stream || !type.isName(DKN.XRef)) {
       places_[static_cast<std::uint32_t>(number)] = {begin, 0, 0, generation};
       return !stream || !type.isName(DKN.ObjStm) || readPacked(begin, static_cast<std::uint32_t>(number));
     }
+    if (!isPlainTable(dict, from_ + begin)) return false;
     // A table may follow that tells the rest to older programs.
     tables_.push_back(from_ + begin - now_->headerOffset);
     const bool beside = accept("xref");
     scanner_.Seek(end);
     return beside || endTable(begin, dict);
+  }
+
+  // "12 0 obj", and nothing else between and around that than people see.
+  static bool isHead(std::string_view head) {
+    int blanks = 0;
+    for (const char c : head.substr(0, head.find('o'))) {
+      if (c == ' ')
+        ++blanks;
+      else if (c < '0' || c > '9')
+        return false;
+    }
+    return blanks == 2 && head.ends_with(" obj");
+  }
+  bool isAtLineBegin(std::size_t begin) const {
+    return begin == 0 || text_[begin - 1] == '\n' || text_[begin - 1] == '\r';
+  }
+
+  // New objects begin with 0, and others keep theirs.
+  bool hasGeneration(std::uint64_t number, std::uint64_t generation) const {
+    if (number >= old_.entries.size() || old_.entries[number].kind == DKXRefEntry::Free) return true;
+    return generation == old_.entries[number].generation;
+  }
+
+  // Where others can't read the table of a stream, they look for all objects by themselves.
+  bool isPlainTable(const DKDict* dict, std::uint64_t place) const {
+    constexpr std::array<std::int64_t, 3> kMost{2, 8, 4};  // bytes
+    const DKArray* widths = dkDictGetArray(dict, DKN.W);
+    if (dkArrayGetCount(widths) != kMost.size()) return false;
+    for (std::uint32_t i = 0; i < kMost.size(); ++i)
+      if (const DKObj width = dkArrayGet(widths, i);
+          width.type != DKType::Int || width.integer < 0 || width.integer > kMost[i])
+        return false;
+    const DKObj *filter = dkDictFind(dict, DKN.Filter), *parms = dkDictFind(dict, DKN.DecodeParms);
+    if ((filter && !filter->isName(DKN.FlateDecode)) || (parms && parms->type != DKType::Dict)) return false;
+    DKObj value;
+    DKRef ref = 0;
+    DKStreamData data;
+    return dkReadIndirect(now_, place, false, value, ref) && value.asStream() &&
+           dkStreamDecode(value.stream, data) == 0 && !data.damaged;
   }
 
   // Some programs don't go on when an object is only the name of another one, and look for a catalogue where the one
@@ -106,9 +150,22 @@ class Addition {
         static_cast<std::uint64_t>(length.integer) > rest.size() - line || dkDictFind(dict, kOwnLength) ||
         dkDictFind(dict, DKN.F) || !hasKnownFilters(dict))
       return false;
+    if (line < rest.size() && isPacked(dict) && !isPackedData(rest.substr(line))) return false;
     rest.remove_prefix(line + static_cast<std::size_t>(length.integer));
     scanner_.Seek(text_.size() - rest.size());
     return isBlank(rest.substr(0, rest.find("endstream"))) && accept("endstream");
+  }
+
+  // Tables and packed objects are never encrypted.
+  static bool isPacked(const DKDict* dict) {
+    const DKObj *type = dkDictFind(dict, DKN.Type), *filter = dkDictFind(dict, DKN.Filter);
+    return type && type->isName(DKN.XRef) && filter && filter->isName(DKN.FlateDecode);
+  }
+  static bool isPackedData(std::string_view data) {
+    constexpr unsigned kDeflate = 8, kCheck = 31, kOther = 0x20;  // a dictionary that nobody has
+    if (data.size() < 2) return false;
+    const unsigned method = static_cast<unsigned char>(data[0]), flags = static_cast<unsigned char>(data[1]);
+    return method % 16 == kDeflate && (256 * method + flags) % kCheck == 0 && !(flags & kOther);
   }
 
   // By their full names. There is one that only this program has.
@@ -225,7 +282,8 @@ class Addition {
       const std::size_t behind = packed.position();
       VNKChain scratch;
       packed.SetTarget(nullptr, scratch);
-      if (!header.Unsigned(number) || !header.Unsigned(offset) || !numbers.insert(number).second || offset < behind)
+      if (!header.Unsigned(number) || !header.Unsigned(offset) || !numbers.insert(number).second ||
+          !own_.insert(number).second || offset < behind)
         return false;
       packed.Seek(static_cast<std::size_t>(offset));
       if (!packed.Value(value) || !isValue(number, value)) return false;
@@ -238,9 +296,12 @@ class Addition {
   bool readTable(std::size_t begin) {
     constexpr std::size_t kRow = 20;
     std::uint64_t first = 0, count = 0;
+    std::size_t behind = scanner_.position();
     while (scanner_.Unsigned(first)) {
       if (!scanner_.Unsigned(count) || !scanner_.SkipSpace()) return false;
       const std::size_t at = scanner_.position();
+      if (!isTableHead(text_.substr(behind, at - behind))) return false;
+      behind = at + count * kRow;
       if (count > (text_.size() - at) / kRow) return false;
       for (std::size_t i = 0; i < count; ++i)
         if (!isRow(text_.substr(at + i * kRow, kRow))) return false;
@@ -251,6 +312,14 @@ class Addition {
     DKObj trailer;
     return accept("trailer") && scanner_.Value(trailer) && trailer.type == DKType::Dict &&
            endTable(begin, trailer.dict);
+  }
+  // Two numbers on a line.
+  static bool isTableHead(std::string_view head) {
+    const std::size_t begin = head.find_first_not_of(" \r\n"), blank = head.find(' ', begin);
+    if (begin == head.npos || blank == head.npos) return false;
+    const std::size_t next = head.find_first_not_of("0123456789", blank + 1);
+    return next != head.npos && head.find_first_of("\r\n", next) != head.npos &&
+           head.find_first_not_of("0123456789", begin) == blank && head.find_first_not_of(" \r\n", next) == head.npos;
   }
   static bool isRow(std::string_view row) {
     const auto isNumber = [](std::string_view text) {
@@ -267,16 +336,23 @@ class Addition {
     const auto leadsTo = [](const DKObj* value, std::uint64_t place) {
       return value->type == DKType::Int && std::cmp_equal(value->integer, place);
     };
+    constexpr std::int64_t kMostUnused = 1000;  // numbers; some programs refuse tables for many more
+    own_.clear();
     const DKObj *previous = find(DKN.Prev), *beside = find(DKN.XRefStm), *root = find(DKN.Root), *size = find(DKN.Size);
     std::int64_t least = dkDictGetInt(old_.trailer, DKN.Size);  // which can be far too large
     while (least > 0 && !isUsed(least - 1)) --least;
     if (!places_.empty()) least = std::max<std::int64_t>(least, places_.rbegin()->first + std::int64_t{1});
     if (!root || root->type != DKType::Ref || !isThere(root->ref) || !isAsBefore(DKN.Encrypt, find(DKN.Encrypt)) ||
         !size || size->type != DKType::Int || size->integer < least ||
+        size->integer > std::max(least, dkDictGetInt(old_.trailer, DKN.Size)) + kMostUnused ||
         (previous ? !leadsTo(previous, table_) : old_.forgave > 0) ||
         (beside && (tables_.empty() || !leadsTo(beside, tables_.back()))))
       return false;
-    return accept("startxref") && scanner_.Unsigned(table_) && standsAt(begin, table_);
+    if (!accept("startxref")) return false;
+    const std::size_t behind = scanner_.position();
+    return scanner_.Unsigned(table_) && text_.substr(behind, scanner_.position() - behind).find('\0') == text_.npos &&
+           (scanner_.atEnd() || *scanner_.at() == '\r' || *scanner_.at() == '\n' || *scanner_.at() == ' ') &&
+           standsAt(begin, table_);
   }
 
   bool isUsed(std::int64_t number) const {
@@ -330,6 +406,7 @@ class Addition {
   std::uint64_t table_;                    // where the last one stands
   std::vector<std::uint64_t> tables_;      // those that are streams
   std::map<std::uint32_t, Place> places_;  // of objects
+  std::set<std::uint64_t> own_;            // numbers of the objects in the revision that is read
 };
 
 }  // namespace

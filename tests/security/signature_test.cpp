@@ -495,16 +495,27 @@ TEST_F(Signatures, NothingOddIsAddedBehindThem) {
       {2, "<<", "2 0 R <<"},
       {2, "2 0 obj", "2 1 obj"},
       {2, "2 0 obj", "2 %\n0 obj"},
+      {2, "2 0 obj", "2 0  obj"},
+      {2, "2 0 obj", "2 0 obj<</Count 0>>endobj 2 0 obj"},
   };
   for (const auto& each : cases)
     EXPECT_EQ(check(rewritten(file, each.number, each.old, each.now, true))[0].reason, "changed later: trailer")
         << each.now;
   const std::string again = rewritten(file, 2, "/Count", "/Count", true);
-  for (const char* trailer : {"/Size 2/Root 1 0 R", "/Size 99/Root 1 3 R", "/Size 99.0/Root 1 0 R"}) {
+  for (const char* trailer :
+       {"/Size 2/Root 1 0 R", "/Size 99/Root 1 3 R", "/Size 99.0/Root 1 0 R", "/Size 2147483647/Root 1 0 R"}) {
     std::string other = again;
     const std::string usual = "/Size 99/Root 1 0 R";
     other.replace(other.rfind(usual), usual.size(), trailer);
     EXPECT_EQ(check(other)[0].reason, "changed later: trailer") << trailer;
+  }
+  // Who can't read the table looks for all objects by himself.
+  for (const auto& [old, now] : {std::pair<std::string, std::string>("startxref\n", {"startxref\n\0", 11}),
+                                 {"\nxref\n", "\nxref%\n"},
+                                 {"\n2 1\n", "\n2%\n1\n"}}) {
+    std::string other = again;
+    other.replace(other.rfind(old), old.size(), now);
+    EXPECT_EQ(check(other)[0].reason, "changed later: trailer") << now;
   }
   // The same number twice in a table.
   std::string twice = rewritten(file, 2, "/Count", "/Count", true);
