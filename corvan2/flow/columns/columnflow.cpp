@@ -25,7 +25,6 @@
 #include "corvan2/flow/columns/flowroom.h"
 #include "corvan2/flow/columns/footnotes.h"
 #include "corvan2/flow/columns/programgrounds.h"
-#include "corvan2/flow/columns/whitegrounds.h"
 #include "corvan2/flow/state/flownotes.h"
 #include "corvan2/flow/state/flowpages.h"
 #include "corvan2/flow/state/pagekinds.h"
@@ -375,7 +374,6 @@ static int show(DKTLStory& story, VNKFlowRoom& room) {
   }
   vnkFlowPlaceLines(story, room);
   vnkFlowShowPictures(story, room);
-  vnkPageSinkWhiteGrounds(story.galleys.front().page);
   const VNKFlowSteps steps = vnkFlowMoveItems(story, room);
   noteCarried(story, steps);
   vnkFlowFitGalleys(story);

@@ -11,7 +11,6 @@
 
 #include "corvan2/flow/columns/cardfeet.h"
 #include "corvan2/flow/columns/rooms.h"
-#include "corvan2/flow/columns/wholecards.h"
 #include "corvan2/flow/state/closedrow.h"
 #include "corvan2/flow/state/flowrows.h"
 #include "corvan2/flow/state/flowstate.h"
@@ -127,7 +126,6 @@ void push(DKTLStory& story, VNKFlowColumn& column, const VNKGrowth& growth) {
     else if (!rooms.Keep(item))
       feet[&item] = *foot;
   }
-  vnkFlowKeepCardsWhole(sheet, column, rooms, rooms.GetText(), moves);
   for (VNKFlowItem& item : column.items) {
     const auto foot = feet.find(&item);
     if (foot != feet.end() && item.box.top - item.down > growth.edited) {

@@ -32,8 +32,6 @@ class VNKRooms {
   VNKRooms(const DKTLStory& story, const VNKFlowSheet& sheet, const VNKFlowColumn& column, const VNKGrowth& growth,
            const VNKGoesAlong& along, double grown);
 
-  /// The lines of the edited frame at first, as wide as that.
-  const Rect& GetText() const { return text_; }
   /// Whether something stays, for it stands in another room, beside that of the text, or at the foot of a page that
   /// ends there.
   bool Keep(const VNKFlowItem& item) const;
@@ -75,7 +73,7 @@ class VNKRooms {
   const VNKGrowth& growth_;
   const VNKGoesAlong& along_;
   const DKTLGalley& galley_;
-  Rect text_;                                               ///< see GetText
+  Rect text_;                                               ///< the lines of the edited frame at first, as wide as that
   std::vector<VNKRoom> around_;                             ///< the text, from the inner ones to the outer ones
   std::vector<double> moves_;                               ///< of what stands in each of them, and below the last one
   std::unordered_map<const VNKFlowItem*, double> borders_;  ///< of these, with the way of their feet

@@ -8,7 +8,6 @@
 #include <unordered_set>
 
 #include "corvan2/flow/columns/columnflow.h"
-#include "corvan2/flow/rows/mergedcells.h"
 #include "corvan2/flow/rows/rowgrowth.h"
 #include "corvan2/flow/rows/rowlook.h"
 #include "corvan2/flow/state/flowstate.h"
@@ -64,7 +63,6 @@ class RowMover {
                  beneath = std::max(before + down, -row_.rises) - std::max(before, -row_.rises);
     const double feet = std::max(before + down, 0.0) - std::max(before, 0.0);
     const auto wayOf = [&](const void* thing) {
-      if (const auto cell = row_.merged.find(thing); cell != row_.merged.end()) return cell->second.share * down;
       return row_.feet.contains(thing) ? feet : row_.beneath.contains(thing) ? beneath : down;
     };
     for (DKVisual* each : row_.below)
@@ -286,7 +284,6 @@ int vnkRowMakeHigher(DKTLStory& story, double more) {
 // Its texts, lines from cell to cell, and ground. `below`: the line below it, too.
 static bool isOfRow(const VNKRowGrowth& row, const DKVisual* visual, bool below) {
   constexpr double kHigh = 4;  // points; of more than a line
-  if (row.merged.contains(visual)) return false;
   Rect box = visual->bbox;
   if (visual->kind == DKVisualKind::Text) {
     const DKText* text = static_cast<const DKText*>(visual);
@@ -325,7 +322,6 @@ bool vnkRowTakeOut(DKTLStory& story, VNKRowLine line) {
   const DKGroup* root = dkPageGetContent(story.galleys.front().page)->root;
   row.ground.clear();
   if (row.last && line == VNKRowLine::Below) line = VNKRowLine::Above;  // the other one closes the table
-  if (row.beginsGroup && line == VNKRowLine::Above) line = VNKRowLine::Below;
   if (line == VNKRowLine::Above) row.ground = row.above;
   for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
     if (isOfRow(row, each, line == VNKRowLine::Below) &&
@@ -334,10 +330,6 @@ bool vnkRowTakeOut(DKTLStory& story, VNKRowLine line) {
   row.inCell.clear();
   row.others = std::numeric_limits<double>::max();
   findClosing(row, line != VNKRowLine::Below);
-  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
-    if (const auto cell = row.merged.find(each); cell != row.merged.end() && each->kind == DKVisualKind::Path &&
-                                                 cell->second.HasNoRoomFor(each->bbox, row.closes))
-      row.ground.push_back(each);
   row.goes = true;
   return true;
 }

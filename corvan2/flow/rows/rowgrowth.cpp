@@ -11,7 +11,6 @@
 #include <vector>
 
 #include "corvan2/flow/rows/besiderow.h"
-#include "corvan2/flow/rows/mergedcells.h"
 #include "corvan2/flow/rows/pagefooter.h"
 #include "corvan2/flow/rows/rowlook.h"
 #include "corvan2/flow/state/closedrow.h"
@@ -70,8 +69,6 @@ class RowReader {
     row_.last = cell_->row > 0 && cell_->row + cell_->rowSpan + 1 == std::ssize(grid_->rows);
     row_.text = vnkStoryGetFoot(story_);
     own_ = dkTLGetTexts(story_);
-    merged_ = VNKMergedCells(*reading_, *grid_, *cell_);
-    row_.beginsGroup = merged_.BeginHere();
     const VNKSurroundings around = vnkPageLookAround(*reading_, kPagesAround);
     watermarks_ = vnkPageFindWatermarks(*reading_, around.size);
     findWhite();
@@ -435,7 +432,7 @@ class RowReader {
     if ((box.top + box.bottom) / 2 < row_.footer + kVNKRounding || areApart(own, box)) return;
     if (each->kind == DKVisualKind::Text) {
       const auto* text = static_cast<const DKText*>(each);
-      if (own_.contains(text) || staying_.contains(text) || takeMerged(each, box)) return;
+      if (own_.contains(text) || staying_.contains(text)) return;
       const auto known = bases_.find(text);
       const double base = known == bases_.end() ? text->matrix.f : known->second;
       if (base < row_.first)
@@ -444,7 +441,6 @@ class RowReader {
         row_.inCell.push_back(each);
       return;
     }
-    if (takeMerged(each, box)) return;
     if ((each->kind == DKVisualKind::Path || vnkIsThinImage(each)) &&
         (rectInsideTol(box, around_, 0) || areLinesOfTables(each, box))) {
       // A thick line may stand across the edge of the row, and gets no thicker.
@@ -467,14 +463,6 @@ class RowReader {
     } else if (box.top < row_.first) {
       lowest_.push_back(each);
     }
-  }
-
-  bool takeMerged(DKVisual* each, const Rect& box) {
-    const VNKMergedCell* cell = merged_.Find(box);
-    if (!cell) return false;
-    row_.merged.emplace(each, *cell);
-    if (cell->share > 0) row_.below.push_back(each);
-    return true;
   }
 
   // A ground or a frame around the table and more ends as far below its texts as it did. That of the page stays. Cards
@@ -505,10 +493,7 @@ class RowReader {
       Rect rect;
       if (!annot || !dkAnnotGetRect(annot, rect)) continue;
       const Point middle = rectCentre(rect);
-      if (const VNKMergedCell* cell = merged_.Find(rect)) {
-        row_.merged.emplace(annot, *cell);
-        row_.annots.push_back(annot);
-      } else if (middle.y > row_.footer && middle.y < row_.first && middle.y > row_.lowest && middle.x > left_ &&
+      if (middle.y > row_.footer && middle.y < row_.first && middle.y > row_.lowest && middle.x > left_ &&
                  middle.x < right_)
         row_.annots.push_back(annot);
     }
@@ -619,7 +604,6 @@ class RowReader {
   std::optional<double> cardFoot_;                            ///< of these
   const VNKListsBeside lists_{*reading_, 0};                  ///< rows of others stay
   VNKBesideRow beside_;
-  VNKMergedCells merged_;
   std::vector<Rect> rules_;  ///< all thin lines of the page
   std::unordered_set<const DKText*> own_, staying_;
   std::vector<std::uint32_t> watermarks_;  ///< lines

@@ -9,7 +9,6 @@
 #include <utility>
 #include <vector>
 
-#include "corvan2/flow/rows/mergedcells.h"
 #include "dkd/visual/dkvisual.h"
 #include "global/quad.h"
 
@@ -39,7 +38,6 @@ struct VNKRowGrowth {
   double footer = -1e9;                     ///< the top of what stays at the foot of the page
   double more = 0;                          ///< room for another row below its texts
   bool goes = false;                        ///< the row is taken out
-  bool beginsGroup = false;                 ///< a cell begins with it that goes on below
   bool last = false;                        ///< what is below it closes the table
   double pitch = 0;                         ///< from the texts of the row above to its own, as far as that can be told
   Rect table;                               ///< with its outermost lines
@@ -48,7 +46,6 @@ struct VNKRowGrowth {
   std::unordered_set<const void*> beneath;  ///< of that and of `annots`, what stands below the table
   std::unordered_set<const void*> feet;     ///< of these, what stands by itself at the foot of the page: it never does
   double rises = 1e9;                       ///< so far may the others come up: texts beside the table end there
-  std::unordered_map<const void*, VNKMergedCell> merged;  ///< what stands in cells that get higher with it
   std::vector<DKVisual*> across;                          ///< lines and boxes of the table that become longer
   std::vector<DKVisual*> above;                           ///< lines between it and the row above
   std::vector<DKDict*> annots;
