@@ -178,7 +178,6 @@ int beginLine(const VNKListPlace& place, DKTLSelection& caret) {
   const bool item = vnkIsLoneItem(*caret.story);
   std::optional<VNKOpenItems> items;
   const int error = vnkChangeStory(*caret.story, [&](DKTLStory& text) {
-    vnkFlowKeepRows(text);
     if (item) vnkTakeLoneItem(text), items.emplace(text);
     return place.BeginLine(caret);
   });
@@ -198,8 +197,7 @@ int beginItemBelow(const VNKListPlace& place, const DKTLSelection& first, DKTLSe
   };
   if (const int error = vnkChangeStory(*first.story, take)) return error;
   caret = place.at;
-  const int error = vnkChangeStory(*caret.story, [&](DKTLStory& text) {
-    vnkFlowKeepRows(text);
+  const int error = vnkChangeStory(*caret.story, [&](DKTLStory&) {
     const int failed = place.BeginLine(caret);
     return failed ? failed : items->BeginNext(caret, letters);
   });
@@ -276,7 +274,6 @@ int vnkBeginRowBelow(DKPage* page, const VNKOwnRow& row, DKTLSelection& caret, b
 int vnkBeginRowInLine(DKPage* page, const VNKOwnRow& row, std::uint32_t title, DKTLSelection& words) {
   const double pitch = findPitch(page, row);
   return vnkChangeStory(*words.story, [&](DKTLStory& story) {
-    vnkFlowKeepRows(story);
     const DKTLLine& first = story.lines[dkTLLineOf(story, {dkTLParaStart(story, title)})];
     std::uint32_t letter = first.end - 1;  // the first ones may stand out
     while (letter > first.first && story.chars[letter].flags & (DKTL_PARA_END | DKTL_BLANK | DKTL_GAP)) --letter;

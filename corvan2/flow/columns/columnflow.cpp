@@ -67,8 +67,8 @@ bool isQuarterTurn(const DKMatrix& turn) {
          turn.f == 0;
 }
 
-// Text in columns of which nothing is known that would keep it where it is. `rows`: it may stand in some.
-bool canFlow(const DKTLStory& story, bool& cells, bool rows) {
+// Text in columns of which nothing is known that would keep it where it is.
+bool canFlow(const DKTLStory& story, bool& cells) {
   if (dkTLStoryIsFitted(story)) return false;
   const DKMatrix& turn = story.galleys.front().turn;
   if (!isQuarterTurn(turn)) return false;
@@ -82,7 +82,7 @@ bool canFlow(const DKTLStory& story, bool& cells, bool rows) {
       return false;
     // Running heads have their own places, and so have cells that lines part: see rowflow.h. On pages that are turned
     // they grow as those of tables without lines do.
-    if (galley.running || (rows && galley.ruled && turn.d > 0.999)) return false;
+    if (galley.running || (galley.ruled && turn.d > 0.999)) return false;
     cells |= galley.cell;
   }
   return true;
@@ -138,18 +138,14 @@ static bool isProse(const DKTLStory& story) {
 }
 
 static void begin(DKTLStory& story) {
-  // Whoever types on doesn't wait for what was tried in vain.
-  const bool besideStays = story.flow && story.flow->besideStays, besideTried = story.flow && story.flow->besideTried;
   story.flow = std::make_shared<VNKColumnFlow>();
   VNKColumnFlow& flow = *story.flow;
-  flow.besideStays = besideStays;
-  flow.besideTried = besideTried;
   flow.prose = isProse(story);
   if (const DKMatrix& turn = story.galleys.front().turn; !isUpright(turn) && calcInverseMatrix(flow.upright, turn))
     flow.turn = turn;
   const VNKPageMoves moves = vnkPageGetMoves(story.galleys.front().page);
-  flow.runs = canFlow(story, flow.cells, !besideStays) &&
-              (moves == VNKPageMoves::Below || (moves == VNKPageMoves::Clauses && flow.prose));
+  flow.runs =
+      canFlow(story, flow.cells) && (moves == VNKPageMoves::Below || (moves == VNKPageMoves::Clauses && flow.prose));
   flow.full = flow.runs && isAlone(story);
   flow.runs &= !flow.full;
   flow.galleys = story.galleys.size();
@@ -484,30 +480,6 @@ bool vnkFlowGoOn(DKTLStory& story) {
   if (std::exchange(state.row, {})) return story.row = nullptr, true;
   runAgain(story);
   return true;
-}
-
-void vnkFlowLeaveBeside(DKTLStory& story) {
-  VNKColumnFlow& state = *story.flow;
-  const bool row = !state.full;
-  vnkFlowGoOn(story);
-  state.besideStays = true;
-  if (!row) return;
-  story.row = nullptr;
-  runAgain(story);
-}
-
-void vnkFlowKeepRows(DKTLStory& story) {
-  if (story.flow) story.flow->besideTried = true;
-}
-
-void vnkFlowTakeBeside(DKTLStory& story, const std::shared_ptr<VNKRowGrowth>& row) {
-  VNKColumnFlow& state = *story.flow;
-  vnkFlowGoOn(story);
-  state.besideStays = false;
-  state.besideTried = true;
-  if (!row) return;
-  state.runs = story.freeFoot = state.again = false;
-  story.row = row;
 }
 
 void vnkFlowLeave(DKTLStory& story) {

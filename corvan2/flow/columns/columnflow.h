@@ -32,15 +32,6 @@ void vnkFlowStay(DKTLStory& story);
 /// That was no better: it moves things again. False when it had never stopped.
 bool vnkFlowGoOn(DKTLStory& story);
 
-/// From the next edit on nothing beside the text is in a row with it, whatever the page looks like: what begins below
-/// the edited line goes down as it is, and all else stays. To be called when it moves nothing, see vnkFlowStay.
-void vnkFlowLeaveBeside(DKTLStory& story);
-/// Likewise: that was no better, and isn't tried again. `row`: which the text stood in until then.
-void vnkFlowTakeBeside(DKTLStory& story, const std::shared_ptr<VNKRowGrowth>& row);
-
-/// Within an edit that begins a row: what stands beside the text is in rows with it.
-void vnkFlowKeepRows(DKTLStory& story);
-
 /// For a text in a cell whose row has no room on its page any more: rows and what stands below them go on to the next
 /// one, now and with each further edit. False when there is no room either.
 bool vnkFlowRow(DKTLStory& story, const VNKRowEdge& row, int& error);

@@ -48,44 +48,22 @@ Rect vnkFlowGetTextBox(const DKTLStory& story, std::uint32_t galley) {
   return box;
 }
 
-// Frames may reach below what stands beside their words.
-static Rect findWords(const DKTLStory& story, std::uint32_t galley) {
-  Rect box = story.galleys[galley].box;
-  double left = HUGE_VAL, right = -HUGE_VAL;
-  for (const DKTLLine& line : story.lines)
-    if (line.galley == galley && line.width > 0)
-      left = std::min(left, line.x), right = std::max(right, line.x + line.width);
-  if (left < right) box.left = std::max(box.left, left), box.right = std::min(box.right, right);
-  return box;
-}
-
 VNKGoesAlong::VNKGoesAlong(const DKTLStory& story, const VNKFlowSheet& sheet, const VNKFlowColumn& column,
                            const VNKGrowth& growth)
     : state_(*story.flow),
       column_(column),
       growth_(growth),
-      text_(state_.besideStays ? findWords(story, growth.galley) : vnkFlowGetTextBox(story, growth.galley)),
+      text_(vnkFlowGetTextBox(story, growth.galley)),
       from_(growth.from),
       isInOtherList_(vnkFlowFindOtherLists(story, sheet, growth.galley)) {
   const VNKFlowItem* name = findNextName();
   if (name) from_ = std::min(from_, name->box.top - name->down);
-  if (const auto grown = column.grown.find(growth.galley); state_.besideStays && grown != column.grown.end())
-    shorter_ = std::min(grown->second, grown->second - growth.by) < -kFlowSame;
-  if (shorter_) {
-    findOwnBlock();
-    return;
-  }
-  if (state_.besideStays) {
-    findBlocksBeside();
-    return;
-  }
   if (sheet.fields) return;  // the labels of a form go with their fields
   findBeside(name != nullptr);
   if (!name) blocks_ = vnkFlowFindBlocksBeside(story, sheet, column, growth);
 }
 
 bool VNKGoesAlong::Has(const VNKFlowItem& item) const {
-  if (shorter_) return own_.contains(&item);
   if (isToWriteOn(item) || isInPictureColumn(item) || isInOtherList_(item)) return false;
   if (std::ranges::any_of(blocks_, [&item](const VNKBlocksBeside& row) { return row.IsBeside(item.box); }))
     return false;
@@ -289,27 +267,6 @@ void joinEven(std::vector<Text>& texts, const std::function<bool(const VNKFlowIt
   }
 }
 
-// Lines that people see as one text or list, whatever stands beside them: they are near, or as far apart as each other.
-std::vector<Text> findBlocks(std::vector<const VNKFlowItem*> lines) {
-  constexpr double kNear = 1.7, kFarthest = 2.6, kEven = 0.35;  // ems from one baseline to the next
-  std::ranges::stable_sort(lines, std::ranges::greater(), &VNKFlowItem::base);
-  std::vector<Text> blocks;
-  for (const VNKFlowItem* item : lines) {
-    const auto goesOn = [item](const Text& block) {
-      const VNKFlowItem& last = *block.items.back();
-      const double step = last.base - item->base;
-      const double before = block.items.size() > 1 ? block.items[block.items.size() - 2]->base - last.base : step;
-      const bool even = std::fabs(step - before) < kEven * item->size;
-      return rectOverlapX(last.box, item->box) && step < (even ? kFarthest : kNear) * item->size;
-    };
-    const auto known = std::ranges::find_if(blocks, goesOn);
-    Text& block = known == blocks.end() ? blocks.emplace_back(Text{{}, item->box}) : *known;
-    block.items.push_back(item);
-    block.box = rectUnion(block.box, item->box);
-  }
-  return blocks;
-}
-
 bool isNoted(const Text& text) {
   const auto& lines = text.items;
   return lines.size() > 1 && std::all_of(lines.begin() + 1, lines.end(), [first = lines[0]](const VNKFlowItem* line) {
@@ -339,44 +296,6 @@ std::vector<const VNKFlowItem*> VNKGoesAlong::findTextsBeside() const {
     if (item.text && beside && column_.Moves(item) && !isTitleOfBelow(item)) found.push_back(&item);
   }
   return found;
-}
-
-// What stands below a text and another one beside it stays below both.
-void VNKGoesAlong::findOwnBlock() {
-  constexpr double kNear = 1.7;  // ems from one baseline to the next
-  std::vector<const VNKFlowItem*> below;
-  for (const VNKFlowItem& item : column_.items)
-    if (item.text && column_.Moves(item) && rectOverlapX(item.box, text_) && item.base - item.down < growth_.edited)
-      below.push_back(&item);
-  std::ranges::sort(below, std::ranges::greater(), &VNKFlowItem::base);
-  double last = growth_.edited + std::min(growth_.by, 0.0);  // the lines between are gone
-  for (const VNKFlowItem* item : below) {
-    if (last - item->base + item->down > kNear * item->size) return;
-    last = item->base - item->down;
-    own_.insert(item);
-  }
-}
-
-// Each goes along as a whole when it begins below the edited line, and stays otherwise.
-void VNKGoesAlong::findBlocksBeside() {
-  constexpr double kSign = 1.2, kBefore = 3;  // ems that the sign of an item is wide, and from there to its words
-  std::vector<const VNKFlowItem*> found = findTextsBeside();
-  std::erase_if(found, [this](const VNKFlowItem* item) {
-    const double apart = text_.left - item->box.right;
-    return item->box.width() < kSign * item->size && apart > 0 && apart < kBefore * item->size;
-  });
-  for (const Text& block : findBlocks(std::move(found))) {
-    const VNKFlowItem& first = *block.items.front();
-    const double place = rectCentre(first.box).y - first.down;
-    const double goes = place <= from_ ? place : HUGE_VAL;
-    for (const VNKFlowItem* item : block.items) beside_[item] = goes;
-    // Its bullets and ticks may be drawn.
-    Rect signs = block.box;
-    signs.left -= kBefore * first.size;
-    for (const VNKFlowItem& item : column_.items)
-      if (!item.text && column_.Moves(item) && rectInside(item.box, signs) && !rectOverlapX(item.box, text_))
-        beside_[&item] = goes;
-  }
 }
 
 // Lines beside a text stand in rows with its own, as answers beside questions do, and move one by one. Else they are a

@@ -4,7 +4,6 @@
 
 #include <functional>
 #include <unordered_map>
-#include <unordered_set>
 #include <vector>
 
 #include "corvan2/flow/columns/blocksbeside.h"
@@ -23,8 +22,6 @@ class VNKGoesAlong {
   const VNKFlowItem* findNextName() const;
   void findBeside(bool named);
   std::vector<const VNKFlowItem*> findTextsBeside() const;
-  void findBlocksBeside();
-  void findOwnBlock();
   bool isTitleOfBelow(const VNKFlowItem& title) const;
   bool isRowBelow(const VNKFlowItem& cell) const;
   bool hasPartner(const VNKFlowItem& cell) const;
@@ -38,8 +35,6 @@ class VNKGoesAlong {
   const VNKGrowth& growth_;
   const Rect text_;  ///< the frame that has grown, as far as its text reaches
   double from_;
-  bool shorter_ = false;                        ///< than at first, beside something that stays
-  std::unordered_set<const VNKFlowItem*> own_;  ///< then only these lines go along, which belong to the text
   std::vector<VNKBlocksBeside> blocks_;
   std::function<bool(const VNKFlowItem&)> isInOtherList_;
   std::unordered_map<const VNKFlowItem*, double> beside_;  ///< the height that counts for each; HUGE_VAL for what stays

@@ -61,8 +61,7 @@ int VNKModestWays::Bring(const Step& edit, bool given) {
   // The tree has looked itself; what touches there does so in its author's program, too.
   if (story_.flow && story_.flow->steps && !story_.flow->steps->steps.empty()) {
     harm_ = look();
-    if (harm_.hidden + harm_.covered + harm_.torn + harm_.holes == 0 && std::max(harm_.lying, harm_.unseen) <= 1)
-      return 0;
+    if (harm_.hidden + harm_.covered + harm_.torn == 0 && std::max(harm_.lying, harm_.unseen) <= 1) return 0;
   }
   const int error = run();
   vnkStoryNoteWhite(story_);
@@ -83,8 +82,6 @@ int VNKModestWays::run() {
   harm_ = look();
   if (isOffSheet(story_)) return 0;
   if (isMap_) return fitFrame();
-  if (harm_.holes > 0 || harm_.lying > 1)
-    if (const int error = leaveBeside()) return error;
   if (const int error = fitInBox()) return error;
   if (const int error = fitWord()) return error;
   const VNKHarm first = harm_;
@@ -159,31 +156,6 @@ int VNKModestWays::keepToItsLines() {
 
 bool VNKModestWays::growsHead() const {
   return story_.lines.size() > story_.flow->first.size() && !story_.flow->first.empty() && isInHead();
-}
-
-// Rows of a table and two addresses beside each other may look alike. What got holes was no row, nor was what came up
-// onto the line above it when the text got shorter.
-int VNKModestWays::leaveBeside() {
-  if (!story_.flow || story_.flow->besideStays || story_.flow->besideTried || story_.galleys.size() > 1 ||
-      story_.flow->prose || !story_.freeFoot || story_.onlyWithRoom || vnkFlowStays(story_))
-    return 0;
-  const VNKHarm moved = harm_;
-  const std::shared_ptr<VNKRowGrowth> row = story_.flow->runs ? nullptr : story_.row;
-  const auto takeBack = [this] {
-    vnkFlowStay(story_);
-    return vnkStoryBring(story_, dkTLReflowFrames);
-  };
-  if (const int error = takeBack()) return error;
-  vnkFlowLeaveBeside(story_);
-  if (const int error = vnkStoryBring(story_, vnkStoryBeginAnew)) return error;
-  harm_ = look();
-  if (moved.lying > 1 ? !harm_.Any() : harm_.holes < moved.holes && harm_.Sum() <= moved.Sum()) return 0;
-  if (const int error = takeBack()) return error;
-  vnkFlowTakeBeside(story_, row);
-  vnkRowsNoteShown(story_);
-  const int error = vnkStoryBring(story_, vnkStoryBeginAnew);
-  harm_ = look();
-  return error;
 }
 
 int VNKModestWays::stay() {

@@ -1,7 +1,6 @@
 // Where an edit would harm its page, its text is brought there in more modest ways, from the one that is seen least on:
 //
 // - a single word that is longer than its blank keeps to the white around that;
-// - texts beside it that got holes stay as they were, as if nothing there were a row;
 // - in a box of a diagram it keeps to the middle of that;
 // - its lines end before what stands beside them;
 // - it gets the white beside, below and above it;
@@ -31,7 +30,6 @@ class VNKModestWays : private VNKWaysAtHome {
   bool stayGrown(const Step& edit, int& error);
   int run();
   bool growsHead() const;
-  int leaveBeside();
   int stay();
   int fitIn(const VNKHarm& first);
   int goOnInWhite();

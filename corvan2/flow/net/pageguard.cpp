@@ -5,7 +5,6 @@
 #include <unordered_map>
 #include <unordered_set>
 
-#include "corvan2/flow/net/openedblocks.h"
 #include "corvan2/flow/net/partedmarks.h"
 #include "corvan2/flow/net/torndrawings.h"
 #include "corvan2/flow/state/pagekinds.h"
@@ -28,7 +27,6 @@ struct KnownPages {
     std::uint32_t firstCount = 0;  ///< the page's changes then
     VNKDrawingsBefore drawings;    ///< likewise
     VNKMarksBefore marks;          ///< likewise
-    VNKBlocksBefore blocks;        ///< likewise
     std::weak_ptr<const void> by;  ///< the life of the story that is edited
   };
   std::unordered_map<DKRef, Known> pages;
@@ -41,7 +39,7 @@ static bool look(DKPage* page, KnownPages::Known& known) {
   const std::shared_ptr<const void> life = dkPageGetContent(page)->life;
   const bool fresh = known.life.lock() != life;
   if (!fresh && known.changeCount == page->changeCount) return false;
-  if (fresh) known.drawings = {}, known.marks = {}, known.blocks = {};  // their addresses may come again
+  if (fresh) known.drawings = {}, known.marks = {};  // their addresses may come again
   known.life = life;
   known.changeCount = page->changeCount;
   known.dense &= !fresh;
@@ -83,7 +81,7 @@ VNKPageGuard::VNKPageGuard(const DKTLStory& story, bool begins) {
     if (begins && (!own || changed)) {
       known.first = known.now;
       known.firstCount = page->changeCount;
-      known.drawings = {}, known.marks = {}, known.blocks = {};
+      known.drawings = {}, known.marks = {};
       if (!known.dense) {
         const std::vector<VNKDrawn> drawn = vnkPageFindForHarm(page);
         known.drawings = VNKDrawingsBefore(page, drawn);
@@ -91,7 +89,6 @@ VNKPageGuard::VNKPageGuard(const DKTLStory& story, bool begins) {
         known.marks = VNKMarksBefore(story, pieces, drawn);
         // Some charts have thousands of cells.
         known.marks.FindNamed(story, pieces, drawn.empty() ? vnkPageFindDrawn(page, kTick) : drawn);
-        known.blocks = VNKBlocksBefore(pieces, drawn);
       }
     }
     if (begins) known.by = story.life;
@@ -122,7 +119,6 @@ VNKHarm VNKPageGuard::Look(const DKTLStory& story) const {
       harm.*kind += std::max(known.now.*kind - known.first.*kind, 0);
     if (known.firstCount == page->changeCount || known.dense) continue;
     harm.torn += known.drawings.CountTorn(page, marks) + known.marks.CountParted(page, story);
-    harm.holes += known.blocks.CountHoles(page);
   }
   return harm;
 }

@@ -19,7 +19,6 @@ struct VNKHarm {
   int covered = 0;  ///< those of them under fields and pictures
   int pressed = 0;  ///< that nearly touch the next line of another text
   int torn = 0;     ///< no letters: drawings and marks that came apart, see torndrawings.h and partedmarks.h
-  int holes = 0;    ///< likewise: in texts beside the edited one, see openedblocks.h. They look bad, and hide nothing
 
   /// What lies on other text hides both.
   int Sum() const { return hidden + 2 * lying + crossed + unseen + pressed / 2 + std::min(torn, kTorn); }

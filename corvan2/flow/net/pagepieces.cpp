@@ -85,7 +85,7 @@ std::vector<VNKTextPiece> vnkPageFindPieces(const DKPage* page, const DKTLStory&
     std::optional<VNKWords> words = vnkTextGetWords(text);
     if (!words || !hasInk(text)) continue;
     if (const auto found = own.find(text); found != own.end()) words->text = nullptr, words->at = found->second;
-    pieces.push_back({*words, text->bbox.right, text, pieces.size()});
+    pieces.push_back({*words, text->bbox.right, text});
   }
   std::ranges::sort(pieces, {}, [](const VNKTextPiece& piece) { return piece.words.begin.y; });
   return pieces;

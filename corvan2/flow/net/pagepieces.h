@@ -1,7 +1,6 @@
 // The texts of a page as an edit finds them, to tell later where they stand: the net compares that with what it was.
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 #include <optional>
 #include <vector>
@@ -19,7 +18,6 @@ struct VNKTextPiece {  ///< of a line, as the file has it
   VNKWords words;
   double right;
   const DKText* text;
-  std::size_t turn;  ///< which of the page's texts is drawn first: rows are drawn one by one, and so are columns
 };
 
 /// All that are seen upright, from below upwards.

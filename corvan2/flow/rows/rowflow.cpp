@@ -276,7 +276,6 @@ void vnkRowsNoteShown(DKTLStory& story) {
 int vnkRowMakeHigher(DKTLStory& story, double more) {
   if (!story.row || !story.row->cell || !story.freeFoot)
     return vnkErrorSet(VNK_NOT_IN_SCOPE, "Rows of this table cannot be added");
-  vnkFlowKeepRows(story);
   story.row->more = more;
   return 0;
 }

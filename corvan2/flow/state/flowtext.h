@@ -56,8 +56,6 @@ struct VNKFlowTried {
   std::size_t staysFrom = SIZE_MAX;       ///< from there on the text moves nothing
   std::size_t tooLongFrom = SIZE_MAX;     ///< the smallest letters have no room there either
   std::size_t noOwnLinesFrom = SIZE_MAX;  ///< it was no better to keep to its author's lines
-  bool besideStays = false;               ///< nothing beside the text is in a row with it
-  bool besideTried = false;               ///< that was no better
   std::optional<double> lowest;           ///< of its frame, before its lines were to end above something
 };
 
@@ -100,8 +98,8 @@ struct VNKFlowPages {
 
 struct VNKTreeSteps;  // see treemoves.h
 struct VNKColumnFlow : VNKFlowText, VNKFlowCell, VNKFlowTried, VNKFlowBefore, VNKFlowShown, VNKFlowPages {
-  bool runs = false;   ///< this text goes through columns
-  bool full = false;   ///< it did, until there was no room any more: never both
-  bool again = false;  ///< now it does so after all, from where things stood at first
+  bool runs = false;                    ///< this text goes through columns
+  bool full = false;                    ///< it did, until there was no room any more: never both
+  bool again = false;                   ///< now it does so after all, from where things stood at first
   std::shared_ptr<VNKTreeSteps> steps;  ///< in which its page was laid out anew for it
 };

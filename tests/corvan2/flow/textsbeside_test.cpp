@@ -2,7 +2,6 @@
 // rows.
 #include <array>
 
-#include "corvan2/flow/state/flowtext.h"
 #include "tests/corvan2/flowingpages.h"
 
 static std::string textAt(int x, int y, const char* text) {
@@ -14,7 +13,7 @@ static int heightOf(const EditedPage& edited, istrview word) {
   return std::stoi(place.substr(place.find(' ')));
 }
 
-TEST(OpenedBlocks, AnAddressStaysWholeWhenTheOneBesideItGetsALine) {
+TEST(TextsBeside, AnAddressStaysWholeWhenTheOneBesideItGetsALine) {
   std::string sender, receiver;
   int y = 700;
   for (const auto& [from, to] : {std::pair("Naomi Fairchild", "Fairchild Interiors"),
@@ -39,7 +38,7 @@ TEST(OpenedBlocks, AnAddressStaysWholeWhenTheOneBesideItGetsALine) {
   EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 1)), 0);
 }
 
-TEST(OpenedBlocks, ValuesStayInRowsWithTheirNames) {
+TEST(TextsBeside, ValuesStayInRowsWithTheirNames) {
   std::string content = "BT /F 10 Tf ";
   int y = 700;
   for (const auto& [name, value] :
@@ -56,7 +55,7 @@ TEST(OpenedBlocks, ValuesStayInRowsWithTheirNames) {
 }
 
 // Though most of them say no figures: else each name would stand beside the text of the one above it.
-TEST(OpenedBlocks, NamesGoDownWithTheirTexts) {
+TEST(TextsBeside, NamesGoDownWithTheirTexts) {
   std::string content = "BT /F 10 Tf ";
   int y = 700;
   for (const auto& [name, text] : {std::pair("Languages", "English, Spanish and a little French"),
@@ -76,7 +75,7 @@ TEST(OpenedBlocks, NamesGoDownWithTheirTexts) {
 
 // Who plays whom, with much white between: what is drawn in rows is that, and lists that are drawn one after the other
 // are none.
-TEST(OpenedBlocks, RowsAreDrawnOneAfterTheOther) {
+TEST(TextsBeside, RowsAreDrawnOneAfterTheOther) {
   constexpr std::array kRoles{"Theseus Duke", "Hippolyta", "Lysander", "Hermia"};
   constexpr std::array kPlayers{"Oliver Grant", "Maya Singh", "Tom Burke", "Eva Lind"};
   for (const bool inRows : {true, false}) {
@@ -95,19 +94,18 @@ TEST(OpenedBlocks, RowsAreDrawnOneAfterTheOther) {
   }
 }
 
-TEST(OpenedBlocks, AddressesBesideEachOtherAreNone) {
-  const EditedPage edited(
-      letterPage("BT /F 10 Tf " + textAt(60, 700, "Naomi Fairchild") + textAt(60, 686, "Garden Flat 3") +
-                 textAt(60, 672, "Bristol BS3") + textAt(300, 700, "Fairchild Interiors") +
-                 textAt(300, 686, "Park Street") + textAt(300, 672, "Bristol BS6") +
-                 textAt(60, 630, "Thank you for your order.") + "ET"));
+TEST(TextsBeside, AddressesBesideEachOtherAreNone) {
+  const EditedPage edited(letterPage(
+      "BT /F 10 Tf " + textAt(60, 700, "Naomi Fairchild") + textAt(60, 686, "Garden Flat 3") +
+      textAt(60, 672, "Bristol BS3") + textAt(300, 700, "Fairchild Interiors") + textAt(300, 686, "Park Street") +
+      textAt(300, 672, "Bristol BS6") + textAt(60, 630, "Thank you for your order.") + "ET"));
   Typed(edited, u"Park Street").Type(u"\nSecond floor");
   EXPECT_EQ(heightOf(edited, u"BS3"), 669) << "boxes reach three points below the baseline";
   EXPECT_EQ(heightOf(edited, u"BS6"), 655);
 }
 
 // The edited line is the next one to both, and belongs to the block of one of them.
-TEST(OpenedBlocks, TwoTextsAboveTheEditedLineAreNoBlockWithIt) {
+TEST(TextsBeside, TwoTextsAboveTheEditedLineAreNoBlockWithIt) {
   const EditedPage edited(
       PdfBuilder::Page("BT /F 5 Tf 1 0 0 1 60 70 Tm (One) Tj 1 0 0 1 108 70 Tm (Two) Tj "
                        "1 0 0 1 60 63 Tm (What both have here) Tj ET",
@@ -119,7 +117,7 @@ TEST(OpenedBlocks, TwoTextsAboveTheEditedLineAreNoBlockWithIt) {
 }
 
 // All begin at one height, but the sums have rows of their own. Boxes reach three points below the baseline.
-TEST(OpenedBlocks, SumsBesideAnAddressAreNoRowsWithIt) {
+TEST(TextsBeside, SumsBesideAnAddressAreNoRowsWithIt) {
   const auto content = "BT /F 11 Tf " + textAt(60, 700, "Address") + "/F 10 Tf " + textAt(60, 682, "Naomi Whitaker") +
                        textAt(60, 668, "Cedar Close") + textAt(60, 654, "Exeter") + "/F 11 Tf " +
                        textAt(220, 700, "Sent by") + "/F 10 Tf " + textAt(220, 682, "Royal Post") +
@@ -138,22 +136,4 @@ TEST(OpenedBlocks, SumsBesideAnAddressAreNoRowsWithIt) {
   EXPECT_EQ(heightOf(sums, u"Shipping"), heightOf(sums, u"13.95"));
   EXPECT_LT(heightOf(sums, u"Shipping"), heightOf(sums, u"Discount"));
   EXPECT_EQ(heightOf(sums, u"Naomi"), 679) << "no hole below its title";
-}
-
-// Also when something else has changed the page, and what moves is found out anew.
-TEST(OpenedBlocks, WhatWasTriedInVainIsNotTriedForEachKey) {
-  PdfBuilder pdf = letterPage("BT /F 5 Tf " + textAt(20, 200, "Breakfast") + textAt(160, 200, "Tea or coffee") +
-                              textAt(20, 190, "Thank you for your stay.") + "ET");
-  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 240 240]>>");
-  const EditedPage edited(pdf);
-  DKTLSelection at = placeBehind(edited.page(), u"Breakfast");
-  const auto type = [&at](istrview text) {
-    return vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLInsertText(at, text); });
-  };
-  ASSERT_EQ(type(u"\nfor"), 0);
-  ASSERT_FALSE(at.story->flow->sheets.empty());
-  vnkFlowKeepRows(*at.story);
-  ++edited.page()->changeCount;
-  ASSERT_EQ(type(u" two"), 0);
-  EXPECT_TRUE(at.story->flow->besideTried);
 }
