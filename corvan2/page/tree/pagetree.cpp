@@ -616,7 +616,7 @@ class Builder {
     std::vector<bool> behind(boxes.size());
     for (std::size_t i = 0; i < boxes.size(); ++i) {
       const auto isPartlyThere = [&](const Node& thing) {
-        return (thing->HasText() || isAbove(*thing, *boxes[i])) && isPartlyOn(*thing, boxes[i]->box);
+        return isPartlyOn(*thing, boxes[i]->box) && (thing->HasText() || isAbove(*thing, *boxes[i]));
       };
       behind[i] = canHold(*boxes[i]) && !boxes[i]->table &&
                   (isBehindColumn(*boxes[i], texts) || std::ranges::any_of(texts, isPartlyThere) ||
