@@ -47,9 +47,8 @@ class Mover {
   }
 
   void Lengthen(DKVisual* visual, const std::vector<VNKTreeMoves::Longer>& longer) {
-    constexpr double kThin = 4;  // points
     const Rect line = dkRectTransform(visual->bbox, upright_);
-    if (line.height() < kThin && line.width() > 2 * line.height()) {  // at the foot of a box
+    if (vnkIsLevelLine(line)) {  // at the foot of a box
       double down = 0;
       for (const auto& each : longer) down += line.bottom < each.from ? each.by : 0;
       return Move(visual, down);
@@ -98,7 +97,7 @@ class Mover {
     return false;
   }
 
-  void note(const DKVisual* visual) const {
+  void drawAnew(const DKVisual* visual) const {
     Rect area = visual->bbox;
     rectGrow(area, 2, 2);
     damage_(area, false);
@@ -111,9 +110,9 @@ class Mover {
   }
 
   void change(DKVisual* visual, const DKMatrix& matrix) {
-    note(visual);
+    drawAnew(visual);
     if (dkVisualTransform(page_, visual, matrix)) return vnkErrorClear();
-    note(visual);
+    drawAnew(visual);
   }
 
   // A frame may be a filled shape with a hole: both of its lower edges go down.
@@ -129,7 +128,7 @@ class Mover {
 
   void stretch(DKPathObject* path, const std::vector<VNKTreeMoves::Longer>& longer) {
     const DKPath& old = path->path;
-    note(path);
+    drawAnew(path);
     Point* points = dkPageGetContent(page_)->pool.NewArray<Point>(old.pointCount);
     const auto turned = [](const DKMatrix& matrix) {
       return [&matrix](Point p) { return dkPointTransform(p, matrix); };
@@ -143,7 +142,7 @@ class Mover {
     }
     std::transform(points, points + old.pointCount, points, turned(turn_));
     dkPathReshape(page_, path, points);
-    note(path);
+    drawAnew(path);
   }
 
   DKPage* page_;

@@ -59,8 +59,8 @@ double widthOfFirstWord(const VNKNode& text) {
 
 // Pictures, signs and level rules stay whole, and so do drawings without anything on them, unless a browser made them.
 bool isCut(const DKVisual* visual, const Rect& box, bool isGround) {
-  constexpr double kLeast = 20, kThin = 4;  // points
-  const bool upright = box.width() < kThin && box.height() > 2 * box.width();
+  constexpr double kLeast = 20;  // points
+  const bool upright = box.width() < kVNKNodeThin && box.height() > 2 * box.width();
   return visual->kind != DKVisualKind::Image && (upright || (isGround && box.height() > kLeast));
 }
 
@@ -138,9 +138,7 @@ bool hasNotes(const VNKPageStrip::Page& page) {
 }
 
 bool isRule(const VNKStripThing& thing) {
-  constexpr double kThin = 4;  // points
-  return thing.kind == VNKStripKind::Whole && thing.to - thing.from < kThin &&
-         thing.right - thing.left > 2 * (thing.to - thing.from);
+  return thing.kind == VNKStripKind::Whole && vnkIsLevelLine({-thing.from, thing.left, -thing.to, thing.right});
 }
 
 // The line above a text in its stack, perhaps behind the number of its paragraph; nullptr without any.

@@ -173,10 +173,10 @@ double VNKTreeMoves::growTable(const VNKNode& table, const VNKNode& edited, doub
   return grown;
 }
 
-static const VNKNode& findRow(const VNKNode& text) {
-  const VNKNode* row = &text;
-  while (row->up && row->up->kind != VNKNodeKind::Stack && row->up->kind != VNKNodeKind::Card) row = row->up;
-  return row != &text && vnkRowHasOneLine(*row) && vnkNodeGetPitch(text, text) ? *row : text;
+// A paragraph that begins below a text is a row of its own among rows of one line.
+static const VNKNode& findAbove(const VNKNode& text) {
+  const VNKNode& row = vnkTextGetRow(text);
+  return &row != &text && vnkRowHasOneLine(row) && vnkNodeGetPitch(text, text) ? row : text;
 }
 
 void VNKTreeMoves::AddRow(const VNKNode& table, const Rect& above, double by) {
@@ -199,5 +199,5 @@ void VNKTreeMoves::GrowText(const VNKNode& text, double by, bool begins) {
     by = growTable(*up, *node, by);
     node = up;
   }
-  Grow(begins && node == &text ? findRow(text) : *node, by);
+  Grow(begins && node == &text ? findAbove(text) : *node, by);
 }

@@ -4,9 +4,11 @@
 #include <cmath>
 #include <unordered_map>
 
+#include "corvan2/page/tree/pagenode.h"
+
 namespace {
 
-constexpr double kHair = 0.6, kThin = 4;  // points
+constexpr double kHair = 0.6;  // points
 using Things = std::vector<VNKStripThing*>;
 
 bool overlapX(const VNKStripThing& a, const VNKStripThing& b) {
@@ -121,19 +123,19 @@ class Cutter {
 
   // Whether a level line closes a row: the upright ones end there.
   bool endsRow(const VNKStripThing& rule) const {
-    return rule.kind == VNKStripKind::Whole && rule.to - rule.from < kThin &&
+    return rule.kind == VNKStripKind::Whole && rule.to - rule.from < kVNKNodeThin &&
            std::ranges::any_of(grounds_, [&rule](const VNKStripThing* side) {
-             return side->right - side->left < kThin && std::fabs(side->to - rule.to) < kThin &&
-                    side->left > rule.left - kThin && side->right < rule.right + kThin;
+             return side->right - side->left < kVNKNodeThin && std::fabs(side->to - rule.to) < kVNKNodeThin &&
+                    side->left > rule.left - kVNKNodeThin && side->right < rule.right + kVNKNodeThin;
            });
   }
 
   // Whether a box has nothing above a thing, or an upright line stands beside that row alone.
   bool beginsWith(const VNKStripThing& ground, const VNKStripThing& first) const {
-    const bool thin = ground.right - ground.left < kThin;
+    const bool thin = ground.right - ground.left < kVNKNodeThin;
     if (!thin && (first.left < ground.left - kHair || first.right > ground.right + kHair)) return false;
     return std::ranges::none_of(rest_, [&](const VNKStripThing* each) {
-      const bool isRule = each->to - each->from < kThin;  // perhaps its own
+      const bool isRule = each->to - each->from < kVNKNodeThin;  // perhaps its own
       return each->from > ground.from + (isRule ? kHair : -kHair) && each->from < first.from - kHair &&
              (thin || overlapX(*each, ground));
     });

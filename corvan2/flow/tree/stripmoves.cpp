@@ -19,7 +19,7 @@
 
 namespace {
 
-constexpr double kLeast = 0.02, kSame = 1.5, kThin = 4;  // points
+constexpr double kLeast = 0.02, kSame = 1.5;  // points
 
 using Damage = std::function<void(DKPage* page, const Rect& area, bool annots)>;
 
@@ -96,10 +96,10 @@ class Mover {
   // Whether a line between two rows is parted from the upper one, which then has one, too.
   bool endsRowAbove(std::size_t i) const {
     const VNKStripThing& rule = thing(i);
-    if (rule.to - rule.from > kThin || rule.page == 0 || rule.at > kSame) return false;
+    if (rule.to - rule.from > kVNKNodeThin || rule.page == 0 || rule.at > kSame) return false;
     return std::ranges::any_of(strip_.things(), [&rule](const VNKStripThing& side) {
-      return side.to - side.from > kThin && side.right - side.left < kThin && side.page < rule.page &&
-             side.to > rule.from - kThin && side.left > rule.left - kSame && side.right < rule.right + kSame;
+      return side.to - side.from > kVNKNodeThin && side.right - side.left < kVNKNodeThin && side.page < rule.page &&
+             side.to > rule.from - kVNKNodeThin && side.left > rule.left - kSame && side.right < rule.right + kSame;
     });
   }
 
@@ -158,7 +158,7 @@ class Mover {
     std::vector<VNKStripItem::Piece> pieces = item(i).pieces;
     const double top = strip_.top();
     const auto placeOn = [&](int number, const Rect& was) {
-      const double foot = ground.right - ground.left < kThin ? top - strip_.GetEnd(number) : strip_.foot();
+      const double foot = ground.right - ground.left < kVNKNodeThin ? top - strip_.GetEnd(number) : strip_.foot();
       Rect now = was;
       now.top = number == ground.page ? top - ground.at : std::fabs(was.top - top) < kSame ? was.top : top;
       now.bottom = number == ground.last ? top - ground.end : std::fabs(was.bottom - foot) < kSame ? was.bottom : foot;

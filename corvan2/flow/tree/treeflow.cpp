@@ -125,12 +125,13 @@ static bool hasBlankLines(const VNKNode& last, double pitch, double leading) {
   return !isDrawnOn && lines > 1 && std::fabs(pitch - lines * leading) < kExact;
 }
 
-// The line of a paragraph that was just begun.
-std::optional<std::size_t> VNKTreeFlow::findBegun(std::uint32_t grown, const std::vector<VNKFlowMark>& now) const {
+// The line of a paragraph that was just begun. `own`: the lines of its frame, of which the last ones are the `same`.
+std::optional<std::size_t> VNKTreeFlow::findBegun(const std::vector<VNKFlowMark>& now,
+                                                  const std::vector<VNKFlowMark>& own, std::size_t same) const {
   if (now.size() != before_.size() + 1) return {};
-  const auto offset = static_cast<std::size_t>(std::ranges::find(now, grown, &VNKFlowMark::galley) - now.begin());
-  const std::vector<VNKFlowMark> own = linesOf(grown, now);
-  const std::size_t place = offset + own.size() - 1 - countSame(linesOf(grown, before_), own);
+  const auto offset =
+      static_cast<std::size_t>(std::ranges::find(now, own.front().galley, &VNKFlowMark::galley) - now.begin());
+  const std::size_t place = offset + own.size() - 1 - same;
   const DKTLLine& line = story_.lines[place];
   if (place == offset || !(line.flags & DKTL_LINE_FIRST) || line.width > 0) return {};
   return place;
@@ -176,10 +177,11 @@ std::optional<VNKTreeFlow::Change> VNKTreeFlow::findChange(const VNKPageTree& tr
   const std::vector<VNKFlowMark> before = linesOf(grown, before_), now = linesOf(grown, all);
   Change change;
   change.galley = grown;
-  change.begun = findBegun(grown, all);
+  const std::size_t same = countSame(before, now);
+  change.begun = findBegun(all, now, same);
   if (change.begun) change.white = findWhiteAbove(tree, *change.begun);
   change.by = before.back().y - now.back().y + change.white;
-  std::size_t edited = before.size() - countSame(before, now), own = 0;
+  std::size_t edited = before.size() - same, own = 0;
   const std::ptrdiff_t more = std::ssize(now) - std::ssize(before);
   for (std::size_t i = 0; i < before_.size(); ++i) {
     const bool isOwn = before_[i].galley == grown;

@@ -47,7 +47,8 @@ class VNKTreeFlow {
   std::optional<std::uint32_t> findGrown(const std::vector<VNKFlowMark>& now) const;
   std::optional<Change> findChange(const VNKPageTree& tree, std::uint32_t grown,
                                    const std::vector<VNKFlowMark>& all) const;
-  std::optional<std::size_t> findBegun(std::uint32_t grown, const std::vector<VNKFlowMark>& now) const;
+  std::optional<std::size_t> findBegun(const std::vector<VNKFlowMark>& now, const std::vector<VNKFlowMark>& own,
+                                       std::size_t same) const;
   double findWhiteAbove(const VNKPageTree& tree, std::size_t begun) const;
   std::unordered_set<const DKVisual*> getOwn(const Change& change, bool all) const;
   bool findRoom(const Change& change, VNKTreeMoves& moves) const;

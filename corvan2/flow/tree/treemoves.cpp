@@ -28,7 +28,7 @@ const VNKNode& contentOf(const VNKNode& card) {
 }
 
 bool isLevelRule(const VNKNode& node) {
-  return node.kind == VNKNodeKind::Drawn && node.box.height() < 4 && node.box.width() > 3 * node.box.height();
+  return node.kind == VNKNodeKind::Drawn && vnkIsLevelLine(node.box);
 }
 
 // So much more white below than above something, and its author gave it a height: less may belong to a paragraph.

@@ -13,6 +13,12 @@ std::vector<const VNKNode*> vnkNodeGetTexts(const VNKNode& node) {
   return texts;
 }
 
+const VNKNode& vnkTextGetRow(const VNKNode& text) {
+  const VNKNode* row = &text;
+  while (row->up && row->up->kind != VNKNodeKind::Stack && row->up->up) row = row->up;
+  return *row;
+}
+
 double vnkNodeGetBase(const VNKNode& node, bool first) {
   constexpr double kSmall = 0.7;  // of the largest letters; smaller ones are raised or lowered
   const std::vector<const VNKNode*> texts = vnkNodeGetTexts(node);
@@ -53,22 +59,17 @@ bool vnkTextIsBold(const VNKNode& text) {
 
 // Those that look the same tell more than those that only stand and are as large.
 std::optional<double> vnkNodeGetPitch(const VNKNode& first, const VNKNode& last) {
-  const auto rowOf = [](const VNKNode& text) {
-    const VNKNode* row = &text;
-    while (row->up && row->up->kind != VNKNodeKind::Stack && row->up->up) row = row->up;
-    return row;
-  };
-  const VNKNode *top = rowOf(first), *foot = rowOf(last);
+  const VNKNode &top = vnkTextGetRow(first), &foot = vnkTextGetRow(last);
   std::optional<double> pitch;
   bool same = false;
   const auto add = [&](const VNKNode* other, double down) {
     const bool isSame = vnkTextIsBold(*vnkNodeGetTexts(*other).front()) == vnkTextIsBold(first);
     if (!pitch || isSame > same || (isSame == same && down < *pitch)) pitch = down, same = isSame;
   };
-  if (const VNKNode* next = vnkNodeFindLike(*foot, true))
-    add(next, vnkNodeGetBase(*foot, true) - vnkNodeGetBase(*next, true));
-  if (const VNKNode* above = vnkNodeFindLike(*top, false))
-    add(above, vnkNodeGetBase(*above, false) - vnkNodeGetBase(*top, false));
+  if (const VNKNode* next = vnkNodeFindLike(foot, true))
+    add(next, vnkNodeGetBase(foot, true) - vnkNodeGetBase(*next, true));
+  if (const VNKNode* above = vnkNodeFindLike(top, false))
+    add(above, vnkNodeGetBase(*above, false) - vnkNodeGetBase(top, false));
   return pitch;
 }
 

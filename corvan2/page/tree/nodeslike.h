@@ -9,6 +9,9 @@
 /// All texts of a node from top to bottom and from left to right.
 std::vector<const VNKNode*> vnkNodeGetTexts(const VNKNode& node);
 
+/// The part of a stack that a text stands in: itself, or its row.
+const VNKNode& vnkTextGetRow(const VNKNode& text);
+
 /// The baseline of its first or last text.
 double vnkNodeGetBase(const VNKNode& node, bool first);
 

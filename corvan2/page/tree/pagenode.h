@@ -15,6 +15,12 @@ inline Rect vnkNodeBoxOfLine(double base, double size, double left, double right
   return {base + kVNKLettersUp * size, left, base - kVNKLettersDown * size, right};
 }
 
+constexpr double kVNKNodeThin = 4;  ///< points; lines that are drawn are no thicker
+/// Whether something drawn is a line from side to side.
+inline bool vnkIsLevelLine(const Rect& box) {
+  return box.height() < kVNKNodeThin && box.width() > 2 * box.height();
+}
+
 enum class VNKNodeKind : std::uint8_t {
   Text,   ///< on one baseline
   Drawn,  ///< a rule, a picture, a ground without anything on it
