@@ -150,14 +150,14 @@ class Addition {
         static_cast<std::uint64_t>(length.integer) > rest.size() - line || dkDictFind(dict, kOwnLength) ||
         dkDictFind(dict, DKN.F) || !hasKnownFilters(dict))
       return false;
-    if (line < rest.size() && isPacked(dict) && !isPackedData(rest.substr(line))) return false;
+    if (line < rest.size() && isPackedTable(dict) && !isPackedData(rest.substr(line))) return false;
     rest.remove_prefix(line + static_cast<std::size_t>(length.integer));
     scanner_.Seek(text_.size() - rest.size());
     return isBlank(rest.substr(0, rest.find("endstream"))) && accept("endstream");
   }
 
-  // Tables and packed objects are never encrypted.
-  static bool isPacked(const DKDict* dict) {
+  // Tables are never encrypted, so that their first bytes tell.
+  static bool isPackedTable(const DKDict* dict) {
     const DKObj *type = dkDictFind(dict, DKN.Type), *filter = dkDictFind(dict, DKN.Filter);
     return type && type->isName(DKN.XRef) && filter && filter->isName(DKN.FlateDecode);
   }
@@ -276,14 +276,12 @@ class Addition {
     const std::string_view bytes = data.bytes;
     DKScanner header(bytes.substr(0, static_cast<std::size_t>(first)));
     DKScanner packed(bytes.substr(static_cast<std::size_t>(first)));
-    std::set<std::uint64_t> numbers;
     std::uint64_t number = 0, offset = 0;
     for (std::uint32_t i = 0; i < count; ++i) {
       const std::size_t behind = packed.position();
       VNKChain scratch;
       packed.SetTarget(nullptr, scratch);
-      if (!header.Unsigned(number) || !header.Unsigned(offset) || !numbers.insert(number).second ||
-          !own_.insert(number).second || offset < behind)
+      if (!header.Unsigned(number) || !header.Unsigned(offset) || !own_.insert(number).second || offset < behind)
         return false;
       packed.Seek(static_cast<std::size_t>(offset));
       if (!packed.Value(value) || !isValue(number, value)) return false;

@@ -223,19 +223,20 @@ TEST(Sheets, PagesWithoutATableAreToldAndNothingIsWritten) {
   EXPECT_FALSE(vnkFileExists(folder.file("a")));
 }
 
+static void addText(VNKContent& content, istrview text, const Rect& box) {
+  content.items.push_back(cell(text).items.front());
+  content.items.back().box = box;
+}
+
 TEST(Sheets, NamesRightBesideATableThatItLacksAreTold) {
   VNKContent content = withTable({{cell(u"Apples"), cell(u"3")}});
   content.items[0].box = {200, 100, 100, 300};
-  const auto add = [&content](istrview text, const Rect& box) {
-    content.items.push_back(cell(text).items.front());
-    content.items.back().box = box;
-  };
-  add(u"Sales by region", {213, 100, 203, 180});
-  add(u"North", {160, 60, 150, 90});
-  add(u"What was sold in all regions of the country last year", {213, 100, 203, 300});
-  add(u"Far above", {300, 100, 290, 150});
-  add(u"17", {160, 60, 150, 70});  // counts as a figure
-  add(u"Other countries ..... 99.50", {90, 100, 80, 300});
+  addText(content, u"Sales by region", {213, 100, 203, 180});
+  addText(content, u"North", {160, 60, 150, 90});
+  addText(content, u"What was sold in all regions of the country last year", {213, 100, 203, 300});
+  addText(content, u"Far above", {300, 100, 290, 150});
+  addText(content, u"17", {160, 60, 150, 70});  // counts as a figure
+  addText(content, u"Other countries ..... 99.50", {90, 100, 80, 300});
   const SheetLeft left = sheetFindLeft(content);
   EXPECT_EQ(left.names, (std::vector<istr>{u"North"}));
   EXPECT_EQ(sheetReadTables(content)[0].title, u"Sales by region") << "which names its sheet";
@@ -244,15 +245,11 @@ TEST(Sheets, NamesRightBesideATableThatItLacksAreTold) {
 
 TEST(Sheets, WhatIsInNoTableStandsInASheetOfItsOwn) {
   VNKContent content = withTable({{cell(u"Apples"), cell(u"3")}});
-  const auto add = [&content](istrview text, const Rect& box) {
-    content.items.push_back(cell(text).items.front());
-    content.items.back().box = box;
-  };
-  add(u"Wages", {100, 50, 90, 90});
-  add(u"48,250", {101, 300, 91, 340});
-  add(u"Tips", {80, 50, 70, 90});
-  add(u"120", {80, 320, 70, 340});
-  add(u"A line as wide as the page", {60, 50, 50, 340});
+  addText(content, u"Wages", {100, 50, 90, 90});
+  addText(content, u"48,250", {101, 300, 91, 340});
+  addText(content, u"Tips", {80, 50, 70, 90});
+  addText(content, u"120", {80, 320, 70, 340});
+  addText(content, u"A line as wide as the page", {60, 50, 50, 340});
   ASSERT_EQ(sheetReadTables(content).size(), 1U);
   const std::vector<SheetTable> tables = sheetReadTables(content, true);
   ASSERT_EQ(tables.size(), 2U);
