@@ -315,36 +315,9 @@ double VNKRooms::findWhiteInRow(const Rect& card) const {
 // White without borders: that below a text by itself, or beside a longer one.
 std::optional<VNKRoom> VNKRooms::findWhite() {
   if (const std::optional<VNKRoom> form = findWhiteOfForm()) return form;
-  if (const std::optional<VNKRoom> card = findCard()) return card;
   for (const VNKRoom& room : {findWhiteBelow(), findWhiteBeside(), findWhiteBesideNote()})
     if (room.gives > 0) return room;
   return {};
-}
-
-// A card below a bar of its own, beside others: their texts stay, and so does what stands below the row as long as one
-// of them needs the height.
-std::optional<VNKRoom> VNKRooms::findCard() {
-  if (state_.cells || growth_.row || text_.bottom == HUGE_VAL || vnkPageIsForm(galley_.page)) return {};
-  constexpr double kBeyond = 5;  // points that the frame of centred text may reach beyond its card
-  Rect text = text_;
-  rectGrow(text, -kBeyond, 0);
-  const auto isHeaded = [this](const VNKPageRoom& room) {
-    return room.kind == VNKRoomKind::Headed && room.column == &column_;
-  };
-  const auto card = std::ranges::find_if(
-      sheet_.rooms, [&](const VNKPageRoom& room) { return isHeaded(room) && rectInsideTol(text, room.box, kTouches); });
-  if (card == sheet_.rooms.end()) return {};
-  double fullest = HUGE_VAL;
-  std::vector<Rect> row;
-  for (const VNKPageRoom& other : sheet_.rooms) {
-    if (!isHeaded(other) || !vnkIsNear(other.box.top, card->box.top) || &other == &*card) continue;
-    if (other.end == HUGE_VAL) return {};  // lines to write on, or of a table
-    fullest = std::min(fullest, other.end);
-    row.push_back(other.box);
-  }
-  others_.insert(others_.end(), row.begin(), row.end());
-  const double own = std::min(card->end, text_.bottom);
-  return shareRow({card->box.top, card->box.left, std::min(own, fullest), card->box.right}, own - fullest);
 }
 
 // What is printed on a form stays where it is when the text above it gets shorter, and goes down only when that has

@@ -55,7 +55,6 @@ class VNKRooms {
   std::optional<VNKRoom> findWhiteAboveFoot(const Rect& card) const;
   std::optional<VNKRoom> findWhite();
   std::optional<VNKRoom> findWhiteOfForm() const;
-  std::optional<VNKRoom> findCard();
   VNKRoom findWhiteBelow() const;
   VNKRoom findWhiteBeside() const;
   VNKRoom findWhiteBesideNote() const;

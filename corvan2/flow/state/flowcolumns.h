@@ -231,7 +231,6 @@ struct VNKFlowSeparator {
 enum class VNKRoomKind : std::uint8_t {
   Ground,   ///< a card, a box, a banner, a line: its foot goes down with what stands in it
   Picture,  ///< that texts stand on, or a ground as high as the page: nothing makes it longer
-  Headed,   ///< a card without a frame, below a bar: see headedcards.h
   Drawing,  ///< a diagram with its labels: nothing in it moves for them
   Cards,    ///< a drawing whose boxes make room for their texts
   Aside,    ///< beside the text of a letter, what it tells of its sender: see senderside.h

@@ -8,7 +8,6 @@
 #include <tuple>
 #include <unordered_set>
 
-#include "corvan2/flow/state/headedcards.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "dkd/document/dkpage.h"
@@ -234,10 +233,7 @@ void vnkFlowAddLargeRooms(const DKMatrix& upright, VNKFlowSheet& sheet) {
 
 void vnkFlowListRooms(VNKFlowSheet& sheet) {
   std::vector<VNKPageRoom>& rooms = sheet.rooms;
-  for (const VNKFlowColumn& column : sheet.columns) {
-    addGrounds(column, rooms);
-    vnkFlowAddHeadedCards(column, rooms);
-  }
+  for (const VNKFlowColumn& column : sheet.columns) addGrounds(column, rooms);
   for (VNKPageRoom& room : rooms) {
     const VNKFlowColumn* columns = room.column ? room.column : sheet.columns.data();
     for (const VNKFlowColumn& column : std::span(columns, room.column ? 1 : sheet.columns.size()))
