@@ -190,7 +190,7 @@ static void takeDistance(const std::vector<const VNKLine*>& lines, std::size_t a
   const std::size_t before = findAbove(lines, above);
   const bool parted = other.sentenceEnd && !line.lower && before < lines.size() &&
                       other.base - line.base > kParted * (lines[before]->base - other.base);
-  if (above + 1 == at && !parted && !line.label)  // the first word of the next paragraph or item tells nothing
+  if (!parted && !line.label)  // the first word of the next paragraph or item tells nothing
     facts.extents[above].next = static_cast<float>(other.right + other.blank + line.firstWord);
   // Rows are as high as their cells; but what goes on in cards beside each other stands in rows, too.
   if (other.place != line.place || (!runsOver(other, line) && isInRow(lines, above) && isInRow(lines, at))) return;
