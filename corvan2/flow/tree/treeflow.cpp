@@ -25,18 +25,10 @@
 
 static constexpr double kSame = 0.05;  // points
 
-VNKTreeFlow::VNKTreeFlow(DKTLStory& story) : story_(story), before_(vnkFlowGetMarks(story)) {
+VNKTreeFlow::VNKTreeFlow(DKTLStory& story) : story_(story), before_(vnkFlowGetMarks(story)), pictures_(story, before_) {
   flows_ = canFlow();
   free_ = story.freeFoot;
   if (flows_) story.freeFoot = true;
-}
-
-// Whether a text runs around nothing. What stands below it goes down with all else there.
-bool VNKTreeFlow::isClear(const DKTLGalley& galley) const {
-  double foot = HUGE_VAL;
-  for (const DKTLLine& line : story_.lines)
-    if (&story_.galleys[line.galley] == &galley) foot = std::min(foot, dkTLLineGetBox(line).bottom);
-  return std::ranges::all_of(galley.around, [foot](const Rect& each) { return each.top < foot; });
 }
 
 // Whether people who read the page read it from left to right, and nothing is slanted.
@@ -52,7 +44,7 @@ bool VNKTreeFlow::canFlow() const {
   const VNKColumnFlow& flow = *story_.flow;
   return flow.sheets.empty() && !flow.full && !vnkFlowStays(story_) &&
          std::ranges::all_of(story_.galleys, [this](const DKTLGalley& galley) {
-           return vnkPageIsSheet(galley.page) && !galley.running && !galley.overset && isClear(galley) &&
+           return vnkPageIsSheet(galley.page) && !galley.running && !galley.overset && galley.boxesOver == 0 &&
                   isReadUpright(galley) && dkTLGalleyCanGrow(story_, galley) && !dkTLGalleyIsTextPlus(galley) &&
                   dkTLGalleyGetVAlign(galley) == DKTLVAlign::Top && !vnkPageKeepsPlaces(galley.page);
          });
@@ -60,8 +52,9 @@ bool VNKTreeFlow::canFlow() const {
 
 // Somebody else finds room for its lines.
 bool VNKTreeFlow::leave() {
-  if (flows_ && !free_) {
-    story_.freeFoot = false;
+  const bool carried = pictures_.PutBack();
+  if (flows_ && (!free_ || carried)) {
+    story_.freeFoot = free_;
     dkTLReflowFrames(story_);
   }
   return false;
@@ -217,10 +210,10 @@ std::optional<VNKTreeFlow::Layout> VNKTreeFlow::lay(const VNKPageTree& tree, Cha
     layout.isBack = true;
     return layout;
   }
-  if (!findRoom(change, layout.moves)) {
+  if (!findRoom(tree, change, layout.moves)) {
     layout.moves = VNKTreeMoves(tree, cut);
     layout.moves.TakeWhite();
-    if (!findRoom(change, layout.moves)) return {};
+    if (!findRoom(tree, change, layout.moves)) return {};
   }
   for (const Line& line : change.others) {
     const VNKNode* node = tree.Find(line.was->text);
@@ -229,12 +222,16 @@ std::optional<VNKTreeFlow::Layout> VNKTreeFlow::lay(const VNKPageTree& tree, Cha
   return layout;
 }
 
-bool VNKTreeFlow::findRoom(const Change& change, VNKTreeMoves& moves) const {
+bool VNKTreeFlow::findRoom(const VNKPageTree& tree, const Change& change, VNKTreeMoves& moves) const {
   moves.GrowText(*change.text, change.by, change.begun.has_value());
+  std::vector<double> heights;
+  for (const DKTLLine& line : story_.lines) heights.push_back(line.y);
+  for (const Line& line : change.others)
+    if (const VNKNode* node = tree.Find(line.was->text)) heights[line.place] = line.was->y - moves.Of(*node);
   std::vector<Rect> texts;
-  for (const DKTLLine& line : story_.lines)
-    if (line.galley == change.galley && line.width > 0)
-      texts.push_back(vnkNodeBoxOfLine(line.y, line.size, line.x, line.x + line.width));
+  for (std::size_t i = 0; i < story_.lines.size(); ++i)
+    if (const DKTLLine& line = story_.lines[i]; line.galley == change.galley && line.width > 0)
+      texts.push_back(vnkNodeBoxOfLine(heights[i], line.size, line.x, line.x + line.width));
   const std::unordered_set<const DKVisual*> own = getOwn(change, false);
   return moves.Fits() && moves.IsSound(own) && moves.HaveRoom(*change.text, own, texts);
 }
@@ -277,6 +274,7 @@ int VNKTreeFlow::apply(const Change& change, const Layout& layout) {
   const auto moved = vnkPageMoveNodes(
       page, layout.moves, own, [&](const Rect& area, bool annots) { dkTLAddDamage(story_, page, area, annots); });
   dkTLOriginalsFollow(story_, moved);
+  pictures_.Settle(layout.moves);
   story_.flow->standing.clear();
   story_.row = nullptr;
   vnkFlowFitGalleys(story_);
@@ -298,6 +296,7 @@ VNKStripFlow VNKTreeFlow::flowOnPages(const Change& change, const std::vector<VN
 
 bool VNKTreeFlow::Show(int& error) {
   if (!flows_ || !story_.flow || (story_.row && (story_.row->more != 0 || story_.row->goes))) return leave();
+  pictures_.Carry();
   const std::vector<VNKFlowMark> now = vnkFlowGetMarks(story_);
   if (isUnchanged(now)) {
     error = dkTLShow(story_);
@@ -313,6 +312,7 @@ bool VNKTreeFlow::Show(int& error) {
   VNKStripFlow pages = flowOnPages(*change, now);
   const bool found = pages.Find();
   if (found && pages.Flows()) {
+    if (pictures_.Has(*grown)) return leave();
     widenWhiteAbove(*change);
     error = pages.Show();
     if (!error) noteShown();

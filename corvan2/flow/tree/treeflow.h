@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "corvan2/flow/state/flowtext.h"
+#include "corvan2/flow/tree/carriedpictures.h"
 #include "corvan2/flow/tree/stripflow.h"
 #include "corvan2/flow/tree/treemoves.h"
 
@@ -40,7 +41,6 @@ class VNKTreeFlow {
     bool isBack = false;       ///< all goes back to where it was before
   };
 
-  bool isClear(const DKTLGalley& galley) const;
   bool canFlow() const;
   bool leave();
   bool isUnchanged(const std::vector<VNKFlowMark>& now) const;
@@ -51,7 +51,7 @@ class VNKTreeFlow {
                                        std::size_t same) const;
   double findWhiteAbove(const VNKPageTree& tree, std::size_t begun) const;
   std::unordered_set<const DKVisual*> getOwn(const Change& change, bool all) const;
-  bool findRoom(const Change& change, VNKTreeMoves& moves) const;
+  bool findRoom(const VNKPageTree& tree, const Change& change, VNKTreeMoves& moves) const;
   std::optional<Layout> lay(const VNKPageTree& tree, Change change, std::optional<double> cut = {}) const;
   int apply(const Change& change, const Layout& layout);
   VNKStripFlow flowOnPages(const Change& change, const std::vector<VNKFlowMark>& now) const;
@@ -61,5 +61,6 @@ class VNKTreeFlow {
 
   DKTLStory& story_;
   std::vector<VNKFlowMark> before_;
+  VNKCarriedPictures pictures_;
   bool flows_ = false, free_ = false;
 };
