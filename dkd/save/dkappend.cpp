@@ -20,8 +20,10 @@ constexpr std::uint64_t kPiece = std::uint64_t{1} << 20;
 
 class Addition {
  public:
-  Addition(DKDoc* doc, VNKOutput& out, VNKProgress* progress)
+  /// The bytes of `file` stay, and behind them come the objects of `doc`.
+  Addition(DKDoc* doc, const DKDoc* file, VNKOutput& out, VNKProgress* progress)
       : doc_(doc),
+        file_(file),
         out_(out),
         progress_(progress),
         form_(out, out.position() + doc->headerOffset, static_cast<std::uint32_t>(doc->xref.entries.size())) {
@@ -43,11 +45,11 @@ class Addition {
 
  private:
   int CopyFile() {
-    const std::uint64_t size = doc_->source->size();
+    const std::uint64_t size = file_->source->size();
     for (std::uint64_t at = 0; at < size; at += kPiece) {
       const std::uint64_t length = std::min(kPiece, size - at);
-      const unsigned char* data = doc_->source->Data(at, length);
-      if (!data) return vnkErrorSet(VNK_READ_FAILED, "Cannot read '%s'", doc_->path.c_str());
+      const unsigned char* data = file_->source->Data(at, length);
+      if (!data) return vnkErrorSet(VNK_READ_FAILED, "Cannot read '%s'", file_->path.c_str());
       out_.Write(data, length);
       if (progress_ && progress_->Poll()) return VNK_CANCEL;
     }
@@ -111,12 +113,13 @@ class Addition {
       plain.Append(end.keys, *value);
     }
     end.id = doc_->id[0];
-    end.inStream = doc_->xref.inStream;
-    end.previous = doc_->xref.start;
+    end.inStream = file_->xref.inStream;
+    end.previous = file_->xref.start;
     return form_.Finish(end);
   }
 
   DKDoc* doc_;
+  const DKDoc* file_;
   VNKOutput& out_;
   VNKProgress* progress_;
   DKValueWriter writer_;
@@ -133,5 +136,16 @@ int dkDocAppend(DKDoc* doc, VNKOutput& out, const std::vector<DKRef>& changed, V
   if (doc->saveSecurity) return vnkErrorSet(VNK_NOT_AVAILABLE, "New protection needs a new file");
   if (dkDocHasRedactions(doc))
     return vnkErrorSet(VNK_NOT_AVAILABLE, "The file would keep what was redacted. Save and open it anew first");
-  return Addition(doc, out, progress).Run(changed);
+  return Addition(doc, doc, out, progress).Run(changed);
+}
+
+int dkDocAppendAnew(DKDoc* doc, const DKDoc* before, VNKOutput& out, std::vector<DKRef> changed,
+                    VNKProgress* progress) {
+  for (std::uint32_t number = 1; number < doc->xref.entries.size(); ++number) {
+    const DKXRefEntry& entry = doc->xref.entries[number];
+    if (entry.kind != DKXRefEntry::InFile || entry.place + doc->headerOffset < before->source->size()) continue;
+    const DKRef ref = dkRefMake(number, entry.generation);
+    if (!dkDictGet(dkDocGetObj(doc, ref).asDict(), DKN.Type).isName(DKN.XRef)) changed.push_back(ref);
+  }
+  return Addition(doc, before, out, progress).Run(changed);
 }

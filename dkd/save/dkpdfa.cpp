@@ -6,6 +6,8 @@
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkmetadata.h"
 #include "dkd/document/dkrevision.h"
+#include "dkd/file/dkscan.h"
+#include "dkd/file/dkserialiser.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dkappend.h"
 #include "dkd/save/dkpdfarun.h"
@@ -44,6 +46,15 @@ DKSaveOptions formOf(DKPDFALevel level) {
   options.touchInfo = false;
   options.form = level == DKPDFALevel::A1b ? DKSaveOptions::Form::Table : DKSaveOptions::Form::Stream;
   return options;
+}
+
+// As the file had them: what the document's colours mean.
+void keepIntents(const DKDoc* file, DKDoc* copy) {
+  const DKObj* intents = dkDictFind(file->catalog, DKN.OutputIntents);
+  std::string text;
+  DKValueWriter().Append(text, intents ? *intents : DKObj());
+  dkDictPut(copy->catalog, DKN.OutputIntents, dkDocReadValue(copy, text));
+  if (!intents) dkDictRemove(copy->catalog, DKN.OutputIntents);
 }
 
 }  // namespace
@@ -208,14 +219,15 @@ int dkDocAppendKeepingPDFA(DKDoc* doc, VNKOutput& out, VNKProgress* progress) {
     const int error = dkDocGetChangedObjects(doc, changed, progress);
     return error ? error : dkDocAppend(doc, out, changed, progress);
   }
-  // What stood in the file before was valid, and is signed: only the addition is mended, by another one.
+  // What stood in the file before was valid, and is signed: only the addition is mended, and no colour means another.
+  keepIntents(doc, copy.get());
   std::vector<DKRef> mended;
   if (const int error = dkDocGetChangedObjects(copy.get(), mended, progress)) return error;
   std::erase_if(mended, [&](DKRef ref) {
     const DKXRefEntry& entry = doc->xref.entries[dkRefNumber(ref)];
     return entry.kind != DKXRefEntry::Made && !std::ranges::count(changed, ref);
   });
-  if (!mended.empty()) return dkDocAppend(copy.get(), out, mended, progress);
+  if (!mended.empty()) return dkDocAppendAnew(copy.get(), doc, out, mended, progress);
   out.Write(bytes);
   return out.error();
 }
