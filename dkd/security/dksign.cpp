@@ -186,13 +186,16 @@ DKDict* makeSignature(DKDoc* doc, const DKIdentity& identity, const std::string&
   return dict;
 }
 
+bool mayAppend(DKDoc* doc) {
+  return !doc->xref.repaired && doc->xref.start != 0 && !doc->saveSecurity && !dkDocHasRedactions(doc);
+}
+
 }  // namespace
 
 DKSignRoad dkDocGetSignRoad(DKDoc* doc, const std::vector<DKSignature>& signatures) {
   if (std::ranges::none_of(signatures, &DKSignature::IsIntact)) return DKSignRoad::Whole;
-  const bool keeps = !doc->xref.repaired && doc->xref.start != 0 && !doc->saveSecurity && !dkDocHasRedactions(doc) &&
-                     std::ranges::none_of(signatures, &DKSignature::closed);
-  return keeps ? DKSignRoad::Append : DKSignRoad::Lose;
+  return mayAppend(doc) && std::ranges::none_of(signatures, &DKSignature::closed) ? DKSignRoad::Append
+                                                                                  : DKSignRoad::Lose;
 }
 
 int dkDocFindChangedBySigning(DKDoc* doc, int page, const Rect& rect, const DKIdentity& identity, const DKSignLook& how,
@@ -221,7 +224,10 @@ int dkDocSign(DKPage* page, const Rect& rect, const DKIdentity& identity, const 
     std::vector<DKSignature> signatures;
     if (dkDocValidateSignatures(doc, SignatureTrust(), progress, signatures) == VNK_CANCEL) return VNK_CANCEL;
     road = dkDocGetSignRoad(doc, signatures);
+    if (road == DKSignRoad::Lose)
+      return vnkErrorSet(VNK_NOT_AVAILABLE, "The signatures that this document has would lose their value");
   }
+  const bool append = road != DKSignRoad::Whole && mayAppend(doc);  // who signed before can still show what
   const std::time_t when = std::time(nullptr);
   const std::size_t room = roomFor(keys);
   std::string mark(kMark, '\0');
@@ -232,15 +238,13 @@ int dkDocSign(DKPage* page, const Rect& rect, const DKIdentity& identity, const 
   int error = storeLook(page, widget, rect, identity, how, when);
   if (!error) error = dkFormStoreAllLooks(doc);  // readers that draw fields anew leave a signature's place empty
   if (!error) {
-    const bool first = road != DKSignRoad::Append;
-    dkDictPut(widget, DKN.V, DKObj::Ref(makeSignature(doc, identity, mark, room, when, first)->ref));
+    dkDictPut(widget, DKN.V, DKObj::Ref(makeSignature(doc, identity, mark, room, when, !append)->ref));
     constexpr int kExistAndAppendOnly = 3;
     dkDictPut(dkDictGetDict(doc->catalog, DKN.AcroForm), dkNameCreate("SigFlags"), DKObj(kExistAndAppendOnly));
     DKSaveOptions options;
     options.form = DKSaveOptions::Form::Table;  // a program that signs later may spoil packed pages
     options.complete = [&](VNKFileReplacement& file) { return complete(file, keys, mark, room, when, progress); };
-    error = road == DKSignRoad::Append ? dkDocSaveAddition(doc, path, progress, options.complete)
-                                       : dkDocSave(doc, path, progress, options);
+    error = append ? dkDocSaveAddition(doc, path, progress, options.complete) : dkDocSave(doc, path, progress, options);
   }
   if (error) {
     const VNKErrorGuard guard;

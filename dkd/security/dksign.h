@@ -26,7 +26,7 @@ int dkDocFindChangedBySigning(DKDoc* doc, int page, const Rect& rect, const DKId
                               std::string& where);
 
 /// Signs the document with a field on a page (`rect` in the page's own space) and saves it. When that fails the file is
-/// what it was, and the field is gone. The earlier signatures are checked first, unless their `road` is known. Returns
-/// 0 or an error code.
+/// what it was, and the field is gone. Without a `road` the earlier signatures are checked first, and none may lose its
+/// value. Returns 0 or an error code.
 int dkDocSign(DKPage* page, const Rect& rect, const DKIdentity& identity, const std::string& path, DKSignLook how = {},
               VNKProgress* progress = nullptr, std::optional<DKSignRoad> road = {});
