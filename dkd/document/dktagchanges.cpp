@@ -3,11 +3,13 @@
 #include "dkd/document/dktagchanges.h"
 
 #include <algorithm>
+#include <map>
 #include <set>
 #include <unordered_map>
 
 #include "dkd/document/dkdoc.h"
 #include "dkd/object/dknames.h"
+#include "dkd/object/dknumtree.h"
 
 namespace {
 
@@ -23,7 +25,9 @@ class Speech {
   bool IsSame() {
     static const DKName kTree = dkNameCreate("StructTreeRoot");
     const DKDict *before = dkDictGetDict(before_->catalog, kTree), *now = dkDictGetDict(now_->catalog, kTree);
-    return !before || (isSame(before, now, 0) && hasSameRoles(before, now) && hasSameClasses(before, now));
+    if (!before) return hasSameKids(Kids(nullptr), Kids(now), 0);
+    return isSame(before, now, 0) && hasSameParents(before, now) && hasSameRoles(before, now) &&
+           hasSameClasses(before, now);
   }
 
  private:
@@ -54,6 +58,21 @@ class Speech {
     for (const DKName key : kDescribes)
       if (!isSameValue_(dkDictGet(before, key), dkDictGet(now, key))) return false;
     return hasSameKids(Kids(before), Kids(now), depth + 1);
+  }
+
+  // Some programs begin with the text of a page, and ask for the element that it belongs to.
+  bool hasSameParents(const DKDict* before, const DKDict* now) {
+    static const DKName kParents = dkNameCreate("ParentTree");
+    std::map<std::int64_t, DKObj> known;
+    for (const DKNumTreeEntry& each : dkNumTreeRead(dkDictGetDict(now, kParents))) known.emplace(each.key, each.value);
+    const auto isSameParent = [&](const DKNumTreeEntry& entry) {
+      const DKObj value = dkDocResolve(before_, entry.value), other = dkDocResolve(now_, known[entry.key]);
+      if (value.type != DKType::Array) return isSameKid(entry.value, known[entry.key], 0);
+      return other.type == DKType::Array && value.array->count == other.array->count &&
+             std::equal(value.array->begin(), value.array->end(), other.array->begin(),
+                        [&](const DKObj& a, const DKObj& b) { return isSameKid(a, b, 0); });
+    };
+    return std::ranges::all_of(dkNumTreeRead(dkDictGetDict(before, kParents)), isSameParent);
   }
 
   // What the document's own names of elements stand for: paragraphs that become artifacts are read to nobody.
@@ -112,12 +131,14 @@ class Speech {
     return a.type == DKType::Dict ? isSame(a.dict, b.asDict(), depth) : dkObjEqual(a, b);
   }
 
-  // Whether an element only tells what a field or a comment is.
+  // Whether an element only tells what a field or a comment is, and says nothing itself.
   bool isForObjects(const DKObj& kid, int depth) {
     const DKObj value = dkDocResolve(now_, kid);
     if (value.isNull()) return true;
     const DKDict* element = value.asDict();
     if (!element || depth > kDeepest || dkDictFind(element, DKN.MCID)) return false;
+    for (const char* key : {"ActualText", "Alt", "E"})
+      if (dkDictFind(element, dkNameCreate(key))) return false;
     if (element->ref && forObjects_.contains(element->ref)) return true;
     if (dkDictFind(element, dkNameCreate("Obj"))) return true;
     const Kids kids(element);
