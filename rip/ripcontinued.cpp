@@ -12,14 +12,14 @@
 
 namespace {
 
-constexpr int kContrast = 80;   // of 255: between the page's ink and its ground
-constexpr int kPale = 30;       // the same for new ink, which may be pale on purpose
-constexpr double kLeast = 2.5;  // points
-constexpr double kThin = 2;     // points: of lines to write on
-constexpr double kLine = 5;     // times as long as thick
-constexpr double kDots = 3;     // points between those of a dotted one
-constexpr double kNear = 1.3;   // heights of a line, as the next ones
-constexpr double kFar = 8;
+constexpr int kContrast = 80;       // of 255: between the page's ink and its ground
+constexpr int kPale = 30;           // the same for new ink, which may be pale on purpose
+constexpr double kLeast = 2.5;      // points
+constexpr double kThin = 2;         // points: of lines to write on
+constexpr double kLine = 5;         // times as long as thick
+constexpr double kDots = 3;         // points between those of a dotted one
+constexpr double kNear = 1.3;       // heights of a line, as the next ones
+constexpr double kFar = 5;          // beyond that stands a column of its own
 constexpr double kIndent = 0.5;     // between the beginnings of two lines
 constexpr double kNextLine = 0.6;   // the same between two lines
 constexpr double kLargestBox = 20;  // points: to be ticked
