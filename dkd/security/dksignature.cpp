@@ -19,9 +19,10 @@
 #include "dkd/document/dksettings.h"
 #include "dkd/file/dkscan.h"
 #include "dkd/file/dkstream.h"
+#include "dkd/form/dkannot.h"
 #include "dkd/object/dknames.h"
-#include "dkd/security/dksignwords.h"
 #include "dkd/security/dkx509.h"
+#include "dkd/visual/dkpagecontent.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkprogress.h"
@@ -414,15 +415,18 @@ void judge(const Rules& rules, const DKRevisionChanges& changes, const std::vect
   else if (!std::ranges::all_of(changes.fields, [&](const istr& name) { return rules.Allows(name); }))
     reason = "a locked field was filled in later";
   if (!reason.empty()) return signature.Refuse(DKSigned::Changed, reason);
-  istr& written = signature.result.written;
-  for (const Signature& each : all)
-    if (changes.signatures.contains(each.result.field) && !each.result.words.empty())
-      written += (written.empty() ? u"" : u" ") + each.result.words;
-  const bool filled = changes.comments || !changes.fields.empty() || !written.empty();
-  signature.result.content = filled ? DKSigned::Filled : DKSigned::Whole;
+  for (const Signature& each : all) {
+    if (!changes.signatures.contains(each.result.field)) continue;
+    const istr signer = dkX509Describe(each.certificates.front().get()).name;
+    for (const int page : each.result.pages) signature.result.shown.push_back({signer, page});
+  }
+  const bool filled = changes.comments || !changes.fields.empty();
+  signature.result.content = filled                            ? DKSigned::Filled
+                             : !signature.result.shown.empty() ? DKSigned::Cosigned
+                                                               : DKSigned::Whole;
   signature.result.commented = changes.commented;
   signature.result.filled = changes.fields;
-  signature.result.formFilled = filled && !changes.comments && written.empty() && rules.level >= 2;
+  signature.result.formFilled = filled && !changes.comments && rules.level >= 2;
 }
 
 // ---- All of them
@@ -459,7 +463,18 @@ void findWidgets(const DKDict* field, Signature& signature, int depth, std::map<
     findWidgets(dkArrayGet(kids, i).asDict(), signature, depth + 1, widgets);
 }
 
-void noteWords(DKDoc* doc, std::vector<Signature>& signatures, Changes& changes) {
+// Also where other programs may read what this one can't.
+bool isSeen(DKPage* page, const DKDict* widget) {
+  DKAnnotView view;
+  for (const bool print : {false, true}) {
+    view.print = print;
+    const std::unique_ptr<DKPageContent> look = dkPageGetAppearance(page, widget, view);
+    if (look && (look->root->first || look->forgave)) return true;
+  }
+  return false;
+}
+
+void notePages(DKDoc* doc, std::vector<Signature>& signatures, Changes& changes) {
   std::map<const DKDict*, Signature*> widgets;
   for (Signature& each : signatures)
     if (each.intact) findWidgets(each.field, each, 0, widgets);
@@ -470,11 +485,9 @@ void noteWords(DKDoc* doc, std::vector<Signature>& signatures, Changes& changes)
     for (std::uint32_t i = 0; i < dkArrayGetCount(annots) && !changes.IsLate(); ++i) {
       const auto found = widgets.find(dkArrayGet(annots, i).asDict());
       DKPage* page = found == widgets.end() ? nullptr : dkDocGetPage(doc, number - 1);
-      if (!page) continue;
-      Signature& each = *found->second;
-      const istr words =
-          dkPageGetSignerWords(page, found->first, each.dict, each.certificates.front().get(), each.result.signedOn);
-      if (!words.empty()) each.result.words += utf8toistr("page " + std::to_string(number) + ": ") + words;
+      if (!page || !isSeen(page, found->first)) continue;
+      std::vector<int>& pages = found->second->result.pages;
+      if (pages.empty() || pages.back() != number) pages.push_back(number);
     }
   }
 }
@@ -564,7 +577,7 @@ int dkSourceValidateSignatures(std::shared_ptr<VNKSource> source, istrview passw
     for (Signature& each : found)
       if (each.intact && each.result.stamp == stamps) order.push_back(&each);
   Changes changes(file.get(), progress);
-  if (found.size() > 1) noteWords(file.get(), found, changes);
+  if (found.size() > 1) notePages(file.get(), found, changes);
   for (Signature* const checked : order) {
     Signature& each = *checked;
     const DKRevisionChanges* since = changes.Since(each.ranges.end);
@@ -596,10 +609,11 @@ DKSignedState dkSignaturesGetState(const std::vector<DKSignature>& signatures) {
       std::ranges::all_of(signatures, &DKSignature::stamp) ? DKSignedState::Problems : DKSignedState::Certified;
   for (const DKSignature& each : signatures) {
     if (each.stamp) continue;
-    const bool whole = each.content == DKSigned::Whole || each.formFilled;
-    const DKSignedState own = !each.IsIntact()        ? DKSignedState::Invalid
-                              : whole && each.trusted ? DKSignedState::Certified
-                                                      : DKSignedState::Problems;
+    const bool whole = each.content <= DKSigned::Cosigned || each.formFilled;
+    const DKSignedState own = !each.IsIntact()          ? DKSignedState::Invalid
+                              : !whole || !each.trusted ? DKSignedState::Problems
+                              : !each.shown.empty()     ? DKSignedState::Cosigned
+                                                        : DKSignedState::Certified;
     state = std::max(state, own);
   }
   return state;

@@ -16,8 +16,9 @@ class VNKProgress;
 class VNKSource;
 
 enum class DKSigned : std::uint8_t {
-  Whole,      ///< what was appended only signs
-  Filled,     ///< fields were filled in, comments or words of signers added, and nothing forbids it
+  Whole,      ///< what was appended shows nothing
+  Cosigned,   ///< others have signed since, and their signatures are seen
+  Filled,     ///< fields were filled in or comments added, and nothing forbids it
   Changed,    ///< anything else was changed, or the bytes don't match
   Unchecked,  ///< unreadable, or of an unknown kind
 };
@@ -28,6 +29,13 @@ struct DKLockedFields {
   std::set<istr> names;  ///< each stands for the fields below it too
 
   bool Has(istrview field) const;
+};
+
+/// What somebody shows who has signed later: his name, and anything else that he likes. Nobody who signed before has
+/// seen it.
+struct DKShownLater {
+  istr signer;
+  int page = 0;  ///< counted from 1
 };
 
 struct DKSignature {
@@ -43,8 +51,8 @@ struct DKSignature {
   std::vector<DKLockedFields> locked;
   std::string reason;                ///< why it is not trusted, was changed or could not be checked
   std::string commented;             ///< words that a later comment covers or goes on with, and their page
-  istr words;                        ///< what its look says besides who signed, when and why
-  istr written;                      ///< such words of later signatures
+  std::vector<int> pages;            ///< that it is seen on, counted from 1
+  std::vector<DKShownLater> shown;   ///< later signatures that are seen
   std::set<istr> filled;             ///< fields that were filled in later
   std::int64_t signedOn = 0;         ///< what the signer claims, or the time stamp tells
   std::vector<DKCertificate> chain;  ///< the signer first
@@ -54,11 +62,16 @@ struct DKSignature {
 
   /// Whether it stays valid when this field is filled in; without a name, when any is.
   bool MayFill(istrview field) const;
-  bool IsIntact() const { return content == DKSigned::Whole || content == DKSigned::Filled; }
+  bool IsIntact() const { return content <= DKSigned::Filled; }
 };
 
 /// For the document as a whole.
-enum class DKSignedState : std::uint8_t { Certified, Problems, Invalid };
+enum class DKSignedState : std::uint8_t {
+  Certified,
+  Cosigned,  ///< the same, but not all who signed have seen all that is shown: see `DKSignature::shown`
+  Problems,
+  Invalid
+};
 
 /// Checks all signatures and time stamps. Returns 0 or an error code, `VNK_CANCEL` when the progress object stopped it.
 int dkDocValidateSignatures(DKDoc* doc, const SignatureTrust& trust, VNKProgress* progress,

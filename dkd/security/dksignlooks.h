@@ -12,7 +12,6 @@
 #include "global/quad.h"
 
 struct DKPage;
-struct DKPageContent;
 class VNKProgress;
 
 /// What may show something else than it did.
@@ -33,7 +32,3 @@ int dkPageFindOtherLook(DKPage* before, DKPage* now, const DKLaterLooks& later, 
 /// The same for words that a comment covers, or that read on in it. Comments may do that, but people should know.
 int dkPageFindCommentedWords(DKPage* before, DKPage* now, const DKLaterLooks& later, VNKProgress* progress,
                              std::string& where);
-
-/// Whether the pictures and drawings of a look, in its place on the page, show printed words: rows of letters that
-/// stand apart.
-bool dkLookHasPrint(DKPage* page, const Rect& place, const DKPageContent* look);

@@ -22,15 +22,19 @@ int signatures(DKDoc* doc, const Options&, const Words& words) {
   if (const int error = dkDocValidateSignatures(doc, trust, nullptr, found)) return error;
   for (const DKSignature& each : found) {
     const char* content = each.content == DKSigned::Whole       ? "whole"
+                          : each.content == DKSigned::Cosigned  ? "cosigned"
                           : each.content == DKSigned::Filled    ? "filled"
                           : each.content == DKSigned::Unchecked ? "unchecked"
                                                                 : "bad";
     const istr signer = each.chain.empty() ? istr() : each.chain[0].name;
+    std::string shown;
+    for (const DKShownLater& other : each.shown)
+      shown += (shown.empty() ? "\tshown by later signers: " : ", ") + istrtoUTF8(other.signer) + " on page " +
+               std::to_string(other.page);
     std::printf("%s\t%s\t%s\t%s\t%s%s%s%s\n", istrtoUTF8(each.fieldName).c_str(), content,
                 each.trusted ? "trusted" : "untrusted", istrtoUTF8(signer).c_str(), each.reason.c_str(),
                 each.stamp ? "\ttime stamp" : "",
-                each.commented.empty() ? "" : ("\tcomment on " + each.commented).c_str(),
-                each.written.empty() ? "" : ("\twritten later: " + istrtoUTF8(each.written)).c_str());
+                each.commented.empty() ? "" : ("\tcomment on " + each.commented).c_str(), shown.c_str());
   }
   return 0;
 }

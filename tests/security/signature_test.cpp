@@ -14,6 +14,7 @@
 #include "dkd/form/dkfieldadd.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dkappend.h"
+#include "dkd/save/dkpdfa.h"
 #include "dkd/save/dksave.h"
 #include "dkd/security/dksign.h"
 #include "dkd/security/dkx509.h"
@@ -152,7 +153,7 @@ TEST_F(Signatures, ALaterOneThatCoversWhatWasSignedIsAForgery) {
     const std::string first = sign(page.File(), *anna_, {100, 150, 90, 190});
     const std::vector<DKSignature> below = check(sign(first, bo, {45, 8, 20, 104}));
     ASSERT_EQ(below.size(), 2u);
-    EXPECT_EQ(below[0].content, DKSigned::Whole) << below[0].reason;
+    EXPECT_EQ(below[0].content, DKSigned::Cosigned) << below[0].reason;
     const std::vector<DKSignature> over = check(sign(first, bo, {92, 70, 78, 130}));
     EXPECT_EQ(over[0].content, DKSigned::Changed);
     EXPECT_TRUE(over[0].reason.starts_with("changed later: page 1")) << over[0].reason;
@@ -268,7 +269,7 @@ TEST_F(Signatures, NobodyChangesWhatWasReadHeardOrOpened) {
          dkDocSetObj(doc, inner->ref, DKObj(other));
          return inner;
        }},
-      {"Root/Pages",
+      {"Root/Pages/Kids",
        [](DKDoc* doc) {
          DKDict* tree = dkDictGetDict(doc->catalog, DKN.Pages);
          // Other programs may take it for a page.
@@ -330,7 +331,7 @@ TEST_F(Signatures, APlaceBesideWordsIsKnownBeforeAnybodySignsThere) {
     ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
     std::string where;
     EXPECT_EQ(dkDocFindChangedBySigning(doc.get(), 0, place, *identityOf(bo), {}, where), 0) << vnkErrorMessage();
-    EXPECT_EQ(where.empty(), check(sign(file, bo, place))[0].content == DKSigned::Whole);
+    EXPECT_EQ(where.empty(), check(sign(file, bo, place))[0].IsIntact());
     EXPECT_EQ(where.empty(), place.left > 100) << where;
   }
 }
@@ -402,9 +403,12 @@ TEST_F(Signatures, OtherProgramsHaveToFindTheSamePages) {
       {2, "/Kids", "/Kids", ""},
       {2, "/Kids", "/Odd 98 0 R/Kids", ""},
       {1, "/Type/Catalog", "/Type/Odd", "trailer"},
-      {2, "/Count 1", "/Count 0", "Root/Pages"},
+      {2, "/Kids", "/Writer(1.2)/Kids", ""},
+      {2, "/Kids", "/Parent 6 0 R/Kids", "Root/Pages/Parent"},
+      {2, "/Type/Pages", "", "Root/Pages/Type"},
+      {2, "/Count 1", "/Count 0", "Root/Pages/Count"},
       {3, "/Parent 2", "/Parent 6", "Root/Pages/0/Parent"},
-      {2, "/Count 1", "/Count 1.0", "Root/Pages"},
+      {2, "/Count 1", "/Count 1.0", "Root/Pages/Count"},
       {3, "/Parent", "/CropBox null/Parent", "Root/Pages/0/CropBox"},
       {5, "12", "99", "Root/Pages/0/Contents"},
       {3, "/Contents 4 0", "/Contents 4 1", "Root/Pages/0/Contents"},
@@ -414,6 +418,35 @@ TEST_F(Signatures, OtherProgramsHaveToFindTheSamePages) {
     const std::string reason = check(rewritten(file, each.number, each.old, each.now, each.named))[0].reason,
                       where = each.where;
     EXPECT_EQ(reason, where.empty() ? where : "changed later: " + where) << each.now;
+  }
+}
+
+// Programs that read a page aloud or copy from it take what its tags say.
+TEST_F(Signatures, NewTagsGiveTheTextOfAPageNoOtherWords) {
+  PdfBuilder pdf = PdfBuilder::Page("/P<</MCID 0>>BDC 0 0 9 9 re f EMC");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/MarkInfo<</Marked true>>/StructTreeRoot 5 0 R>>");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 4 0 R/StructParents 0>>");
+  pdf.Add("<</K[6 0 R]/ParentTree<</Nums[0[6 0 R]]>>>>");
+  pdf.Add("<</S/P/P 5 0 R/Pg 3 0 R/K 0>>");
+  pdf.Add("<</S/Form/P 5 0 R/K<</Type/OBJR/Obj 9 0 R>>>>");
+  pdf.Add("<</S/P/P 5 0 R/ActualText(9,000)/K<</Type/OBJR/Obj 9 0 R>>>>");
+  const std::string file = sign(pdf.File(), *anna_, {60, 10, 20, 110}, DKSignRoad::Append);
+  const struct {
+    int number;
+    const char *old, *now, *where;
+  } cases[] = {
+      {5, "[6 0 R]/", "[6 0 R 7 0 R]/", ""},
+      {5, "]]>>", "]1 7 0 R]>>", ""},
+      {5, "[6 0 R]/", "[6 0 R 8 0 R]/", "Root/StructTreeRoot"},
+      {5, "0[6 0 R]", "0[8 0 R]", "Root/StructTreeRoot"},
+      {3, "/StructParents 0", "/StructParents 1", "Root/Pages/0/StructParents"},
+      {1, "/Marked true", "/Marked false", "Root/MarkInfo"},
+  };
+  for (const auto& each : cases) {
+    const std::string where = each.where;
+    EXPECT_EQ(check(rewritten(file, each.number, each.old, each.now, true))[0].reason,
+              where.empty() ? where : "changed later: " + where)
+        << each.now;
   }
 }
 
@@ -698,24 +731,45 @@ std::string signWithWidget(const std::string& file, const Person& person, Kid ki
 
 }  // namespace
 
-// Signatures tell who signs, and when. All else is new to those who signed before, in a picture, too.
-TEST_F(Signatures, WhatALaterSignerWritesIsTold) {
+// It could be anything, in whatever way it is drawn, so it is told as his.
+TEST_F(Signatures, WhatALaterSignerShowsIsTold) {
   const std::string file = sign(PdfBuilder::Page("0 0 9 9 re f").File(), *anna_), picture = folder_.file("picture.pdf");
-  const auto writtenWith = [&](const DKSignLook& look) {
-    const DKSignature first = check(sign(file, *root_, {60, 120, 20, 190}, {}, look))[0];
-    EXPECT_EQ(first.content, first.written.empty() ? DKSigned::Whole : DKSigned::Filled) << first.reason;
-    return istrtoUTF8(first.written);
-  };
-  const auto drawn = [&](const char* content) {
-    vnkWriteFile(picture, PdfBuilder::Page(content).File());
-    return writtenWith({picture, {}, {}, {}, {}});
-  };
-  EXPECT_EQ(writtenWith({}), "");
-  EXPECT_EQ(writtenWith({{}, {}, u"Approved. Root", {}, {}}), "page 1: Approved. Root ");
-  std::string print;
-  for (int x = 10; x < 150; x += 12) print += std::to_string(x) + " 40 7 12 re f ";
-  EXPECT_EQ(drawn(print.c_str()), "page 1: \u2026");
-  EXPECT_EQ(drawn("4 w 10 40 m 40 90 60 10 80 60 c 100 30 120 80 160 40 c S"), "");
+  vnkWriteFile(picture, PdfBuilder::Page("4 w 10 40 m 40 90 60 10 80 60 c S").File());
+  for (const DKSignLook& look :
+       {DKSignLook{}, DKSignLook{{}, {}, u"Approved. Root", {}, {}}, DKSignLook{picture, {}, {}, {}, {}}}) {
+    const std::vector<DKSignature> found = check(sign(file, *root_, {60, 120, 20, 190}, {}, look));
+    ASSERT_EQ(found.size(), 2u);
+    EXPECT_EQ(found[0].content, DKSigned::Cosigned) << found[0].reason;
+    ASSERT_EQ(found[0].shown.size(), 1u);
+    EXPECT_EQ(found[0].shown[0].signer, u"Root");
+    EXPECT_EQ(found[0].shown[0].page, 1);
+    EXPECT_EQ(found[1].content, DKSigned::Whole) << found[1].reason;
+    EXPECT_TRUE(found[1].shown.empty()) << "he has seen it all";
+    EXPECT_EQ(dkSignaturesGetState(found), DKSignedState::Cosigned);
+  }
+}
+
+// What an addition needs to stay within the standard is part of it, and its signature is made once.
+TEST_F(Signatures, ArchivesAreSignedTwice) {
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(PdfBuilder::Page("0 0 9 9 re f").File()), {}, doc), 0);
+  std::vector<DKPDFAChange> changes;
+  ASSERT_EQ(dkDocSavePDFA(doc.get(), folder_.file("archive.pdf"), DKPDFALevel::A2b, changes, nullptr, {}), 0);
+  const std::string once = sign(readWholeFile(folder_.file("archive.pdf")), *anna_);
+  const std::string twice = sign(once, *root_, {60, 120, 20, 190});
+  EXPECT_TRUE(twice.starts_with(once));
+  for (const DKSignature& each : check(twice)) EXPECT_TRUE(each.IsIntact()) << each.reason;
+}
+
+TEST_F(Signatures, NoneLosesItsValueUnasked) {
+  std::unique_ptr<DKDoc> doc;
+  const std::string file = sign(PdfBuilder::Page("0 0 9 9 re f").File(), *anna_), path = folder_.file("other.pdf");
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
+  doc->xref.repaired = true;  // so it can only be written anew
+  DKPage* page = dkDocGetPage(doc.get(), 0);
+  EXPECT_EQ(dkDocSign(page, {60, 120, 20, 190}, *identityOf(*root_), path), VNK_NOT_AVAILABLE);
+  EXPECT_FALSE(vnkFileExists(path));
+  EXPECT_EQ(dkDocSign(page, {60, 120, 20, 190}, *identityOf(*root_), path, {}, nullptr, DKSignRoad::Lose), 0);
 }
 
 TEST_F(Signatures, ALaterOneMayStandApartFromWhatShowsIt) {
@@ -725,7 +779,8 @@ TEST_F(Signatures, ALaterOneMayStandApartFromWhatShowsIt) {
     std::string second = signWithWidget(first, other, kid);
     std::vector<DKSignature> found = check(second);
     ASSERT_EQ(found.size(), 2u);
-    for (const DKSignature& each : found) EXPECT_EQ(each.content, DKSigned::Whole) << each.reason;
+    EXPECT_EQ(found[0].content, DKSigned::Cosigned) << found[0].reason;
+    EXPECT_EQ(found[1].content, DKSigned::Whole) << found[1].reason;
     // What a broken one shows could be anything.
     second[second.rfind("Second")] = 's';
     for (const DKSignature& each : check(second)) EXPECT_EQ(each.content, DKSigned::Changed);

@@ -150,7 +150,8 @@ TEST_F(Signing, TheFirstEditAsksAndASecondSignatureLeavesTheFirstValid) {
   EXPECT_EQ(signatures().size(), 1u) << "a second one would hide the first";
   sign({150, 20, 100, 50});  // reaches out of the page
   ASSERT_EQ(signatures().size(), 2u);
-  EXPECT_EQ(signatures()[0].content, DKSigned::Whole) << signatures()[0].reason;
+  EXPECT_EQ(signatures()[0].content, DKSigned::Cosigned) << signatures()[0].reason;
+  EXPECT_TRUE(status().contains("Anna on page 1")) << status().toStdString();
   ASSERT_TRUE(run(Cmd::Signatures));
   const auto* tree = frame().GetPane(Cmd::Signatures)->findChild<QTreeWidget*>();
   EXPECT_EQ(tree->findItems("Page 1 shows: ", Qt::MatchStartsWith | Qt::MatchRecursive).size(), 1)

@@ -38,6 +38,7 @@ struct State {
 const State& describe(DKSignedState state) {
   static const State states[] = {
       {"certified", "This document's signature is certified.", QColor(150, 255, 150)},
+      {"certified", "This document's signatures are certified.", QColor(180, 225, 255)},
       {"problems", "At least one signature has problems.", QColor(255, 200, 150)},
       {"invalid", "At least one signature is invalid.", QColor(255, 150, 150)},
   };
@@ -98,6 +99,22 @@ QString wordsOf(DKDoc* doc, const DKSignature& signature) {
     if (each->kind == DKVisualKind::Text) words << toQt(dkTextGetString(static_cast<const DKText*>(each)));
   return words.isEmpty() ? QString()
                          : translated("Page %1 shows:").arg(page + 1) + u' ' + words.join(u' ').simplified();
+}
+
+// Who has signed after somebody, and where that is seen. Names come from files, and may be as long as a clause.
+QString shownLater(const std::vector<DKSignature>& signatures) {
+  constexpr qsizetype kLongestName = 60;
+  QStringList all;
+  for (const DKSignature& each : signatures)
+    for (const DKShownLater& later : each.shown) {
+      QString name = toQt(later.signer).simplified();
+      if (name.size() > kLongestName) name = name.left(kLongestName) + u'\u2026';
+      all << translated("%1 on page %2").arg(name).arg(later.page);
+    }
+  all.removeDuplicates();
+  return all.isEmpty()
+             ? QString()
+             : translated("What these later signers show is theirs alone: %1").arg(all.join(QStringLiteral(", ")));
 }
 
 // What others may do to the document without breaking the signature.
@@ -227,15 +244,16 @@ void CSignatureView::addSignature(int number, const DKSignature& signature) {
     const QString reason = QString::fromStdString(signature.reason), what = reason.section(u':', 0, 0);
     add(validity, translated(what) + reason.mid(what.size()));  // behind it stands where
   }
-  if (!signature.written.empty()) {
-    add(top, translated("Who signed later has also written on the pages: %1").arg(toQt(signature.written)));
-  } else if (signature.content != DKSigned::Unchecked) {
+  if (signature.content != DKSigned::Unchecked) {
     add(top, translated(signature.content == DKSigned::Whole
                             ? "Document has not been modified since this signature was applied"
+                        : signature.content == DKSigned::Cosigned
+                            ? "Since this signature was applied, others have only signed"
                         : signature.content == DKSigned::Filled
                             ? "Since this signature was applied, only fields were filled in or comments added"
                             : "Document has been modified since this signature was applied"));
   }
+  if (const QString later = shownLater({signature}); !later.isEmpty()) add(top, later);
   if (!signature.filled.empty()) {
     QStringList names;
     for (const istr& name : signature.filled) names << toQt(name);
@@ -340,6 +358,7 @@ void SignatureField::refresh(const DocSignatures& signatures) {
   // A certified form may allow that, but who signed has not seen these values.
   if (std::ranges::any_of(signatures.Get(), [](const DKSignature& each) { return each.IsIntact() && each.formFilled; }))
     text += u' ' + translated("Fields were filled in later.");
+  text += u' ' + shownLater(signatures.Get()).toHtmlEscaped();
   setText(QStringLiteral("<img src=':/icons/%1.svg' width=14 height=14> %2").arg(state.icon, text));
   QPalette colours = palette();
   colours.setColor(QPalette::Window, state.colour);
