@@ -12,9 +12,9 @@
 
 VNKNodeChange::VNKNodeChange(DKPage* page, const Find& find) : page_(page) {
   if (!vnkPageIsSheet(page)) return;
-  sound_ = vnkDocHasStrip(page->doc) && !vnkPageIsSlide(*vnkPageRead(page)) &&
+  flows_ = vnkDocHasStrip(page->doc) && !vnkPageIsSlide(*vnkPageRead(page)) &&
            vnkStripFind([&](int pages) { return findOnPages(find, pages); });
-  if (!sound_) sound_ = findOnPage(find);
+  sound_ = flows_ || findOnPage(find);
 }
 
 VNKStripFound VNKNodeChange::findOnPages(const Find& find, int pages) {
@@ -40,17 +40,17 @@ VNKStripFound VNKNodeChange::findOnPages(const Find& find, int pages) {
 }
 
 bool VNKNodeChange::findOnPage(const Find& find) {
-  strip_ = nullptr;
-  tree_ = std::make_unique<VNKPageTree>(vnkPageMakeTree(page_));
-  moves_.emplace(*tree_);
+  if (!strip_) tree_ = std::make_unique<VNKPageTree>(vnkPageMakeTree(page_));
+  const VNKPageTree& tree = strip_ ? strip_->pages().front().tree : *tree_;
+  moves_.emplace(tree);
   Nodes nodes{*moves_, {}, {}};
-  if (!find(*tree_, nodes)) return false;
+  if (!find(tree, nodes)) return false;
   gone_ = std::move(nodes.gone);
   return moves_->Fits() && moves_->IsSound(gone_);
 }
 
 void VNKNodeChange::Move() const {
-  if (strip_)
+  if (flows_)
     vnkStripMove(*strip_, gone_, [](DKPage*, const Rect&, bool) {});
   else
     vnkPageMoveNodes(page_, *moves_, {}, [](const Rect&, bool) {});

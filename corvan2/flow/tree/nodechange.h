@@ -34,8 +34,9 @@ class VNKNodeChange {
 
   DKPage* page_;
   std::unique_ptr<VNKPageStrip> strip_;
-  std::unique_ptr<VNKPageTree> tree_;
+  std::unique_ptr<VNKPageTree> tree_;  ///< of a page by itself
   std::optional<VNKTreeMoves> moves_;
   std::unordered_set<const DKVisual*> gone_;
+  bool flows_ = false;  ///< on the pages of the strip
   bool sound_ = false;
 };

@@ -6,6 +6,8 @@
 #include <utility>
 
 #include "corvan2/page/basics/rules.h"
+#include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/readpage.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkpage.h"
@@ -163,6 +165,23 @@ bool vnkDocHasStrip(DKDoc* doc) {
   return dkDocGetPageCount(doc) > 1 || vnkDocIsFromBrowser(doc);
 }
 
+// Whether a text says the same on two pages, at one place. Numbers may differ.
+static bool isSameText(const VNKNode& text, const VNKNode& other) {
+  return other.kind == VNKNodeKind::Text && isNear(other.box.top, text.box.top) &&
+         isNear(other.box.bottom, text.box.bottom) && std::fabs(other.size - text.size) < 0.1 &&
+         readLetters(text, false) == readLetters(other, false);
+}
+
+// Whether most of two pages is the same, such as letters to many people.
+static bool areVersions(const VNKPageTree& page, const VNKPageTree& other) {
+  constexpr std::ptrdiff_t kFewest = 10;  // lines
+  const std::vector<const VNKNode*> own = vnkNodeGetTexts(*page.root), others = vnkNodeGetTexts(*other.root);
+  const auto same = std::ranges::count_if(own, [&others](const VNKNode* text) {
+    return std::ranges::any_of(others, [text](const VNKNode* each) { return isSameText(*text, *each); });
+  });
+  return same >= kFewest && 2 * same > std::ssize(own);
+}
+
 // Things that stand at one place on two pages: heads, feet, and what lies behind all text.
 static std::unordered_set<const DKVisual*> findFixed(const VNKPageTree& page, const VNKPageTree& other) {
   constexpr double kHigh = 0.5, kOuter = 0.2;  // of the paper; higher grounds are cut by each page
@@ -174,11 +193,10 @@ static std::unordered_set<const DKVisual*> findFixed(const VNKPageTree& page, co
   });
   const Rect& paper = page.root->box;
   const auto isSame = [&](const VNKNode& node, const VNKNode* each) {
-    if (each->kind != node.kind || !isNear(each->box.top, node.box.top) || !isNear(each->box.bottom, node.box.bottom))
-      return false;
-    if (node.kind == VNKNodeKind::Text)
-      return std::fabs(each->size - node.size) < 0.1 && readLetters(node, false) == readLetters(*each, false);
-    return isNear(each->box.left, node.box.left) && isNear(each->box.right, node.box.right);
+    if (node.kind == VNKNodeKind::Text) return isSameText(node, *each);
+    return each->kind == node.kind && isNear(each->box.top, node.box.top) &&
+           isNear(each->box.bottom, node.box.bottom) && isNear(each->box.left, node.box.left) &&
+           isNear(each->box.right, node.box.right);
   };
   std::vector<const VNKNode*> same;
   double first = -HUGE_VAL, last = HUGE_VAL;  // of what only this page has
@@ -206,6 +224,24 @@ static std::unordered_set<const DKVisual*> findFixed(const VNKPageTree& page, co
   return fixed;
 }
 
+// Running heads that other pages don't have at the same place, such as those of left and right pages. Browsers print
+// none.
+static void addRunning(DKPage* page, std::unordered_set<const DKVisual*>& fixed) {
+  const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
+  std::unordered_set<const DKVisual*> others;
+  for (const bool running : {false, true})
+    for (const VNKLine& line : read->lines) {
+      if (line.running != running) continue;
+      for (const std::uint32_t word : line.words) {
+        const DKVisual* text = read->words[word].text;
+        if (!running)
+          others.insert(text);
+        else if (!others.contains(text))
+          fixed.insert(text);
+      }
+    }
+}
+
 // How high what stands at the foot of a page reaches.
 static double findFeetTop(const VNKPageTree& tree, const std::unordered_set<const DKVisual*>& fixed) {
   double top = -HUGE_VAL;
@@ -230,6 +266,7 @@ VNKPageStrip::VNKPageStrip(DKPage* first, int behind) {
     pages_.push_back({page, vnkPageMakeTree(page)});
   }
   notes_ = std::ranges::any_of(pages_, hasNotes);
+  for (std::size_t i = 1; i < pages_.size(); ++i) versions_ |= areVersions(pages_[i - 1].tree, pages_[i].tree);
   // The first one may be a title page, and the last one empty.
   std::vector<std::unordered_set<const DKVisual*>> fixed;
   std::optional<VNKPageTree> before;
@@ -239,6 +276,7 @@ VNKPageStrip::VNKPageStrip(DKPage* first, int behind) {
     if (i > 0) own.merge(findFixed(pages_[i].tree, pages_[i - 1].tree));
     if (i + 1 < pages_.size()) own.merge(findFixed(pages_[i].tree, pages_[i + 1].tree));
     if (i == 0 && before) own.merge(findFixed(pages_[i].tree, *before));
+    if (!browser_) addRunning(pages_[i].page, own);
   }
   if (before && !pages_.empty()) findLineBefore(*before);
   for (std::size_t i = 0; i < pages_.size(); ++i) {
@@ -641,7 +679,8 @@ bool VNKPageStrip::Learn() {
     return isNear(own.width(), first.width()) && isNear(own.height(), first.height());
   };
   const auto isTurned = [](const Page& page) { return page.page->rotation != 0; };
-  if (pages_.empty() || notes_ || std::ranges::any_of(pages_, isTurned) || !std::ranges::all_of(pages_, hasSameSize))
+  if (pages_.empty() || notes_ || versions_ || std::ranges::any_of(pages_, isTurned) ||
+      !std::ranges::all_of(pages_, hasSameSize))
     return false;
   if (!browser_ && std::ranges::any_of(pages_, hasColumns)) return false;
   for (int i = 0; i < std::ssize(pages_); ++i) readNode(*pages_[static_cast<std::size_t>(i)].tree.root, i);

@@ -127,6 +127,8 @@ VNKTreeMoves::VNKTreeMoves(const VNKPageTree& tree, std::optional<double> cut) :
   });
   const double margin = std::clamp(std::min(paper.top - all.top, all.left - paper.left), kLeastMargin, kMostMargin);
   foot_ = cut ? *cut : std::max(std::min(paper.bottom + margin, all.bottom), paper.bottom);
+  for (const Rect& fixed : tree.fixed)
+    if (any && fixed.top < all.bottom) foot_ = std::max(foot_, fixed.top);
 }
 
 void VNKTreeMoves::Shift(const VNKNode& node, double down) {

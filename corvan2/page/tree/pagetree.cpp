@@ -701,7 +701,10 @@ DKMatrix vnkPageGetReadingTurn(const DKPage* page) {
 
 VNKPageTree vnkPageMakeTree(DKPage* page, const std::unordered_set<const DKVisual*>& without) {
   const DKMatrix turn = vnkPageGetReadingTurn(page);
-  VNKPageTree tree{Builder(page, without, turn).Run(), {}, turn};
+  VNKPageTree tree{Builder(page, without, turn).Run(), {}, {}, turn};
+  DKMatrix upright;
+  calcInverseMatrix(upright, turn);
+  for (const DKVisual* each : without) tree.fixed.push_back(dkRectTransform(each->bbox, upright));
   vnkNodeForEach(*tree.root, [&tree](VNKNode& node) {
     for (const DKVisual* each : node.visuals) tree.nodes[each] = &node;
   });

@@ -16,6 +16,7 @@ struct DKPage;
 struct VNKPageTree {
   std::unique_ptr<VNKNode> root;  ///< a card that is the paper; no kids on an empty page
   std::unordered_map<const DKVisual*, VNKNode*> nodes;
+  std::vector<Rect> fixed = {};  ///< what was left out of it
   DKMatrix turn = {};  ///< from the space in which people read the page, and in which its nodes are, to page space
   VNKNode* Find(const DKVisual* visual) const {
     const auto found = nodes.find(visual);

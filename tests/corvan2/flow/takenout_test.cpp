@@ -204,6 +204,25 @@ TEST(TakenOut, AThingGoesWithItsPriceAndItsPicture) {
 }
 
 // Two figures of a row may be written as one text; on a page that is turned nothing comes up.
+TEST(TakenOut, TheNumberOfThePageStays) {
+  std::vector<std::string> contents;
+  for (int page = 0; page < 2; ++page) {
+    std::string content = "BT /F 10 Tf 14 TL 1 0 0 1 40 780 Tm ";
+    for (int i = 0; i < 90; ++i)
+      content += (i % 45 == 0 && i > 0 ? "1 0 0 1 320 780 Tm (" : "(") + std::to_string(200 * page + 100 + i) +
+                 " is what this line is about.) Tj T* ";
+    contents.push_back(content + "1 0 0 1 420 140 Tm (-" + std::to_string(page + 2) + "-) Tj ET");
+  }
+  PdfBuilder pdf = pages(contents[0], contents[1]);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 595 842]>>");
+  const EditedPage edited(pdf);
+  const std::string number = placeOf(edited.page(), u"-2-");
+  const DKPageText text = vnkPageGetMarkedText(edited.page());
+  constexpr istrview kLine = u"150 is what this line is about.";
+  ASSERT_EQ(vnkPageDeleteText(edited.page(), text, {text.text.find(kLine), kLine.size()}), 0);
+  EXPECT_EQ(placeOf(edited.page(), u"-2-"), number);
+}
+
 TEST(TakenOut, AllFiguresOfATurnedRowGo) {
   std::string content = "BT /F 9 Tf ";
   const char* const rows[][4] = {{"Lowest", "15.9", "19.9", "14.6"},
