@@ -23,6 +23,7 @@
 
 #include "platform/accesskeys.h"
 #include "platform/icons.h"
+#include "platform/typednumber.h"
 
 namespace {
 
@@ -77,8 +78,9 @@ class Memo : public QPlainTextEdit {
 };
 
 // Shows "12", but "12.5", and has room for all decimals. Where a text stands for the smallest value there is no number
-// yet, and steps begin at 0. A number that is too large becomes the largest one: Qt would refuse its last digit, and
-// "150" be 15.
+// yet, and steps begin at 0. Signs that Qt would refuse are taken and made right when the field is left, for the digits
+// around them would be another number: what is too large becomes the largest one, and decimals of whole numbers are
+// rounded.
 class NumberField : public QDoubleSpinBox {
  public:
   QSize sizeHint() const override {
@@ -90,11 +92,14 @@ class NumberField : public QDoubleSpinBox {
     return QDoubleSpinBox::minimumSizeHint();
   }
   QValidator::State validate(QString& text, int& at) const override {
+    if (isPart(text)) return QValidator::Intermediate;
+    UseDecimalPoint(text);
     const QValidator::State state = QDoubleSpinBox::validate(text, at);
     return state == QValidator::Invalid && isTooLarge(text) ? QValidator::Intermediate : state;
   }
   void fixup(QString& text) const override {
-    isTooLarge(text) ? void(text = prefix() + textFromValue(maximum()) + suffix()) : QDoubleSpinBox::fixup(text);
+    if (!isTooLarge(text) && !isPart(text)) return QDoubleSpinBox::fixup(text);
+    text = prefix() + textFromValue(std::min(numberIn(text).value_or(0), maximum())) + suffix();
   }
   QString textFromValue(double value) const override {
     QString text = QDoubleSpinBox::textFromValue(value);
@@ -109,11 +114,14 @@ class NumberField : public QDoubleSpinBox {
   }
 
  private:
-  bool isTooLarge(QString text) const {
+  std::optional<double> numberIn(QString text) const {
     if (text.startsWith(prefix())) text.remove(0, prefix().size());
     if (text.endsWith(suffix())) text.chop(suffix().size());
-    bool number = false;
-    return locale().toDouble(text.trimmed(), &number) > maximum() && number;
+    return TypedNumber(text);
+  }
+  bool isTooLarge(const QString& text) const { return numberIn(text).value_or(maximum()) > maximum(); }
+  bool isPart(const QString& text) const {
+    return decimals() == 0 && numberIn(text) && (text.contains(u'.') || text.contains(u','));
   }
 
   mutable bool isWhole_ = false;

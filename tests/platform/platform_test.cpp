@@ -107,6 +107,32 @@ TEST_F(PlatformTest, ADialogKeepsItsLettersWhateverItsOwnDialogsHave) {
   EXPECT_EQ(captions(inner), "Tie &values together|Re&set");
 }
 
+// Refused signs would leave their digits behind: 15 for "1,5".
+TEST_F(PlatformTest, NumbersAreTakenAsTheyAreMeantWithACommaOrAPoint) {
+  struct {
+    QLocale::Language language;
+    const char *field, *typed;
+    double value;
+  } const cases[] = {{QLocale::English, "spacing", "1,5", 1.5},      {QLocale::English, "spacing", "9.96", 9.96},
+                     {QLocale::German, "spacing", "1.5", 1.5},       {QLocale::German, "spacing", "0,25", 0.25},
+                     {QLocale::English, "divisions", "1.5", 2},      {QLocale::German, "divisions", "7,2", 7},
+                     {QLocale::English, "divisions", "99999", 1000}, {QLocale::English, "divisions", "1,000", 1000}};
+  for (const auto& each : cases) {
+    QLocale::setDefault(each.language);
+    CDialog dialog("GridSpacing");
+    dialog.show();
+    auto* field = dialog.Item<QDoubleSpinBox>(each.field);
+    field->selectAll();
+    for (const char* c = each.typed; *c; ++c) {
+      QKeyEvent key(QEvent::KeyPress, 0, Qt::NoModifier, QString(QLatin1Char(*c)));
+      QApplication::sendEvent(field, &key);
+    }
+    dialog.Check();
+    EXPECT_EQ(field->value(), each.value) << each.typed << " in " << each.field << ", language " << each.language;
+  }
+  QLocale::setDefault(QLocale::English);
+}
+
 TEST_F(PlatformTest, AWindowThatGaveWayComesBack) {
   QWidget main;
   main.setGeometry(50, 50, 700, 500);

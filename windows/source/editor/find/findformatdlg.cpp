@@ -14,6 +14,7 @@
 #include "global/vnkerror.h"
 #include "global/vnkutils.h"
 #include "platform/resource.h"
+#include "platform/typednumber.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
@@ -123,7 +124,7 @@ void CFindRepFormatDialog::enableColours() {
 DKTextFormat CFindRepFormatDialog::GetFormat() const {
   DKTextFormat format;
   format.fontKey = fontKey();
-  format.size = Item<QComboBox>("size")->currentText().replace(u',', u'.').toDouble();  // 0 for "Any"
+  format.size = TypedNumber(Item<QComboBox>("size")->currentText()).value_or(0);  // 0 for "Any"
   if (fill_) format.fill = colourOf(*Item<CColourButton>("fillColour"));
   if (line_) format.line = colourOf(*Item<CColourButton>("lineColour"));
   return format;

@@ -9,6 +9,7 @@
 #include "global/vnkerror.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
+#include "platform/typednumber.h"
 #include "sevo/document/docrestrictions.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/shell/wishes.h"
@@ -60,7 +61,7 @@ class CRepFormatDialog : public CDialog {
       format.font = {};
     else if (font != GetFamilyName(format.font.name))
       format.font = Item<CCustFontComboBox>("font")->GetChoice();
-    format.size = QLocale().toDouble(Item<QComboBox>("size")->currentText());  // 0 for "Unchanged"
+    format.size = TypedNumber(Item<QComboBox>("size")->currentText()).value_or(0);  // 0 for "Unchanged"
     format.fillColour = Item<CColourButton>("fillColour")->colour();
     format.lineColour = Item<CColourButton>("lineColour")->colour();
     profile().setValue(kStyleKey, format.useStyle);

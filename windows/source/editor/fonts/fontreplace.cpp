@@ -16,6 +16,7 @@
 #include "global/vnkerror.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
+#include "platform/typednumber.h"
 #include "platform/windowplace.h"
 #include "sevo/document/document.h"
 #include "sevo/document/portfoliomembers.h"
@@ -212,7 +213,7 @@ void FindRepFontSizeDlg::begin(const QString& font) {
 }
 
 double FindRepFontSizeDlg::sizeIn(const char* control) const {
-  const double size = Item<QComboBox>(control)->currentText().replace(u',', u'.').toDouble();
+  const double size = TypedNumber(Item<QComboBox>(control)->currentText()).value_or(0);
   return size >= kLeastSize && size <= kMostSize ? size : 0;
 }
 

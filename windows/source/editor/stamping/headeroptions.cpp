@@ -9,6 +9,7 @@
 #include "global/vnknumbers.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
+#include "platform/typednumber.h"
 #include "utils/colourbutton.h"
 #include "utils/fontlist.h"
 #include "utils/prefs.h"
@@ -170,10 +171,9 @@ void HeaderFontColour::update() {
   Enable({"ok"}, !Item<CCustFontComboBox>("font")->GetChoice().name.empty() && size() > 0);
 }
 
-// A number may have been written in another language.
 double HeaderFontColour::size() const {
   constexpr double kLargest = 1000;
-  const double size = QString(size_).replace(u',', u'.').toDouble();
+  const double size = TypedNumber(size_).value_or(0);
   return size <= kLargest ? std::max(size, 0.0) : 0;
 }
 

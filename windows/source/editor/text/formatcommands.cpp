@@ -22,6 +22,7 @@
 #include "global/vnkerror.h"
 #include "global/vnkutils.h"
 #include "platform/resource.h"
+#include "platform/typednumber.h"
 #include "sevo/document/docrestrictions.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/shell/wishes.h"
@@ -417,9 +418,8 @@ void FormatCommands::fontChosen() {
 }
 
 void FormatCommands::sizeChosen() {
-  // The field shows a point, and people type what their language has.
-  const double size = sizes_->currentText().replace(u',', u'.').toDouble();  // may be "nan" too
-  if (!(size >= kLeastSize && size <= kMostSize)) return leaveBoxes();
+  const double size = TypedNumber(sizes_->currentText()).value_or(0);
+  if (size < kLeastSize || size > kMostSize) return leaveBoxes();
   TalvekPreferences& prefs = GetTalvekPreferences();
   (fillsForms() ? prefs.textPlusFontSize : prefs.fontSize) = vnkFtoa(size, 1);
   if (fillsForms()) return leaveBoxes();

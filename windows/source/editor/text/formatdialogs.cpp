@@ -9,6 +9,7 @@
 #include <cmath>
 
 #include "platform/resource.h"
+#include "platform/typednumber.h"
 #include "utils/colourbutton.h"
 
 namespace {
@@ -33,14 +34,13 @@ std::optional<double> CLetterNumbersDialog::Get(std::size_t field) const {
   const QString typed = Item<QLineEdit>(asked.control)->text();
   const bool asBefore = asked.value && typed == textOf(*asked.value);
   if (typed.isEmpty() || asBefore) return {};
-  return QLocale().toDouble(typed);
+  return TypedNumber(typed);
 }
 
 // Whether there is such a number or nothing; else the field says what it takes.
 static bool check(QLineEdit& edit, double least, double most) {
-  bool isNumber = false;
-  const double number = QLocale().toDouble(edit.text(), &isNumber);
-  if (edit.text().isEmpty() || (isNumber && number >= least && number <= most)) return true;
+  const std::optional<double> number = TypedNumber(edit.text());
+  if (edit.text().isEmpty() || (number && *number >= least && *number <= most)) return true;
   edit.setFocus();
   edit.selectAll();
   const QString limits = translated("Enter a number from %1 to %2.").arg(textOf(least), textOf(most));
@@ -106,7 +106,7 @@ DKTLLineStyle CDecorationDlg::GetStyle(DKPage* page) const {
     if (typed.isEmpty())
       style.mixed |= part;
     else
-      value = QLocale().toDouble(typed) / size_;
+      value = TypedNumber(typed).value_or(0) / size_;
   };
   take("weight", "autoWeight", DKTLLineStyle::Weight, style.weight);
   take("offset", "autoOffset", DKTLLineStyle::Offset, style.offset);

@@ -29,6 +29,7 @@
 #include "platform/busy.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
+#include "platform/typednumber.h"
 #include "sevo/document/docidle.h"
 #include "sevo/document/restrictions.h"
 #include "sevo/shell/app.h"
@@ -640,10 +641,7 @@ void CMainFrame::pageTyped() {
 }
 
 void CMainFrame::zoomTyped() {
-  const QString typed = zoomBox_->currentText().remove(u'%').trimmed();
-  bool written = false;  // as in the user's language
-  double percent = QLocale().toDouble(typed, &written);
-  if (!written) percent = typed.toDouble();
+  const double percent = TypedNumber(zoomBox_->currentText().remove(u'%')).value_or(0);
   if (percent > 0) view_->SetZoom(percent / 100 * view_->logicalDpiX() / 72, CTalvekSevoView::Custom);
   view_->setFocus();  // as above
   showPosition();
