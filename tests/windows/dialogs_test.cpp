@@ -51,10 +51,13 @@ TEST_F(Dialogs, NumbersKeepTheirDigits) {
     QTest::keyClick(dialog.focusWidget(), Qt::Key_Return);
     EXPECT_TRUE(dialog.isVisible());
     EXPECT_EQ(dialog.findChild<QDoubleSpinBox*>("to")->text(), "30");
+    enter(dialog, "to", "1");  // ends before it begins
+    QTest::keyClick(dialog.focusWidget(), Qt::Key_Return);
+    EXPECT_TRUE(dialog.isVisible());
     enter(dialog, "to", "3");
     QTest::keyClick(dialog.focusWidget(), Qt::Key_Return);
   };
-  answering({noSuchPage, press(QMessageBox::Ok)}, [&] { EXPECT_TRUE(run(Cmd::DeletePages)); });
+  answering({noSuchPage, press(QMessageBox::Ok), press(QMessageBox::Ok)}, [&] { EXPECT_TRUE(run(Cmd::DeletePages)); });
   EXPECT_EQ(pageWidths(), (std::vector{1, 4, 5, 6}));
   const auto tooLarge = [](QDialog& dialog) {
     auto* quality = dialog.findChild<QDoubleSpinBox*>("colourQuality");

@@ -51,16 +51,17 @@ PageRangeControls::PageRangeControls(CDialog& dialog, int pageCount, const PageS
   dialog.Bind("restriction", restriction_);
   limitPageNumber(dialog, "from", nullptr, pageCount);
   limitPageNumber(dialog, "to", "count", pageCount);
-  const auto react = [this](bool range) {
+  // Whoever goes on to a first page behind the last one hasn't come to that yet.
+  const auto react = [this](bool range, bool begins) {
     dialog_.Read();
     if (range) choice_ = Range;
-    if (to_ > 0) to_ = std::max(from_, to_);  // else what stands there is no page, and OK tells so
+    if (begins && to_ > 0) to_ = std::max(from_, to_);  // else what stands there is no page, and OK tells so
     dialog_.Show();
     dialog_.Enable({"restriction", "restrictLabel"}, choice_ != Current && pageCount_ > 1);
   };
-  dialog.OnUser("range", [=] { react(false); });
-  dialog.OnUser("from", [=] { react(true); });
-  dialog.OnUser("to", [=] { react(true); });
+  dialog.OnUser("range", [=] { react(false, false); });
+  dialog.OnUser("from", [=] { react(true, true); });
+  dialog.OnUser("to", [=] { react(true, false); });
   dialog.Enable({"restriction", "restrictLabel"}, choice_ != Current);
   dialog.Enable({"range.pages", "range.all", "from", "to"}, pageCount > 1);
 }
