@@ -80,6 +80,17 @@ enum Row { Name, Code, Fixed, Notes, Box, Town, Free, ByLand, BySea, Many, Reset
 
 }  // namespace
 
+// The text tool would otherwise write into what stands nearest, or over the field.
+TEST_F(Fields, ALockedOneTakesNoTextAndGivesNoneToItsNeighbours) {
+  open();
+  run(Cmd::TextEditTool);
+  click(Fixed);
+  type("lost");
+  EXPECT_FALSE(document().IsModified());
+  EXPECT_FALSE(view().GetItems().GetObjection(placeOf(Fixed)).isEmpty());
+  EXPECT_TRUE(view().GetItems().GetObjection(placeOf(Name)).isEmpty());
+}
+
 TEST_F(Fields, WhatIsTypedStandsInTheDocumentAtOnce) {
   open();
   click(Name, 0.02);

@@ -127,6 +127,11 @@ bool FieldFilling::IsFilledIn(const PageItem& item) const {
   return Hit(item) && takesInput(item.annot);
 }
 
+QString FieldFilling::GetObjection(const PageItem& item) const {
+  const bool locked = dkFieldGetFlags(item.annot) & DK_FIELD_READ_ONLY;
+  return locked ? translated("This field is locked: its form doesn't let it be filled in.") : QString();
+}
+
 std::optional<Qt::CursorShape> FieldFilling::GetCursor(const PageItem& item) const {
   if (!IsFilledIn(item)) return {};
   return dkAcroFormGetKind(item.annot) == DKFieldKind::Text ? Qt::IBeamCursor : Qt::PointingHandCursor;

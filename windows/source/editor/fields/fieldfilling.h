@@ -28,6 +28,7 @@ class FieldFilling : public QObject, public PageItemKind {
   bool Press(const PageItem& item) override;
   void Drag(QPoint client) override;
   bool Click(const PageItem& item) override;
+  QString GetObjection(const PageItem& item) const override;
   std::optional<Qt::CursorShape> GetCursor(const PageItem& item) const override;
   QString GetTip(const PageItem& item) const override;
   void Leave() override { Close(); }

@@ -171,8 +171,9 @@ void TextTool::press(const QMouseEvent& event) {
   if (extend && !selection_.IsEmpty()) return selection_.ExtendTo(place);
   pressed_ = document;
   selection_.Clear();
-  // An empty cell isn't the end of the text in the next one, however near that is.
-  if ((extend || !emptyCellAt(place)) && editor_.Click(place, unit, extend)) return;
+  // An empty cell isn't the end of the text in the next one, however near that is, nor is a locked field.
+  const bool isApart = emptyCellAt(place) || !whyLocked(place).isEmpty();
+  if ((extend || !isApart) && editor_.Click(place, unit, extend)) return;
   editor_.Close();
   selection_.Begin(place);
 }
@@ -215,6 +216,15 @@ std::optional<VNKEmptyCell> TextTool::emptyCellAt(QPoint client) const {
   return page ? vnkPageFindEmptyCell(page, point) : std::nullopt;
 }
 
+// Of a field that can't be filled in, unless it lies over a text of the page.
+QString TextTool::whyLocked(QPoint client) {
+  CTalvekSevoView& view = frame_.GetSevoView();
+  const QString why = view.GetItems().GetObjection(client);
+  QPointF point;
+  const int page = why.isEmpty() ? -1 : view.PointToPage(client, point);
+  return page < 0 || selection_.HasTextIn(page, QRectF(point, QSizeF(1, 1))) ? QString() : why;
+}
+
 // A click leaves text the room up to the edge of the page, or up to what stands there, if that is more than a few
 // letters.
 void TextTool::beginText(QPoint client) {
@@ -225,7 +235,8 @@ void TextTool::beginText(QPoint client) {
   const int index = view.PointToPage(client, point);
   DKPage* page = view.GetDKPage(index);
   if (!page || selection_.HasTextIn(index, QRectF(point, QSizeF(1, 1)))) return;
-  if (const QString why = whyNotText(page, point); !why.isEmpty()) return void(SetStatusText(why));
+  for (const QString& why : {whyLocked(client), whyNotText(page, point)})
+    if (!why.isEmpty()) return void(SetStatusText(why));
   if (const std::optional<VNKEmptyCell> cell = emptyCellAt(client)) return editor_.BeginIn(index, *cell);
   const double size = TextEditor::GetNewSize();
   // The caret stands where the pointer is.

@@ -47,6 +47,7 @@ class TextTool : public ViewTool, public CCmdTarget {
   void dragTo(QPoint client);
   bool drawBox(QPoint client);
   std::optional<VNKEmptyCell> emptyCellAt(QPoint client) const;
+  QString whyLocked(QPoint client);
   void beginText(QPoint client);
   void release(QPoint client);
   DKLink linkAt(QPoint client) const;

@@ -105,6 +105,15 @@ bool PageItems::IsFilledIn(QPoint client) const {
   return filled;
 }
 
+QString PageItems::GetObjection(QPoint client) const {
+  QString why;
+  ask(client, [&](const PageItemKind& kind, const PageItem& item) {
+    if (kind.Hit(item)) why = kind.GetObjection(item);
+    return !why.isEmpty();
+  });
+  return why;
+}
+
 void PageItems::Scroll(const DKDict* field, Point by) {
   scrolled_ = field;
   scroll_ = by;

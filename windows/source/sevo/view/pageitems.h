@@ -45,6 +45,8 @@ class PageItemKind {
   virtual bool Click(const PageItem&) { return false; }
   /// Whether it belongs to a form: then it answers other tools that edit what pages say, too.
   virtual bool IsFilledIn(const PageItem&) const { return false; }
+  /// Why nobody can type there, although it looks as if one could.
+  virtual QString GetObjection(const PageItem&) const { return {}; }
   /// Nothing is edited any longer.
   virtual void Leave() {}
   /// The pointer over it, when it is a special one. This is asked before Hit, as each movement needs it.
@@ -66,6 +68,7 @@ class PageItems {
   QString GetTip(QPoint client) const;
   DKLink GetLink(QPoint client) const;  ///< its kind is None when there is none
   bool IsFilledIn(QPoint client) const;
+  QString GetObjection(QPoint client) const;
 
   void Leave();
 
