@@ -94,7 +94,8 @@ FieldFilling::FieldFilling(CMainFrame& frame) : frame_(frame) {
   });
 }
 
-// Empty fields are white on white. Who opens a form for the first time hears how they are seen.
+// Empty fields are white on white, and a click beside one changes what is printed there. So the first form that
+// somebody opens has them shaded, and he hears how to do without.
 void FieldFilling::tellOfFields() {
   constexpr char kTold[] = "Fields/ShadingOffered";
   const CTalvekSevoDoc& document = frame_.GetActiveDocument();
@@ -104,7 +105,8 @@ void FieldFilling::tellOfFields() {
   DKPage* page = dkDocGetPage(document.GetDKDoc(), 0);
   if (!page || std::ranges::none_of(dkPageGetWidgets(page), takesInput)) return;
   profile().setValue(kTold, true);
-  ShowNotice(translated("This is a form: click into its fields to fill them in."), {Cmd::FieldShading});
+  CommandRouter::get().Run(Cmd::FieldShading);
+  ShowNotice(translated("This is a form: click into its shaded fields to fill them in."), {Cmd::FieldShading});
 }
 
 FieldFilling::~FieldFilling() {
