@@ -48,8 +48,11 @@ bool SignatureTool::OnMouse(QMouseEvent& event) {
 }
 
 bool SignatureTool::OnKey(QKeyEvent& event) {
-  if (event.key() != Qt::Key_Escape || !tracker_.IsRunning()) return false;
-  Leave();
+  if (event.key() != Qt::Key_Escape) return false;
+  if (tracker_.IsRunning())
+    Leave();
+  else
+    frame_.GetSevoView().SetToolMode(CTalvekSevoView::HandTool);  // nobody signs by the way
   return true;
 }
 

@@ -128,6 +128,10 @@ void StampingCommands::tell(int page, const char* text) {
           HideNotice(covered_);
           frame_.GetActiveDocument().Undo();
         }}});
+  // Its button would take back something else then.
+  QObject::connect(
+      &frame_.GetActiveDocument(), &CTalvekSevoDoc::Edited, &frame_, [this] { HideNotice(covered_); },
+      Qt::SingleShotConnection);
 }
 
 void AddStamping(CMainFrame& frame) {
