@@ -44,6 +44,12 @@ CSplitDoc::CSplitDoc(int pageCount, QWidget* parent) : CDialog("SplitDocument", 
   limitPageNumber(*this, "pages", nullptr, pageCount);
 }
 
+// The number of a longer document would leave this one whole.
+void CSplitDoc::OnInitDialog() {
+  if (pages > Item<QDoubleSpinBox>("pages")->maximum()) pages = kUsual;
+  Show();
+}
+
 ResizePageDialog::ResizePageDialog(int pageCount, const PageSelection& selection, QSizeF now, QWidget* parent)
     : PageRangeDialog("ResizePages", pageCount, selection, parent), size_(*this, now) {
   Bind("contents", contents, "ResizePageDialog/initPageContents");

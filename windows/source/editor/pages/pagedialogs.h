@@ -64,7 +64,13 @@ class AutoCropDialog : public PageRangeDialog {
 class CSplitDoc : public CDialog {
  public:
   CSplitDoc(int pageCount, QWidget* parent);
-  int pages = 2;  ///< of each new file
+  int pages = kUsual;  ///< of each new file
+
+ protected:
+  void OnInitDialog() override;
+
+ private:
+  static constexpr int kUsual = 2;
 };
 
 class RemoveCropDialog : public PageRangeDialog {
