@@ -12,6 +12,12 @@ void UseDecimalPoint(QString& text) {
   text.replace(other, point);
 }
 
+QString WriteNumber(double number, int decimals) {
+  QLocale locale;
+  locale.setNumberOptions(QLocale::OmitGroupSeparator);
+  return locale.toString(number, 'f', decimals);
+}
+
 std::optional<double> TypedNumber(QString text) {
   text = text.trimmed();
   UseDecimalPoint(text);

@@ -6,14 +6,14 @@
 
 #include "platform/form.h"
 #include "platform/resource.h"
+#include "platform/typednumber.h"
 
 // ---- Numbers
 
 void CValueEdit::SetValue(std::optional<double> value, int decimals, const QString& unit) {
   // No "-0", which rounding leaves of small amounts.
-  const QString number = value ? QString::number(*value, 'f', decimals) : QString();
-  const bool zero = number.toDouble() == 0;
-  const QString shown = value ? (zero ? QString::number(0.0, 'f', decimals) : number) + unit : QString();
+  const bool zero = value && QString::number(*value, 'f', decimals).toDouble() == 0;
+  const QString shown = value ? WriteNumber(zero ? 0 : *value, decimals) + unit : QString();
   if (isModified() ? hasFocus() : shown == shown_) return;  // what is being typed stays
   shown_ = shown;
   restore();

@@ -12,6 +12,7 @@
 #include "commandnames.h"
 #include "global/ichartype.h"
 #include "platform/resource.h"
+#include "platform/typednumber.h"
 #include "utils/pagenumber.h"
 #include "utils/qttext.h"
 
@@ -170,8 +171,8 @@ void CDifferenceView::Fill(const VNKComparison& comparison, DKDoc* other, DKDoc*
       const QString name = translated("Page") + ' ' + GetPageName(open, number) + QStringLiteral(": ");
       constexpr double kLeastPercent = 0.01;  // 0.00 would say that there is none
       page->setText(0, row.kind == VNKDifference::Appearance
-                           ? name + QString::number(std::max(row.percent, kLeastPercent), 'f', 2) +
-                                 QStringLiteral("% ") + translated("different")
+                           ? name + WriteNumber(std::max(row.percent, kLeastPercent), 2) + QStringLiteral("% ") +
+                                 translated("different")
                            : name + translated("Text difference"));
       list_->addTopLevelItem(page);
       page->setExpanded(true);

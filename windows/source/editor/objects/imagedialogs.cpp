@@ -12,6 +12,7 @@
 #include "dkd/object/dknames.h"
 #include "editor/objects/colourdialogs.h"
 #include "platform/resource.h"
+#include "platform/typednumber.h"
 #include "utils/pagenumber.h"
 #include "utils/prefs.h"
 
@@ -38,8 +39,8 @@ SevoPicProps::SevoPicProps(DKDoc* doc, const DKImage* image, QWidget* parent) : 
   const UnitName& unit = kUnitNames[GetTalvekPreferences().GetUnitIndex()];
   add("Pixels", QStringLiteral("%1 x %2").arg(info.columns).arg(info.rows));
   add("Size on the page", translated(unit.sizeFormat)
-                              .arg(info.width * 72 / unit.points, 0, 'f', unit.decimals)
-                              .arg(info.height * 72 / unit.points, 0, 'f', unit.decimals));
+                              .arg(WriteNumber(info.width * 72 / unit.points, unit.decimals))
+                              .arg(WriteNumber(info.height * 72 / unit.points, unit.decimals)));
   add("Resolution", QStringLiteral("%1 x %2 ").arg(qRound(info.dpiX)).arg(qRound(info.dpiY)) + translated("dpi"));
   add("Colours", info.space ? GetColourSpaceName(*info.space) : translated("Stencil"));
   if (info.palette)

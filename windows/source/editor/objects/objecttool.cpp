@@ -28,6 +28,7 @@
 #include "global/vnkerror.h"
 #include "platform/busy.h"
 #include "platform/resource.h"
+#include "platform/typednumber.h"
 #include "sevo/document/docidle.h"
 #include "sevo/document/docrestrictions.h"
 #include "sevo/shell/mainframe.h"
@@ -570,13 +571,13 @@ QString ObjectTool::GetStatus() const {
   if (!drags || !hasMoved()) return MainStatusBar::GetSizeText(GetBounds().size());
   const DKMatrix drag = dragMatrix(now_);
   const Quad now = dkQuadTransform(dragged_.quad(), drag);
-  const auto degrees = [](double angle) { return QString::number(angle, 'f', 1) + QChar(0xB0); };
+  const auto degrees = [](double angle) { return WriteNumber(angle, 1) + QChar(0xB0); };
   if (drag_ == Drag::Move) {
     const UnitName& unit = kUnitNames[GetTalvekPreferences().GetUnitIndex()];
     const Rect box = rectFromQuad(now);
     return translated("X: %1, Y: %2 %3")
-        .arg(box.left / unit.points, 0, 'f', unit.decimals)
-        .arg((dkPageGetShownHeight(page()) - box.top) / unit.points, 0, 'f', unit.decimals)
+        .arg(WriteNumber(box.left / unit.points, unit.decimals))
+        .arg(WriteNumber((dkPageGetShownHeight(page()) - box.top) / unit.points, unit.decimals))
         .arg(QString::fromUtf8(unit.abbreviation));
   }
   if (dragged_.IsLine()) return degrees(pointAngleDeg(now.p[0], now.p[2]));

@@ -23,6 +23,7 @@
 #include "global/vnkutils.h"
 #include "platform/command.h"
 #include "platform/resource.h"
+#include "platform/typednumber.h"
 #include "sevo/document/document.h"
 #include "utils/appservices.h"
 #include "utils/pagecontrols.h"
@@ -96,7 +97,7 @@ DocPropsDialog::DocPropsDialog(DKDoc* doc, QWidget* parent) : CDialog("DocumentP
   }
   const double bytes = static_cast<double>(member ? doc->source->size() : QFileInfo(document.GetPathName()).size());
   const auto show = [this](const char* control, const QString& text) { Item<QLabel>(control)->setText(text); };
-  show("size", translated("%1 MB (%2 KB)").arg(bytes / 1024 / 1024, 0, 'f', 2).arg(bytes / 1024, 0, 'f', 1));
+  show("size", translated("%1 MB (%2 KB)").arg(WriteNumber(bytes / 1024 / 1024, 2), WriteNumber(bytes / 1024, 1)));
   show("created", dateText(info(doc_, "CreationDate").toStdString()));
   show("version", QStringLiteral("%1.%2").arg(doc_->version / 10).arg(doc_->version % 10));
   show("pages", QString::number(dkDocGetPageCount(doc_)));

@@ -4,6 +4,7 @@
 #include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
 #include "platform/resource.h"
+#include "platform/typednumber.h"
 
 FilePropsDialog::FilePropsDialog(DKDoc* portfolio, std::size_t index, QWidget* parent)
     : CDialog("FileProperties", parent) {
@@ -15,7 +16,7 @@ FilePropsDialog::FilePropsDialog(DKDoc* portfolio, std::size_t index, QWidget* p
   name_ = QString::fromStdString(file.name);
   file_ = QString::fromStdU16String(dkString2ichar(dkDictGet(file.fileSpec, DKN.F).asString()));
   type_ = QString::fromUtf8(collectionPathMimeType(file.name));
-  size_ = translated("%1 MB (%2 KB)").arg(bytes / 1024 / 1024, 0, 'f', 2).arg(bytes / 1024, 0, 'f', 1);
+  size_ = translated("%1 MB (%2 KB)").arg(WriteNumber(bytes / 1024 / 1024, 2), WriteNumber(bytes / 1024, 1));
   Bind("name", name_);
   Bind("file", file_);
   Bind("type", type_);

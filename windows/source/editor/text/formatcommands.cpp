@@ -80,8 +80,9 @@ double nextSize(double size, bool larger) {
   return next;
 }
 
-QString sizeText(double size) {
-  return QString::fromStdString(vnkFtoa(size, 1));
+// Of a size as the profile has it.
+QString sizeText(const std::string& size) {
+  return QString::fromStdString(size).replace(u'.', QLocale().decimalPoint());
 }
 
 // Between two words, or at the edge of one, a command means what comes next.
@@ -448,7 +449,7 @@ void FormatCommands::showState() {
   const TalvekPreferences& prefs = GetTalvekPreferences();
   if (fills) {
     fonts_->SelectFont(prefs.textPlusFontName);
-    return ShowChoice(sizes_, QString::fromStdString(prefs.textPlusFontSize));
+    return ShowChoice(sizes_, sizeText(prefs.textPlusFontSize));
   }
   const DKTLFormat& format = current();
   const bool fresh = editor_.IsNew() && on;
@@ -456,8 +457,8 @@ void FormatCommands::showState() {
   fonts_->SelectFont(!on ? std::string_view() : name ? name->view() : fresh ? prefs.fontName : std::string_view());
   if (on && hasText_ && !fresh && !format.font) fonts_->setEditText(translated("No Common Font"));
   const QString size = !on           ? QString()
-                       : format.size ? sizeText(*format.size)
-                       : fresh       ? QString::fromStdString(prefs.fontSize)
+                       : format.size ? sizeText(vnkFtoa(*format.size, 1))
+                       : fresh       ? sizeText(prefs.fontSize)
                                      : QString();
   if (size != sizes_->currentText()) ShowChoice(sizes_, size);
 }

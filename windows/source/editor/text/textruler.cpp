@@ -15,6 +15,7 @@
 #include "platform/dialog.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
+#include "platform/typednumber.h"
 #include "sevo/document/restrictions.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
@@ -210,7 +211,7 @@ void TextRuler::drag(const QMouseEvent& event, QPointF place, double zoom) {
   line_.setVisible(shown);
   if (shown)
     SetStatusText(QString::fromLatin1(fromRight_ ? "|<-- %1 %2 --|" : "|-- %1 %2 -->|")
-                      .arg(place_ / unit.points, 0, 'f', 2)
+                      .arg(WriteNumber(place_ / unit.points, 2))
                       .arg(translated(unit.abbreviation)));
   window_.GetSwitches().GetRulers().Refresh();
 }

@@ -15,6 +15,7 @@
 #include "platform/icons.h"
 #include "platform/lockkeys.h"
 #include "platform/resource.h"
+#include "platform/typednumber.h"
 #include "utils/pagenumber.h"
 #include "utils/prefs.h"
 
@@ -142,8 +143,8 @@ void MainStatusBar::ShowPage(int index, const DKPage* page) {
 QString MainStatusBar::GetSizeText(QSizeF points) {
   const UnitName& unit = kUnitNames[GetTalvekPreferences().GetUnitIndex()];
   return translated(unit.sizeFormat)
-      .arg(points.width() / unit.points, 0, 'f', unit.decimals)
-      .arg(points.height() / unit.points, 0, 'f', unit.decimals);
+      .arg(WriteNumber(points.width() / unit.points, unit.decimals))
+      .arg(WriteNumber(points.height() / unit.points, unit.decimals));
 }
 
 void MainStatusBar::ShowObjects(const QString& text) {
