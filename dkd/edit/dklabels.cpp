@@ -216,6 +216,14 @@ void fitIndent(DKTLStory& story, std::uint32_t para) {
 
 }  // namespace
 
+bool dkTLHasDrawnBullets(const DKTLSelection& range) {
+  const DKTLStory& story = *range.story;
+  const std::uint32_t begin = dkTLParaOf(story, range.begin());
+  const std::uint32_t end = dkTLParaOf(story, range.empty() ? range.begin() : range.end() - 1);
+  const auto isWithin = [&](const DKTLDrawnBullet& each) { return each.para >= begin && each.para <= end; };
+  return std::ranges::count_if(dkTLFindDrawnBullets(story), isWithin) == end - begin + 1;
+}
+
 int dkTLTakeDrawnBullets(DKTLSelection& range) {
   DKTLStory& story = *range.story;
   const std::vector<DKTLDrawnBullet> drawn = dkTLFindDrawnBullets(story);

@@ -10,6 +10,8 @@ int dkTLUpdateLabels(DKTLSelection& range, std::uint32_t first, std::uint32_t& e
 /// The drawn bullets of the list that is edited become letters, so that new items get one, too, and those that go take
 /// theirs along.
 int dkTLTakeDrawnBullets(DKTLSelection& range);
+/// Whether its paragraphs are items of such a list.
+bool dkTLHasDrawnBullets(const DKTLSelection& range);
 /// Gives an item another label than its list would.
 int dkTLSetLabel(DKTLSelection& range, std::uint32_t para, istrview label);
 /// Which paragraphs from this one on have numbers that don't count on from the item before them, and so are to stay;

@@ -128,6 +128,12 @@ int change(DKTLSelection& range, const Change& edit) {
   return dkTLReflow(story, dkTLParaStart(story, paras.first), end);
 }
 
+// Drawn ones stay where they are, whatever becomes of their items.
+int takeDrawnBullets(DKTLSelection& range) {
+  const int error = dkTLCheckEditable(*range.story);
+  return error ? error : dkTLTakeDrawnBullets(range);
+}
+
 bool isSound(const DKTLParaFormat& format) {
   const auto within = [](const std::optional<double>& value, double least) {
     return !value || (*value >= least && *value <= kMost);  // false for what is no number too
@@ -229,6 +235,7 @@ int dkTLSelectSetParaFormat(DKTLSelection& range, const DKTLParaFormat& format) 
   if (!isSound(format)) return vnkErrorSet(VNK_INVALID_ARGUMENT, "A paragraph can't have such a format");
   DKTLParaFormat wanted = format;
   wanted.align = mirrored(*range.story, format.align);
+  if (const int error = format.list || format.level ? takeDrawnBullets(range) : 0) return error;
   return change(range, [&](DKTLParaProps& props, std::uint32_t para) {
     const DKTLList list = format.list.value_or(props.list);
     if (list != props.list || (format.level && *format.level != props.level))
@@ -253,6 +260,7 @@ int dkTLSelectSetLinesFixed(DKTLSelection& range, bool on) {
 }
 
 int dkTLSelectIndent(DKTLSelection& range, double by) {
+  if (const int error = takeDrawnBullets(range)) return error;
   return change(range, [&](DKTLParaProps& props, std::uint32_t) {
     if (props.list != DKTLList::None) return changeLevel(*range.story, by > 0 ? 1 : -1, props);
     const double step = std::max(by, -std::min(props.start, props.first));

@@ -2,6 +2,8 @@
 #include <set>
 
 #include "dkd/edit/dkclauses.h"
+#include "dkd/edit/dklabels.h"
+#include "dkd/edit/dkparaformat.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/layout/dklinesio.h"
 #include "dkd/visual/dktextreplace.h"
@@ -48,6 +50,20 @@ TEST(DrawnBullets, ComeWithNewItemsAndGoWithOldOnes) {
   typed.Type(u"\nSalt");
   EXPECT_EQ(discs(), 0);
   EXPECT_NE(textOf(edited).find("\u2022 Milk and \u2022 Salt \u2022 Honey"), std::string::npos) << textOf(edited);
+}
+
+TEST(DrawnBullets, GoAlongWhenTheirItemIsFormatted) {
+  const EditedPage edited(PdfBuilder::Page(kText + "1 0 0 rg " + disc(13, 79) + disc(13, 69) + disc(13, 59), kFonts));
+  DKTLSelection at = placeBehind(edited.page(), u"Milk");
+  EXPECT_TRUE(dkTLHasDrawnBullets(at));
+  EXPECT_FALSE(dkTLHasDrawnBullets(placeBehind(edited.page(), u"Thank you")));
+  ASSERT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLSelectIndent(at, 18); }), 0);
+  EXPECT_NE(edited.Colour(14, 69), "FF0000") << "it has moved with its text";
+  EXPECT_EQ(edited.Colour(14, 59), "FF0000") << "the others stay";
+  at = placeBehind(edited.page(), u"Honey");
+  ASSERT_EQ(
+      vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLSelectSetParaFormat(at, {.list = DKTLList::None}); }), 0);
+  EXPECT_NE(textOf(edited).find("\u2022 Milk Honey"), std::string::npos) << textOf(edited);
 }
 
 TEST(DrawnBullets, KeepTheirSizeAndHeightAsLetters) {

@@ -63,7 +63,7 @@ void ParaCommands::OnUpdateAlign(CCmdUI& ui) {
 }
 
 void ParaCommands::OnUpdateList(CCmdUI& ui) {
-  ui.SetCheck(target_.GetFormat().list == listOf(ui.m_nID));
+  ui.SetCheck(target_.GetList() == listOf(ui.m_nID));
   OnUpdate(ui);
 }
 
@@ -73,7 +73,7 @@ void ParaCommands::OnAlign(int id) {
 
 // The same command again makes paragraphs of the items.
 void ParaCommands::OnList(int id) {
-  const DKTLList list = target_.GetFormat().list == listOf(id) ? DKTLList::None : listOf(id);
+  const DKTLList list = target_.GetList() == listOf(id) ? DKTLList::None : listOf(id);
   target_.Change("List", [list](DKTLSelection& range) { return dkTLSelectSetParaFormat(range, {.list = list}); });
 }
 

@@ -1,9 +1,11 @@
 #include "editor/text/paratarget.h"
 
 #include <QTimer>
+#include <algorithm>
 #include <span>
 #include <utility>
 
+#include "dkd/edit/dklabels.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/text/texteditor.h"
 #include "global/vnkerror.h"
@@ -40,6 +42,12 @@ bool ParaTarget::CanChange() {
 const DKTLParaFormat& ParaTarget::GetFormat() {
   look();
   return format_;
+}
+
+DKTLList ParaTarget::GetList() {
+  const DKTLList list = GetFormat().list.value_or(DKTLList::None);
+  const std::vector<DKTLSelection> ranges = list == DKTLList::None ? getRanges() : std::vector<DKTLSelection>();
+  return !ranges.empty() && std::ranges::all_of(ranges, dkTLHasDrawnBullets) ? DKTLList::Bullets : list;
 }
 
 const DKTLFormat& ParaTarget::GetLetters() {

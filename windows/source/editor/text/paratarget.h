@@ -17,6 +17,8 @@ class ParaTarget {
   bool CanChange();
   /// What all of them have. Known until the next input.
   const DKTLParaFormat& GetFormat();
+  /// The list that all of them are seen as items of.
+  DKTLList GetList();
   /// What the selected letters have, or those of the word at the caret.
   const DKTLFormat& GetLetters();
   void ChangeLetters(const char* name, const DKTLFormat& format);
