@@ -31,7 +31,9 @@ std::string write(std::string_view style, std::vector<DItem> items, istrview tit
   VNKContent content;
   content.header = std::move(header);
   content.items = std::move(items);
-  content.styles = {{.family = "Arial", .size = 10}, {.family = "Arial", .size = 10, .bold = true}};
+  content.styles = {{.family = "Arial", .size = 10},
+                    {.family = "Arial", .size = 10, .bold = true},
+                    {.family = "Arial", .size = 10, .strike = true}};
   content.title = title;
   const TempFolder folder;
   VNKProgress progress;
@@ -111,8 +113,8 @@ TEST(Styled, PlainTextBeginsWithTheHeadOfItsPagesButNotTheirNumber) {
 
 TEST(Styled, MarkupOfLettersNests) {
   DItem para = text(u"a");
-  std::get<ParaInfo>(para.what).runs = {{u"a "}, {u"b", 1}, {u" c"}};
-  EXPECT_EQ(bodyOf(write("html", {para})), "<P>a <B>b</B> c</P>\n\n");
+  std::get<ParaInfo>(para.what).runs = {{u"a "}, {u"b", 1}, {u" c"}, {u"d", 2}};
+  EXPECT_EQ(bodyOf(write("html", {para})), "<P>a <B>b</B> c<STRIKE>d</STRIKE></P>\n\n");
 }
 
 TEST(Styles, AllThatComeWithTheProgramAreSound) {

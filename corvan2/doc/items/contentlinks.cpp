@@ -11,8 +11,6 @@
 
 namespace {
 
-constexpr double kAboveTarget = 3;  // points that text may stand above the place that a link names
-
 // Whether people read or see a file: others may be programs, which office programs start.
 bool isToBeRead(const std::string& path) {
   constexpr std::string_view kMore[] = {".htm", ".html", ".rtf", ".csv", ".xlsx", ".pptx", ".odp", ".epub",
@@ -28,6 +26,15 @@ bool makeSafe(DKLink& link) {
   if (link.kind != DKLink::URI) return link.kind != DKLink::None;
   link.target = vnkCompleteAddress(link.target);
   return vnkIsSafeAddress(link.target);
+}
+
+// How far text may begin above the place that a link names, in points. Some programs name the middle of a heading's first
+// line.
+double mostAbove(const DItem& item, const VNKContent& content) {
+  constexpr double kAbove = 3, kOfHeading = 0.5;  // the latter: ems
+  const auto* para = std::get_if<ParaInfo>(&item.what);
+  if (!para || para->heading == 0 || para->runs.empty()) return kAbove;
+  return std::max(kAbove, kOfHeading * content.styles[static_cast<std::size_t>(para->runs[0].style)].size);
 }
 
 }  // namespace
@@ -78,7 +85,7 @@ void VNKLinks::PlaceTargets(VNKContent& content) const {
       double least = HUGE_VAL;
       for (const std::size_t i : page->second) {
         const double below = place.top - content.items[i].box.top;
-        if (below > -kAboveTarget && below < least) best = i, least = below;
+        if (below > -mostAbove(content.items[i], content) && below < least) best = i, least = below;
       }
     }
     content.items[best].targets.push_back(target);

@@ -43,6 +43,17 @@ TEST(ReadContent, LinesAreOneParagraphAndLinksLieOnTheirWords) {
   EXPECT_EQ(content.styles[0].family, "Arial");
 }
 
+// Browsers name places a few points below the upper edge of a heading.
+TEST(ReadContent, LinksToTheUpperHalfOfAHeadingLeadToIt) {
+  const VNKContent content = read(withAnnots(
+      "BT /F 20 Tf 10 80 Td (A heading) Tj /F 8 Tf 0 -20 Td (Some text that stands below, with a point.) Tj "
+      "0 -10 Td (And more of it, here.) Tj ET",
+      "<</Type/Annot/Subtype/Link/Rect[10 48 50 58]/Dest[3 0 R/XYZ 10 90 0]>>"));
+  ASSERT_GE(content.items.size(), 2U);
+  EXPECT_EQ(textOf(content.items[0]), u"A heading");
+  EXPECT_EQ(content.items[0].targets.size(), 1U);
+}
+
 TEST(ReadContent, LayoutsTellWhereWordsStand) {
   const VNKContent content = read(PdfBuilder::Page("BT /F 10 Tf 10 80 Td (One two) Tj ET", kFonts), true);
   ASSERT_EQ(content.items.size(), 1U);
