@@ -137,6 +137,11 @@ bool dkTLIsScript(const DKTLStory& story, std::uint32_t at) {
   return findScriptBase(story, at) != nullptr;
 }
 
+double dkTLCharGetSize(const DKTLStory& story, std::uint32_t at) {
+  const DKTLStyle* base = findScriptBase(story, at);
+  return dkTLStyleGetSize(base ? *base : story.styles[story.chars[at].style]);
+}
+
 // ---- Looking
 
 static DKTLFormat formatAt(const DKTLStory& story, std::uint32_t at) {
@@ -145,7 +150,7 @@ static DKTLFormat formatAt(const DKTLStory& story, std::uint32_t at) {
   const Painted painted = paintedBy(style.mode);
   DKTLFormat format;
   format.font = style.font;
-  format.size = dkTLStyleGetSize(base ? *base : style);
+  format.size = dkTLCharGetSize(story, at);
   format.rise = std::fabs(riseOf(style)) < 1e-4 ? 0 : riseOf(style);
   format.letterSpace = style.charSpace / letterUnit(style);
   format.wordSpace = style.wordSpace / letterUnit(style);

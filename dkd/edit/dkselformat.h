@@ -32,6 +32,8 @@ DKTLFormat dkTLSelectGetFormat(const DKTLSelection& range);
 
 /// Whether a letter is a superscript or subscript of those around it.
 bool dkTLIsScript(const DKTLStory& story, std::uint32_t at);
+/// In points, as people read it: raised letters have that of those around them.
+double dkTLCharGetSize(const DKTLStory& story, std::uint32_t at);
 
 /// Whether it leaves all letters as they are.
 bool dkTLFormatIsEmpty(const DKTLFormat& format);

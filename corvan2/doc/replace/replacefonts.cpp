@@ -132,15 +132,14 @@ class Exchange {
     const std::string& name = font->wish().name;
     return key_.empty() || (what_.wholeFamily ? dkFontFamilyKey(name) : dkFontNameKey(name)) == key_;
   }
-  bool isOldSize(std::optional<double> size) const {
+  bool isOldSize(double size) const {
     if (what_.size <= 0 && what_.newSize <= 0) return true;
-    const auto is = [&size](double other) { return size && std::fabs(*size - other) < kSameSize; };
+    const auto is = [size](double other) { return std::fabs(size - other) < kSameSize; };
     return what_.size > 0 ? is(what_.size) : !is(what_.newSize);
   }
   bool isOld(const DKText* text) const { return isOldFont(text->font) && isOldSize(dkTextGetSize(text)); }
-  bool hasOld(DKTLStory& story, std::uint32_t at) const {
-    return isOldFont(story.styles[story.chars[at].style].font) &&
-           isOldSize(dkTLSelectGetFormat({&story, at, at + 1}).size);
+  bool hasOld(const DKTLStory& story, std::uint32_t at) const {
+    return isOldFont(story.styles[story.chars[at].style].font) && isOldSize(dkTLCharGetSize(story, at));
   }
 
   // Letters in pictures and formulas stand to what is drawn there as they were set. So they keep their size while all
@@ -183,12 +182,15 @@ class Exchange {
     return lacking;
   }
 
-  // Lines in cells that end within a word or a figure, for the cell is too narrow for it.
+  // Lines in cells that end within a word or a figure, or go on over the edge, for the cell is too narrow for it.
   static std::ptrdiff_t countParted(const DKTLStory& story) {
+    constexpr double kBeyond = 0.5;  // points
     constexpr int kEnds = DKTL_MAY_END | DKTL_SOFT_HYPHEN | DKTL_ENDED_LINE | DKTL_BLANK | DKTL_GAP | DKTL_TAB |
                           DKTL_LINE_BREAK | DKTL_PARA_END;
     return std::ranges::count_if(story.lines, [&story](const DKTLLine& line) {
-      return story.galleys[line.galley].cell && line.end > line.first && !(story.chars[line.end - 1].flags & kEnds);
+      const DKTLGalley& galley = story.galleys[line.galley];
+      return galley.cell && line.end > line.first &&
+             (!(story.chars[line.end - 1].flags & kEnds) || line.width > galley.box.width() + kBeyond);
     });
   }
   static bool hasRoom(const DKTLStory& story) {

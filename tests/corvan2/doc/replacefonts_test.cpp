@@ -11,6 +11,7 @@
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/save/dksave.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextformat.h"
 #include "tests/corvan2/flowingpages.h"
 #include "tests/support/tempfolder.h"
 
@@ -25,7 +26,7 @@ PdfBuilder listPage() {
 }
 
 // In the file as it is saved.
-int countTexts(DKDoc* doc, std::string_view font) {
+int countTexts(DKDoc* doc, std::string_view font, double size = 0) {
   const TempFolder folder;
   std::unique_ptr<DKDoc> saved;
   EXPECT_EQ(dkDocSave(doc, folder.file("saved.pdf")), 0);
@@ -34,7 +35,8 @@ int countTexts(DKDoc* doc, std::string_view font) {
   int count = 0;
   const DKGroup* root = dkPageGetContent(dkDocGetPage(saved.get(), 0))->root;
   for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
-    count += each->kind == DKVisualKind::Text && static_cast<const DKText*>(each)->font->wish().name == font;
+    count += each->kind == DKVisualKind::Text && static_cast<const DKText*>(each)->font->wish().name == font &&
+             (size == 0 || std::fabs(dkTextGetSize(static_cast<const DKText*>(each)) - size) < 0.1);
   return count;
 }
 
@@ -76,6 +78,23 @@ TEST(ReplaceFonts, NoTextKeepsTheOldOne) {
     }
     EXPECT_EQ(countTexts(doc, "Helvetica"), 0);
   }
+}
+
+TEST(ReplaceFonts, SizesChangeInNumberedItemsToo) {
+  const EditedPage edited(letterPage(kList));
+  enlarge(edited.doc(), 10, 12);
+  for (const VNKLine& line : vnkPageRead(edited.page())->lines) EXPECT_NEAR(line.size, 12, 0.01);
+  EXPECT_EQ(countTexts(edited.doc(), "Helvetica", 10), 0) << "neither words nor numbers";
+}
+
+// Nobody wants larger letters that lie on the next column.
+TEST(ReplaceFonts, AWordThatNoCellHasRoomForKeepsItsSize) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 10 Tf 12 72 Td (Frame) Tj 34 0 Td (800.00) Tj -34 -14 Td (Bell) Tj 34 0 Td (5.00) Tj ET "
+                       "10 54 m 84 54 l 10 68 m 84 68 l 10 82 m 84 82 l 10 54 m 10 82 l 44 54 m 44 82 l 84 54 m "
+                       "84 82 l S",
+                       kFonts));
+  EXPECT_EQ(enlarge(edited.doc(), 10, 14).kept, 2);
 }
 
 // Letters with a line get a style of their own only when somebody asks for their look.
