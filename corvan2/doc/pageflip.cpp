@@ -128,6 +128,19 @@ class Flip {
   };
 
   Rect boxOf(const DKVisual* visual) const { return dkRectTransform(visual->bbox, shown_); }
+  // Of what is seen of a drawing: groups can be as large as what cuts them, such as the whole page.
+  Rect drawnBoxOf(const DKVisual* visual) const {
+    const auto* group = visual->kind == DKVisualKind::Group ? static_cast<const DKGroup*>(visual) : nullptr;
+    Rect box;
+    for (const DKVisual* each = group ? group->first : nullptr; each; each = dkVisGetNextInTree(each, group)) {
+      const auto* path = each->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(each) : nullptr;
+      Rect seen;
+      if (each->kind == DKVisualKind::Shading || (path && (path->fill || path->stroke)))
+        if (dkVisGetVisibleRect(page_, each, seen) && rectIntersect(seen, seen, each->bbox))
+          box = rectAddRect(box, seen);
+    }
+    return rectIsEmpty(box) ? boxOf(visual) : dkRectTransform(box, shown_);
+  }
 
   /// The box of what is seen of a text, and that with the blanks at its ends.
   struct Reach {
@@ -495,11 +508,14 @@ class Flip {
 
   // The line that a thing stands in, such as a key among words, or a rule under one of them; nullptr for none.
   Unit* findLine(const Rect& box) {
-    constexpr double kBeside = 0.2;  // times the height of the line
+    constexpr double kBeside = 0.2;                  // times the height of the line
+    constexpr double kThin = 1.5, kOutOfCell = 0.4;  // points: lines around cells stand this far beside their text
     const double middle = (box.top + box.bottom) / 2;
+    const bool isThin = std::min(box.width(), box.height()) < kThin;
     for (Unit& unit : units_) {
       const Rect& line = unit.box;
-      const double height = std::min(line.width(), line.height()), beside = kBeside * height;
+      const double height = std::min(line.width(), line.height());
+      const double beside = isThin && unit.cell >= 0 ? kOutOfCell : kBeside * height;
       if (line.top <= middle) break;
       if (unit.isLine && std::fabs(std::remainder(unit.angle, 90)) < 1 && middle > line.bottom - beside &&
           box.height() < 2 * line.height() && box.left > line.left - beside && box.right < line.right + beside)
@@ -558,7 +574,7 @@ class Flip {
     });
     for (DKVisual* each : others_) {
       if (known_.contains(each)) continue;
-      const Rect box = boxOf(each);
+      const Rect box = drawnBoxOf(each);
       Unit* with = findLine(box);
       if (!with) with = findFigure(box, each->kind != DKVisualKind::Image);
       if (with)

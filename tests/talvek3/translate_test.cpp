@@ -630,6 +630,19 @@ TEST(Translate, FlippedLinesOfSeveralPiecesReadOn) {
   }
 }
 
+// As browsers print them: each underline is cut to the page, and each cell has lines of its own, which are mirrored.
+TEST(Translate, FlippedUnderlinesGoWithTheirWordsAndCellsKeepTheirLines) {
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 10 Tf 10 85 Td (See our site for more) Tj ET q 0 0 200 100 re W n 1 0 0 rg 29 82 30 1 re f Q "
+      "BT /F 10 Tf 12 42 Td (Bread) Tj 30 0 Td (1.20) Tj -30 -14 Td (Milk) Tj 30 0 Td (0.90) Tj ET 0 0 1 rg "
+      "10 25 1 28 re f 39 39 1 14 re f 39 25 1 14 re f 66 25 1 28 re f 10 53 57 1 re f 10 39 57 1 re f 10 25 57 1 re f",
+      kFonts));
+  ASSERT_EQ(vnkPageFlip(edited.page()), 0) << vnkErrorMessage();
+  const double width = edited.page()->cropBox.width(), moved = width - 20 - 95;  // of the first line
+  EXPECT_EQ(edited.Colour(44 + moved, 82), "FF0000");
+  for (const double x : {10.5, 39.5, 66.5}) EXPECT_EQ(edited.Colour(width - x, 32), "0000FF") << x;
+}
+
 // What stands above and below the line of a fraction goes with the text beside it.
 TEST(Translate, FlippedFractionsStayWhole) {
   EditedPage edited(
