@@ -476,6 +476,23 @@ class Ranker {
     return true;
   }
 
+  // Names and dates right below the title of a paper are larger than its text, too, but look unlike its headings.
+  Found findNames(const Found& title) const {
+    Found names{title.end, title.end};
+    std::set<std::size_t> looks;
+    for (const Found& each : found_) {
+      const Para& para = last(each);
+      const Look& look = looks_[para.look];
+      if (each.first != names.end || look.bold || look.slanted || para.number.end > 0) continue;
+      names.end = each.end;
+      looks.insert(para.look);
+    }
+    const bool others = std::ranges::any_of(found_, [&](const Found& each) {
+      return (each.first < names.first || each.end > names.end) && looks.contains(last(each).look);
+    });
+    return others ? Found{0, 0} : names;
+  }
+
   // The title of the document stands above all and by itself: it has no rank. Whatever else is on a title page (names,
   // a date) has none either.
   void dropTitle() {
@@ -495,9 +512,14 @@ class Ranker {
         return last(each).page > page && sizeOf(each) >= largest - kSameSize;
       });
       const bool alone = !again && isOneTitle(page, largest);
+      const auto isTitle = [&](const Found& each) {
+        return last(each).page == page && sizeOf(each) == largest && alone && paras_[each.first].number.end == 0;
+      };
+      const auto title = std::ranges::find_if(found_, isTitle);
+      const Found names = title == found_.end() ? Found{0, 0} : findNames(*title);
       std::erase_if(found_, [&](const Found& each) {
-        const bool title = sizeOf(each) == largest && alone && paras_[each.first].number.end == 0;
-        return last(each).page == page && !outline_.contains(each.first) && (page < begin_ || title);
+        const bool isName = each.first >= names.first && each.end <= names.end;
+        return last(each).page == page && !outline_.contains(each.first) && (page < begin_ || isTitle(each) || isName);
       });
     }
     std::map<int, int> largestOn;

@@ -99,6 +99,16 @@ TEST(Headings, WhoWroteTheTextBelowIsNone) {
   EXPECT_EQ(headingsOf(edited.doc()), "1 Apples|1 Pears|2 By the sea|");
 }
 
+TEST(Headings, NamesBelowTheTitleOfAPaperAreNone) {
+  const auto paper = [](const std::string& below) {
+    return "BT /F 12 Tf 50 85 Td (On Fruit) Tj /F 7 Tf 0 -12 Td (" + below +
+           ") Tj /B 7 Tf -40 -14 Td (1 Apples) Tj /F 5 Tf 6 TL 0 -9 Td (This is a line of the text that goes on and on "
+           "and on and on) Tj T* (This is a line of the text that goes on and on and on and on) Tj T* (and ends here.) "
+           "Tj ET ";
+  };
+  EXPECT_EQ(headingsOf(EditedPage(PdfBuilder::Page(paper("Anna Berg"), kFonts)).doc()), "1 1 Apples|");
+}
+
 TEST(Headings, OfOnePageAreNoTitleUnlessOneStandsAlone) {
   const auto section = [](const std::string& title, int y, const std::string& font = "B") {
     const std::string at = std::to_string(y);
