@@ -281,9 +281,10 @@ class FigureParter {
       const int more = static_cast<int>(edges.size());
       grid_.rows.insert(grid_.rows.begin() + row + 1, edges.begin(), edges.end());
       std::vector<VNKGridCell> cells;
-      for (VNKGridCell cell : grid_.cells) {
-        if (cell.row == row && cell.rowSpan == 1) {
-          for (int i = 0; i < more; ++i, ++cell.row) cells.push_back(cell);
+      for (std::size_t i = 0; i < grid_.cells.size(); ++i) {
+        VNKGridCell cell = grid_.cells[i];
+        if (cell.row == row && cell.rowSpan == 1 && !namesSeveral(cells_[i], edges)) {
+          for (int part = 0; part < more; ++part, ++cell.row) cells.push_back(cell);
         } else if (cell.row > row) {
           cell.row += more;
         } else if (cell.row + cell.rowSpan > row) {
@@ -296,26 +297,32 @@ class FigureParter {
     }
     return any;
   }
+  // A single line amid several others, which it names together.
+  static bool namesSeveral(const Lines& lines, const std::vector<double>& edges) {
+    return lines.size() == 1 && std::ranges::any_of(edges, [&lines](double edge) {
+             return lines.front().top > edge && lines.front().bottom < edge;
+           });
+  }
   // Between lines that each have a name and figures, where all else stands in these lines, too.
   std::vector<double> findRowEdges(int row) const {
-    const Lines* names = nullptr;
+    std::vector<const Lines*> all;
     const Lines* figures = nullptr;  // most of them
-    std::vector<const Lines*> others;
     for (std::size_t i = 0; i < cells_.size(); ++i) {
       const VNKGridCell& cell = grid_.cells[i];
       if (cell.row != row || cell.rowSpan > 1 || cells_[i].empty()) continue;
-      if (!names) {
-        names = &cells_[i];
-        continue;
-      }
-      others.push_back(&cells_[i]);
-      if (std::ranges::all_of(cells_[i], &Line::IsFigure) && (!figures || cells_[i].size() > figures->size()))
+      if (!all.empty() && std::ranges::all_of(cells_[i], &Line::IsFigure) &&
+          (!figures || cells_[i].size() > figures->size()))
         figures = &cells_[i];
+      all.push_back(&cells_[i]);
     }
-    if (!figures || figures->size() < 2 || names->size() < figures->size()) return {};
+    if (!figures || figures->size() < 2) return {};
     const auto isAmong = [](const Line& line, const Lines& lines) {
       return std::ranges::any_of(lines, [&line](const Line& other) { return other.IsBeside(line); });
     };
+    const Lines* names = *std::ranges::find_if(
+        all, [&](const Lines* lines) { return lines->size() > 1 || isAmong(lines->front(), *figures); });
+    if (names == figures || names->size() < figures->size()) return {};
+    const std::vector<const Lines*> others(std::ranges::find(all, names) + 1, all.end());
     for (const Lines* each : others)
       if (!std::ranges::all_of(*each, [&](const Line& line) { return isAmong(line, *figures); })) return {};
     const auto areAsMany = [figures](const Lines* lines) { return lines->size() == figures->size(); };

@@ -39,6 +39,22 @@ TEST(FigureCells, NamesWithoutLinesBetweenThemAreParted) {
   EXPECT_EQ(rowsOf(content), "Apples|1,510|20.5\nPears|1,511|21.5\nPlums|1,512|22.5\nNuts|1,513|23.5\n\n");
 }
 
+// "320, 260" stands in the middle of the rows that it names, and no line parts these.
+TEST(FigureCells, ANameAmidItsRowsSpansThem) {
+  std::string content;
+  std::string rows;
+  const char* const names[] = {"320, 260", "200, 180", "140, 120", "75, 70", "50, 40", "36, 30"};
+  for (int i = 0; i < 6; ++i) {
+    const std::string low = std::to_string(55 + 10 * i), high = std::to_string(70 + 10 * i);
+    content += text(20, 240 - 28 * i, names[i]) + text(110, 247 - 28 * i, "L") + text(110, 233 - 28 * i, "H") +
+               figure(200, 247 - 28 * i, low) + figure(200, 233 - 28 * i, high);
+    rows += names[i] + ("|L|" + low) + "\nH|" + high + "\n";
+  }
+  for (int i = 0; i < 7; ++i) content += line(15, 257 - 28 * i, 215);
+  for (const int x : {15, 90, 150, 215}) content += upright(x, 257 - 28 * 6, 257);
+  EXPECT_EQ(rowsOf(content), rows + "\n");
+}
+
 // The name of a sum is wider than the figures of the column that it stands in.
 TEST(FigureCells, UnitsThatHaveANameAreAColumn) {
   const auto rows = [](const char* name) {
