@@ -7,6 +7,7 @@
 #include "global/icharorder.h"
 #include "global/ichartype.h"
 #include "talvek3/writers/raiseddigits.h"
+#include "talvek3/writers/sheetnear.h"
 #include "talvek3/writers/sheetnumbers.h"
 #include "talvek3/writers/sheetothers.h"
 #include "talvek3/writers/sheetplaced.h"
@@ -51,6 +52,21 @@ bool isBold(const std::vector<DItem>& items, const std::vector<CharStyle>& style
   return any;
 }
 
+SheetPlace placeOf(const std::vector<DItem>& items, const std::vector<CharStyle>& styles) {
+  SheetPlace place;
+  for (const DItem& item : items) {
+    const ParaInfo* para = std::get_if<ParaInfo>(&item.what);
+    if (!para || para->runs.empty()) continue;
+    if (place.line > 0) {
+      place.box = rectUnion(place.box, item.box);
+      continue;
+    }
+    const double size = styles[static_cast<std::size_t>(para->runs.front().style)].size;
+    place = {item.page, item.column.number, item.box, item.turn, std::min(size, item.box.height())};
+  }
+  return place;
+}
+
 // Typewriters part the head of a table from its rows by a line of dashes, which says nothing in a sheet.
 void leaveTypedRules(VNKTable& table, const std::vector<CharStyle>& styles) {
   constexpr std::size_t kLeast = 20;
@@ -84,6 +100,8 @@ std::vector<SheetCell> cellsOf(const VNKTable& table, const std::vector<CharStyl
       SheetCell read = sheetReadCell(each.items, styles);
       cell.text = std::move(read.text);
       cell.bold = read.bold;
+      cell.place = read.place;
+      if (each.box.height() > 0) cell.place.box = each.box;
       cells.push_back(std::move(cell));
     }
     skip();
@@ -155,6 +173,7 @@ void collect(const std::vector<DItem>& items, const std::vector<CharStyle>& styl
   for (const auto& [first, last, table] : all) {
     tables.push_back({sheetFindTitle(items, *first, styles), table.columns, static_cast<int>(table.rows.size()),
                       cellsOf(table, styles)});
+    for (SheetCell& cell : tables.back().cells) cell.place.column = first->column.number;
     dropUnused(tables.back());
     turnRound(tables.back());
     for (const auto& row : table.rows)
@@ -165,16 +184,21 @@ void collect(const std::vector<DItem>& items, const std::vector<CharStyle>& styl
 }  // namespace
 
 SheetCell sheetReadCell(const std::vector<DItem>& items, const std::vector<CharStyle>& styles) {
-  return {.text = textOf(items, styles), .bold = isBold(items, styles)};
+  return {.text = textOf(items, styles), .bold = isBold(items, styles), .place = placeOf(items, styles)};
 }
 
 std::vector<SheetTable> sheetReadTables(const VNKContent& content, bool others) {
   std::vector<SheetTable> tables;
   collect(content.items, content.styles, tables);
-  if (SheetTable rest = others ? sheetReadOthers(content) : SheetTable(); !rest.cells.empty()) {
-    rest.title = tables.empty() ? u"Text" : u"Other text";
-    tables.push_back(std::move(rest));
-  }
+  SheetTable rest = others ? sheetReadOthers(content) : SheetTable();
+  tables.push_back(std::move(rest));
   sheetFindNumbers(tables, content.language);
+  rest = std::move(tables.back());
+  tables.pop_back();
+  sheetTakeNear(tables, rest);
+  if (rest.cells.empty()) return tables;
+  dropUnused(rest);
+  rest.title = tables.empty() ? u"Text" : u"Other text";
+  tables.push_back(std::move(rest));
   return tables;
 }

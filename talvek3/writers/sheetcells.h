@@ -8,11 +8,19 @@
 #include "corvan2/doc/items/ditem.h"
 #include "dkd/layout/dkreadfigure.h"
 
+/// Where the text of a cell stands on its page.
+struct SheetPlace {
+  int page = 0, column = 0;  ///< of running text
+  Rect box = {};
+  double turn = 0, line = 0;  ///< how high its first line is
+};
+
 struct SheetCell {
   int row = 0, column = 0, rowSpan = 1, columnSpan = 1;  ///< from 0
   istr text = {};                                        ///< its paragraphs, parted by line ends
   bool bold = false;
   std::optional<DKTLNumber> number = {};
+  SheetPlace place = {};
 };
 
 struct SheetTable {
@@ -26,5 +34,6 @@ struct SheetTable {
 /// What the paragraphs among some items say, and how.
 SheetCell sheetReadCell(const std::vector<DItem>& items, const std::vector<CharStyle>& styles);
 
-/// The tables of a document, also those that stand in cells. With `others` a last one has all that is in none.
+/// The tables of a document, also those that stand in cells. With `others` they have the texts that stand at them, too,
+/// and a last one has all that is left.
 std::vector<SheetTable> sheetReadTables(const VNKContent& content, bool others = false);

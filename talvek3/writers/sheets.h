@@ -3,7 +3,7 @@
 
 #include "talvek3/writers/export.h"
 
-/// Excel: a sheet for each table.
+/// Excel: a sheet for each table with what stands at it, and one for all other text.
 int exportWriteXlsx(DKDoc* doc, const VNKContent& content, const ExportSettings& settings, const std::string& path,
                     VNKProgress& progress);
 /// Values parted by commas; an empty row parts the tables.

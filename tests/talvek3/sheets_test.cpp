@@ -264,6 +264,35 @@ TEST(Sheets, WhatIsInNoTableStandsInASheetOfItsOwn) {
   EXPECT_EQ(sheetReadTables(content, true)[0].cells[0].text, u"Sales 2026") << "as a chart shows it";
 }
 
+// Heads, labels and sums that were read apart from their table have their line and their column there.
+TEST(Sheets, TextsAtATableStandInItsRowsAndColumns) {
+  const auto at = [](VNKTableCell cell, double top, double left, double right) {
+    cell.items[0].box = {top, left, top - 10, right};
+    return cell;
+  };
+  VNKContent content = withTable({{at(cell(u"3"), 160, 200, 210), at(cell(u"189.00"), 160, 250, 280)},
+                                  {at(cell(u"1"), 146, 200, 210), at(cell(u"24.50"), 146, 255, 280)}});
+  content.items[0].box = {162, 198, 134, 282};
+  addText(content, u"Sales in May", {194, 50, 184, 110});
+  addText(content, u"Count", {176, 195, 166, 215});
+  addText(content, u"Price", {176, 258, 166, 280});
+  addText(content, u"Tents", {160, 50, 150, 80});
+  addText(content, u"Stoves", {146, 50, 136, 84});
+  addText(content, u"213.50", {132, 250, 122, 280});
+  addText(content, u"Far below", {80, 50, 70, 90});
+  const std::vector<SheetTable> tables = sheetReadTables(content, true);
+  ASSERT_EQ(tables.size(), 2U);
+  std::string found;
+  int row = 0;
+  for (const SheetCell& each : tables[0].cells) {
+    for (; row < each.row; ++row) found += "\n";
+    found += std::to_string(each.column) + ":" + istrtoUTF8(each.text) + " ";
+  }
+  EXPECT_EQ(found, "0:Sales in May \n1:Count 2:Price \n0:Tents 1:3 2:189.00 \n0:Stoves 1:1 2:24.50 \n2:213.50 ");
+  ASSERT_EQ(tables[1].cells.size(), 1U) << "what is left keeps its sheet";
+  EXPECT_EQ(sheetReadTables(content)[0].columns.size(), 2U) << "as other formats have it";
+}
+
 // Texts that only stand beside each other are no table, but the sums of an invoice are worth a sheet.
 TEST(Sheets, SumsBesideTheirNamesAreRows) {
   const auto placed = [](std::vector<std::vector<VNKTableCell>> rows) {

@@ -1,0 +1,198 @@
+#include "talvek3/writers/sheetnear.h"
+
+#include <algorithm>
+#include <cmath>
+#include <iterator>
+#include <map>
+#include <optional>
+#include <utility>
+
+namespace {
+
+struct Span {
+  double from = 0, to = 0;
+  bool Has(double at) const { return from <= at && at <= to; }
+  void Add(double low, double high) { from = std::min(from, low), to = std::max(to, high); }
+};
+
+// Inserts a row or a column before `at`: what reaches over it goes on doing so.
+void makeRoom(std::vector<SheetCell>& cells, int at, int SheetCell::*place, int SheetCell::*span) {
+  for (SheetCell& cell : cells) {
+    if (cell.*place >= at)
+      ++(cell.*place);
+    else if (cell.*place + cell.*span > at)
+      ++(cell.*span);
+  }
+}
+
+// Heads and sums are short, labels of forms needn't be.
+bool isWordy(const SheetCell& text) {
+  constexpr std::ptrdiff_t kMostBlanks = 20;
+  return std::ranges::count(text.text, u' ') >= kMostBlanks;
+}
+
+struct Distance {
+  double lines;  ///< 0 on those of the table
+  double aside;  ///< points
+  auto operator<=>(const Distance&) const = default;
+};
+
+// A table on one of its pages, and what stands near it there.
+class NearTable {
+ public:
+  NearTable(SheetTable& table, int page) : table_(table), page_(page) {
+    rows_.assign(static_cast<std::size_t>(table.rows), kNothing);
+    columns_.assign(table.columns.size(), kNothing);
+    for (const SheetCell& cell : table.cells) {
+      if (cell.text.empty() || cell.place.page != page || cell.place.turn != 0) continue;
+      if (cell.rowSpan == 1) rows_[static_cast<std::size_t>(cell.row)].Add(cell.place.box.bottom, cell.place.box.top);
+      if (cell.columnSpan == 1)
+        columns_[static_cast<std::size_t>(cell.column)].Add(cell.place.box.left, cell.place.box.right);
+      across_.Add(cell.place.box.left, cell.place.box.right);
+      down_.Add(cell.place.box.bottom, cell.place.box.top);
+      column_ = cell.place.column;
+    }
+    own_ = down_;
+  }
+
+  // How far above or below the table a text stands; nothing where that is too far.
+  std::optional<Distance> FindDistance(const SheetCell& text) const {
+    constexpr double kFarAbove = 2.5, kFarBelow = 1.5;  // lines
+    const Rect& box = text.place.box;
+    const double line = text.place.line;
+    if (text.place.column != column_ || !(down_.from < down_.to)) return std::nullopt;
+    if (down_.Has(middleOf(text))) return Distance{0, std::max({box.left - across_.to, across_.from - box.right, 0.0})};
+    if (isWordy(text) || box.left > across_.to || box.right < across_.from) return std::nullopt;
+    const bool above = middleOf(text) > down_.to;
+    const double distance = std::max((above ? box.bottom - down_.to : down_.from - box.top) / line, 0.0);
+    return distance < (above ? kFarAbove : kFarBelow) ? std::optional(Distance{distance, 0}) : std::nullopt;
+  }
+
+  void Take(SheetCell text) {
+    text.row = findRow(text);
+    text.column = findColumn(text, own_.Has(middleOf(text)));
+    text.rowSpan = text.columnSpan = 1;
+    across_.Add(text.place.box.left, text.place.box.right);
+    const auto isThere = [&text](const SheetCell& cell) { return cell.row == text.row && cell.column == text.column; };
+    if (const auto there = std::ranges::find_if(table_.cells, isThere); there != table_.cells.end()) {
+      text.rowSpan = there->rowSpan, text.columnSpan = there->columnSpan;
+      *there = std::move(text);
+    } else {
+      table_.cells.push_back(std::move(text));
+    }
+  }
+
+ private:
+  static constexpr Span kNothing{HUGE_VAL, -HUGE_VAL};
+  static double middleOf(const SheetCell& text) { return text.place.box.top - text.place.line / 2; }
+
+  int findRow(const SheetCell& text) {
+    const double middle = middleOf(text);
+    const auto found = std::ranges::find_if(rows_, [middle](const Span& row) { return row.Has(middle); });
+    if (found != rows_.end()) {
+      found->Add(text.place.box.top - text.place.line, text.place.box.top);
+      return static_cast<int>(found - rows_.begin());
+    }
+    const auto isHere = [](const Span& row) { return row.from < row.to; };  // others are on other pages
+    auto next = std::ranges::find_if(rows_, isHere);
+    for (auto each = next; each != rows_.end(); ++each)
+      if (isHere(*each) && each->from > middle) next = each + 1;
+    const int row = static_cast<int>(next - rows_.begin());
+    makeRoom(table_.cells, row, &SheetCell::row, &SheetCell::rowSpan);
+    rows_.insert(next, {text.place.box.top - text.place.line, text.place.box.top});
+    ++table_.rows;
+    down_.Add(text.place.box.top - text.place.line, text.place.box.top);
+    return row;
+  }
+
+  bool isFree(int row, int column) const {
+    return std::ranges::none_of(table_.cells, [=](const SheetCell& cell) {
+      return cell.row <= row && row < cell.row + cell.rowSpan && cell.column <= column &&
+             column < cell.column + cell.columnSpan && !(cell.text.empty() && cell.row == row && cell.column == column);
+    });
+  }
+
+  // The nearest free one. Only between the rows of a table texts can have a column that it lacks.
+  int findColumn(const SheetCell& text, bool within) {
+    int best = -1;
+    double most = within ? 0 : -HUGE_VAL;  // points that both have; below 0 those between them
+    for (std::size_t i = 0; i < columns_.size(); ++i) {
+      const double shared =
+          std::min(columns_[i].to, text.place.box.right) - std::max(columns_[i].from, text.place.box.left);
+      if (shared <= most || !isFree(text.row, static_cast<int>(i))) continue;
+      best = static_cast<int>(i);
+      most = shared;
+    }
+    if (best >= 0) return best;
+    const auto behind = std::ranges::find_if(
+        columns_, [&text](const Span& column) { return column.from < column.to && column.from > text.place.box.left; });
+    const int column = static_cast<int>(behind - columns_.begin());
+    makeRoom(table_.cells, column, &SheetCell::column, &SheetCell::columnSpan);
+    columns_.insert(behind, {text.place.box.left, text.place.box.right});
+    table_.columns.insert(table_.columns.begin() + column, text.place.box.right - text.place.box.left);
+    return column;
+  }
+
+  SheetTable& table_;
+  int page_;
+  std::vector<Span> rows_, columns_;                           // what their texts cover
+  Span across_ = kNothing, down_ = kNothing, own_ = kNothing;  // the last one without texts that came later
+  int column_ = 0;
+};
+
+bool canBeNear(const SheetCell& text) {
+  constexpr double kMostLines = 4;  // else it is running text
+  return text.place.line > 0 && text.place.turn == 0 && text.place.box.height() < kMostLines * text.place.line;
+}
+
+// Texts go to the nearest table, one after the other: the next one may stand at them.
+bool takeNearest(std::vector<NearTable>& tables, std::vector<SheetCell>& texts) {
+  struct Near {
+    Distance distance;
+    std::size_t text;
+    NearTable* table;
+  };
+  std::vector<Near> near;
+  for (std::size_t i = 0; i < texts.size(); ++i) {
+    std::optional<Near> nearest;
+    for (NearTable& table : tables)
+      if (const std::optional<Distance> distance = table.FindDistance(texts[i]);
+          distance && (!nearest || *distance < nearest->distance))
+        nearest = {*distance, i, &table};
+    if (nearest) near.push_back(*nearest);
+  }
+  if (near.empty()) return false;
+  // Those on its lines come all at once, others one by one.
+  std::ranges::stable_sort(near, {}, &Near::distance);
+  const double most = near.front().distance.lines;
+  std::vector<char> taken(texts.size());
+  for (const Near& each : near) {
+    if (each.distance.lines > most) break;
+    each.table->Take(texts[each.text]);
+    taken[each.text] = 1;
+  }
+  std::size_t i = 0;
+  std::erase_if(texts, [&](const SheetCell&) { return taken[i++] != 0; });
+  return true;
+}
+
+}  // namespace
+
+void sheetTakeNear(std::vector<SheetTable>& tables, SheetTable& rest) {
+  std::map<int, std::vector<SheetCell>> pages;
+  std::vector<SheetCell> others;
+  for (SheetCell& cell : rest.cells) (canBeNear(cell) ? pages[cell.place.page] : others).push_back(std::move(cell));
+  for (auto& [page, texts] : pages) {
+    std::vector<NearTable> near;
+    for (SheetTable& table : tables)
+      if (std::ranges::any_of(table.cells, [page](const SheetCell& cell) { return cell.place.page == page; }))
+        near.emplace_back(table, page);
+    while (takeNearest(near, texts)) {
+    }
+    std::ranges::move(texts, std::back_inserter(others));
+  }
+  const auto placeOf = [](const SheetCell& cell) { return std::pair(cell.row, cell.column); };
+  for (SheetTable& table : tables) std::ranges::sort(table.cells, {}, placeOf);
+  std::ranges::sort(others, {}, placeOf);
+  rest.cells = std::move(others);
+}
