@@ -27,7 +27,7 @@ bool isBlank(std::string_view text) {
 class Addition {
  public:
   Addition(DKDoc* old, DKDoc* now, std::uint64_t from)
-      : old_(old->xref),
+      : old_(old),
         now_(now),
         from_(from),
         text_(textOf(*now->source, from)),
@@ -110,8 +110,8 @@ class Addition {
 
   // New objects begin with 0, and others keep theirs.
   bool hasGeneration(std::uint64_t number, std::uint64_t generation) const {
-    if (number >= old_.entries.size() || old_.entries[number].kind == DKXRefEntry::Free) return true;
-    return generation == old_.entries[number].generation;
+    if (number >= old_->xref.entries.size() || old_->xref.entries[number].kind == DKXRefEntry::Free) return true;
+    return generation == old_->xref.entries[number].generation;
   }
 
   // Where others can't read the table of a stream, they look for all objects by themselves.
@@ -135,8 +135,32 @@ class Addition {
   // Some programs don't go on when an object is only the name of another one, and look for a catalogue where the one
   // that is named doesn't call itself so.
   bool isValue(std::uint64_t number, const DKObj& value) const {
-    return value.type != DKType::Word && value.type != DKType::Ref &&
+    return value.type != DKType::Word && value.type != DKType::Ref && leadsAsNamed(number, value) &&
            (number != dkRefNumber(now_->catalog->ref) || dkDictGet(value.asDict(), DKN.Type).isName(DKN.Catalog));
+  }
+
+  // References that name another generation than the table: some programs find nothing there. Old files have some.
+  static std::set<DKRef> misnamedIn(const DKObj& value, const DKXRef& table) {
+    std::set<DKRef> misnamed;
+    std::vector<DKObj> open{value};
+    while (!open.empty()) {
+      const DKObj each = open.back();
+      open.pop_back();
+      const std::size_t number = each.type == DKType::Ref ? dkRefNumber(each.ref) : 0;
+      if (number > 0 && number < table.entries.size() && table.entries[number].kind != DKXRefEntry::Free &&
+          table.entries[number].generation != dkRefGeneration(each.ref))
+        misnamed.insert(each.ref);
+      if (const DKArray* array = each.asArray()) open.insert(open.end(), array->begin(), array->end());
+      if (const DKDict* dict = each.asDict())
+        for (const DKDictEntry& entry : *dict) open.push_back(entry.value);
+    }
+    return misnamed;
+  }
+  bool leadsAsNamed(std::uint64_t number, const DKObj& value) const {
+    const std::set<DKRef> now = misnamedIn(value, now_->xref);
+    if (now.empty() || number >= old_->xref.entries.size()) return now.empty();
+    const DKRef same = dkRefMake(static_cast<std::uint32_t>(number), old_->xref.entries[number].generation);
+    return std::ranges::includes(misnamedIn(dkDocGetObj(old_, same), old_->xref), now);
   }
 
   // Its data begin in the next line and end where it says.
@@ -219,10 +243,10 @@ class Addition {
     const std::string_view text(bytes, bytes ? from_ : 0);
     for (std::size_t at = nextObject(text, 0); at != text.npos; at = nextObject(text, text.find("obj", at) + 3)) {
       std::uint64_t number = 0;
-      if (!DKScanner(text.substr(at, 20)).Unsigned(number) || number >= old_.entries.size()) continue;
-      const DKXRefEntry* entry = &old_.entries[number];
-      if (entry->kind == DKXRefEntry::InStream && entry->place < old_.entries.size())
-        entry = &old_.entries[entry->place];
+      if (!DKScanner(text.substr(at, 20)).Unsigned(number) || number >= old_->xref.entries.size()) continue;
+      const DKXRefEntry* entry = &old_->xref.entries[number];
+      if (entry->kind == DKXRefEntry::InStream && entry->place < old_->xref.entries.size())
+        entry = &old_->xref.entries[entry->place];
       if (entry->kind == DKXRefEntry::InFile && at > entry->place + now_->headerOffset &&
           !isBlank(text.substr(entry->place + now_->headerOffset, at - entry->place - now_->headerOffset)))
         return true;
@@ -337,13 +361,13 @@ class Addition {
     constexpr std::int64_t kMostUnused = 1000;  // numbers; some programs refuse tables for many more
     own_.clear();
     const DKObj *previous = find(DKN.Prev), *beside = find(DKN.XRefStm), *root = find(DKN.Root), *size = find(DKN.Size);
-    std::int64_t least = dkDictGetInt(old_.trailer, DKN.Size);  // which can be far too large
+    std::int64_t least = dkDictGetInt(old_->xref.trailer, DKN.Size);  // which can be far too large
     while (least > 0 && !isUsed(least - 1)) --least;
     if (!places_.empty()) least = std::max<std::int64_t>(least, places_.rbegin()->first + std::int64_t{1});
     if (!root || root->type != DKType::Ref || !isThere(root->ref) || !isAsBefore(DKN.Encrypt, find(DKN.Encrypt)) ||
         !size || size->type != DKType::Int || size->integer < least ||
-        size->integer > std::max(least, dkDictGetInt(old_.trailer, DKN.Size)) + kMostUnused ||
-        (previous ? !leadsTo(previous, table_) : old_.forgave > 0) ||
+        size->integer > std::max(least, dkDictGetInt(old_->xref.trailer, DKN.Size)) + kMostUnused ||
+        (previous ? !leadsTo(previous, table_) : old_->xref.forgave > 0) ||
         (beside && (tables_.empty() || !leadsTo(beside, tables_.back()))))
       return false;
     if (!accept("startxref")) return false;
@@ -354,12 +378,12 @@ class Addition {
   }
 
   bool isUsed(std::int64_t number) const {
-    return std::cmp_less(number, old_.entries.size()) &&
-           old_.entries[static_cast<std::size_t>(number)].kind != DKXRefEntry::Free;
+    return std::cmp_less(number, old_->xref.entries.size()) &&
+           old_->xref.entries[static_cast<std::size_t>(number)].kind != DKXRefEntry::Free;
   }
 
   bool isAsBefore(DKName key, const DKObj* value) const {
-    const DKObj* before = dkDictFind(old_.trailer, key);
+    const DKObj* before = dkDictFind(old_->xref.trailer, key);
     return value && before ? dkObjEqual(*value, *before) : !value && !before;
   }
 
@@ -390,13 +414,13 @@ class Addition {
     if (entry.kind == DKXRefEntry::Free || entry.kind == DKXRefEntry::Made) return true;
     const bool packed = entry.kind == DKXRefEntry::InStream;
     if (!packed && std::ranges::find(tables_, entry.place) != tables_.end()) return true;
-    if (number >= old_.entries.size() || (packed && places_.contains(static_cast<std::uint32_t>(entry.place))))
+    if (number >= old_->xref.entries.size() || (packed && places_.contains(static_cast<std::uint32_t>(entry.place))))
       return false;
-    const DKXRefEntry& before = old_.entries[number];
+    const DKXRefEntry& before = old_->xref.entries[number];
     return before.kind == entry.kind && before.place == entry.place && before.index == entry.index;
   }
 
-  const DKXRef& old_;
+  DKDoc* old_;
   DKDoc* now_;
   const std::uint64_t from_;
   const std::string_view text_;

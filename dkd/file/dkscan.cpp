@@ -146,7 +146,7 @@ bool DKScanner::value(DKObj& result, bool references, int depth) {
       break;
   }
   if ((isDigit(c) || c == '-' || c == '+' || c == '.') && number(result)) {
-    if (references && result.type == DKType::Int && result.integer >= 0) reference(result);
+    if (references && result.type == DKType::Int && result.integer >= 0 && reference(result)) forgave_ |= c == '0';
     return true;
   }
   result = word();
@@ -211,6 +211,8 @@ bool DKScanner::reference(DKObj& number) {
   std::uint64_t generation;
   if (number.integer <= 0xFFFFFFFF && at_ != end_ && dkIsSpace(*at_) && Unsigned(generation, 5) && SkipSpace() &&
       *at_ == 'R' && (at_ + 1 == end_ || !dkIsRegular(at_[1]))) {
+    while (dkIsSpace(*start)) ++start;
+    forgave_ |= *start == '0' && isDigit(start[1]);
     ++at_;
     const DKRef ref = dkRefMake(static_cast<std::uint32_t>(number.integer), static_cast<std::uint32_t>(generation));
     number = doc_ ? dkXRefNoteNamed(doc_, ref) : DKObj::Ref(ref);

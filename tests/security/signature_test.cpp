@@ -411,7 +411,7 @@ TEST_F(Signatures, OtherProgramsHaveToFindTheSamePages) {
       {2, "/Count 1", "/Count 1.0", "Root/Pages/Count"},
       {3, "/Parent", "/CropBox null/Parent", "Root/Pages/0/CropBox"},
       {5, "12", "99", "Root/Pages/0/Contents"},
-      {3, "/Contents 4 0", "/Contents 4 1", "Root/Pages/0/Contents"},
+      {3, "/Contents 4 0", "/Contents 4 1", "trailer"},
       {4, "0 0 9 9", "1 1 9 9", "trailer", false},
   };
   for (const auto& each : cases) {
@@ -520,6 +520,9 @@ TEST_F(Signatures, NothingOddIsAddedBehindThem) {
       {2, ">>\nendobj", "/Odd>>/Count 0>>\nendobj"},
       {2, ">>\nendobj", "/Odd[1>>]/Count 0>>\nendobj"},
       {2, "/Count 1", "/Count 1-1"},
+      {2, "[3 0 R]", "[3 00 R]"},
+      {2, "[3 0 R]", "[03 0 R]"},
+      {2, "[3 0 R]", "[3 1 R]"},
       {2, "endobj", "/Count 0>>endobj"},
       {4, "stream\n", "stream"},
       {4, "/Length", "/VelnoLength2 12/Length"},
@@ -583,6 +586,8 @@ TEST_F(Signatures, ANewFieldHasPlainFlagsAndAPlainPlace) {
       {"/F 2/Rect[0 0 99 99]", true},
       {"/F 2.5/Rect[0 0 99 99]", false},
       {"/F 4/Rect[0 0 99999999 99]", false},
+      {"/F 4", false},
+      {"/F 288/Rect[0 0 99 99]", false},  // only under the mouse
   };
   for (const auto& each : cases) {
     std::unique_ptr<DKDoc> doc;
@@ -593,6 +598,35 @@ TEST_F(Signatures, ANewFieldHasPlainFlagsAndAPlainPlace) {
     VNKMemoryOutput out;
     ASSERT_EQ(dkDocAppend(doc.get(), out, {page->ref}), 0) << vnkErrorMessage();
     EXPECT_EQ(check(out.Take())[0].content, each.sound ? DKSigned::Whole : DKSigned::Changed) << each.keys;
+  }
+}
+
+// A field without a look gets one from whoever shows it, and some looks stand upright on a turned page.
+TEST_F(Signatures, NothingHangsOnWhoDrawsIt) {
+  PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]/DR<</Font<<>>>>>>>>");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Rotate 90/Contents 4 0 R/Annots[5 0 R]>>");
+  pdf.Add("<</Subtype/Widget/FT/Tx/T(price)/V(100)/F 4/DA(/F 9 Tf)/Rect[10 20 90 36]>>");
+  pdf.Add("<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding<</Differences[49/nine]>>>>");
+  pdf.Add("<</Subtype/Widget/FT/Sig/T(upright)/F 20/Rect[100 60 190 90]/AP<</N 8 0 R>>>>");
+  pdf.AddStream("/Subtype/Form/BBox[0 0 90 30]", "0 0 9 9 re f");
+  const std::string file = pdf.File();
+  const struct {
+    int number;
+    const char *old, *now, *where;
+  } cases[] = {
+      {1, "<<>>", "<</G 6 0 R>>", ""},
+      {1, "<<>>", "<</F 6 0 R>>", "Root/AcroForm/DR/Font"},
+      {3, "[5 0 R]", "[5 0 R 7 0 R]", "Root/Pages/0/Annots/1"},
+      {3, "[5 0 R]", "[5 0 R<</Subtype/Widget/FT/Sig/F 4/Rect[0 0 9 9]>>]", "Root/Pages/0/Annots/1"},
+  };
+  for (const auto& each : cases) {
+    std::unique_ptr<DKDoc> doc;
+    const std::string other = rewritten(file, each.number, each.old, each.now, true);
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(other), {}, doc), 0);
+    DKRevisionChanges changes;
+    EXPECT_EQ(dkDocCompareRevision(doc.get(), file.size(), changes), 0);
+    EXPECT_EQ(changes.where, each.where) << each.now;
   }
 }
 
@@ -703,7 +737,9 @@ std::string signWithWidget(const std::string& file, const Person& person, Kid ki
   dkDictPut(widget, DKN.Subtype, DKObj(DKN.Widget));
   dkDictPut(widget, DKN.Rect, DKObj(dkRectToArray(doc.get(), {30, 120, 10, 190})));
   dkDictPut(dkDictMakeDict(widget, DKN.AP), DKN.N,
-            add(DKObj(dkStreamCreate(doc.get(), doc->pool, nullptr, "0 0 5 5 re f"))));
+            add(DKObj(dkStreamCreate(doc.get(), doc->pool,
+                                     dkDocReadValue(doc.get(), "<</Subtype/Form/BBox[0 0 9 9]>>").asDict(),
+                                     "0 0 5 5 re f"))));
   DKDict *form = dkDictGetDict(doc->catalog, DKN.AcroForm), *page = dkDocGetPage(doc.get(), 0)->dict;
   dkArrayAppend(dkDictGetArray(form, DKN.Fields), fieldRef);
   dkArrayAppend(dkDictGetArray(page, DKN.Annots), widgetRef);
