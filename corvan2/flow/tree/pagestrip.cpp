@@ -242,6 +242,25 @@ static void addRunning(DKPage* page, std::unordered_set<const DKVisual*>& fixed)
     }
 }
 
+// What is drawn beside a head or foot belongs to it, such as a bar that changes sides with the number of the page.
+static void addDrawnBeside(const VNKPageTree& page, std::unordered_set<const DKVisual*>& fixed) {
+  double first = -HUGE_VAL, last = HUGE_VAL;  // of the text
+  std::vector<const VNKNode*> heads;
+  for (const VNKNode* text : vnkNodeGetTexts(*page.root))
+    if (fixed.contains(text->visuals.front()))
+      heads.push_back(text);
+    else
+      first = std::max(first, text->box.top), last = std::min(last, text->box.bottom);
+  const auto isBeside = [](const VNKNode& drawn, const VNKNode* head) {
+    return drawn.box.bottom < head->box.top && drawn.box.top > head->box.bottom;
+  };
+  vnkNodeForEach(*page.root, [&](const VNKNode& node) {
+    if (node.kind == VNKNodeKind::Drawn && (node.box.bottom > first || node.box.top < last) &&
+        std::ranges::any_of(heads, [&](const VNKNode* head) { return isBeside(node, head); }))
+      fixed.insert(node.visuals.begin(), node.visuals.end());
+  });
+}
+
 // How high what stands at the foot of a page reaches.
 static double findFeetTop(const VNKPageTree& tree, const std::unordered_set<const DKVisual*>& fixed) {
   double top = -HUGE_VAL;
@@ -276,7 +295,9 @@ VNKPageStrip::VNKPageStrip(DKPage* first, int behind) {
     if (i > 0) own.merge(findFixed(pages_[i].tree, pages_[i - 1].tree));
     if (i + 1 < pages_.size()) own.merge(findFixed(pages_[i].tree, pages_[i + 1].tree));
     if (i == 0 && before) own.merge(findFixed(pages_[i].tree, *before));
-    if (!browser_) addRunning(pages_[i].page, own);
+    if (browser_) continue;
+    addRunning(pages_[i].page, own);
+    addDrawnBeside(pages_[i].tree, own);
   }
   if (before && !pages_.empty()) findLineBefore(*before);
   for (std::size_t i = 0; i < pages_.size(); ++i) {

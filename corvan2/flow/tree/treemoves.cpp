@@ -119,6 +119,7 @@ bool isInRowWithLevelFeet(const VNKNode& stack) {
 
 VNKTreeMoves::VNKTreeMoves(const VNKPageTree& tree, std::optional<double> cut) : tree_(&tree), cut_(cut) {
   constexpr double kLeastMargin = 12, kMostMargin = 60;  // points
+  constexpr double kFeet = 0.25;                         // of the paper
   const Rect& paper = tree.root->box;
   Rect all = paper;
   bool any = false;
@@ -128,7 +129,8 @@ VNKTreeMoves::VNKTreeMoves(const VNKPageTree& tree, std::optional<double> cut) :
   const double margin = std::clamp(std::min(paper.top - all.top, all.left - paper.left), kLeastMargin, kMostMargin);
   foot_ = cut ? *cut : std::max(std::min(paper.bottom + margin, all.bottom), paper.bottom);
   for (const Rect& fixed : tree.fixed)
-    if (any && fixed.top < all.bottom) foot_ = std::max(foot_, fixed.top);
+    if (any && fixed.bottom < all.bottom && fixed.top < paper.bottom + kFeet * paper.height())
+      foot_ = std::max(foot_, fixed.top);
 }
 
 void VNKTreeMoves::Shift(const VNKNode& node, double down) {
