@@ -46,6 +46,9 @@ bool VNKNodeChange::findOnPage(const Find& find) {
   Nodes nodes{*moves_, {}, {}};
   if (!find(tree, nodes)) return false;
   gone_ = std::move(nodes.gone);
+  // What follows would have to come back.
+  const auto goesOn = [&](const DKVisual* each) { return strip_->GoesOn(*tree.Find(each)); };
+  if (strip_ && std::ranges::any_of(gone_, goesOn)) return false;
   return moves_->Fits() && moves_->IsSound(gone_);
 }
 

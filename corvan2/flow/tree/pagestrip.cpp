@@ -78,28 +78,6 @@ double findRight(const VNKNode& text) {
   return right;
 }
 
-// Whether text goes on beside itself, as in papers. What stands beside each other in a box are cells.
-bool hasColumns(const VNKPageStrip::Page& page) {
-  constexpr std::size_t kLeast = 6;  // lines
-  constexpr double kSameWidth = 0.05;
-  const auto isInBox = [](const VNKNode& node) {
-    const VNKNode* up = node.up;
-    while (up->up && up->kind != VNKNodeKind::Card) up = up->up;
-    return up->up != nullptr;
-  };
-  bool found = false;
-  vnkNodeForEach(*page.tree.root, [&](const VNKNode& node) {
-    if (node.kind != VNKNodeKind::Row || isInBox(node)) return;
-    double width = 0;
-    for (const auto& kid : node.kids) {
-      if (kid->kind != VNKNodeKind::Stack || vnkNodeGetTexts(*kid).size() < kLeast) continue;
-      found |= width > 0 && std::fabs(kid->box.width() - width) < kSameWidth * width;
-      width = kid->box.width();
-    }
-  });
-  return found;
-}
-
 // Whether a line belongs to a table or a border.
 bool touchesOthers(const VNKNode& root, const VNKNode& rule) {
   Rect around = rule.box;
@@ -180,6 +158,29 @@ static bool areVersions(const VNKPageTree& page, const VNKPageTree& other) {
     return std::ranges::any_of(others, [text](const VNKNode* each) { return isSameText(*text, *each); });
   });
   return same >= kFewest && 2 * same > std::ssize(own);
+}
+
+static bool isInBox(const VNKNode& node) {
+  const VNKNode* up = node.up;
+  while (up->up && up->kind != VNKNodeKind::Card) up = up->up;
+  return up->up != nullptr;
+}
+
+// What stands beside each other in a box are cells.
+bool vnkTreeHasColumns(const VNKPageTree& tree) {
+  constexpr std::size_t kLeast = 6;  // lines
+  constexpr double kSameWidth = 0.05;
+  bool found = false;
+  vnkNodeForEach(*tree.root, [&](const VNKNode& node) {
+    if (node.kind != VNKNodeKind::Row || isInBox(node)) return;
+    double width = 0;
+    for (const auto& kid : node.kids) {
+      if (kid->kind != VNKNodeKind::Stack || vnkNodeGetTexts(*kid).size() < kLeast) continue;
+      found |= width > 0 && std::fabs(kid->box.width() - width) < kSameWidth * width;
+      width = kid->box.width();
+    }
+  });
+  return found;
 }
 
 // Things that stand at one place on two pages: heads, feet, and what lies behind all text.
@@ -312,6 +313,12 @@ void VNKPageStrip::findLineBefore(const VNKPageTree& before) {
   const std::unordered_set<const DKVisual*> fixed = findFixed(before, pages_.front().tree);
   for (const VNKNode* text : vnkNodeGetTexts(*before.root))
     if (!fixed.contains(text->visuals.front()) && text->base < lineBefore_.base) lineBefore_ = {text->base, text->size};
+}
+
+bool VNKPageStrip::GoesOn(const VNKNode& text) const {
+  const VNKPageTree& tree = pages_.front().tree;
+  if (isInBox(text)) return false;
+  return vnkTreeHasColumns(tree) || (pages_.size() > 1 && VNKTreeMoves(tree).IsFull());
 }
 
 int VNKPageStrip::FindPage(const DKPage* page) const {
@@ -703,7 +710,7 @@ bool VNKPageStrip::Learn() {
   if (pages_.empty() || notes_ || versions_ || std::ranges::any_of(pages_, isTurned) ||
       !std::ranges::all_of(pages_, hasSameSize))
     return false;
-  if (!browser_ && std::ranges::any_of(pages_, hasColumns)) return false;
+  if (!browser_ && std::ranges::any_of(pages_, vnkTreeHasColumns, &Page::tree)) return false;
   for (int i = 0; i < std::ssize(pages_); ++i) readNode(*pages_[static_cast<std::size_t>(i)].tree.root, i);
   if (read_.empty()) return false;
   findParagraphs();

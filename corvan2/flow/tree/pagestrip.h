@@ -44,6 +44,9 @@ bool vnkDocIsFromBrowser(DKDoc* doc);
 /// Whether its pages may be known as a strip. A single one is when it shows where a browser cuts it.
 bool vnkDocHasStrip(DKDoc* doc);
 
+/// Whether text of a page goes on beside itself, as in papers.
+bool vnkTreeHasColumns(const VNKPageTree& tree);
+
 class VNKPageStrip {
  public:
   struct Page {
@@ -57,6 +60,8 @@ class VNKPageStrip {
   VNKPageStrip(DKPage* first, int behind);
   const std::vector<Page>& pages() const { return pages_; }
   int FindPage(const DKPage* page) const;
+  /// Whether a text of the first page goes on, there or on the next one. Those in boxes don't.
+  bool GoesOn(const VNKNode& text) const;
   double top() const { return top_; }    ///< where text begins on its pages
   double foot() const { return foot_; }  ///< and has to end
   /// Whether the cut is known. Asked first.

@@ -32,6 +32,11 @@ class VNKStripFlow {
   bool HasTree() const { return strip_ != nullptr; }
   const VNKPageTree& tree() const { return strip_->pages().front().tree; }
   double foot() const { return strip_->foot(); }
+  /// Whether the text goes on to other columns or pages.
+  bool GoesOn(const DKVisual* text) const {
+    const VNKNode* node = strip_ ? tree().Find(text) : nullptr;
+    return node && strip_->GoesOn(*node);
+  }
   /// Brings all there. Returns 0 or an error code.
   int Show();
 

@@ -321,7 +321,8 @@ bool VNKTreeFlow::Show(int& error) {
   // Its own page goes back in exact steps.
   const VNKPageTree& own = pages.HasTree() ? pages.tree() : tree;
   const std::optional<Layout> layout = lay(own, *change, found ? std::optional(pages.foot()) : std::nullopt);
-  if (!layout) {
+  const bool comesBack = !found && change->by < 0 && pages.GoesOn(change->text->visuals.front());  // what follows it
+  if (!layout || (comesBack && !layout->isBack)) {
     story_.flow->steps->steps.clear();
     return leave();
   }

@@ -277,3 +277,23 @@ TEST(TakenOut, LinesEndWithTheRowsThatAreLeft) {
     EXPECT_EQ(feet, pieces ? std::set<long>() : std::set<long>{620});
   }
 }
+
+TEST(TakenOut, WhatFollowsComesBackOnPaperToo) {
+  constexpr int kLines = 51;  // of a column
+  std::vector<std::string> contents;
+  for (int page = 0; page < 2; ++page) {
+    std::string content = "BT /F 10 Tf 14 TL 1 0 0 1 40 780 Tm ";
+    for (int i = 0; i < 2 * kLines; ++i)
+      content += (i == kLines ? "1 0 0 1 320 780 Tm (" : "(") + std::to_string(200 * page + 100 + i) +
+                 (i % 3 == 2 ? " ends it.) Tj T* " : " goes on with words, and some more to its end) Tj T* ");
+    contents.push_back(content + "ET");
+  }
+  PdfBuilder pdf = pages(contents[0], contents[1]);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 595 842]>>");
+  const EditedPage edited(pdf);
+  const std::string foot = placeOf(edited.page(), u"201");
+  DKTLSelection gone = placeBehind(edited.page(), u"104 goes");
+  dkTLSelectParagraph(gone);
+  ASSERT_EQ(vnkChangeStory(*gone.story, [&](DKTLStory&) { return dkTLSelectionDelete(gone); }), 0);
+  EXPECT_EQ(placeOf(edited.page(), u"302"), foot);
+}
