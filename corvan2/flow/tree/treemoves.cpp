@@ -54,6 +54,13 @@ double padOf(const VNKNode& card) {
   return below - around > kGivenWhite ? std::max(around, 0.0) : below;
 }
 
+// Whether a card has so much more white below its content than above that.
+bool canSpare(const VNKNode& card, double by) {
+  if (card.kind != VNKNodeKind::Card || card.table || by <= 0) return false;
+  const Rect& content = contentOf(card).box;
+  return content.bottom - card.box.bottom - std::max(card.box.top - content.top, 0.0) > by;
+}
+
 // The white above the last thing of a card, such as its button.
 double whiteAboveFoot(const VNKNode& card) {
   const auto& kids = contentOf(card).kids;
@@ -285,7 +292,12 @@ void VNKTreeMoves::Grow(const VNKNode& from, double by) {
       const std::size_t begin = node->PlaceInUp() + 1;
       const bool level = begin < up.kids.size() && isInRowWithLevelFeet(up);
       const std::size_t foot = level ? up.kids.size() - 1 : std::min(findFoot(up, begin, by), findWhite(up, begin, by));
-      for (std::size_t i = begin; i < foot; ++i) Shift(*up.kids[i], by);
+      for (std::size_t i = begin; i < foot; ++i) {
+        Shift(*up.kids[i], by);
+        if (!takesWhite_ || !canSpare(*up.kids[i], by)) continue;
+        lengthen(*up.kids[i], -by);  // its foot stays
+        return;
+      }
       if (foot < up.kids.size() && !level) return;
     } else {
       by = growRow(up, *node, by, node == &from);
@@ -296,7 +308,7 @@ void VNKTreeMoves::Grow(const VNKNode& from, double by) {
 bool VNKTreeMoves::Fits() const {
   return cut_ || std::ranges::all_of(down_, [this](const auto& each) {
            const auto& [node, down] = each;
-           return down <= 0 || node->box.bottom - down > foot_ - kSame;
+           return down <= 0 || boxOf(*node).bottom > std::min(foot_, node->box.bottom) - kSame;
          });
 }
 

@@ -15,7 +15,7 @@ std::vector<const VNKNode*> vnkNodeGetTexts(const VNKNode& node) {
 
 const VNKNode& vnkTextGetRow(const VNKNode& text) {
   const VNKNode* row = &text;
-  while (row->up && row->up->kind != VNKNodeKind::Stack && row->up->up) row = row->up;
+  while (row->up && row->up->kind != VNKNodeKind::Stack && row->up->kind != VNKNodeKind::Card) row = row->up;
   return *row;
 }
 

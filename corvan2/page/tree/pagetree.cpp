@@ -359,7 +359,10 @@ bool isEdge(const VNKNode& thing, const Rect& box) {
 // Whether a thing stands partly on a box, as no content of it does.
 bool isPartlyOn(const VNKNode& thing, const Rect& box) {
   constexpr double kPart = 0.25, kMost = 8, kWide = 0.5;  // of a thing; points; of the box
+  constexpr double kPanel = 0.4;                          // of the box; columns of tables are narrower
   const Rect& own = thing.box;
+  const bool across = own.top > box.top + kMost && own.bottom < box.bottom - kMost && rectOverlapX(own, box);
+  if (thing.kind != VNKNodeKind::Text && across && own.width() > kPanel * box.width()) return true;
   if (thing.kind != VNKNodeKind::Text && (isRule(thing) || own.width() < kWide * box.width())) return false;
   const double wide = std::min(kPart * own.width(), kMost), high = std::min(kPart * own.height(), kMost);
   const double in = std::min(own.right, box.right) - std::max(own.left, box.left);

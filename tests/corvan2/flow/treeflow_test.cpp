@@ -178,3 +178,98 @@ TEST(TreeFlow, AFrameKeepsItsThickness) {
     EXPECT_EQ(*std::next(heights.begin()), *heights.begin() + 2);
   }
 }
+
+TEST(TreeFlow, ATitleTakesItsLineAndTheColumnsBelowItAlongAndBack) {
+  const EditedPage edited(
+      letterPage(lines(60, 700, {"A title over two columns"}) + "60 690 480 1 re f " +
+                 lines(60, 660, {"The left column is read", "first of all, and then", "the right one goes on."}) +
+                 lines(320, 660, {"What stands here is read", "only when the first column", "has come to its end."})));
+  const auto places = [&edited] {
+    std::vector<int> all;
+    for (const istrview word : {u"The left", u"What stands"}) {
+      const std::string place = placeOf(edited.page(), word);
+      all.push_back(std::stoi(place.substr(place.find(' '))));
+    }
+    for (const DKVisual* each = edited.root()->first; each; each = dkVisGetNextInTree(each, edited.root()))
+      if (each->kind == DKVisualKind::Path) all.push_back(static_cast<int>(std::lround(each->bbox.bottom)));
+    return all;
+  };
+  const std::vector<int> before = places();
+  const istr more = u" that has become much longer than it was, so that it needs another line here below the first one";
+  Typed typed(edited, u"over two columns");
+  typed.Type(more);
+  const std::vector<int> now = places();
+  for (std::size_t i = 0; i < before.size(); ++i) EXPECT_NEAR(before[i] - now[i], 14, 3) << i;
+  typed.Delete(more.size());
+  EXPECT_EQ(places(), before);
+}
+
+// The strips of a background reach across the panels, and the last of these has white to spare.
+TEST(TreeFlow, APanelMovesTheNextOneWhoseFootStays) {
+  std::string content;
+  for (int i = 0; i < 6; ++i)
+    content += "." + std::to_string(60 + 3 * i) + " .8 .9 rg 20 " + std::to_string(20 + 125 * i) + " 572 125 re f ";
+  content += "1 g 40 420 300 340 re f 0 G 40 420 300 340 re S 40 30 300 380 re f 40 30 300 380 re S 0 g ";
+  const std::vector<std::string> text{"We want to find out how people read their maps,",
+                                      "and why some of them lose their way in places",
+                                      "that they have known for as long as they live."};
+  const EditedPage edited(letterPage(content + lines(50, 740, {"Aims of this work"}) + lines(50, 465, text) +
+                                     lines(50, 390, {"What was found"}) + lines(50, 130, text)));
+  const auto boxes = [&edited] {
+    std::vector<Rect> found;
+    for (const DKVisual* each = edited.root()->first; each; each = dkVisGetNextInTree(each, edited.root()))
+      if (each->kind == DKVisualKind::Path && static_cast<const DKPathObject*>(each)->stroke)
+        found.push_back(each->bbox);
+    return found;
+  };
+  const std::vector<Rect> before = boxes();
+  Typed(edited, u"they live.").Type(u" Now it is longer by a sentence.");
+  const std::vector<Rect> now = boxes();
+  ASSERT_EQ(now.size(), 2);
+  EXPECT_NEAR(before[0].bottom - now[0].bottom, 16, 3);
+  EXPECT_NEAR(before[1].top - now[1].top, 16, 3);
+  EXPECT_NEAR(before[1].bottom, now[1].bottom, 0.1);
+}
+
+TEST(TreeFlow, ABoxAmongOthersGetsHigherWithItsNextParagraph) {
+  std::string content;
+  for (int i = 0; i < 3; ++i)
+    content += "60 " + std::to_string(680 - 50 * i) + " 400 34 re S " +
+               lines(70, 693 - 50 * i, {"Note " + std::to_string(i) + " of those for all who come here"});
+  const EditedPage edited(letterPage(content));
+  Typed(edited, u"Note 0 of those for all who come here").Type(u"\nand more");
+  double foot = HUGE_VAL;
+  for (const DKVisual* each = edited.root()->first; each; each = dkVisGetNextInTree(each, edited.root()))
+    if (each->kind == DKVisualKind::Path && each->bbox.top > 700) foot = each->bbox.bottom;
+  const std::string more = placeOf(edited.page(), u"and more"), next = placeOf(edited.page(), u"Note 1");
+  EXPECT_LT(foot, std::stoi(more.substr(more.find(' '))));
+  EXPECT_GT(foot, std::stoi(next.substr(next.find(' '))) + 20);
+}
+
+TEST(TreeFlow, PicturesGoDownWithTheTextThatRunsAroundThem) {
+  std::string content;
+  for (int i = 0; i < 3; ++i)
+    content += ".5 g 60 " + std::to_string(648 - 70 * i) + " 60 52 re f 0 g " +
+               lines(130, 690 - 70 * i,
+                     {"Person " + std::to_string(i) + " is somebody who works here with all",
+                      "of the others, and does so", "for years by now, as we do."});
+  content += lines(60, 470,
+                   {"All of them are glad to see you whenever you come by on any day of the week, or",
+                    "you can write to them, as many people do who live far away from here."});
+  const EditedPage edited(letterPage(content));
+  const auto heightOf = [&edited](istrview word) {
+    const std::string place = placeOf(edited.page(), word);
+    return std::stoi(place.substr(place.find(' ')));
+  };
+  const int before = heightOf(u"Person 2") - heightOf(u"Person 1");
+  Typed(edited, u"of the others, and does so")
+      .Type(u" with more words than there is room for in lines here, and yet more");
+  EXPECT_LT(heightOf(u"Person 1"), 620);
+  EXPECT_EQ(heightOf(u"Person 2") - heightOf(u"Person 1"), before);
+  std::vector<double> tops;
+  for (const DKVisual* each = edited.root()->first; each; each = dkVisGetNextInTree(each, edited.root()))
+    if (each->kind == DKVisualKind::Path) tops.push_back(each->bbox.top);
+  ASSERT_EQ(tops.size(), 3);
+  EXPECT_NEAR(tops[0], 700, 0.1);
+  EXPECT_NEAR(tops[1] - heightOf(u"Person 1"), tops[2] - heightOf(u"Person 2"), 1);
+}
