@@ -210,10 +210,8 @@ int dkTLGalleyJoinNext(DKTLStory& story, std::uint32_t number) {
   upper.lowest = std::min(upper.lowest, lower.lowest);
   upper.filled = std::min(upper.filled, lower.filled);
   upper.overset = lower.overset;
-  const double pushed = dkTLGalleyGetPushed(lower);
   story.galleys.erase(story.galleys.begin() + number + 1);
   for (std::uint32_t i = below.first; i < story.lines.size(); ++i) --story.lines[i].galley;
-  dkTLGalleyNotePushed(story, number, pushed);
   dkTLForgetOriginals(story);
   dkTLSetChanged(story);
   return 0;
@@ -258,10 +256,8 @@ bool dkTLFrameIsTextPlus(const DKDict* dict) {
   return dkDictGetInt(dict, kTextPlus) != 0;
 }
 
-// With the first, how far the text went down from its first line then; with the second, where the frame has stood
-// since.
-static const DKName kPushed = dkNameCreate("Pushed"), kLowered = dkNameCreate("Lowered"),
-                    kRaised = dkNameCreate("Raised");
+// With where the frame has stood since.
+static const DKName kRaised = dkNameCreate("Raised");
 
 // Nothing when the first value is 0.
 static void note(DKTLGalley& galley, DKName key, std::initializer_list<double> values) {
@@ -278,38 +274,13 @@ static double noted(const DKTLGalley& galley, DKName key, std::size_t index) {
   return dkArrayGet(dkDictGetArray(galley.dict, key), index).asReal();
 }
 
-double dkTLGalleyGetPushed(const DKTLGalley& galley) {
-  return noted(galley, kPushed, 0);
-}
-
-static double notedHere(const DKTLGalley& galley, DKName key) {
-  constexpr double kThere = 0.5;  // points
-  return std::fabs(noted(galley, key, 1) - galley.box.top) < kThere ? noted(galley, key, 0) : 0;
-}
-double dkTLGalleyGetLowered(const DKTLGalley& galley) {
-  return notedHere(galley, kLowered);
-}
 double dkTLGalleyGetRaised(const DKTLGalley& galley) {
-  return notedHere(galley, kRaised);
-}
-
-void dkTLGalleyNotePushed(DKTLStory& story, std::uint32_t number, double by) {
-  const std::span<const DKTLLine> lines = dkTLGalleyGetLines(story, number);
-  DKTLGalley& galley = story.galleys[number];
-  note(galley, kPushed, {by, (lines.empty() ? galley.top : lines.front().y) - galley.filled});
-}
-
-void dkTLGalleyNoteLowered(DKTLGalley& galley, double by) {
-  note(galley, kLowered, {by, galley.box.top});
+  constexpr double kThere = 0.5;  // points
+  return std::fabs(noted(galley, kRaised, 1) - galley.box.top) < kThere ? noted(galley, kRaised, 0) : 0;
 }
 
 void dkTLGalleyNoteRaised(DKTLGalley& galley, double by) {
   note(galley, kRaised, {by, galley.box.top});
-}
-
-void dkTLGalleyFindFilled(DKTLStory& story, std::uint32_t number) {
-  DKTLGalley& galley = story.galleys[number];
-  if (dkTLGalleyGetPushed(galley) != 0) galley.filled = galley.top - noted(galley, kPushed, 1);
 }
 
 static const DKName kAlone = dkNameCreate("Alone");

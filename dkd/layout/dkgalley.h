@@ -44,17 +44,10 @@ void dkTLGalleySetTextPlus(DKTLGalley& galley, bool cross);
 bool dkTLGalleyIsTextPlus(const DKTLGalley& galley);
 bool dkTLFrameIsTextPlus(const DKDict* dict);  ///< of the same, by its dictionary
 
-/// How far frames below this one were moved down to make room for its text, and how far it was itself. So they come
-/// back when text is deleted, also after saving. 0 for one that was moved otherwise since.
-double dkTLGalleyGetPushed(const DKTLGalley& galley);
-double dkTLGalleyGetLowered(const DKTLGalley& galley);
-void dkTLGalleyNotePushed(DKTLStory& story, std::uint32_t galley, double by);
-void dkTLGalleyNoteLowered(DKTLGalley& galley, double by);
-/// How far it went up for text that had no room below.
+/// How far it went up for text that had no room below, so that it comes back when text is deleted, also after saving. 0
+/// for one that was moved otherwise since.
 double dkTLGalleyGetRaised(const DKTLGalley& galley);
 void dkTLGalleyNoteRaised(DKTLGalley& galley, double by);
-/// For a story that was just made: finds out how far down the text of a frame went before it pushed others.
-void dkTLGalleyFindFilled(DKTLStory& story, std::uint32_t galley);
 
 /// Text that has found no place in its column, and so moves nothing there, as long as it is longer than it was at
 /// first: then it had so many lines, and was so high. No lines when it is none.

@@ -152,10 +152,8 @@ class StoryMaker {
       }
       if (!overset) galley.filled = std::min(galley.filled, line.y);
     }
-    for (std::uint32_t i = 0; i < story_.galleys.size(); ++i) {
-      dkTLGalleyFindFilled(story_, i);
+    for (std::uint32_t i = 0; i < story_.galleys.size(); ++i)
       if (!dkTLGalleyCanGrow(story_, story_.galleys[i])) dkTLGalleyKeepHeight(story_, i);
-    }
     findSpacesAtTops();
     story_.shown = dkTLShownCreate(story_, std::move(parts_));
     return 0;

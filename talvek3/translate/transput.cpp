@@ -13,7 +13,7 @@
 #include <unordered_set>
 
 #include "corvan2/flow/frames/beginedit.h"
-#include "corvan2/flow/frames/makeroom.h"
+#include "corvan2/flow/frames/showstory.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/flow/textboxes.h"
 #include "corvan2/page/basics/annots.h"

@@ -5,7 +5,7 @@
 
 #include "corvan2/doc/replace/vnkreplace.h"
 #include "corvan2/flow/frames/beginedit.h"
-#include "corvan2/flow/frames/makeroom.h"
+#include "corvan2/flow/frames/showstory.h"
 #include "corvan2/flow/textboxes.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/vnkpagetext.h"

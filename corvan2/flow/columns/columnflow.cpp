@@ -94,8 +94,8 @@ bool canFlow(const DKTLStory& story, bool& cells) {
 static bool isShortAgain(const DKTLStory& story) {
   const std::vector<VNKFlowMark>& first = story.flow->first;
   const DKTLGalley& last = story.galleys.back();
-  return !last.overset && dkTLGalleyGetPushed(last) == 0 && story.lines.size() <= first.size() &&
-         story.lines.back().galley == first.back().galley && story.lines.back().y > first.back().y - kFlowSame;
+  return !last.overset && story.lines.size() <= first.size() && story.lines.back().galley == first.back().galley &&
+         story.lines.back().y > first.back().y - kFlowSame;
 }
 
 // Of its last frame.

@@ -17,21 +17,10 @@
 
 namespace {
 
-constexpr double kShort = 20, kSpare = 1;  // points
-
-bool areBeside(const Rect& a, const Rect& b) {
-  return a.left >= b.right || a.right <= b.left;
-}
-
-// Whether one lies in a frame's column, with its upper edge between two heights.
-bool isBetween(const Rect& rule, const DKTLGalley& galley, double lowest, double highest) {
-  return rule.top > lowest && rule.top < highest && !areBeside(rule, galley.box);
-}
-
-}  // namespace
-
-VNKTitleRules vnkPageFindRules(DKPage* page, const DKMatrix& turn) {
-  VNKTitleRules rules;
+// With their places in an upright space.
+std::vector<std::pair<DKVisual*, Rect>> findRules(DKPage* page, const DKMatrix& turn) {
+  constexpr double kShort = 20;  // points
+  std::vector<std::pair<DKVisual*, Rect>> rules;
   DKMatrix upright;
   if (!calcInverseMatrix(upright, turn)) return rules;
   for (const VNKDrawn& each : vnkPageFindDrawn(page, kShort)) {
@@ -41,40 +30,7 @@ VNKTitleRules vnkPageFindRules(DKPage* page, const DKMatrix& turn) {
   return rules;
 }
 
-std::vector<DKVisual*> vnkGalleyFindRules(const VNKTitleRules& all, const std::vector<DKTLStory*>& stories,
-                                          const DKTLGalley& galley, double moved) {
-  constexpr double kNear = 4;  // points that text may stay above them
-  const auto isShared = [&](const Rect& rule) {
-    for (const DKTLStory* story : stories)
-      for (const DKTLGalley& each : story->galleys)
-        if (each.page == galley.page && each.turn == galley.turn && areBeside(each.box, galley.box) &&
-            !areBeside(each.box, rule) && each.box.bottom < galley.box.top + moved)
-          return true;
-    return false;
-  };
-  const auto isMark = [&](const DKVisual* visual) {  // of words, and goes with them
-    return std::any_of(stories.begin(), stories.end(), [visual](const DKTLStory* story) {
-      return std::any_of(story->marks.begin(), story->marks.end(),
-                         [visual](const DKTLMark& mark) { return mark.path == visual; });
-    });
-  };
-  std::vector<DKVisual*> rules;
-  for (const auto& [rule, box] : all) {
-    if (isBetween(box, galley, galley.lowest - kNear, galley.lowest + kSpare) && !isShared(box) && !isMark(rule))
-      rules.push_back(rule);
-  }
-  return rules;
-}
-
-bool vnkStoryStandsOnRule(const DKTLStory& story, const VNKTitleRules& rules, double pushed) {
-  constexpr double kRight = 0.5;  // of the size
-  const DKTLGalley& galley = story.galleys.back();
-  const DKTLLine& last = story.lines.back();
-  const double foot = galley.filled - pushed + static_cast<double>(last.descent);
-  return std::any_of(rules.begin(), rules.end(), [&](const auto& rule) {
-    return isBetween(rule.second, galley, foot - kRight * static_cast<double>(last.size), foot + kSpare);
-  });
-}
+}  // namespace
 
 std::vector<DKVisual*> vnkLinesFindRules(const DKTLStory& story, std::uint32_t number, std::uint32_t first,
                                          std::uint32_t end) {
@@ -89,7 +45,7 @@ std::vector<DKVisual*> vnkLinesFindRules(const DKTLStory& story, std::uint32_t n
     });
   };
   std::vector<DKVisual*> found;
-  for (const auto& [rule, box] : vnkPageFindRules(galley.page, galley.turn)) {
+  for (const auto& [rule, box] : findRules(galley.page, galley.turn)) {
     const bool isMark = std::ranges::any_of(story.marks, [&](const DKTLMark& mark) { return mark.path == rule; });
     if (isMark || std::fabs(box.left - galley.box.left) > kBeside || isOfTable(rule)) continue;
     const bool carries = std::ranges::any_of(dkTLGalleyGetLines(story, number), [&](const DKTLLine& line) {
@@ -100,14 +56,4 @@ std::vector<DKVisual*> vnkLinesFindRules(const DKTLStory& story, std::uint32_t n
     if (carries) found.push_back(rule);
   }
   return found;
-}
-
-void vnkMoveRulesDown(const DKTLGalley& galley, const std::vector<DKVisual*>& rules, double by, DKTLStory& noted) {
-  const Point from = dkPointTransform({0, 0}, galley.turn), to = dkPointTransform({0, -by}, galley.turn);
-  for (DKVisual* rule : rules) {
-    Rect area;
-    if (dkVisGetVisibleRect(galley.page, rule, area)) dkTLAddDamage(noted, galley.page, area);
-    if (dkVisualTransform(galley.page, rule, dkMatrixTranslation(to.x - from.x, to.y - from.y))) vnkErrorClear();
-    if (dkVisGetVisibleRect(galley.page, rule, area)) dkTLAddDamage(noted, galley.page, area);
-  }
 }

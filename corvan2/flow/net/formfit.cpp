@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "corvan2/flow/frames/makeroom.h"
+#include "corvan2/flow/frames/showstory.h"
 #include "corvan2/flow/rows/rowflow.h"
 #include "corvan2/flow/state/flowtext.h"
 #include "corvan2/flow/state/pagekinds.h"
@@ -111,11 +111,10 @@ VNKFormFit::VNKFormFit(DKTLStory& story)
   if (fitted_ && endFit(story)) vnkErrorClear();  // the edit tells why
 }
 
-// Its row is as it was, unless others made room. Read anew, lines without room would make it higher.
+// Its row is as it was. Read anew, lines without room would make it higher.
 static int show(DKTLStory& story) {
-  const double pushed = dkTLGalleyGetPushed(story.galleys.back());
   if (const int error = vnkShowStory(story)) return error;
-  if (dkTLGalleyGetPushed(story.galleys.back()) == pushed) vnkRowsNoteShown(story);
+  vnkRowsNoteShown(story);
   return 0;
 }
 
@@ -142,8 +141,7 @@ std::uint32_t VNKFormFit::findEdited() const {
 
 // On which its author wrote the only line. Where a larger number at its end has gone on below, it is higher meanwhile.
 static double findFirstBase(const DKTLStory& story) {
-  const bool known = story.flow && story.flow->first.size() == 1 && dkTLGalleyGetPushed(story.galleys.front()) == 0 &&
-                     dkTLGalleyGetRaised(story.galleys.front()) == 0;
+  const bool known = story.flow && story.flow->first.size() == 1 && dkTLGalleyGetRaised(story.galleys.front()) == 0;
   return known ? story.flow->first.front().y : story.lines.front().y;
 }
 

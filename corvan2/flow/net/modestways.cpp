@@ -132,8 +132,6 @@ int VNKModestWays::keepToItsLines() {
   vnkStoryLeaveWhite(story_);
   if (const int error = fit_.TakeBack()) return error;
   if (story_.galleys.size() > 1 || !story_.flow || story_.flow->first.empty()) return 0;
-  if (dkTLGalleyGetPushed(story_.galleys.front()) != 0)  // the room that others have made goes with them
-    if (const int error = takeAllBack()) return error;
   const int error = vnkStoryBring(story_, [](DKTLStory& story) {
     vnkStoryTakeWaysBack(story);
     const std::vector<VNKFlowMark>& first = story.flow->first;

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "corvan2/flow/columns/columnflow.h"
-#include "corvan2/flow/frames/makeroom.h"
+#include "corvan2/flow/frames/showstory.h"
 #include "corvan2/flow/net/whitebelow.h"
 #include "corvan2/flow/rows/rowflow.h"
 #include "corvan2/flow/state/flowcolumns.h"

@@ -102,8 +102,7 @@ VNKHarm VNKWaysAtHome::look() const {
   VNKHarm harm = guard_.Look(story_);
   if (!story_.freeFoot && !isMap_ && story_.galleys.size() == 1)
     harm.crossed += countBeyond(story_, [this]() -> const VNKNeighbours& { return others(); });
-  if (!story_.freeFoot && !isMap_ && story_.flow && story_.flow->first.size() < story_.lines.size() &&
-      dkTLGalleyGetPushed(story_.galleys.front()) == 0)  // else lines go down with what it has moved
+  if (!story_.freeFoot && !isMap_ && story_.flow && story_.flow->first.size() < story_.lines.size())
     harm.crossed += countBelowEdge(story_, others());
   return harm;
 }
@@ -111,17 +110,14 @@ VNKHarm VNKWaysAtHome::look() const {
 // Found again only when some of them have moved.
 const VNKNeighbours& VNKWaysAtHome::others() const {
   const DKTLGalley& galley = story_.galleys.back();
-  const std::pair moved{story_.freeFoot, dkTLGalleyGetPushed(galley)};
-  if (!others_ || moved != othersMoved_ || story_.freeFoot) others_ = vnkGalleyFindNeighbours(story_, galley);
-  othersMoved_ = moved;
+  if (!others_ || othersFree_ || story_.freeFoot) others_ = vnkGalleyFindNeighbours(story_, galley);
+  othersFree_ = story_.freeFoot;
   return *others_;
 }
 
 bool VNKWaysAtHome::isBetter(const VNKHarm& now, const VNKHarm& before) const {
   // Text that ends before something may have no room there at first, but moves nothing for that.
-  if (!clean_ && !story_.freeFoot && before.Beside() && !now.Beside() &&
-      dkTLGalleyGetPushed(story_.galleys.back()) == 0)
-    return true;
+  if (!clean_ && !story_.freeFoot && before.Beside() && !now.Beside()) return true;
   return clean_ ? !now.Any() : now.Sum() < before.Sum();
 }
 
@@ -296,8 +292,7 @@ int VNKWaysAtHome::fitWord() {
 // Its lines don't reach what stands below it: what has no room above that is hidden, until another way finds some.
 int VNKWaysAtHome::endAbove() {
   DKTLGalley& galley = story_.galleys.back();
-  // What has made room for it comes back as it went.
-  if (story_.galleys.size() > 1 || vnkGalleyIsGiven(story_, galley) || dkTLGalleyGetPushed(galley) != 0) return 0;
+  if (story_.galleys.size() > 1 || vnkGalleyIsGiven(story_, galley)) return 0;
   const std::vector<VNKFlowMark> first = story_.flow ? story_.flow->first : std::vector<VNKFlowMark>();
   if (first.empty() || story_.lines.size() <= first.size()) return 0;
   const double widest = std::ranges::max(first, {}, &VNKFlowMark::width).width, left = story_.lines.front().x;

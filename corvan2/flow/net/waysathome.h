@@ -78,9 +78,9 @@ class VNKWaysAtHome {
   int shrink(double least);
   int shrinkBeside(double least, const VNKHarm& before, std::vector<VNKLineStop> beside);
 
-  double grownTo_ = -HUGE_VAL;                   ///< how far down it would go in letters of its own size
-  bool tooDeep_ = false;                         ///< that is farther than rows grow
-  mutable std::pair<bool, double> othersMoved_;  ///< how far when they were found
+  double grownTo_ = -HUGE_VAL;       ///< how far down it would go in letters of its own size
+  bool tooDeep_ = false;             ///< that is farther than rows grow
+  mutable bool othersFree_ = false;  ///< story_.freeFoot when they were found
   static constexpr int kNotTried = INT_MAX;
   int left_ = kNotTried;  ///< harm that the last way would have left, which was taken back
 };

@@ -136,7 +136,6 @@ void followObjects(DKTLStory& story, const Ways& moved) {
     const Point from = dkPointTransform({0, 0}, upright), to = dkPointTransform(by, upright);
     const double dx = to.x - from.x, dy = to.y - from.y;
     if (known.insert(line.galley).second) {  // its first line
-      const double lowered = dkTLGalleyGetLowered(galley);
       galley.top += dy;
       galley.box = {galley.box.top + dy, galley.box.left + dx, galley.box.bottom + dy, galley.box.right + dx};
       for (Rect& place : galley.around) place = {place.top + dy, place.left + dx, place.bottom + dy, place.right + dx};
@@ -144,7 +143,6 @@ void followObjects(DKTLStory& story, const Ways& moved) {
       galley.lowest += dy;
       galley.filled += dy;
       dkTLMoveOriginals(story, line.galley, dx);
-      dkTLGalleyNoteLowered(galley, lowered);
     }
     line.x += dx;
     line.y += dy;

@@ -4,7 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "corvan2/flow/frames/beginedit.h"
-#include "corvan2/flow/frames/makeroom.h"
+#include "corvan2/flow/frames/showstory.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/save/dksave.h"

@@ -5,7 +5,7 @@
 
 #include "corvan2/doc/replace/vnkreplace.h"
 #include "corvan2/flow/frames/beginedit.h"
-#include "corvan2/flow/frames/makeroom.h"
+#include "corvan2/flow/frames/showstory.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/edit/dkfieldpages.h"
 #include "dkd/edit/dkselcopy.h"

@@ -2,7 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "corvan2/flow/frames/beginedit.h"
-#include "corvan2/flow/frames/makeroom.h"
+#include "corvan2/flow/frames/showstory.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/readpage.h"
 #include "corvan2/page/vnkpagetext.h"

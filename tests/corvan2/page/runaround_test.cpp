@@ -5,7 +5,7 @@
 #include <cmath>
 
 #include "corvan2/flow/frames/beginedit.h"
-#include "corvan2/flow/frames/makeroom.h"
+#include "corvan2/flow/frames/showstory.h"
 #include "corvan2/flow/textboxes.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontlookup.h"

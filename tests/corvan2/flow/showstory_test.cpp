@@ -1,4 +1,4 @@
-// Typed text moves what stands below it, and lets it come back.
+// Typed text on its way to the page, with room for it or without.
 #include "tests/corvan2/readpages.h"
 
 TEST(Analysis, WhatIsTypedPushesTextThroughAllPages) {
@@ -51,96 +51,7 @@ TEST(Analysis, TextGrowsDownToWhatIsSeenBelowIt) {
   EXPECT_NEAR(lowest("", "0 0 30 50 re W n"), 50, 0.1) << "more of it is not seen";
 }
 
-constexpr char kTitled[] =
-    "10 90 Td (The title stands over both columns of the whole text of this page here.) Tj 0 -12 Td 6 TL "
-    "(The left column is read) Tj T* (first of all, and then) Tj T* (the right one goes on.) Tj "
-    "90 12 Td (What stands here is read) Tj T* (only when the first column) Tj T* (has come to its end.) Tj ";
-
-TEST(MakeRoom, ATitleMovesTheColumnsBelowItAndBack) {
-  const EditedPage edited(pageWith(kTitled));
-  ASSERT_EQ(linesOf(edited.page()), "90 # 78 72 66 # 78 72 66 # ");
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  DKTLSelection at{stories[0], 9, 9};
-  ASSERT_EQ(dkTLInsertText(at, u" that has become much longer than it was before somebody typed in it"), 0);
-  ASSERT_EQ(vnkShowStory(*stories[0]), 0);
-  EXPECT_EQ(linesOf(edited.page()), "90 84 # 78 72 66 # 78 72 66 # ") << "there is white space";
-  ASSERT_EQ(dkTLInsertText(at,
-                           u", and even longer than it was when he thought that he was ready with it for today and for "
-                           u"all the days after it"),
-            0);
-  ASSERT_EQ(vnkShowStory(*stories[0]), 0);
-  EXPECT_EQ(linesOf(edited.page()), "90 84 78 72 # 60 54 48 # 60 54 48 # ");
-  at.first = 9;
-  ASSERT_EQ(dkTLSelectionDelete(at), 0);
-  ASSERT_EQ(vnkShowStory(*stories[0]), 0);
-  EXPECT_EQ(linesOf(edited.page()), "90 # 78 72 66 # 78 72 66 # ");
-
-  const istr longer =
-      u"title that has become much longer than it was before somebody typed in it, and even longer than he thought "
-      u"when "
-      u"he began with it,";
-  DKReplaceCount count;
-  ASSERT_EQ(vnkPageReplaceText(edited.page(), {{u"title"}, longer}, count), 0);
-  EXPECT_EQ(count.replaced, 1);
-  EXPECT_EQ(linesOf(edited.page()), "90 84 78 # 66 60 54 # 66 60 54 # ") << "replacing makes room as typing does";
-}
-
-TEST(MakeRoom, ColumnsComeBackWhenThePageWasChangedOtherwiseOrSaved) {
-  const istr longer =
-      u" that has become much longer than it was before somebody typed in it, and even longer than it was when he "
-      u"thought that he was ready with it for today and for all the days after it";
-  for (const bool saved : {false, true}) {
-    EditedPage edited(pageWith(kTitled));
-    std::vector<DKTLStory*> stories;
-    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-    DKTLSelection at{stories[0], 9, 9};
-    ASSERT_EQ(dkTLInsertText(at, longer), 0);
-    ASSERT_EQ(vnkShowStory(*stories[0]), 0);
-    EXPECT_EQ(linesOf(edited.page()), "90 84 78 72 # 60 54 48 # 60 54 48 # ");
-    saved ? edited.SaveAndReopen(false) : void(++edited.page()->changeCount);
-    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-    at = {stories[0], 9, 9 + static_cast<std::uint32_t>(longer.size())};
-    ASSERT_EQ(dkTLSelectionDelete(at), 0);
-    ASSERT_EQ(vnkShowStory(*stories[0]), 0);
-    EXPECT_EQ(linesOf(edited.page()), "90 # 78 72 66 # 78 72 66 # ") << saved;
-  }
-}
-
-TEST(MakeRoom, NothingIsPushedFromWhatStaysOrOverIt) {
-  const std::string pushed = "90 84 78 72 # 60 54 48 # 60 54 48 # ", kept = "90 84 78! 72! # 78 72 66 # 78 72 66 # ";
-  const std::pair<const char*, std::string> kCases[] = {
-      {"", pushed},
-      {"ET 5 62 90 20 re S BT", kept},     // a column has a border
-      {"ET 0 0 200 100 re S BT", pushed},  // all of the page has one
-      {"ET 150 10 40 5 re f BT", pushed},  // far from all texts
-      {"ET 100 40 90 3 re f BT", pushed},  // right below the place that a column is moved to
-      {"0 1 -1 0 50 10 Tm (up) Tj",
-       "90 84 78! 72! # 78 72 66 # -50 # 78 72 66 # "}  // a turned text has another way down
-  };
-  for (const auto& [drawn, lines] : kCases) {
-    const EditedPage edited(pageWith(std::string(kTitled) + drawn));
-    std::vector<DKTLStory*> stories;
-    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-    const std::string before = linesOf(edited.page());
-    const double foot = stories[0]->galleys[0].box.bottom;
-    DKTLSelection at{stories[0], 9, 9};
-    ASSERT_EQ(dkTLInsertText(at,
-                             u", and even longer than it was when he thought that he was ready with it for today and "
-                             u"for all the days after it that has "
-                             u"become much longer than it was before somebody typed in it"),
-              0);
-    ASSERT_EQ(vnkShowStory(*stories[0]), 0);
-    EXPECT_EQ(linesOf(edited.page()), lines) << drawn;
-    at.first = 9;
-    ASSERT_EQ(dkTLSelectionDelete(at), 0);
-    ASSERT_EQ(vnkShowStory(*stories[0]), 0);
-    EXPECT_EQ(linesOf(edited.page()), before) << drawn;
-    EXPECT_NEAR(stories[0]->galleys[0].box.bottom, foot, 0.001) << "its outline goes back with it";
-  }
-}
-
-TEST(MakeRoom, AnEditThatFailsLeavesPageAndStoryAsTheyWere) {
+TEST(ShowStory, AnEditThatFailsLeavesPageAndStoryAsTheyWere) {
   const EditedPage edited(pageWith("10 90 Td (Some words that are to stay) Tj"));
   std::vector<DKTLStory*> stories;
   ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
@@ -154,25 +65,7 @@ TEST(MakeRoom, AnEditThatFailsLeavesPageAndStoryAsTheyWere) {
   EXPECT_EQ(read(edited.page()), "Some words that are to stay#");
 }
 
-TEST(MakeRoom, AllRowsOfATableMakeWay) {
-  const EditedPage edited(pageWith(
-      "10 90 Td (What stands over a table without any borders is as wide as the page.) Tj "
-      "0 -8 Td (Summary) Tj 30 0 Td (all, any, sum) Tj -30 -8 Td (Ops) Tj 30 0 Td (and, or, not, plus, minus) Tj "
-      "-30 -8 Td (What stands below the table moves too, and only once for each row.) Tj"));
-  ASSERT_EQ(linesOf(edited.page()), "90 # 82 74 # 82 # 74 # 66 # ");
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  DKTLSelection at{stories[0], 4, 4};
-  ASSERT_EQ(dkTLInsertText(at, u" now follows and what stood here for a long time, so that there are two lines,"), 0);
-  ASSERT_EQ(vnkShowStory(*stories[0]), 0);
-  EXPECT_EQ(linesOf(edited.page()), "90 82 # 74 66 # 74 # 66 # 58 # ");
-  at.first = 4;
-  ASSERT_EQ(dkTLSelectionDelete(at), 0);
-  ASSERT_EQ(vnkShowStory(*stories[0]), 0);
-  EXPECT_EQ(linesOf(edited.page()), "90 # 82 74 # 82 # 74 # 66 # ");
-}
-
-TEST(MakeRoom, TextWithoutRoomStaysWithItsFrameWhenItIsReplaced) {
+TEST(ShowStory, TextWithoutRoomStaysWithItsFrameWhenItIsReplaced) {
   EditedPage edited(
       pageWith("6 TL 10 90 Td (Some text that stands at the head of the page,) Tj T* (and in the second "
                "line it goes on here.) Tj ET 0 70 200 10 re f BT"));
@@ -192,7 +85,7 @@ TEST(MakeRoom, TextWithoutRoomStaysWithItsFrameWhenItIsReplaced) {
   EXPECT_EQ(linesOf(edited.page()), "90 84 78! 72! # ");
 }
 
-TEST(MakeRoom, NothingIsReplacedByWhatHasNoRoom) {
+TEST(ShowStory, NothingIsReplacedByWhatHasNoRoom) {
   PdfBuilder pdf = pageWith(
       "6 TL 10 90 Td (Some text that stands at the head of the page,) Tj T* (and in the second "
       "line it goes on here.) Tj ET 0 70 200 10 re f BT");
@@ -212,7 +105,7 @@ TEST(MakeRoom, NothingIsReplacedByWhatHasNoRoom) {
   EXPECT_EQ(linesOf(edited.page()), before);
 }
 
-TEST(MakeRoom, WhatThePageHasNoRoomForIsHidden) {
+TEST(ShowStory, WhatThePageHasNoRoomForIsHidden) {
   const EditedPage edited(
       pageWith("6 TL 10 90 Td (The first of two texts) Tj 0 -30 Td (and the other one, which) Tj "
                "T* (stands right below it) Tj"));
