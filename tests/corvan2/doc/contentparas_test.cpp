@@ -88,3 +88,11 @@ TEST(ContentParas, LinesToWriteOnEndBeforeTheNextLabel) {
   EXPECT_EQ(para.props.tabs->at(0), (DKTLTab{.at = 168, .leader = U'.'}));
   EXPECT_EQ(para.props.tabs->at(1), (DKTLTab{.at = 180}));
 }
+
+// Programs for books end each line with a blank.
+TEST(ContentParas, WordsThatLineEndsPartBecomeOneWhateverFollowsTheHyphen) {
+  EXPECT_EQ(
+      textsOf({"BT /F 10 Tf 12 TL 20 170 Td (Stay in your car until the ve- ) Tj T* (hicle stops. The vehicle ) Tj T* "
+               "(has to stand level on its road) Tj ET"}),
+      "Stay in your car until the vehicle stops. The vehicle has to stand level on its road|");
+}
