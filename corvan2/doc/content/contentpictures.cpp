@@ -250,9 +250,11 @@ void VNKPagePictures::addImagesAround(const Rect& table, const Rect& column) {
     const auto items = items_.content.items.begin() + static_cast<std::ptrdiff_t>(items_.before);
     if (isInCells(box) || isInTable(box) || std::any_of(items, items_.content.items.end(), isKnown) || !isPicture(box))
       continue;
+    istr words = takeWords(box);
     std::size_t place = items_.before;
     while (place < items_.size() && items_[place].box.bottom > rectCentre(box).y) ++place;
-    addPicture(box, place, column, {.withText = !items_.options.textInPictures, .captions = {}});
+    addPicture(box, place, column,
+               {.withText = !items_.options.textInPictures, .words = std::move(words), .captions = {}});
   }
 }
 
