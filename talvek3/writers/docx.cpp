@@ -202,10 +202,12 @@ class DocxWriter {
   }
 
   void addItems(std::string& xml, const std::vector<DItem>& items) {
-    for (std::size_t i = 0; i < items.size(); ++i) addItem(xml, items[i], docxGetAfter(styles_, items, i, true));
+    for (std::size_t i = 0; i < items.size(); ++i)
+      addItem(xml, items[i], static_cast<int>(docxGetAfter(styles_, items, i, true) * fitOf(items[i]).white));
   }
 
   void addPara(std::string& xml, const DItem& item, const ParaInfo& para, int after, const std::string& section) {
+    constexpr double kOneLine = 1.6;  // of its leading
     const DocxStyle& style = styles_[static_cast<std::size_t>(docxStyleOf(para))];
     bool newPage = para.newPage || pageBegins_.contains(&item);
     double above = newPage || &item == first_ ? whiteAbove(item) : 0;
@@ -227,7 +229,9 @@ class DocxWriter {
       xml += kNoteRun + std::string("</w:rPr>") + (sign.empty() ? "<w:footnoteRef/>" : sign) +
              "</w:r><w:r><w:t xml:space=\"preserve\"> </w:t></w:r>";
     }
-    fit_ = titles_.contains(&item) || para.props.keepLines ? docxFitToLine(para, *widths_, width_) : 1;
+    const bool isLine = item.turn == 0 && item.box.height() > 0 && item.box.height() < kOneLine * para.props.leading;
+    const bool staysWhole = titles_.contains(&item) || para.props.keepLines || (inCell_ && isLine);
+    fit_ = staysWhole ? docxFitToLine(para, *widths_, width_) : 1;
     addRuns(xml, para, style);
     xml += "</w:p>";
   }
@@ -558,8 +562,10 @@ class DocxWriter {
       inCell_ = within;
       width_ = outer;
     };
-    docxWriteTable(xml, item, {sections_[sectionOf(item)], width_, inCell_, cellEdge_, widths_ ? &*widths_ : nullptr},
-                   addCell);
+    docxWriteTable(
+        xml, item,
+        {sections_[sectionOf(item)], width_, inCell_, cellEdge_, widths_ ? &*widths_ : nullptr, fitOf(item).white},
+        addCell);
     // It parts tables, too.
     xml += "<w:p><w:pPr><w:spacing w:after=\"0\" w:line=\"" +
            number(std::max(twips(std::max(table.spaceAfter * fitOf(item).white, 1.0)), whiteBelow(item))) +
@@ -603,7 +609,8 @@ class DocxWriter {
   void addPicture(std::string& xml, const DItem& item, const PictureInfo& picture, int after) {
     constexpr int kUsual = 120;  // twips
     const int least = inCell_ && picture.captions.empty() ? 0 : kUsual;
-    const bool keepsNext = 2 * item.box.height() < sections_[sectionOf(item)].height;  // what names it
+    // With what names it, but it would hold the row of a cell on one page.
+    const bool keepsNext = !inCell_ && 2 * item.box.height() < sections_[sectionOf(item)].height;
     // Lines of a fixed height would cut it off.
     xml += std::string("<w:p><w:pPr>") + (keepsNext ? "<w:keepNext/>" : "") + "<w:spacing w:before=\"" + number(least) +
            "\" w:after=\"" + number(std::max(after, least)) +

@@ -9,14 +9,20 @@
 
 namespace {
 
+struct Height {
+  double texts = 0, white = 0;
+  double all() const { return texts + white; }
+  void Add(const Height& other) { texts += other.texts, white += other.white; }
+};
+
 class Heights {
  public:
   Heights(const VNKContent& content, const ExportLetterWidths& widths) : content_(content), widths_(widths) {}
 
-  double Of(const DItem& item, double width) const {
-    if (const auto* para = std::get_if<ParaInfo>(&item.what)) return ofPara(*para, width);
+  Height Of(const DItem& item, double width) const {
+    if (const auto* para = std::get_if<ParaInfo>(&item.what)) return {ofPara(*para, width) + ofNotes(*para, width)};
     if (const auto* table = std::get_if<VNKTable>(&item.what)) return ofTable(*table, width);
-    return item.box.height();
+    return {item.box.height()};
   }
 
  private:
@@ -45,33 +51,52 @@ class Heights {
     return lines * std::max(para.props.leading, kNatural * size);
   }
 
-  double ofTable(const VNKTable& table, double width) const {
+  // They stand at the foot of the page or column that has their signs.
+  double ofNotes(const ParaInfo& para, double width) const {
+    double high = 0;
+    for (const TextRun& run : para.runs)
+      if (run.note >= 0 && static_cast<std::size_t>(run.note) < content_.notes.size())
+        for (const DItem& item : content_.notes[static_cast<std::size_t>(run.note)]) high += Of(item, width).all();
+    return high;
+  }
+
+  Height ofTable(const VNKTable& table, double width) const {
     constexpr double kBorder = 0.5, kBeside = 4;  // points
     const double all = std::accumulate(table.columns.begin(), table.columns.end(), 0.0);
     const double scale = all > width && width > 0 ? width / all : 1;
-    double sum = 0;
+    Height sum;
     std::vector<int> above(table.columns.size());  // rows that cells from there still take
     for (std::size_t number = 0; number < table.rows.size(); ++number) {
-      double row = number < table.heights.size() ? table.heights[number] : 0;
+      Height row;
       std::size_t column = 0;
       for (const VNKTableCell& cell : table.rows[number]) {
         while (column < above.size() && above[column] > 0) ++column;
-        double wide = 0, high = 0;
+        double wide = 0;
         for (int i = 0; i < cell.columnSpan && column < above.size(); ++i, ++column) {
           wide += table.columns[column] * scale;
           above[column] = cell.rowSpan;
         }
-        for (const DItem& item : cell.items) {
-          high += Of(item, wide - kBeside);
-          if (const auto* para = std::get_if<ParaInfo>(&item.what); para && &item != &cell.items.back())
-            high += std::max(para->props.spaceAfter, 0.0);
-        }
-        if (cell.rowSpan == 1) row = std::max(row, high);
+        const Height own = ofCell(cell, wide - kBeside);
+        if (cell.rowSpan == 1 && own.all() > row.all()) row = own;
       }
       for (int& rows : above) rows = std::max(rows - 1, 0);
-      sum += row + (table.ruled ? kBorder : 0);
+      if (number < table.heights.size())
+        (table.placed ? row.white : row.texts) += std::max(table.heights[number] - row.all(), 0.0);
+      if (table.ruled) row.texts += kBorder;
+      sum.Add(row);
     }
     return sum;
+  }
+
+  Height ofCell(const VNKTableCell& cell, double width) const {
+    Height high;
+    for (const DItem& item : cell.items) {
+      high.Add(Of(item, width));
+      if (&item == &cell.items.back()) continue;
+      if (const auto* para = std::get_if<ParaInfo>(&item.what)) high.white += std::max(para->props.spaceAfter, 0.0);
+      if (const auto* table = std::get_if<VNKTable>(&item.what)) high.white += std::max(table->spaceAfter, 1.0);
+    }
+    return high;
   }
 
   const VNKContent& content_;
@@ -108,26 +133,23 @@ std::map<int, DocxFit> docxFitPages(const VNKContent& content, const ExportLette
   const Heights heights(content, widths);
   std::map<int, DocxFit> kept;
   for (ExportSection& section : sections) {
-    struct Need {
-      double texts = 0, white = 0;
-    };
-    std::map<int, Need> needs;
+    std::map<int, Height> needs;
     const double width = section.width - section.left - section.right;
     const double high = section.height * (1 - kSpare) - section.top;
     double over = 0;
     for (const int page : section.pages) {
-      Need& need = needs[page];
+      Height& need = needs[page];
       const auto items = std::ranges::equal_range(content.items, page, {}, &DItem::page);
       for (const DItem& item : items) {
         const VNKTextColumn& column = item.column;
-        const double own = heights.Of(item, (width - (column.count - 1) * column.gap) / column.count);
+        const Height own = heights.Of(item, (width - (column.count - 1) * column.gap) / column.count);
         const bool goesOn = &item == &items.back() && page != content.pages.back().page;
-        need.texts += (goesOn ? std::min(own, item.box.height()) : own) / column.count;
-        need.white += white(static_cast<std::size_t>(&item - content.items.data())) / column.count;
+        need.texts += (goesOn ? std::min(own.texts, item.box.height()) : own.texts) / column.count;
+        need.white += (own.white + white(static_cast<std::size_t>(&item - content.items.data()))) / column.count;
       }
       // Columns end with whole lines, and titles go on with their texts.
       if (!items.empty() && items.back().column.count > 1) need.texts += kLine;
-      over = std::max(over, need.texts + need.white - high + section.bottom);
+      over = std::max(over, need.all() - high + section.bottom);
     }
     // Where nothing goes on, nobody sees how low it may reach. Columns would end at other lines.
     const bool alone = section.pages.size() == 1 && std::ranges::none_of(content.items, [&section](const DItem& item) {

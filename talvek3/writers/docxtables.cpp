@@ -124,7 +124,9 @@ class TableWriter {
     emptyLine_ = makeEmptyLine(row);
     std::string props;
     if (number < table_.heights.size())
-      props += "<w:trHeight w:val=\"" + std::to_string(twips(table_.heights[number])) + "\" w:hRule=\"atLeast\"/>";
+      props += "<w:trHeight w:val=\"" +
+               std::to_string(twips(table_.heights[number] * (table_.placed ? place_.white : 1))) +
+               "\" w:hRule=\"atLeast\"/>";
     if (number == 0 && table_.headed) props += "<w:tblHeader/>";
     xml += "<w:tr>";
     if (!props.empty()) xml += "<w:trPr>" + props + "</w:trPr>";
@@ -196,8 +198,8 @@ class TableWriter {
     const double top = topOf(cell), white = rowTop_ - top;
     if (!table_.placed || table_.inside > 0 || table_.middle || top <= 0 || rowTop_ == HUGE_VAL || white < kLeast)
       return;
-    xml += "<w:p><w:pPr><w:spacing w:before=\"0\" w:after=\"0\" w:line=\"" + std::to_string(twips(white)) +
-           "\" w:lineRule=\"exact\"/></w:pPr></w:p>";
+    xml += "<w:p><w:pPr><w:spacing w:before=\"0\" w:after=\"0\" w:line=\"" +
+           std::to_string(twips(white * place_.white)) + "\" w:lineRule=\"exact\"/></w:pPr></w:p>";
   }
 
   static void addRules(std::string& xml, const VNKTableCell& cell) {

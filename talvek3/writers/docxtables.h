@@ -17,6 +17,7 @@ struct DocxTablePlace {
   bool inCell = false;
   std::optional<double> edge = {};             ///< on the page, from which the texts of that cell count their indents
   const ExportLetterWidths* widths = nullptr;  ///< of the letters that columns have to hold
+  double white = 1;                            ///< as DocxFit::white
 };
 
 /// Writes what stands in a cell, which is so wide. `cell` is nullptr for one that only fills its row; the table begins

@@ -211,7 +211,8 @@ bool boxCell(const VNKTextGround& ground, DItem& item) {
     }
   if (!found || found->ground) return false;
   const Places texts = findTextsOn(ground, found->items);
-  if (texts.first == texts.second) return false;
+  if (texts.first == texts.second)
+    return std::ranges::any_of(found->items, [&ground](DItem& each) { return boxCell(ground, each); });
   makeRoom(*table, column, ground.box);
   VNKTextGround own = ground;
   own.left = ground.box.left;

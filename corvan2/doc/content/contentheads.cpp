@@ -1,4 +1,5 @@
 #include "corvan2/doc/content/contentheads.h"
+#include "corvan2/doc/content/textsbeside.h"
 
 #include <algorithm>
 #include <cmath>
@@ -177,107 +178,51 @@ DItem joinLine(std::vector<DItem>& line, const VNKPageLook& look) {
   return joined;
 }
 
-// Texts of several lines beside each other, as letters have at their foot: the firm, its board, its bank.
-class ColumnsOfHead {
- public:
-  // `items`: from top to bottom.
-  ColumnsOfHead(std::vector<DItem>& items, const VNKPageLook& look) : items_(items), look_(look) {}
+// The lines of each column are one text: the firm, its board, its bank.
+void joinRows(VNKTable& table) {
+  for (std::size_t row = 1; row < table.rows.size(); ++row)
+    for (std::size_t i = 0; i < table.rows[row].size(); ++i)
+      std::ranges::move(table.rows[row][i].items, std::back_inserter(table.rows[0][i].items));
+  table.rows.resize(1);
+  table.heights.clear();
+  for (VNKTableCell& cell : table.rows[0])
+    for (DItem& item : cell.items)
+      if (auto* para = std::get_if<ParaInfo>(&item.what)) para->props.spaceAfter = 0;
+}
 
-  // Takes them out, and gives a table without lines instead.
-  std::optional<DItem> Take() {
-    constexpr double kNear = 14;  // points from line to line
-    for (std::size_t first = 0, end; first < items_.size(); first = end) {
-      std::size_t most = 1;
-      for (end = first + 1; end < items_.size() && items_[end - 1].box.bottom - items_[end].box.top < kNear; ++end) {
-        const std::size_t count = findColumns(first, end + 1).size();
-        if (count < most) break;
-        most = count;
+// From top to bottom. What stands on one line stays one, with tabs.
+std::vector<DItem> joinLines(const std::vector<DItem>& items, const VNKPageLook& look) {
+  constexpr double kSameLine = 2;       // points: smaller letters beside a title reach less far down
+  constexpr std::size_t kMostTabs = 3;  // parts of lines below each other
+  std::vector<DItem> joined;
+  for (DItem& item : vnkArrangeBeside(items, look.width - look.right)) {
+    std::vector<DItem> parts;
+    if (auto* table = std::get_if<VNKTable>(&item.what)) {
+      joinRows(*table);
+      std::size_t lines = 0;
+      for (const VNKTableCell& cell : table->rows[0]) {
+        lines = std::max(lines, cell.items.size());
+        std::ranges::copy(cell.items, std::back_inserter(parts));
       }
-      const std::vector<Column> columns = findColumns(first, end);
-      const auto isHigh = [](const Column& column) { return column.items.size() >= kFewest; };
-      if (std::ranges::count_if(columns, isHigh) < 2) continue;
-      DItem table = makeTable(columns);
-      items_.erase(items_.begin() + static_cast<std::ptrdiff_t>(first),
-                   items_.begin() + static_cast<std::ptrdiff_t>(end));
-      return table;
-    }
-    return {};
-  }
-
- private:
-  static constexpr std::size_t kFewest = 3;  // lines
-  struct Column {
-    Rect box;
-    std::vector<std::size_t> items;
-  };
-
-  std::vector<Column> findColumns(std::size_t first, std::size_t end) const {
-    constexpr double kApart = 6;  // points of white between them
-    std::vector<std::size_t> order;
-    for (std::size_t i = first; i < end; ++i) order.push_back(i);
-    std::ranges::stable_sort(order, {}, [this](std::size_t i) { return items_[i].box.left; });
-    std::vector<Column> columns;
-    for (const std::size_t i : order) {
-      if (columns.empty() || items_[i].box.left > columns.back().box.right + kApart) columns.emplace_back();
-      columns.back().box = rectAddRect(columns.back().box, items_[i].box);
-      columns.back().items.push_back(i);
-    }
-    for (Column& column : columns) std::ranges::sort(column.items);
-    return columns;
-  }
-
-  DItem makeTable(const std::vector<Column>& columns) const {
-    constexpr double kBefore = 2;  // points from the edge of a cell to its text
-    DItem item{.page = look_.page};
-    VNKTable table;
-    table.placed = true;
-    table.rows.resize(1);
-    for (std::size_t at = 0; at < columns.size(); ++at) {
-      const Rect& box = columns[at].box;
-      const double left = box.left - kBefore, right = at + 1 < columns.size()
-                                                          ? columns[at + 1].box.left - kBefore
-                                                          : std::max(look_.width - look_.right, box.right) + kBefore;
-      table.columns.push_back(right - left);
-      VNKTableCell& cell = table.rows[0].emplace_back();
-      cell.box = {box.top, left, box.bottom, right};
-      for (const std::size_t i : columns[at].items) {
-        cell.items.push_back(items_[i]);
-        DKTLParaProps& props = std::get<ParaInfo>(cell.items.back().what).props;
-        props.align = DKTLAlign::Left;
-        props.start = props.first = items_[i].box.left - box.left;
-        props.end = props.spaceAfter = 0;
+      const auto isText = [](const DItem& part) { return std::holds_alternative<ParaInfo>(part.what); };
+      if (lines > 2 || (lines == 2 && table->columns.size() > kMostTabs) || !std::ranges::all_of(parts, isText)) {
+        joined.push_back(std::move(item));
+        continue;
       }
-      item.box = rectAddRect(item.box, box);
+    } else {
+      parts.push_back(std::move(item));
     }
-    item.what = std::move(table);
-    return item;
-  }
-
-  std::vector<DItem>& items_;
-  const VNKPageLook& look_;
-};
-
-// From top to bottom.
-std::vector<DItem> joinLines(std::vector<DItem> items, const VNKPageLook& look) {
-  constexpr double kSameLine = 2;  // points: smaller letters beside a title reach less far down
-  std::ranges::stable_sort(items, std::greater(), [](const DItem& item) { return item.box.bottom; });
-  if (std::optional<DItem> table = ColumnsOfHead(items, look).Take()) {
-    const auto below =
-        std::ranges::find_if(items, [&table](const DItem& item) { return item.box.bottom < table->box.bottom; });
-    std::vector<DItem> all = joinLines({items.begin(), below}, look), rest = joinLines({below, items.end()}, look);
-    all.push_back(std::move(*table));
-    std::ranges::move(rest, std::back_inserter(all));
-    return all;
-  }
-  std::vector<DItem> joined, line;
-  for (DItem& item : items) {
-    if (!line.empty() && std::fabs(line.back().box.bottom - item.box.bottom) > kSameLine) {
-      joined.push_back(joinLine(line, look));
-      line.clear();
+    std::ranges::stable_sort(parts, std::greater(), [](const DItem& part) { return part.box.bottom; });
+    std::vector<DItem> line;
+    for (DItem& part : parts) {
+      if (!line.empty() && std::fabs(line.back().box.bottom - part.box.bottom) > kSameLine) {
+        joined.push_back(joinLine(line, look));
+        line.clear();
+      }
+      line.push_back(std::move(part));
     }
-    line.push_back(std::move(item));
+    joined.push_back(joinLine(line, look));
   }
-  if (!line.empty()) joined.push_back(joinLine(line, look));
   return joined;
 }
 

@@ -326,7 +326,8 @@ class ContentReader {
     vnkItemsKeepMarked(items_, page);
     vnkItemsFindColumns(items_, page);
     if (!orderIsTold_) vnkItemsReadColumns(items_);
-    if (options_.grounds && !vnkItemsFindSideColumn(items_, page)) vnkItemsPlaceBeside(items_);
+    if (options_.grounds) vnkItemsFindSideColumn(items_, page);
+    if (options_.grounds) vnkItemsPlaceBeside(items_);
     if (options_.inTurn && page.fields.empty()) vnkItemsReadInTurn(items_);
     if (options_.acrossFrames) {
       vnkItemsJoinColumns(items_);

@@ -18,39 +18,6 @@ namespace {
 
 constexpr double kOver = 3;  // points, by which texts may reach beyond their column
 
-// Whether all that stands level with it lies on the same side of it, and there is much.
-bool isBeside(const Rect& side, const std::vector<Rect>& columns, double pageWidth) {
-  constexpr double kLeast = 0.35;  // of the page
-  Rect text;
-  for (const Rect& column : columns)
-    if (&column != &side && rectOverlapY(column, side)) text = rectAddRect(text, column);
-  return text.width() > kLeast * pageWidth && (text.right < side.left + kOver || text.left > side.right - kOver);
-}
-
-// Notes in the margin are few, and each stands beside its own words.
-bool isFilled(const VNKPage& page, const VNKColumn& column) {
-  constexpr double kLeast = 0.4;  // of its height
-  double height = 0;
-  for (const std::uint32_t block : column.blocks)
-    for (const std::uint32_t line : page.blocks[block].lines) height += page.lines[line].top - page.lines[line].bottom;
-  return height > kLeast * column.box.height();
-}
-
-// Labels are level with what they belong to.
-bool hasLabels(const VNKPage& page, const VNKColumn& column) {
-  constexpr double kMany = 0.6;  // of its lines
-  double count = 0, level = 0;
-  for (const std::uint32_t block : column.blocks)
-    for (const std::uint32_t number : page.blocks[block].lines) {
-      const VNKLine& line = page.lines[number];
-      ++count;
-      level += std::ranges::any_of(page.lines, [&](const VNKLine& other) {
-        return vnkIsSamePlace(other.base, line.base) && (other.left > line.right || other.right < line.left);
-      });
-    }
-  return level > kMany * count;
-}
-
 // What shows how well somebody speaks a language, or how much is left: bars between the texts, which nothing stands on.
 void addGauges(VNKPageItems& items, const Rect& side) {
   constexpr double kLow = 2, kHigh = 16, kWide = 0.4;  // points; of the column
@@ -83,39 +50,18 @@ void addGauges(VNKPageItems& items, const Rect& side) {
 
 }  // namespace
 
-bool vnkItemsFindSideColumn(VNKPageItems& items, const VNKPage& page) {
-  if (const std::optional<Rect> bar = vnkPageFindSideBar(page)) {
-    Rect side = items.GetShownBox(page, *bar), text;
-    for (std::size_t i = items.before; i < items.size(); ++i)
-      if (rectHasPoint(side, rectCentre(items[i].box))) text = rectAddRect(text, items[i].box);
-    if (text.width() <= 0) return false;
-    // As much stays free at both sides, so there is room for longer lines.
-    const double free = std::min(std::max(text.left - side.left, 0.0), std::max(side.right - text.right, 0.0));
-    side.left += free, side.right -= free;
-    addGauges(items, side);
-    items.sides.push_back({items.index, side, VNKGrounds(items.page).At(side)});
-    return true;
-  }
-  constexpr double kNarrow = 0.15, kWide = 0.35, kHigh = 0.3;  // of the page
-  const double width = dkPageGetShownWidth(items.page);
-  for (std::size_t i = 0; i < items.columns.size(); ++i) {
-    const Rect& side = items.columns[i];
-    const bool counts = side.width() > kNarrow * width && side.width() < kWide * width &&
-                        side.height() > kHigh * dkPageGetShownHeight(items.page);
-    if (!counts || !isFilled(page, page.columns[i]) || hasLabels(page, page.columns[i]) ||
-        !isBeside(side, items.columns, width))
-      continue;
-    const bool parted = std::any_of(
-        items.content.items.begin() + static_cast<std::ptrdiff_t>(items.before), items.content.items.end(),
-        [&](const DItem& item) {
-          return rectOverlap(item.box, side) &&
-                 (item.column.count > 1 || item.box.left < side.left - kOver || item.box.right > side.right + kOver);
-        });
-    if (parted) continue;
-    items.sides.push_back({items.index, side});
-    return true;
-  }
-  return false;
+void vnkItemsFindSideColumn(VNKPageItems& items, const VNKPage& page) {
+  const std::optional<Rect> bar = vnkPageFindSideBar(page);
+  if (!bar) return;
+  Rect side = items.GetShownBox(page, *bar), text;
+  for (std::size_t i = items.before; i < items.size(); ++i)
+    if (rectHasPoint(side, rectCentre(items[i].box))) text = rectAddRect(text, items[i].box);
+  if (text.width() <= 0) return;
+  // As much stays free at both sides, so there is room for longer lines.
+  const double free = std::min(std::max(text.left - side.left, 0.0), std::max(side.right - text.right, 0.0));
+  side.left += free, side.right -= free;
+  addGauges(items, side);
+  items.sides.push_back({items.index, side, VNKGrounds(items.page).At(side)});
 }
 
 void vnkContentPlaceSideColumns(const std::vector<VNKSideColumn>& sides, VNKContent& content) {

@@ -1,4 +1,4 @@
-// A narrow column beside the text, as newsletters have it: what stands there isn't read between the text's own lines.
+// What stands on a coloured bar along the side of a page, as in a CV: it keeps its colours beside the text.
 #pragma once
 
 #include <vector>
@@ -10,7 +10,7 @@ struct VNKContent;
 struct VNKPage;
 struct VNKPageItems;
 
-/// Adds that of the page to VNKPageItems::sides; false when there is none.
-bool vnkItemsFindSideColumn(VNKPageItems& items, const VNKPage& page);
+/// Adds that of the page to VNKPageItems::sides.
+void vnkItemsFindSideColumn(VNKPageItems& items, const VNKPage& page);
 /// Each becomes a cell, and the text beside it another one.
 void vnkContentPlaceSideColumns(const std::vector<VNKSideColumn>& sides, VNKContent& content);

@@ -2,216 +2,322 @@
 
 #include <algorithm>
 #include <cmath>
-#include <map>
-#include <set>
+#include <numeric>
+#include <span>
 #include <utility>
 #include <vector>
 
 #include "corvan2/doc/items/pageitems.h"
-#include "dkd/document/dkpage.h"
+#include "corvan2/page/tree/pagetree.h"
 
 namespace {
 
-constexpr double kApart = 6;      // points of white between columns
-constexpr double kTouch = 2;      // points that two may reach into each other's rows
-constexpr double kHighest = 0.4;  // of the page; what is higher is a page in columns
-constexpr double kLines = 1.6;    // that a text of several has, at least
-constexpr double kBefore = 2;     // points from the edge of a cell to its text
+constexpr double kBefore = 2;                        // points from the edge of a cell to its text
+constexpr double kTouch = 2;                         // points that things beside or below each other may have in common
+constexpr double kMostTouch = 8, kTouchPart = 0.05;  // where these are large; of the smaller one
 
-struct Band {
-  double top = 0, bottom = 0;
-  std::vector<std::size_t> items = {};
+using Numbers = std::vector<std::size_t>;  // of items, as people read them
+
+/// Items that lie in one kid of a node, or in several that they hold together: then there is none to ask.
+struct Part {
+  Numbers items = {};
+  const VNKNode* node = nullptr;
+  Rect box = {};
+};
+
+struct Cell {
+  Rect box;
+  std::vector<DItem> items;
+};
+using Row = std::vector<Cell>;
+
+/// An item with its place on the page, or rows that become one.
+struct Placed {
+  std::size_t number = 0;
+  Rect box = {};
+  std::vector<Row> rows = {};
 };
 
 struct Column {
   double left, right;
-  std::vector<std::size_t> items = {};
-  Rect box = {};
-  bool text = false;
 };
 
-class BesideFinder {
+class Arranger {
  public:
-  explicit BesideFinder(VNKPageItems& items) : items_(items) {}
+  Arranger(std::span<const DItem> items, double right) : items_(items), right_(right) {}
+  Arranger(std::span<const DItem> items, double right, const VNKPageTree& tree, const DKMatrix& shown)
+      : items_(items), right_(right), root_(tree.root.get()), toShown_(dkMatrixConcat(tree.turn, shown)) {}
 
-  void Run() {
-    std::vector<std::vector<Column>> found;
-    const std::vector<Band> bands = findBands();
-    for (std::size_t first = 0, end; first < bands.size(); first = end) {
-      Band all = bands[first];
-      for (end = first + 1; end < bands.size() && goesOn(all, bands[end]); ++end) join(all, bands[end]);
-      if (std::vector<Column> columns = findColumns(all); columns.size() > 1 && isPlaced(all, columns))
-        found.push_back(std::move(columns));
+  /// `places`: of each item that stays one, by its number; else the number of all.
+  std::vector<DItem> Run(Numbers& places) const {
+    std::vector<Placed> arranged;
+    for (std::size_t first = 0, end; first < items_.size(); first = end) {
+      // Columns of running text are sections of their own.
+      const bool flows = items_[first].column.count > 1;
+      for (end = first + 1; end < items_.size() && (items_[end].column.count > 1) == flows;) ++end;
+      Numbers own(end - first);
+      std::iota(own.begin(), own.end(), first);
+      if (flows)
+        for (const std::size_t i : own) arranged.push_back({i, items_[i].box});
+      else
+        std::ranges::move(arrange(root_, own), std::back_inserter(arranged));
     }
-    place(found);
+    arranged = joinRows(std::move(arranged));
+    for (const Placed& each : arranged) places.push_back(each.rows.empty() ? each.number : items_.size());
+    return finish(arranged, right_);
   }
 
  private:
-  // What stands between two gaps that run over all of the page.
-  std::vector<Band> findBands() const {
-    std::vector<std::size_t> order;
-    for (std::size_t i = items_.before; i < items_.size(); ++i) order.push_back(i);
-    std::ranges::stable_sort(order, std::greater(), [this](std::size_t i) { return items_[i].box.top; });
-    std::vector<Band> bands;
-    for (const std::size_t i : order) {
-      const Rect& box = items_[i].box;
-      if (bands.empty() || box.top < bands.back().bottom + kTouch) bands.push_back({box.top, box.bottom});
-      bands.back().bottom = std::min(bands.back().bottom, box.bottom);
-      bands.back().items.push_back(i);
+  // ---- What stands beside and below each other
+
+  std::vector<Placed> arrange(const VNKNode* node, const Numbers& items) const {
+    bool row = node && node->kind == VNKNodeKind::Row;
+    std::vector<Part> parts;
+    if (items.size() > 1 && node && node->kind != VNKNodeKind::Heap) parts = partsOf(*node, items);
+    if (parts.size() == 1 && parts[0].node) return arrange(parts[0].node, items);
+    if (parts.size() < 2 && items.size() > 1) parts = cut(items, row);
+    std::vector<Placed> arranged;
+    if (parts.size() < 2) {
+      for (const std::size_t i : items) arranged.push_back({i, items_[i].box});
+      return arranged;
     }
-    return bands;
-  }
-
-  static void join(Band& above, const Band& below) {
-    above.bottom = below.bottom;
-    above.items.insert(above.items.end(), below.items.begin(), below.items.end());
-  }
-
-  // Near below the others, and in the same columns.
-  bool goesOn(const Band& above, const Band& below) const {
-    constexpr double kNear = 14;  // points
-    if (above.bottom - below.top > kNear) return false;
-    Band both = above;
-    join(both, below);
-    const std::size_t columns = findColumns(both).size();
-    return columns > 1 && columns >= std::max(findColumns(above).size(), findColumns(below).size());
-  }
-
-  std::vector<Column> findColumns(const Band& band) const {
-    std::vector<std::size_t> order = band.items;
-    std::ranges::stable_sort(order, {}, [this](std::size_t i) { return items_[i].box.left; });
-    std::vector<Column> columns;
-    for (const std::size_t i : order) {
-      const Rect& box = items_[i].box;
-      if (columns.empty() || box.left > columns.back().right + kApart) columns.push_back({box.left, box.right});
-      Column& column = columns.back();
-      column.right = std::max(column.right, box.right);
-      column.box = rectAddRect(column.box, box);
-      column.text |= !std::holds_alternative<PictureInfo>(items_[i].what);
-      column.items.push_back(i);
+    if (row && isPlaced(parts)) {
+      arranged.push_back({0, {}, {{}}});
+      for (std::size_t i = 0; i < parts.size(); ++i) {
+        const double right = i + 1 < parts.size() ? parts[i + 1].box.left - kBefore : parts[i].box.right;
+        arranged[0].rows[0].push_back({parts[i].box, finish(joinRows(arrange(parts[i].node, parts[i].items)), right)});
+        arranged[0].box = rectAddRect(arranged[0].box, parts[i].box);
+      }
+      return arranged;
     }
-    for (Column& column : columns) std::ranges::sort(column.items);  // as people read them
+    for (const Part& part : parts) std::ranges::move(arrange(part.node, part.items), std::back_inserter(arranged));
+    return arranged;
+  }
+
+  std::vector<Part> partsOf(const VNKNode& node, const Numbers& items) const {
+    std::vector<Part> parts;
+    for (const auto& kid : node.kids) parts.push_back({{}, kid.get(), dkRectTransform(kid->box, toShown_)});
+    return give(items, std::move(parts), node.kind == VNKNodeKind::Row);
+  }
+
+  // By white that runs through. Texts beside each other have some of that between their paragraphs, too, but only by
+  // chance where these aren't level.
+  std::vector<Part> cut(const Numbers& items, bool& row) const {
+    std::vector<Part> below = give(items, {}, false), beside = give(items, {}, true);
+    row = beside.size() > 1 && (below.size() < 2 || !areLevel(beside));
+    return row ? beside : below;
+  }
+
+  bool areLevel(const std::vector<Part>& parts) const {
+    std::size_t level = 0, all = 0;
+    for (std::size_t i = 1; i < parts.size(); ++i)
+      for (const std::size_t item : parts[i].items) {
+        ++all;
+        level += std::ranges::any_of(parts[i - 1].items, [&](std::size_t other) {
+          return std::fabs(items_[item].box.top - items_[other].box.top) < kTouch ||
+                 std::fabs(items_[item].box.bottom - items_[other].box.bottom) < kTouch;
+        });
+      }
+    return 5 * level >= 3 * all;
+  }
+
+  std::vector<Part> give(const Numbers& items, std::vector<Part> parts, bool row) const {
+    const auto apart = [row](const Rect& a, const Rect& b) {
+      return row ? std::max(a.left - b.right, b.left - a.right) : std::max(a.bottom - b.top, b.bottom - a.top);
+    };
+    for (const std::size_t i : items) {
+      Part own{{i}, nullptr, items_[i].box};
+      const auto touches = [&](const Part& part) {
+        const double least =
+            row ? std::min(part.box.width(), own.box.width()) : std::min(part.box.height(), own.box.height());
+        return apart(part.box, own.box) < -std::clamp(kTouchPart * least, kTouch, kMostTouch);
+      };
+      if (const auto count = std::ranges::count_if(parts, touches); count == 1) {
+        Part& part = *std::ranges::find_if(parts, touches);
+        part.items.push_back(i);
+        part.box = rectUnion(part.box, own.box);
+        continue;
+      }
+      int texts = 0;
+      for (const Part& part : parts) {
+        if (!touches(part)) continue;
+        if (!part.node || part.node->HasText()) own.node = texts++ == 0 ? part.node : nullptr;
+        own.items.insert(own.items.end(), part.items.begin(), part.items.end());
+        own.box = rectUnion(own.box, part.box);
+      }
+      std::erase_if(parts, touches);
+      parts.push_back(std::move(own));
+    }
+    std::erase_if(parts, [](const Part& part) { return part.items.empty(); });
+    for (Part& part : parts) {
+      std::ranges::sort(part.items);
+      part.box = items_[part.items[0]].box;
+      for (const std::size_t i : part.items) part.box = rectUnion(part.box, items_[i].box);
+    }
+    std::ranges::sort(parts, {}, [row](const Part& part) { return row ? part.box.left : -part.box.top; });
+    return parts;
+  }
+
+  bool isPlaced(const std::vector<Part>& parts) const {
+    for (const Part& part : parts)
+      for (const std::size_t i : part.items)
+        if (items_[i].turn != 0) return false;
+    return std::ranges::adjacent_find(parts, [](const Part& one, const Part& next) {
+             return next.box.left < one.box.right - kTouch;
+           }) == parts.end();
+  }
+
+  // ---- Rows below each other whose cells make the same columns are one table
+
+  static std::vector<Column> columnsOf(const std::vector<Row>& rows) {
+    std::vector<Column> all, columns;
+    for (const Row& row : rows)
+      for (const Cell& cell : row) all.push_back({cell.box.left, cell.box.right});
+    std::ranges::sort(all, {}, &Column::left);
+    for (const Column& each : all) {
+      if (columns.empty() || each.left > columns.back().right - kTouch)
+        columns.push_back(each);
+      else
+        columns.back().right = std::max(columns.back().right, each.right);
+    }
     return columns;
   }
 
-  // Running text fills its lines, and is no address.
-  bool isProse(const DItem& item) const {
-    constexpr double kMany = 3.5, kWide = 20;  // lines; sizes of the letters
-    const auto* para = std::get_if<ParaInfo>(&item.what);
-    return para && item.box.height() > kMany * para->props.leading && item.box.width() > kWide * items_.GetSize(*para);
-  }
-
-  // Whether two texts have a height in common: the date of a letter may stand at the right below who sends it, and
-  // above what it is about.
-  bool areBeside(const std::vector<Column>& columns) const {
-    const auto isLevel = [this](std::size_t i, std::size_t other) {
-      const Rect &a = items_[i].box, &b = items_[other].box;
-      return std::min(a.top, b.top) - std::max(a.bottom, b.bottom) > kTouch;
-    };
-    for (const Column& column : columns)
-      for (const Column& other : columns)
-        for (const std::size_t i : column.items)
-          if (&column != &other && std::ranges::any_of(other.items, [&](std::size_t each) { return isLevel(i, each); }))
-            return true;
-    return false;
-  }
-
-  bool isPlaced(const Band& band, const std::vector<Column>& columns) const {
-    if (band.top - band.bottom > kHighest * dkPageGetShownHeight(items_.page)) return false;
-    const bool flows = std::ranges::any_of(band.items, [this](std::size_t i) {
-      const DItem& item = items_[i];
-      return item.column.count > 1 || item.turn != 0 || isProse(item);
-    });
-    const auto hasLines = [this](const Column& column) {
-      const ParaInfo* first = nullptr;
-      for (const std::size_t i : column.items)
-        if (!first) first = std::get_if<ParaInfo>(&items_[i].what);
-      return column.text && (!first || column.box.height() > kLines * first->props.leading);
-    };
-    return !flows && areBeside(columns) && std::ranges::all_of(columns, &Column::text) &&
-           std::ranges::count_if(columns, hasLines) > 1;
-  }
-
-  void place(const std::vector<std::vector<Column>>& found) {
-    std::vector<DItem> tables;
-    std::set<std::size_t> gone;
-    std::map<std::size_t, std::size_t> places;  // of tables, by the first item that each has
-    for (const std::vector<Column>& columns : found) {
-      std::size_t first = items_.size();
-      for (const Column& column : columns) first = std::min(first, column.items.front());
-      places[first] = tables.size();
-      tables.push_back(makeTable(columns));
-      for (const Column& column : columns) gone.insert(column.items.begin(), column.items.end());
-    }
-    for (std::size_t i = items_.size(); i-- > items_.before;) {
-      if (const auto table = places.find(i); table != places.end()) {
-        items_[i] = std::move(tables[table->second]);
-        items_.starts[i] = VNKPageItems::kNowhere;
-      } else if (gone.contains(i)) {
-        items_.Erase(i);
+  static std::vector<Placed> joinRows(std::vector<Placed> list) {
+    std::vector<Placed> joined;
+    for (Placed& each : list) {
+      if (!joined.empty() && !each.rows.empty() && !joined.back().rows.empty() &&
+          joined.back().box.bottom - each.box.top < kVNKMostWhite) {
+        std::vector<Row> both = joined.back().rows;
+        both.insert(both.end(), each.rows.begin(), each.rows.end());
+        if (columnsOf(both).size() == std::max(columnsOf(each.rows).size(), columnsOf(joined.back().rows).size())) {
+          joined.back().rows = std::move(both);
+          joined.back().box = rectUnion(joined.back().box, each.box);
+          continue;
+        }
       }
+      joined.push_back(std::move(each));
     }
+    return joined;
   }
 
-  DItem makeTable(const std::vector<Column>& columns) const {
-    DItem item{.page = items_.index};
+  // ---- Items of it all
+
+  std::vector<DItem> finish(const std::vector<Placed>& list, double right) const {
+    std::vector<DItem> done;
+    for (std::size_t i = 0; i < list.size(); ++i) {
+      const Placed& each = list[i];
+      DItem item = each.rows.empty() ? items_[each.number] : makeTable(each, right);
+      const bool isLast = i + 1 == list.size();
+      const double white = isLast ? 0 : std::clamp(each.box.bottom - list[i + 1].box.top, 0.0, kVNKMostWhite);
+      if (auto* table = std::get_if<VNKTable>(&item.what); table && !each.rows.empty())
+        table->spaceAfter = white;
+      else if (auto* para = std::get_if<ParaInfo>(&item.what);
+               para && !isLast && (list[i + 1].number != each.number + 1 || !list[i + 1].rows.empty()))
+        para->props.spaceAfter = white;
+      done.push_back(std::move(item));
+    }
+    return done;
+  }
+
+  DItem makeTable(const Placed& placed, double right) const {
+    DItem item{.page = items_.front().page, .box = placed.box};
     VNKTable table;
     table.placed = true;
-    table.rows.resize(1);
-    double lowest = HUGE_VAL;
-    for (std::size_t at = 0; at < columns.size(); ++at) {
-      const Column& column = columns[at];
-      const double left = column.left - kBefore;
-      const double right = at + 1 < columns.size() ? columns[at + 1].left - kBefore
-                                                   : std::max(items_.text.right, column.right) + kBefore;
-      table.columns.push_back(right - left);
-      VNKTableCell& cell = table.rows[0].emplace_back();
-      cell.box = {column.box.top, left, column.box.bottom, right};
-      for (const std::size_t i : column.items) {
-        lowest = std::min(lowest, items_[i].box.bottom);
-        cell.items.push_back(items_[i]);
-        countFrom(left, cell.items.back());
+    const std::vector<Column> columns = columnsOf(placed.rows);
+    std::vector<double> edges;
+    for (const Column& column : columns) edges.push_back(column.left - kBefore);
+    edges.push_back(std::max(right, columns.back().right + kBefore));
+    for (std::size_t i = 0; i < columns.size(); ++i) table.columns.push_back(edges[i + 1] - edges[i]);
+    double top = placed.box.top;
+    for (const Row& row : placed.rows) {
+      std::vector<VNKTableCell>& cells = table.rows.emplace_back(columns.size());
+      double bottom = HUGE_VAL;
+      for (const Cell& cell : row) {
+        std::size_t at = columns.size() - 1;
+        while (at > 0 && columns[at].left > cell.box.left + kTouch) --at;
+        cells[at].box = {cell.box.top, edges[at], cell.box.bottom, edges[at + 1]};
+        for (const DItem& each : cell.items)
+          countFrom(edges[at], columns[at].right, edges[at + 1], cells[at].items.emplace_back(each));
+        bottom = std::min(bottom, cell.box.bottom);
       }
-      item.box = rectAddRect(item.box, column.box);
+      if (placed.rows.size() > 1) {
+        const std::size_t next = table.rows.size();
+        double below = bottom;
+        if (next < placed.rows.size()) {
+          below = -HUGE_VAL;
+          for (const Cell& cell : placed.rows[next]) below = std::max(below, cell.box.top);
+        }
+        table.heights.push_back(std::max(top - below, 0.0));
+        top = below;
+      }
     }
-    table.spaceAfter = whiteBelow(lowest);
     item.what = std::move(table);
     return item;
   }
 
-  double whiteBelow(double bottom) const {
-    double white = kVNKMostWhite;
-    bool any = false;
-    for (std::size_t i = items_.before; i < items_.size(); ++i) {
-      if (items_[i].box.top > bottom + kTouch) continue;
-      white = std::min(white, std::max(bottom - items_[i].box.top, 0.0));
-      any = true;
+  // Indents are counted from the column of the page. `text`: where the texts of the cell end; a line alone may go on to
+  // its `right`.
+  static void countFrom(double left, double text, double right, DItem& item) {
+    constexpr double kLines = 1.6, kSlack = 1;  // of its leading; points
+    const double own = std::max(item.box.left - left - kBefore, 0.0);
+    if (auto* picture = std::get_if<PictureInfo>(&item.what)) {
+      picture->align = DKTLAlign::Left;
+      picture->start = own;
     }
-    return any ? white : 0;
-  }
-
-  // Indents counted from the column of the page.
-  static void countFrom(double left, DItem& item) {
     auto* para = std::get_if<ParaInfo>(&item.what);
     if (!para) return;
     DKTLParaProps& props = para->props;
-    const double begin = std::min(props.start, props.first);
-    const double own = std::max(item.box.left - left - kBefore, 0.0);
-    props.end = 0;
+    const double behind = std::max(right - item.box.right, 0.0);
+    const bool wraps = item.box.height() > kLines * props.leading;
+    props.end = props.align == DKTLAlign::Right ? behind : wraps ? std::max(right - text - kSlack, 0.0) : 0;
     if (props.align == DKTLAlign::Centre || props.align == DKTLAlign::Right) {
       props.start = props.first = 0;
+      if (props.align == DKTLAlign::Centre) (own > behind ? props.start : props.end) = std::fabs(own - behind);
       return;
     }
-    props.start += own - begin;
-    props.first += own - begin;
-    for (std::size_t i = 0; props.tabs && i < props.tabs->size(); ++i) (*props.tabs)[i].at += own - begin;
+    const double more = own - std::min(props.start, props.first);
+    props.start += more;
+    props.first += more;
+    for (std::size_t i = 0; props.tabs && i < props.tabs->size(); ++i) (*props.tabs)[i].at += more;
   }
 
-  VNKPageItems& items_;
+  std::span<const DItem> items_;
+  double right_;
+  const VNKNode* root_ = nullptr;
+  DKMatrix toShown_ = {};
 };
 
 }  // namespace
 
+std::vector<DItem> vnkArrangeBeside(std::span<const DItem> items, double right) {
+  Numbers places;
+  return Arranger(items, right).Run(places);
+}
+
 void vnkItemsPlaceBeside(VNKPageItems& items) {
-  BesideFinder(items).Run();
+  if (items.size() < items.before + 2) return;
+  const VNKPageTree tree = vnkPageMakeTree(items.page);
+  // What stands on a bar at the side becomes a cell of its own when the whole document is known.
+  const auto isAside = [&items](const DItem& item) {
+    return !items.sides.empty() && items.sides.back().page == items.index &&
+           rectHasPoint(items.sides.back().box, rectCentre(item.box));
+  };
+  std::vector<DItem> arranged;
+  std::vector<Point> starts;
+  for (const bool aside : {false, true}) {
+    std::vector<DItem> own;
+    std::vector<Point> from;
+    for (std::size_t i = items.before; i < items.size(); ++i) {
+      if (isAside(items[i]) != aside) continue;
+      own.push_back(std::move(items[i]));
+      from.push_back(items.starts[i]);
+    }
+    Numbers places;
+    std::ranges::move(Arranger(own, items.text.right, tree, items.shown).Run(places), std::back_inserter(arranged));
+    for (const std::size_t place : places) starts.push_back(place < own.size() ? from[place] : VNKPageItems::kNowhere);
+  }
+  items.content.items.resize(items.before);
+  items.starts.resize(items.before);
+  for (std::size_t i = 0; i < arranged.size(); ++i) items.Add(std::move(arranged[i]), starts[i]);
 }

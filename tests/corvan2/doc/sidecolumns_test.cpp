@@ -13,9 +13,9 @@ TEST(SideColumns, NarrowColumnsStayBesideTheText) {
   const VNKContent content = readPages({page + "ET"}, options);
   ASSERT_EQ(content.items.size(), 1U);
   const auto* table = std::get_if<VNKTable>(&content.items[0].what);
-  ASSERT_TRUE(table && table->columns.size() == 3);
+  ASSERT_TRUE(table && table->columns.size() == 2);
   EXPECT_EQ(textOf(table->rows[0][0].items[0]).find(u"Ships"), 0U);
-  EXPECT_EQ(textOf(table->rows[0][2].items[0]).find(u"Tides"), 0U);
+  EXPECT_EQ(textOf(table->rows[0][1].items[0]).find(u"Tides"), 0U);
 }
 
 // All of it may belong to a paragraph of the page before.

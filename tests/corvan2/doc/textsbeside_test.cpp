@@ -41,10 +41,11 @@ std::string shownOf(const VNKContent& content) {
   for (const DItem& item : content.items) {
     const auto* table = std::get_if<VNKTable>(&item.what);
     if (!table) text += istrtoUTF8(textOf(item)) + '\n';
-    for (std::size_t i = 0; table && i < table->rows[0].size(); ++i) {
-      for (const DItem& each : table->rows[0][i].items) text += istrtoUTF8(textOf(each)) + ' ';
-      text += i + 1 < table->rows[0].size() ? "| " : "\n";
-    }
+    for (std::size_t row = 0; table && row < table->rows.size(); ++row)
+      for (const VNKTableCell& cell : table->rows[row]) {
+        for (const DItem& each : cell.items) text += istrtoUTF8(textOf(each)) + ' ';
+        text += &cell != &table->rows[row].back() ? "| " : "\n";
+      }
   }
   return text;
 }
@@ -61,20 +62,21 @@ TEST(TextsBeside, StayBesideEachOtherInTheHeadOfAnInvoice) {
                                      {u"Shipping", 200, 160, 60},
                                      {u"Tom", 204, 149, 70, 3},
                                      {u"Thank you", 10, 80, 280}});
-  EXPECT_EQ(shownOf(content), "Invoice\nOrder Date Tax | Billing Anna | Shipping Tom \nThank you\n");
+  EXPECT_EQ(shownOf(content), "Invoice\nOrder | Billing | Shipping \nDate Tax | Anna | Tom \nThank you\n");
   const auto& table = std::get<VNKTable>(content.items[1].what);
   EXPECT_TRUE(table.placed);
   EXPECT_NEAR(table.spaceAfter, 29, 0.1);
   EXPECT_NEAR(table.columns[1], 90, 0.1);
   // Indents count from the cell.
   EXPECT_NEAR(std::get<ParaInfo>(table.rows[0][2].items[0].what).props.first, 0, 0.1);
-  EXPECT_NEAR(std::get<ParaInfo>(table.rows[0][2].items[1].what).props.first, 4, 0.1);
+  EXPECT_NEAR(std::get<ParaInfo>(table.rows[1][2].items[0].what).props.first, 4, 0.1);
 }
 
-TEST(TextsBeside, LeaveNamesWithTheirDatesAndRunningText) {
-  for (const std::vector<Text>& texts : {std::vector<Text>{{u"Anna", 10, 160, 60}, {u"15 May", 220, 160, 60}},
-                                         {{u"It runs on", 10, 160, 180, 5}, {u"A note", 220, 160, 60, 3}}})
-    for (const DItem& item : placed(texts).items) EXPECT_TRUE(std::holds_alternative<ParaInfo>(item.what));
+TEST(TextsBeside, StayOnTheirLineAndBesideRunningText) {
+  EXPECT_EQ(shownOf(placed({{u"Anna", 10, 160, 60}, {u"15 May", 220, 160, 60}})), "Anna | 15 May \n");
+  EXPECT_EQ(
+      shownOf(placed({{u"It runs on", 10, 160, 180, 5}, {u"and on", 10, 100, 180, 4}, {u"A note", 220, 150, 60, 7}})),
+      "It runs on and on | A note \n");
 }
 
 // The sender at the left, below it the recipient at the right, and then what the letter is about.
