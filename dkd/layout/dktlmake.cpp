@@ -287,6 +287,10 @@ class StoryMaker {
       style.charSpace = -style.charSpace;
       style.rise = -style.rise;
     }
+    if (style.scale < 0) {  // mirrored letters in a space that is mirrored, too
+      style.shape = dkMatrixConcat({-1, 0, 0, 1, 0, 0}, style.shape);
+      style.scale = -style.scale;
+    }
     if (dkTLStandsUpright(style.font, style.shape))
       style.charSpace = uprightSpace_ / std::hypot(style.shape.c, style.shape.d);
     style.pen = text->pen;

@@ -67,6 +67,19 @@ DKTLFormat script(int up) {
 
 }  // namespace
 
+TEST(Formats, LettersThatTheirSpaceAndTheirSizeMirrorRunForwards) {
+  const EditedPage page(PdfBuilder::Page("BT /F -10 Tf -100 Tz 1 0 0 -1 20 170 Tm (Sum 250) Tj ET", kFonts));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(page.page(), stories), 0);
+  DKTLSelection caret = findWords(stories, u"250");
+  const double end = caret.story->lines.front().x + caret.story->lines.front().width;
+  caret.first = caret.last;
+  ASSERT_EQ(dkTLInsertText(caret, u"0"), 0);
+  ASSERT_EQ(dkTLShow(*caret.story), 0);
+  const DKTLLine& line = caret.story->lines.front();
+  EXPECT_NEAR(line.x + line.width, end + 5.56, 0.01);
+}
+
 TEST(Formats, TellWhatAllLettersHave) {
   const FormattedPage page;
   const DKTLFormat one = page.Get(u"two"), all = page.Get(u"One two three four five six seven eight nine ten");
