@@ -717,14 +717,7 @@ static bool isCounted(DKPage* page, Point at) {
   return row && row->rows > 1 && !row->ruled && !vnkFindNextNumber(page, *row).empty();
 }
 
-int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
-  if (!vnkPageKeepsPlaces(page) && !isCounted(page, at)) {
-    VNKTreeRow row;
-    const int error = vnkPageAddTreeRow(page, at, row);
-    if (!error) made = {page, row.top, row.bottom, {}, row.table, row.base}, made.KeepTo(row);
-    if (error != VNK_NOT_IN_SCOPE) return error;
-    vnkErrorClear();
-  }
+static int addOldRow(DKPage* page, Point at, VNKNewRow& made) {
   const std::optional<Place> place = findPlace(page, at, false);
   const auto refuse = [] { return vnkErrorSet(VNK_NOT_IN_SCOPE, "This table takes no more rows"); };
   if (vnkPageKeepsPlaces(page)) return refuse();
@@ -834,7 +827,29 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
   }
   const bool ends = number + 2 == std::ssize(grid.rows);
   const auto [next, heading] = ends ? findHeadingBehind(page, *place->read, grid) : std::pair<DKPage*, Point>();
-  return next ? vnkPageAddRow(next, heading, made) : refuse();
+  return next ? addOldRow(next, heading, made) : refuse();
+}
+
+// Whether the table at a place goes on with the next page.
+static bool goesOnBehind(DKPage* page, Point at) {
+  const std::optional<Place> place = findPlace(page, at, false);
+  return place && findHeadingBehind(page, *place->read, *place->grid).first;
+}
+
+static int addTreeRow(DKPage* page, Point at, VNKNewRow& made, bool tight) {
+  VNKTreeRow row;
+  const int error = vnkPageAddTreeRow(page, at, row, tight);
+  if (!error) made = {page, row.top, row.bottom, {}, row.table, row.base}, made.KeepTo(row);
+  return error;
+}
+
+int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
+  if (!vnkPageKeepsPlaces(page) && !isCounted(page, at)) {
+    const int error = addTreeRow(page, at, made, !goesOnBehind(page, at));
+    if (error != VNK_NOT_IN_SCOPE) return error;
+    vnkErrorClear();
+  }
+  return addOldRow(page, at, made);
 }
 
 int vnkEndTableRow(DKTLSelection caret, VNKNewRow& made) {
@@ -842,7 +857,6 @@ int vnkEndTableRow(DKTLSelection caret, VNKNewRow& made) {
   if (const int error = isInEmptyLine(caret) ? vnkChangeStory(*caret.story, leaveLine) : 0) return error;
   DKPage* page = caret.story->galleys.front().page;
   const Point at = vnkGetCaretPlace(caret);
-  if (vnkEndsTreeRow(caret, vnkGetCaretPlace(caret))) return vnkPageAddRow(page, at, made);
   if (const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(page), at); row && vnkLacksNote(page, *row))
     return addBelow(page, *row, made, true);
   return vnkPageAddRow(page, at, made);

@@ -8,16 +8,19 @@
 
 #include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/rowbelow.h"
+#include "corvan2/flow/rows/rowlook.h"
 #include "corvan2/flow/rows/stripes.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/tree/nodechange.h"
-#include "corvan2/flow/tree/treeknows.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "corvan2/page/tree/treelists.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dklists.h"
 #include "dkd/layout/dktlplace.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpathgeom.h"
+#include "dkd/visual/dkpathshape.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvistransform.h"
@@ -37,23 +40,20 @@ const VNKNode* findText(const VNKPageTree& tree, Point at) {
   return found;
 }
 
-const VNKNode* findRow(const VNKPageTree& tree, Point at) {
-  const VNKNode* text = findText(tree, at);
-  if (!text) return nullptr;
-  const VNKNode* ruled = vnkNodeFindRuledRow(*text);
-  return ruled ? ruled : vnkNodeFindRow(*text, true);
+// Whether lines part several texts of a row from others, but not from each other: a list in a cell.
+bool isWithinCell(const VNKNode& row) {
+  const std::vector<const VNKNode*> texts = vnkNodeGetTexts(row);
+  const VNKNode* table = vnkNodeFindTable(row);
+  if (!table || texts.size() < 2 || vnkRowGetList(row).rows.size() < 2) return false;
+  const Rect cell = table->table->FindCell(texts.front()->box);
+  return std::ranges::all_of(texts, [&cell](const VNKNode* text) { return rectHasPoint(cell, rectCentre(text->box)); });
 }
 
-bool isNumber(const VNKNode& text) {
-  int digits = 0, letters = 0;
-  for (const DKVisual* each : text.visuals) {
-    if (each->kind != DKVisualKind::Text) continue;
-    dkTextForEachChar(static_cast<const DKText*>(each), [&](const DKPlacedChar& c) {
-      for (const ichar letter : dkTextOfCode(static_cast<const DKText*>(each)->font, c.code, c.length))
-        (vnkIsDigit(letter) ? digits : letters) += vnkIsAlnum(letter);
-    });
-  }
-  return digits > letters;
+// `signs`: see vnkNodeFindRow.
+const VNKNode* findRow(const VNKNode* text, bool signs = true) {
+  if (!text) return nullptr;
+  const VNKNode *ruled = vnkNodeFindRuledRow(*text), *row = vnkNodeFindRow(*text, signs);
+  return ruled && !(row && isWithinCell(*row)) ? ruled : row;
 }
 
 // At which edge most texts of a column stand.
@@ -67,7 +67,7 @@ DKTLAlign findAlign(const VNKTreeColumn& column, bool first) {
     same[2] += std::fabs(cell.box.left + cell.box.right - own.left - own.right) < kNear;
   }
   if (same[0] >= same[1] && same[0] >= same[2]) {
-    const bool ends = same[0] == same[1] && !first && isNumber(*column.cells.front().text);
+    const bool ends = same[0] == same[1] && !first && vnkTextIsNumber(*column.cells.front().text);
     return ends ? DKTLAlign::Right : DKTLAlign::Left;
   }
   return same[1] >= same[2] ? DKTLAlign::Right : DKTLAlign::Centre;
@@ -95,6 +95,19 @@ double findRight(const VNKNode& stack) {
       return std::max(right, up.kids[node->PlaceInUp() + 1]->box.left - 2 * kBeside);
   }
   return right;
+}
+
+// The same to the left, for names that end below each other.
+double findLeft(const VNKNode& stack) {
+  const double left = stack.box.left;
+  for (const VNKNode* node = &stack; node->up; node = node->up) {
+    const VNKNode& up = *node->up;
+    if (up.kind == VNKNodeKind::Card)
+      return std::min(left, up.box.left + std::max(up.box.right - node->box.right, 0.0));
+    if (up.kind == VNKNodeKind::Row && node->PlaceInUp() > 0)
+      return std::min(left, up.kids[node->PlaceInUp() - 1]->box.right + 2 * kBeside);
+  }
+  return left;
 }
 
 // A text stands below the one above it, and has the room that the texts beside it leave.
@@ -126,7 +139,16 @@ void keepToCell(const VNKTreeCell& cell, const Rect& box, VNKRowPlace& place) {
 void describe(const VNKNode& row, double base, VNKTreeRow& made) {
   constexpr double kOnLine = 1, kDeep = 0.25;  // points; ems below the baseline
   const std::vector<double> uprights = findUprights(row);
-  const VNKTreeList list = vnkRowGetList(row);
+  VNKTreeList list = vnkRowGetList(row);
+  const auto findCellOf = [within = isWithinCell(row)](const VNKTreeColumn& column) {
+    return within ? std::nullopt : findRuledCell(column.cells.front());
+  };
+  // Labels in a cell are no column.
+  const auto isInCellBefore = [&](const VNKTreeColumn& before, const VNKTreeColumn& column) {
+    const std::optional<Rect> cell = findCellOf(before);
+    return cell && rectHasPoint(*cell, rectCentre(column.cells.front().box));
+  };
+  list.columns.erase(std::ranges::unique(list.columns, isInCellBefore).begin(), list.columns.end());
   double size = 0;
   for (const VNKTreeColumn& column : list.columns) size = std::max(size, column.cells.front().size);
   made.base = base;
@@ -146,20 +168,21 @@ void describe(const VNKNode& row, double base, VNKTreeRow& made) {
       if (line > place.right) place.to = std::min(place.to, line);
     }
     place.align = findAlign(column, i == 0);
-    const std::optional<Rect> ruled = findRuledCell(cell);
+    if (i == 0 && place.align == DKTLAlign::Right) place.from = std::min(place.from, findLeft(*row.up));
+    const std::optional<Rect> ruled = findCellOf(column);
     if (ruled) keepToCell(cell, *ruled, place);
-    place.number = isNumber(*cell.text);
+    place.number = vnkTextIsNumber(*cell.text);
     VNKEmptyCell empty{findRoom(place, made), vnkGetFormatAt(made.page, place).value_or(DKTLFormat())};
     if (!empty.letters.size) empty.letters.size = cell.size;
     empty.room.top = base + *empty.letters.size;
     empty.opacity = cell.text->visuals.front()->gstate->fillAlpha;
     empty.align = place.align;
-    const double left = i == 0 ? made.table.left : empty.room.left;
+    const double left = i == 0 ? column.left : empty.room.left;
     made.columns.push_back(ruled ? ruled->left : left - kOnLine);  // the caret of an empty cell is there
     made.places.push_back(place);
     made.cells.push_back(std::move(empty));
   }
-  const std::optional<Rect> ruled = findRuledCell(list.columns.back().cells.front());
+  const std::optional<Rect> ruled = findCellOf(list.columns.back());
   made.columns.push_back(ruled ? ruled->right : made.table.right + kOnLine);
 }
 
@@ -177,13 +200,76 @@ std::vector<DKVisual*> findLooks(const VNKNode& row) {
   return looks;
 }
 
-int copyAll(DKPage* page, const std::vector<DKVisual*>& visuals, double down) {
-  for (DKVisual* each : visuals) {
-    DKVisual* copy = nullptr;
-    if (const int error = dkVisDuplicate(page, each, copy)) return error;
-    if (const int error = dkVisualTransform(page, copy, dkMatrixTranslation(0, -down))) return error;
+// Of something that is drawn for a new row.
+struct Copy {
+  DKVisual* visual;
+  double down;                       ///< below what it is a copy of
+  double lower = 0;                  ///< its model is so much higher
+  std::optional<double> level = {};  ///< only the lines at this height, out of a path that has all of a table
+};
+
+// The level lines of a path at a height.
+DKPath findLevelLines(VNKChain& pool, const DKPathObject& path, double height) {
+  constexpr double kSame = 0.7, kShort = 4;  // points
+  std::vector<std::uint8_t> ops;
+  std::vector<Point> points;
+  const auto isThere = [=](double y) { return std::fabs(y - height) < kSame; };
+  if (path.fill) {
+    for (const Rect& box : dkPathComputeBBoxes(path.path)) {
+      if (!vnkIsLevelLine(box) || !isThere(rectCentre(box).y)) continue;
+      ops.insert(ops.end(), {DKPath::Move, DKPath::Line, DKPath::Line, DKPath::Line, DKPath::Close});
+      points.insert(points.end(),
+                    {{box.left, box.bottom}, {box.right, box.bottom}, {box.right, box.top}, {box.left, box.top}});
+    }
+  } else {
+    dkPathForEachRule(path.path, [&](Point a, Point b) {
+      if (!isThere(a.y) || !isThere(b.y) || std::fabs(a.x - b.x) < kShort) return;
+      ops.insert(ops.end(), {DKPath::Move, DKPath::Line});
+      points.insert(points.end(), {a, b});
+    });
   }
-  return 0;
+  return dkPathCreate(pool, ops, points);
+}
+
+int copy(DKPage* page, const Copy& from) {
+  DKPath lines;
+  if (from.level) {
+    lines = findLevelLines(dkPageGetContent(page)->pool, *static_cast<DKPathObject*>(from.visual), *from.level);
+    if (lines.pointCount == 0) return 0;
+  }
+  DKVisual* made = nullptr;
+  if (const int error = dkVisDuplicate(page, from.visual, made)) return error;
+  if (from.level) {
+    static_cast<DKPathObject*>(made)->path = lines;
+    dkVisUpdateBounds(made);
+  }
+  if (from.lower > 0) vnkGroundMoveEdges(page, static_cast<DKPathObject*>(made), 0, from.lower);
+  return dkVisualTransform(page, made, dkMatrixTranslation(0, -from.down));
+}
+
+// Whether a path has lines besides those at its own edges, such as all of a table: the tree sees only its box.
+bool hasLinesWithin(const DKVisual* visual) {
+  if (visual->kind != DKVisualKind::Path) return false;
+  const DKPath& path = static_cast<const DKPathObject*>(visual)->path;
+  return std::count(path.ops, path.ops + path.opCount, DKPath::Move) > 1;
+}
+
+// Their heights between two others.
+std::vector<double> findLevelsWithin(const DKVisual* visual, double top, double bottom) {
+  std::vector<double> levels;
+  const auto* path = static_cast<const DKPathObject*>(visual);
+  const auto add = [&](double level) {
+    if (level < top && level > bottom) levels.push_back(level);
+  };
+  if (path->fill) {
+    for (const Rect& box : dkPathComputeBBoxes(path->path))
+      if (vnkIsLevelLine(box)) add(rectCentre(box).y);
+  } else {
+    dkPathForEachRule(path->path, [&](Point a, Point b) {
+      if (std::fabs(a.y - b.y) < 0.5 && std::fabs(a.x - b.x) > 4) add(a.y);
+    });
+  }
+  return levels;
 }
 
 // The nearest row with one line, which shows how a new one looks.
@@ -207,9 +293,22 @@ bool hasRoomBelow(const VNKNode& text) {
          text.box.bottom - box.box.bottom > text.box.height() + box.box.top - text.box.top;
 }
 
+// Labels with their values are no rows: these may go on in another line.
+bool endsWithColon(const VNKTreeColumn& column) {
+  return std::ranges::any_of(column.cells.front().text->visuals, [](const DKVisual* each) {
+    if (each->kind != DKVisualKind::Text) return false;
+    istr said;
+    const auto* text = static_cast<const DKText*>(each);
+    dkTextForEachChar(text, [&](const DKPlacedChar& c) { said += dkTextOfCode(text->font, c.code, c.length); });
+    return said.find_last_not_of(u' ') != istr::npos && said[said.find_last_not_of(u' ')] == u':';
+  });
+}
+
 // Whether nothing of a row is said behind a text or below it. Beside a single label words may go on in another line.
 bool endsRow(const VNKNode& text, const VNKNode& row) {
-  if (hasRoomBelow(text) || (vnkRowGetList(row).columns.size() == 2 && !isNumber(text))) return false;
+  const std::vector<VNKTreeColumn> columns = vnkRowGetList(row).columns;
+  if (hasRoomBelow(text) || (columns.size() == 2 && (!vnkTextIsNumber(text) || endsWithColon(columns.front()))))
+    return false;
   return std::ranges::none_of(vnkNodeGetTexts(row), [&text](const VNKNode* each) {
     const bool beside = each->box.left > text.box.right;
     const bool below = each->base < text.base && each->box.right > text.box.left;
@@ -233,8 +332,8 @@ bool hasLeaders(const VNKNode& row) {
 // How a page is laid out with one more row.
 class Addition {
  public:
-  Addition(DKPage* page, const std::function<const VNKNode*(const VNKPageTree& tree)>& findRow)
-      : page_(page), change_(page, [&](const VNKPageTree& tree, VNKNodeChange::Nodes& nodes) {
+  Addition(DKPage* page, const std::function<const VNKNode*(const VNKPageTree& tree)>& findRow, bool tight = true)
+      : page_(page), change_(page, tight, [&](const VNKPageTree& tree, VNKNodeChange::Nodes& nodes) {
           row_ = findRow(tree);
           return row_ && find(nodes);
         }) {}
@@ -243,99 +342,163 @@ class Addition {
 
   int Apply(VNKTreeRow& made) const {
     made = {page_};
-    describe(*row_, base_, made);
-    if (const int error = copyAll(page_, findLooks(*model_), vnkNodeGetBase(*model_, true) - base_)) return error;
-    if (rule_)
-      if (const int error = copyAll(page_, findLooks(*rule_), pitch_)) return error;
-    for (const auto& [visual, down] : lines_)
-      if (const int error = copyAll(page_, {visual}, down)) return error;
+    describe(*like_, base_, made);
+    for (const Copy& each : copies_)
+      if (const int error = copy(page_, each)) return error;
     change_.Move();
-    const double edge = row_->box.bottom;
-    return vnkPageMendStripes(page_, rectCentre(row_->box), std::array{edge, edge - pitch_});
+    return vnkPageMendStripes(page_, {rectCentre(row_->box).x, edge_ + 1}, std::array{edge_, edge_ - down_});
   }
 
  private:
   bool find(VNKNodeChange::Nodes& nodes) {
-    lines_.clear();
-    if (const VNKNode* table = vnkNodeFindTable(*row_); table && vnkNodeFindRuledRow(*vnkNodeGetTexts(*row_).front()))
-      return findInTable(*table, nodes);
-    if (!vnkTreeKnowsRow(*row_)) return false;
-    model_ = &findModel(*row_);
-    pitch_ = vnkRowGetPitch(*model_).value_or(0);
-    const VNKTreeList list = vnkRowGetList(*row_);
-    // Where all rows of a table have several lines, nothing tells how high one with a single line is.
-    if (pitch_ <= 0 || (list.columns.size() > 1 && !vnkRowHasOneLine(*model_))) return false;
-    base_ = vnkNodeGetBase(*row_, false) - pitch_;
-    const auto& kids = row_->up->kids;
-    const std::size_t place = row_->PlaceInUp();
-    const auto isRule = [&kids](std::size_t at) { return at < kids.size() && vnkIsLevelRule(*kids[at]); };
-    const bool joined = place > 0 && vnkNodeIsLike(*row_, *kids[place - 1]);  // then a line below ends the list
-    rule_ = nullptr;
-    if (isRule(place + 1) && !joined)
-      rule_ = kids[place + 1].get();
-    else if (place > 1 && isRule(place - 1) && vnkNodeIsLike(*row_, *kids[place - 2]))
-      rule_ = kids[place - 1].get();
-    nodes.moves.Grow(rule_ && rule_->box.top < row_->box.top ? *rule_ : *row_, pitch_);
-    noteLine(list, nodes);
+    copies_.clear();
+    const VNKNode* items = vnkRowFindItems(*row_);
+    like_ = items ? items : row_;
+    model_ = &findModel(*like_);
+    const VNKNode* table = vnkNodeFindTable(*row_);
+    const VNKTreeList list = vnkRowGetList(*like_);
+    if (list.columns.empty()) return false;
+    const bool ruled = table && !isWithinCell(*row_) && vnkNodeFindRuledRow(*vnkNodeGetTexts(*row_).front());
+    if (!(ruled ? findInTable(*table, nodes) : findInList(list, nodes))) return false;
+    const VNKTreeCell& cell = list.columns.front().cells.front();
+    nodes.line = {nullptr, 0, base_, cell.size, cell.box.left, cell.box.right, true};
     return true;
   }
 
-  void noteLine(const VNKTreeList& list, VNKNodeChange::Nodes& nodes) const {
-    const VNKTreeCell& cell = list.columns.front().cells.front();
-    nodes.line = {nullptr, 0, base_, cell.size, cell.box.left, cell.box.right, true};
+  // From the first line of the model to its last one, unless something else makes it as high.
+  double findLower() const {
+    const double size = vnkNodeGetTexts(*model_).front()->size;
+    bool isHigh = false;
+    vnkNodeForEach(*model_, [&](const VNKNode& node) {
+      isHigh |= node.kind == VNKNodeKind::Drawn && node.box.width() > size && node.box.height() > 2 * size;
+    });
+    return isHigh ? 0 : vnkNodeGetBase(*model_, true) - vnkNodeGetBase(*model_, false);
+  }
+
+  void addLooks(const VNKNode& node, double down, double lower) {
+    for (DKVisual* each : findLooks(node)) {
+      const bool around = each->kind == DKVisualKind::Path && each->bbox.height() > 2 * lower;
+      copies_.push_back({each, down, around ? lower : 0});
+    }
+  }
+
+  bool findInList(const VNKTreeList& list, VNKNodeChange::Nodes& nodes) {
+    const double pitch = vnkRowGetPitch(*model_).value_or(0);
+    if (pitch <= 0) return false;
+    const VNKNode& end = vnkRowGetEnd(*row_);
+    const auto& kids = row_->up->kids;
+    const std::size_t place = end.PlaceInUp();
+    const double lower = findLower(), lines = vnkNodeGetBase(*model_, true) - vnkNodeGetBase(*model_, false);
+    down_ = pitch + lines - lower;
+    base_ = like_ == row_ ? vnkNodeGetBase(end, false) - pitch : vnkNodeGetBase(*like_, true);
+    addLooks(*model_, vnkNodeGetBase(*model_, true) - base_, lower);
+    const auto isRule = [&kids](std::size_t at) { return at < kids.size() && vnkIsLevelRule(*kids[at]); };
+    const bool joined = place > 0 && vnkNodeIsLike(*row_, *kids[place - 1]);  // then a line below ends the list
+    const VNKNode* rule = nullptr;
+    if (isRule(place + 1) && !joined)
+      rule = kids[place + 1].get();
+    else if (place > 1 && isRule(place - 1) && vnkNodeIsLike(*row_, *kids[place - 2]))
+      rule = kids[place - 1].get();
+    if (like_ != row_) {
+      rule = kids[like_->PlaceInUp() - 1].get();
+      nodes.moves.Grow(*rule, down_);
+    } else {
+      nodes.moves.Grow(rule && rule->box.top < end.box.top ? *rule : end, down_);
+      if (rule)
+        vnkNodeForEach(*rule, [this](const VNKNode& node) {
+          for (DKVisual* each : node.visuals) copies_.push_back({each, down_});
+        });
+      findLinesWithin(end);
+    }
+    findEdge(list, end);
+    return true;
+  }
+
+  // Lines between the rows that are part of a larger path.
+  void findLinesWithin(const VNKNode& end) {
+    const auto& kids = row_->up->kids;
+    const std::size_t first = row_->PlaceInUp(), last = end.PlaceInUp();
+    const double above = first > 0 ? kids[first - 1]->box.bottom : row_->box.top;
+    const double below = last + 1 < kids.size() ? kids[last + 1]->box.top : end.box.bottom - down_;
+    for (const VNKNode* up = row_->up; up->up; up = up->up)
+      for (DKVisual* each : up->visuals) {
+        if (!hasLinesWithin(each)) continue;
+        const std::vector<double> next = findLevelsWithin(each, end.box.bottom, below);
+        const std::vector<double> before = findLevelsWithin(each, above, row_->box.top);
+        if (last + 1 < kids.size() && !next.empty())
+          copies_.push_back({each, 0, 0, next.front()});
+        else if (!before.empty())
+          copies_.push_back({each, down_, 0, before.front()});
+      }
+  }
+
+  // Where the row ends below which the new one begins, by the grounds of its list.
+  void findEdge(const VNKTreeList& list, const VNKNode& end) {
+    const auto isCard = [](const VNKNode* row) { return row->kind == VNKNodeKind::Card; };
+    const auto card = std::ranges::find_if(list.rows, isCard);
+    edge_ = end.box.bottom;
+    if (card != list.rows.end())
+      edge_ = vnkNodeGetBase(end, false) - vnkNodeGetBase(**card, false) + (*card)->box.bottom;
   }
 
   // Its row is as high as its lines stand apart. How far its texts do is more exact where lines are thick.
   bool findInTable(const VNKNode& table, VNKNodeChange::Nodes& nodes) {
     constexpr double kSame = 1.5;  // points
-    const VNKTreeList list = vnkRowGetList(*row_);
-    model_ = &findModel(*row_);
-    rule_ = nullptr;
-    if (!vnkRowHasOneLine(*model_) || list.columns.empty() || hasLeaders(*model_)) return false;
+    if (hasLeaders(*model_)) return false;
     const Rect cell = findCell(*row_, table), like = findCell(*model_, table);
     const std::optional<double> pitch = vnkRowGetPitch(*model_);
-    const bool exact = pitch && std::fabs(*pitch - like.height()) < kSame;
-    pitch_ = exact ? *pitch : like.height();
-    base_ = exact && vnkRowHasOneLine(*row_) ? vnkNodeGetBase(*row_, false) - pitch_
-                                             : cell.bottom - (like.top - vnkNodeGetBase(*model_, true));
-    findLines(table, cell, like);
-    if (lines_.empty()) return false;  // one path has all lines of the table
-    nodes.moves.AddRow(table, cell, pitch_);
-    noteLine(list, nodes);
+    const double lower = findLower();
+    const bool exact = pitch && lower == 0 && std::fabs(*pitch - like.height()) < kSame;
+    down_ = exact ? *pitch : like.height() - lower;
+    base_ = exact && like_ == row_ && vnkRowHasOneLine(*row_)
+                ? vnkNodeGetBase(*row_, false) - down_
+                : cell.bottom - (like.top - vnkNodeGetBase(*model_, true));
+    edge_ = cell.bottom;
+    findLines(table, cell, like, lower);
+    if (copies_.empty()) return false;
+    nodes.moves.AddRow(table, cell, down_);
     return true;
   }
 
   // What is drawn around the cells of a row, and the line between it and the next one. Those above sums and below names
   // are often thicker.
-  void findLines(const VNKNode& table, const Rect& cell, const Rect& like) {
+  void findLines(const VNKNode& table, const Rect& cell, const Rect& like, double lower) {
     constexpr double kSame = 1.5;  // points
-    std::vector<std::pair<DKVisual*, double>> above, below;
+    std::vector<Copy> above, below;
     double thickAbove = 0, thickBelow = 0;
-    const double high = std::fabs(pitch_ - cell.height()) < kSame ? pitch_ : cell.height();
+    const double high = std::fabs(down_ - cell.height()) < kSame ? down_ : cell.height();
     vnkNodeForEach(table, [&](const VNKNode& node) {
       for (DKVisual* each : node.visuals) {
         Rect box;
         if (each->kind == DKVisualKind::Text || !vnkGetDrawnBox(page_, each, box)) continue;
         const double level = rectCentre(box).y, thick = box.height();
-        if (thick < 2 * kSame && std::fabs(level - cell.top) < kSame)
-          above.emplace_back(each, high), thickAbove = std::max(thickAbove, thick);
-        else if (thick < 2 * kSame && std::fabs(level - cell.bottom) < kSame)
-          below.emplace_back(each, 0), thickBelow = std::max(thickBelow, thick);
-        else if (std::fabs(box.top - like.top) < kSame && std::fabs(box.bottom - like.bottom) < kSame)
-          lines_.emplace_back(each, like.top - cell.bottom);
+        if (thick < 2 * kSame && std::fabs(level - cell.top) < kSame) {
+          above.push_back({each, high}), thickAbove = std::max(thickAbove, thick);
+        } else if (thick < 2 * kSame && std::fabs(level - cell.bottom) < kSame) {
+          below.push_back({each, 0}), thickBelow = std::max(thickBelow, thick);
+        } else if (std::fabs(box.top - like.top) < kSame && std::fabs(box.bottom - like.bottom) < kSame) {
+          copies_.push_back({each, like.top - cell.bottom, each->kind == DKVisualKind::Path ? lower : 0});
+        } else if (hasLinesWithin(each)) {
+          for (const double line : findLevelsWithin(each, cell.top + kSame, cell.top - kSame))
+            above.push_back({each, high, 0, line});
+          for (const double line : findLevelsWithin(each, cell.bottom + kSame, cell.bottom - kSame))
+            below.push_back({each, 0, 0, line});
+        }
       }
     });
     const Rect& all = table.table->box;
     const bool isFirst = cell.top > all.top - kSame, isLast = cell.bottom < all.bottom + kSame;
     const bool asBelow = isFirst || (!isLast && thickBelow < thickAbove);
-    std::ranges::copy(asBelow ? below : above, std::back_inserter(lines_));
+    std::ranges::copy(asBelow ? below : above, std::back_inserter(copies_));
   }
 
   DKPage* page_;
-  const VNKNode *row_ = nullptr, *model_ = nullptr;
-  const VNKNode* rule_ = nullptr;                      ///< between the rows
-  std::vector<std::pair<DKVisual*, double>> lines_{};  ///< of a ruled table, and how far down their copies are
-  double pitch_ = 0, base_ = 0;
+  const VNKNode* row_ = nullptr;    ///< below which the new one comes
+  const VNKNode* like_ = nullptr;   ///< itself, or the first row below the names of columns
+  const VNKNode* model_ = nullptr;  ///< one of their list with a single line, if any has
+  std::vector<Copy> copies_{};
+  double down_ = 0, base_ = 0;  ///< how far what is below goes down, and where its texts stand
+  double edge_ = 0;             ///< between the two rows
   VNKNodeChange change_;
 };
 
@@ -350,7 +513,7 @@ bool vnkEndsTreeRow(const DKTLSelection& caret, Point at) {
   const bool known = dkTLLabelEnd(story, para) > dkTLParaStart(story, para);
   const auto findEnded = [at, known](const VNKPageTree& tree) {
     const VNKNode* text = findText(tree, at);
-    const VNKNode* row = text && !vnkNodeFindTable(*text) ? vnkNodeFindRow(*text, !known) : nullptr;
+    const VNKNode* row = findRow(text, !known);
     return row && endsRow(*text, *row) ? row : nullptr;
   };
   return Addition(page, findEnded).IsSound();
@@ -358,7 +521,7 @@ bool vnkEndsTreeRow(const DKTLSelection& caret, Point at) {
 
 std::optional<VNKTreeRow> vnkFindTreeRow(DKPage* page, Point above, double base) {
   const VNKPageTree tree = vnkPageMakeTree(page);
-  const VNKNode* row = findRow(tree, above);
+  const VNKNode* row = findRow(findText(tree, above));
   if (!row) return {};
   VNKTreeRow now{page};
   describe(*row, base, now);
@@ -366,11 +529,12 @@ std::optional<VNKTreeRow> vnkFindTreeRow(DKPage* page, Point above, double base)
 }
 
 bool vnkPageTakesTreeRow(DKPage* page, Point at) {
-  return Addition(page, [at](const VNKPageTree& tree) { return findRow(tree, at); }).IsSound();
+  return Addition(page, [at](const VNKPageTree& tree) { return findRow(findText(tree, at)); }).IsSound();
 }
 
-int vnkPageAddTreeRow(DKPage* page, Point at, VNKTreeRow& made) {
-  const Addition addition(page, [at](const VNKPageTree& tree) { return findRow(tree, at); });
+int vnkPageAddTreeRow(DKPage* page, Point at, VNKTreeRow& made, bool tight) {
+  const Addition addition(
+      page, [at](const VNKPageTree& tree) { return findRow(findText(tree, at)); }, tight);
   return addition.IsSound() ? addition.Apply(made) : vnkErrorSet(VNK_NOT_IN_SCOPE);
 }
 

@@ -26,7 +26,8 @@ bool vnkEndsTreeRow(const DKTLSelection& caret, Point at);
 /// Whether there is a row at a place, and room for one more.
 bool vnkPageTakesTreeRow(DKPage* page, Point at);
 /// Makes a row below the one at a place. Returns VNK_NOT_IN_SCOPE, with nothing changed, where none is.
-int vnkPageAddTreeRow(DKPage* page, Point at, VNKTreeRow& made);
+/// `tight`: the page may end with as little white as printers need.
+int vnkPageAddTreeRow(DKPage* page, Point at, VNKTreeRow& made, bool tight);
 /// A long text in the first cells of such a row may have made their columns wider, and moved the others: where its
 /// cells are now, below the text at a place. None where it is no row any more.
 std::optional<VNKTreeRow> vnkFindTreeRow(DKPage* page, Point above, double base);

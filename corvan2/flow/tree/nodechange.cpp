@@ -10,11 +10,10 @@
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
 
-VNKNodeChange::VNKNodeChange(DKPage* page, const Find& find) : page_(page) {
-  if (!vnkPageIsSheet(page)) return;
+VNKNodeChange::VNKNodeChange(DKPage* page, bool tight, const Find& find) : page_(page) {
   flows_ = vnkDocHasStrip(page->doc) && !vnkPageIsSlide(*vnkPageRead(page)) &&
            vnkStripFind([&](int pages) { return findOnPages(find, pages); });
-  sound_ = flows_ || findOnPage(find);
+  sound_ = flows_ || findOnPage(find, tight);
 }
 
 VNKStripFound VNKNodeChange::findOnPages(const Find& find, int pages) {
@@ -39,17 +38,23 @@ VNKStripFound VNKNodeChange::findOnPages(const Find& find, int pages) {
   return vnkStripCanMove(*strip_, gone_) ? VNKStripFound::Places : VNKStripFound::Nothing;
 }
 
-bool VNKNodeChange::findOnPage(const Find& find) {
+bool VNKNodeChange::findOnPage(const Find& find, bool tight) {
   if (!strip_) tree_ = std::make_unique<VNKPageTree>(vnkPageMakeTree(page_));
   const VNKPageTree& tree = strip_ ? strip_->pages().front().tree : *tree_;
-  moves_.emplace(tree);
-  Nodes nodes{*moves_, {}, {}};
-  if (!find(tree, nodes)) return false;
-  gone_ = std::move(nodes.gone);
+  const double feet = !tight ? HUGE_VAL : strip_ ? strip_->feetTop() : -HUGE_VAL;
   // What follows would have to come back.
   const auto goesOn = [&](const DKVisual* each) { return strip_->GoesOn(*tree.Find(each)); };
-  if (strip_ && std::ranges::any_of(gone_, goesOn)) return false;
-  return moves_->Fits() && moves_->IsSound(gone_);
+  for (const bool squeeze : {false, true}) {
+    moves_.emplace(tree);
+    if (squeeze) moves_->Squeeze();
+    Nodes nodes{*moves_, {}, {}};
+    if (!find(tree, nodes)) return false;
+    gone_ = std::move(nodes.gone);
+    if (strip_ && std::ranges::any_of(gone_, goesOn)) return false;
+    if (moves_->Fits(feet) && moves_->IsSound(gone_)) return true;
+    if (!tight) return false;
+  }
+  return false;
 }
 
 void VNKNodeChange::Move() const {

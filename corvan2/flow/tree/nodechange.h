@@ -22,15 +22,15 @@ class VNKNodeChange {
   /// Asked for the tree of the page, perhaps more than once. False where nothing can change.
   using Find = std::function<bool(const VNKPageTree& tree, Nodes& nodes)>;
 
-  /// Finds places for all, and changes nothing.
-  VNKNodeChange(DKPage* page, const Find& find);
+  /// Finds places for all, and changes nothing. `tight`: see VNKTreeMoves::Fits.
+  VNKNodeChange(DKPage* page, bool tight, const Find& find);
   bool IsSound() const { return sound_; }
   /// Brings all there, but for what goes.
   void Move() const;
 
  private:
   VNKStripFound findOnPages(const Find& find, int pages);
-  bool findOnPage(const Find& find);
+  bool findOnPage(const Find& find, bool tight);
 
   DKPage* page_;
   std::unique_ptr<VNKPageStrip> strip_;

@@ -62,8 +62,9 @@ class VNKPageStrip {
   int FindPage(const DKPage* page) const;
   /// Whether a text of the first page goes on, there or on the next one. Those in boxes don't.
   bool GoesOn(const VNKNode& text) const;
-  double top() const { return top_; }    ///< where text begins on its pages
-  double foot() const { return foot_; }  ///< and has to end
+  double top() const { return top_; }          ///< where text begins on its pages
+  double foot() const { return foot_; }        ///< and has to end
+  double feetTop() const { return feetTop_; }  ///< of what stands below the text of all pages
   /// Whether the cut is known. Asked first.
   bool Learn();
 
@@ -120,7 +121,7 @@ class VNKPageStrip {
   bool browser_ = false;   ///< its program parts titles from their text
   VNKStripHabits habits_;  ///< of its program
   double top_ = 0, foot_ = 0, leading_ = 1.2;
-  double feetTop_ = -HUGE_VAL;     ///< of what stands below the text of all pages
+  double feetTop_ = -HUGE_VAL;
   double line_ = 0, spacing_ = 0;  ///< of most text
   struct {
     double base = HUGE_VAL, size = 0;

@@ -123,8 +123,9 @@ double findHeight(const Run& run) {
 class Removal {
  public:
   Removal(DKPage* page, const Texts& texts)
-      : page_(page),
-        change_(page, [&](const VNKPageTree& tree, VNKNodeChange::Nodes& nodes) { return find(tree, texts, nodes); }) {}
+      : page_(page), change_(page, false, [&](const VNKPageTree& tree, VNKNodeChange::Nodes& nodes) {
+          return find(tree, texts, nodes);
+        }) {}
 
   bool IsSound() const { return change_.IsSound(); }
 
@@ -146,7 +147,7 @@ class Removal {
  private:
   bool find(const VNKPageTree& tree, const Texts& texts, VNKNodeChange::Nodes& nodes) {
     Run run;
-    if (vnkPageKeepsPlaces(page_) || !findRun(tree, texts, run)) return false;
+    if (!vnkPageIsSheet(page_) || vnkPageKeepsPlaces(page_) || !findRun(tree, texts, run)) return false;
     takeRule(run);
     if (run.first == 0 && run.end == run.stack->kids.size()) return false;
     nodes.moves.Grow(run.At(run.end - 1), -findHeight(run));

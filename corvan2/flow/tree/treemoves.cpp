@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr double kSame = 2;  // points
+constexpr double kSame = 2, kLeastMargin = 12;  // points
 
 bool isUprightRule(const VNKNode& node) {
   return node.kind == VNKNodeKind::Drawn && node.box.width() < 6 && node.box.height() > 3 * node.box.width();
@@ -125,8 +125,8 @@ bool isInRowWithLevelFeet(const VNKNode& stack) {
 }  // namespace
 
 VNKTreeMoves::VNKTreeMoves(const VNKPageTree& tree, std::optional<double> cut) : tree_(&tree), cut_(cut) {
-  constexpr double kLeastMargin = 12, kMostMargin = 60;  // points
-  constexpr double kFeet = 0.25;                         // of the paper
+  constexpr double kMostMargin = 60;  // points
+  constexpr double kFeet = 0.25;      // of the paper
   const Rect& paper = tree.root->box;
   Rect all = paper;
   bool any = false;
@@ -206,6 +206,12 @@ std::size_t VNKTreeMoves::findWhite(const VNKNode& stack, std::size_t from, doub
   return stack.kids.size();
 }
 
+// Whether nothing but text stands above the last line of a stack. Else that may close a table of its own.
+static bool isCell(const VNKNode& stack) {
+  return std::all_of(stack.kids.begin(), stack.kids.end() - 1,
+                     [](const auto& kid) { return kid->kind == VNKNodeKind::Text; });
+}
+
 // Grounds and lines of cells that end with their row, also of empty ones.
 void VNKTreeMoves::lengthenFoot(const VNKNode& node, const VNKNode& row, double by) {
   if (std::fabs(node.box.bottom - row.box.bottom) >= kSame) return;
@@ -217,7 +223,7 @@ void VNKTreeMoves::lengthenFoot(const VNKNode& node, const VNKNode& row, double 
     Shift(node, by);
   else if (node.kind == VNKNodeKind::Row || node.kind == VNKNodeKind::Heap)
     for (const auto& kid : node.kids) lengthenFoot(*kid, row, by);
-  else if (node.kind == VNKNodeKind::Stack && isLevelRule(*node.kids.back()))
+  else if (node.kind == VNKNodeKind::Stack && isLevelRule(*node.kids.back()) && isCell(node))
     Shift(*node.kids.back(), by);
 }
 
@@ -263,7 +269,8 @@ double VNKTreeMoves::growRow(const VNKNode& row, const VNKNode& node, double by,
   if (isInMiddle(row)) return grown;
   for (const auto& kid : row.kids) {
     if (level) Shift(*contentOf(*kid).kids.back(), grown);
-    const bool moved = kid.get() == &node && kid->kind == VNKNodeKind::Stack && isLevelRule(*kid->kids.back());
+    const bool moved = kid.get() == &node && (kid->kind == VNKNodeKind::Row || kid->kind == VNKNodeKind::Heap ||
+                                              (kid->kind == VNKNodeKind::Stack && isLevelRule(*kid->kids.back())));
     const bool own = kid.get() == &node && kid->kind == VNKNodeKind::Card;
     if (even && own) {
       lengthen(*kid, isGrown ? grown - by : grown);
@@ -271,12 +278,36 @@ double VNKTreeMoves::growRow(const VNKNode& row, const VNKNode& node, double by,
     } else if (even && std::fabs(kid->box.bottom - row.box.bottom) < kSame) {
       lengthenFoot(*kid, row, moved ? grown - by : grown);
       if (kid->kind == VNKNodeKind::Card && hasMiddle(*kid, tight)) Shift(contentOf(*kid), grown / 2);
-    } else if (kid.get() != &node && row.box.height() > 1.6 * kid->box.height() && row.box.top - kid->box.top > kSame &&
+    } else if (kid.get() != &node && !isUprightRule(*kid) && row.box.height() > 1.6 * kid->box.height() &&
+               row.box.top - kid->box.top > kSame &&
                std::fabs(rectCentre(kid->box).y - rectCentre(row.box).y) < kSame) {
       Shift(*kid, grown / 2);
     }
   }
   return grown;
+}
+
+// Some programs draw the lines beside a table anew for each row: those below a text that has grown go along.
+void VNKTreeMoves::growPieces(const VNKNode& row, double by, const Rect& from) {
+  constexpr double kSamePlace = 0.5;  // points
+  for (const auto& kid : row.kids) {
+    const Rect& box = kid->box;
+    const auto isBesideText = [&](const auto& other) {
+      return isUprightRule(*other) && std::fabs(other->box.left - box.left) < kSamePlace &&
+             other->box.top > rectCentre(from).y && other->box.bottom < rectCentre(from).y;
+    };
+    if (!isUprightRule(*kid) || std::ranges::none_of(row.kids, isBesideText)) continue;
+    if (box.top < from.bottom + kSame)
+      Shift(*kid, by);
+    else if (box.bottom < from.bottom + kSame)
+      lengthen(*kid, by);
+  }
+}
+
+static double whiteToGive(const VNKNode& above, const VNKNode& below) {
+  constexpr double kPart = 0.5, kLeast = 5;  // points
+  const double white = above.box.bottom - below.box.top;
+  return white < kLeast || vnkNodeIsLike(above, below) ? 0 : kPart * white;
 }
 
 void VNKTreeMoves::Grow(const VNKNode& from, double by) {
@@ -293,6 +324,7 @@ void VNKTreeMoves::Grow(const VNKNode& from, double by) {
       const bool level = begin < up.kids.size() && isInRowWithLevelFeet(up);
       const std::size_t foot = level ? up.kids.size() - 1 : std::min(findFoot(up, begin, by), findWhite(up, begin, by));
       for (std::size_t i = begin; i < foot; ++i) {
+        if (squeezes_) by -= std::clamp(whiteToGive(*up.kids[i - 1], *up.kids[i]), 0.0, std::max(by, 0.0));
         Shift(*up.kids[i], by);
         if (!takesWhite_ || !canSpare(*up.kids[i], by)) continue;
         lengthen(*up.kids[i], -by);  // its foot stays
@@ -300,15 +332,17 @@ void VNKTreeMoves::Grow(const VNKNode& from, double by) {
       }
       if (foot < up.kids.size() && !level) return;
     } else {
+      growPieces(up, by, from.box);
       by = growRow(up, *node, by, node == &from);
     }
   }
 }
 
-bool VNKTreeMoves::Fits() const {
-  return cut_ || std::ranges::all_of(down_, [this](const auto& each) {
+bool VNKTreeMoves::Fits(double feet) const {
+  const double foot = std::min(foot_, std::max(tree_->root->box.bottom + kLeastMargin, feet));
+  return cut_ || std::ranges::all_of(down_, [this, foot](const auto& each) {
            const auto& [node, down] = each;
-           return down <= 0 || boxOf(*node).bottom > std::min(foot_, node->box.bottom) - kSame;
+           return down <= 0 || boxOf(*node).bottom > std::min(foot, node->box.bottom) - kSame;
          });
 }
 

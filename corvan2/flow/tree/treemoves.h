@@ -5,6 +5,7 @@
 // does what stands by itself at its foot.
 #pragma once
 
+#include <cmath>
 #include <optional>
 #include <unordered_map>
 #include <unordered_set>
@@ -42,6 +43,8 @@ class VNKTreeMoves {
 
   /// What gets higher takes wide white below it, and what stands beyond that stays. Asked first.
   void TakeWhite() { takesWhite_ = true; }
+  /// White between things that aren't alike gives up to half of itself. Asked first.
+  void Squeeze() { squeezes_ = true; }
   /// A node is so much higher than it was; less than 0: lower.
   void Grow(const VNKNode& node, double by);
   /// The same for a text, which may stand in a ruled table. `begins`: a paragraph below it, which is a row of its own
@@ -59,8 +62,9 @@ class VNKTreeMoves {
   const DKMatrix& turn() const { return tree_->turn; }
   /// Whether something can be seen on the page.
   bool Knows(const DKVisual* visual) const { return tree_->Find(visual) != nullptr; }
-  /// Whether all that moves has room above the foot of the page.
-  bool Fits() const;
+  /// Whether all that moves has room above the foot of the page. `feet`: or above what has its place there, with as
+  /// little white as printers need.
+  bool Fits(double feet = HUGE_VAL) const;
   /// Whether no text comes to lie on another or under a line, and drawn things that touch go on doing so. Whoever moves
   /// `own` texts asks for them, too.
   bool IsSound(const std::unordered_set<const DKVisual*>& own = {}) const;
@@ -90,6 +94,7 @@ class VNKTreeMoves {
   double growTable(const VNKNode& table, const VNKNode& edited, double by);
   bool endsWithRow(const VNKNode& card) const;
   double growRow(const VNKNode& row, const VNKNode& node, double by, bool isGrown);
+  void growPieces(const VNKNode& row, double by, const Rect& from);
   void lengthen(const VNKNode& node, double by, std::optional<double> at = {});
   bool endsAtPage(const VNKNode& card) const;
   std::size_t findFoot(const VNKNode& stack, std::size_t from, double by) const;
@@ -98,7 +103,7 @@ class VNKTreeMoves {
   const VNKPageTree* tree_;
   std::optional<double> cut_;
   double foot_;  ///< of what a page may hold
-  bool takesWhite_ = false;
+  bool takesWhite_ = false, squeezes_ = false;
   std::unordered_map<const VNKNode*, double> down_;
   std::unordered_map<const VNKNode*, std::vector<Longer>> longer_;
 };

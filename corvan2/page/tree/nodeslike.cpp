@@ -4,6 +4,8 @@
 #include <cmath>
 
 #include "dkd/font/dkfontnames.h"
+#include "dkd/visual/dktextchars.h"
+#include "global/ichartype.h"
 
 std::vector<const VNKNode*> vnkNodeGetTexts(const VNKNode& node) {
   std::vector<const VNKNode*> texts;
@@ -55,6 +57,18 @@ bool vnkTextIsBold(const VNKNode& text) {
   const DKVisual* first = text.visuals.front();
   return first->kind == DKVisualKind::Text &&
          dkFontStyleIsBold(dkFontGetStyleCode(static_cast<const DKText*>(first)->font));
+}
+
+bool vnkTextIsNumber(const VNKNode& text) {
+  int digits = 0, letters = 0;
+  for (const DKVisual* each : text.visuals) {
+    if (each->kind != DKVisualKind::Text) continue;
+    dkTextForEachChar(static_cast<const DKText*>(each), [&](const DKPlacedChar& c) {
+      for (const ichar letter : dkTextOfCode(static_cast<const DKText*>(each)->font, c.code, c.length))
+        (vnkIsDigit(letter) ? digits : letters) += vnkIsAlnum(letter);
+    });
+  }
+  return digits > letters;
 }
 
 // Those that look the same tell more than those that only stand and are as large.

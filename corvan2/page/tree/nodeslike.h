@@ -4,7 +4,7 @@
 #include <optional>
 #include <vector>
 
-#include "corvan2/page/tree/pagetree.h"
+#include "corvan2/page/tree/pagenode.h"
 
 /// All texts of a node from top to bottom and from left to right.
 std::vector<const VNKNode*> vnkNodeGetTexts(const VNKNode& node);
@@ -22,6 +22,8 @@ bool vnkNodeIsLike(const VNKNode& node, const VNKNode& other);
 const VNKNode* vnkNodeFindLike(const VNKNode& node, bool below);
 
 bool vnkTextIsBold(const VNKNode& text);
+/// Whether it has more digits than letters.
+bool vnkTextIsNumber(const VNKNode& text);
 
 /// How far below a paragraph, which has these lines, others like it begin. None where nothing beside it is.
 std::optional<double> vnkNodeGetPitch(const VNKNode& first, const VNKNode& last);

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "corvan2/page/basics/rules.h"
+#include "corvan2/page/tree/drawnlists.h"
 #include "corvan2/page/tree/textpieces.h"
 #include "dkd/document/dkpage.h"
 
@@ -285,6 +286,29 @@ void joinColumns(Groups& bands) {
   }
 }
 
+// Lines right below a band that leave a strip of white close its columns, each by itself.
+void joinFeet(Groups& bands) {
+  constexpr double kWhite = 4;  // points
+  const auto areFeet = [](const Nodes& band, const Nodes& next) {
+    double foot = HUGE_VAL, right = HUGE_VAL, white = 0;
+    for (const Node& node : band) foot = std::min(foot, node->box.bottom);
+    std::vector<const VNKNode*> rules;
+    for (const Node& node : next) rules.push_back(node.get());
+    std::ranges::sort(rules, {}, [](const VNKNode* rule) { return rule->box.left; });
+    for (const VNKNode* rule : rules) {
+      if (!isRule(*rule) || rule->box.top < foot - kOver) return false;
+      white = std::max(white, rule->box.left - right);
+      right = right == HUGE_VAL ? rule->box.right : std::max(right, rule->box.right);
+    }
+    return white > kWhite;
+  };
+  for (std::size_t i = 0; i + 1 < bands.size(); ++i) {
+    if (bands[i].size() < 2 || !areFeet(bands[i], bands[i + 1])) continue;
+    std::ranges::move(bands[i + 1], std::back_inserter(bands[i]));
+    bands.erase(bands.begin() + static_cast<std::ptrdiff_t>(i) + 1);
+  }
+}
+
 Nodes gather(Groups groups) {
   Nodes nodes;
   for (Nodes& group : groups) std::ranges::move(group, std::back_inserter(nodes));
@@ -412,7 +436,7 @@ void takeEdges(VNKNode& box, Nodes& things) {
   std::erase(things, nullptr);
 }
 
-Node lay(Nodes nodes);
+Node lay(Nodes nodes, const std::vector<Rect>& rules);
 
 // Columns that were drawn in turns hold several rows, without lines between all their cells.
 Groups joinTurns(std::map<std::ptrdiff_t, Nodes> columns) {
@@ -430,7 +454,7 @@ Groups joinTurns(std::map<std::ptrdiff_t, Nodes> columns) {
 }
 
 // The rows of a table whose cells lines part on all sides.
-Node layCells(Nodes nodes, const std::vector<double>& uprights) {
+Node layCells(Nodes nodes, const std::vector<double>& uprights, const std::vector<Rect>& lines) {
   constexpr double kAll = 0.9;
   Rect all = nodes.front()->box;
   for (const Node& node : nodes) all = rectUnion(all, node->box);
@@ -442,7 +466,7 @@ Node layCells(Nodes nodes, const std::vector<double>& uprights) {
   nodes.erase(rest.begin(), rest.end());
   if (rules.empty() || nodes.empty()) {
     std::ranges::move(rules, std::back_inserter(nodes));
-    return lay(std::move(nodes));
+    return lay(std::move(nodes), lines);
   }
   std::ranges::sort(rules, std::greater<>(), [](const Node& rule) { return rule->box.top; });
   std::vector<std::map<std::ptrdiff_t, Nodes>> rows(rules.size() + 1);  // by column
@@ -455,7 +479,7 @@ Node layCells(Nodes nodes, const std::vector<double>& uprights) {
   Node table = makeNode(VNKNodeKind::Stack, {});
   for (std::size_t i = 0; i < rows.size(); ++i) {
     Node row = makeNode(VNKNodeKind::Row, {});
-    for (Nodes& cell : joinTurns(std::move(rows[i]))) add(*row, lay(std::move(cell)));
+    for (Nodes& cell : joinTurns(std::move(rows[i]))) add(*row, lay(std::move(cell), lines));
     if (row->kids.size() == 1)
       add(*table, std::move(row->kids.front()));
     else if (!row->kids.empty())
@@ -467,7 +491,7 @@ Node layCells(Nodes nodes, const std::vector<double>& uprights) {
 
 // Two lines that stand beside several texts alike are the sides of their box, beside other columns. More of them part
 // the cells of a table, and so do those beside which texts were drawn in between.
-void joinSides(Groups& columns) {
+void joinSides(Groups& columns, const std::vector<Rect>& rules) {
   constexpr double kSame = 1.5;  // points
   const auto isSide = [](const Nodes& column) {
     return column.size() == 1 && column.front()->kind == VNKNodeKind::Drawn &&
@@ -496,7 +520,7 @@ void joinSides(Groups& columns) {
     }
     std::ranges::copy(columns[i + 2].front()->visuals, std::back_inserter(box->visuals));
     box->kind = VNKNodeKind::Card;
-    add(*box, lay(std::move(columns[i + 1])));
+    add(*box, lay(std::move(columns[i + 1]), rules));
     box->box = sides;
     columns[i].front() = std::move(box);
     const auto next = columns.begin() + static_cast<std::ptrdiff_t>(i) + 1;
@@ -504,11 +528,30 @@ void joinSides(Groups& columns) {
   }
 }
 
-Node lay(Nodes nodes) {
+// Lists beside each other may be drawn line by line, as the rows of a table are.
+Groups partLists(Groups& bands, const std::vector<Rect>& rules) {
+  std::vector<VNKBand> all(bands.size());
+  for (std::size_t i = 0; i < bands.size(); ++i)
+    for (const Node& node : bands[i]) {
+      if (!node->HasText() && !isRule(*node)) return {};
+      all[i].push_back(node.get());
+    }
+  const std::vector<double> cuts = vnkBandsFindLists(all, rules);
+  if (cuts.empty()) return {};
+  Groups lists(cuts.size() + 1);
+  for (Nodes& band : bands)
+    for (Node& node : band) {
+      const auto list = std::ranges::upper_bound(cuts, rectCentre(node->box).x) - cuts.begin();
+      lists[static_cast<std::size_t>(list)].push_back(std::move(node));
+    }
+  return lists;
+}
+
+Node lay(Nodes nodes, const std::vector<Rect>& rules) {
   if (nodes.size() == 1) return std::move(nodes.front());
-  const auto make = [](VNKNodeKind kind, Groups& groups) {
+  const auto make = [&rules](VNKNodeKind kind, Groups& groups) {
     Node node = makeNode(kind, {});
-    for (Nodes& group : groups) add(*node, lay(std::move(group)));
+    for (Nodes& group : groups) add(*node, lay(std::move(group), rules));
     return node;
   };
   for (const bool turns : {false, true}) {
@@ -516,12 +559,17 @@ Node lay(Nodes nodes) {
       Groups groups = part(nodes, bands);
       joinAsDrawn(groups, turns);
       bands ? joinParagraphs(groups) : joinSigns(groups);
-      bands ? joinColumns(groups) : joinSides(groups);
+      bands ? joinColumns(groups) : joinSides(groups, rules);
+      if (bands) joinFeet(groups);
       if (groups.size() == 1 && groups.front().size() == 1) return std::move(groups.front().front());
       if (!bands && groups.size() > 1 && isGrid(groups)) {
         nodes = gather(std::move(groups));
         groups = part(nodes, true);
         if (groups.size() > 1) return make(VNKNodeKind::Stack, groups);
+      }
+      if (groups.size() > 1 && bands) {
+        Groups lists = partLists(groups, rules);
+        if (lists.size() > 1) return make(VNKNodeKind::Row, lists);
       }
       if (groups.size() > 1) return make(bands ? VNKNodeKind::Stack : VNKNodeKind::Row, groups);
       nodes = gather(std::move(groups));
@@ -538,7 +586,7 @@ Node lay(Nodes nodes) {
     if (between.size() == 2) takeEdges(*table, nodes);  // it is a box with a border
     if (nodes.empty()) return table;
     table->kind = VNKNodeKind::Card;
-    add(*table, layCells(std::move(nodes), between));
+    add(*table, layCells(std::move(nodes), between, rules));
     return table;
   }
   // The order tells nothing.
@@ -649,20 +697,20 @@ class Builder {
         std::ranges::copy(boxes[i]->visuals, std::back_inserter((up < boxes.size() ? boxes[up] : paper)->visuals));
         continue;
       }
-      in[up].push_back(hold(std::move(boxes[i]), std::move(in[i])));
+      in[up].push_back(hold(std::move(boxes[i]), std::move(in[i]), rules));
     }
-    if (!in.back().empty()) add(*paper, lay(std::move(in.back())));
+    if (!in.back().empty()) add(*paper, lay(std::move(in.back()), rules));
     paper->box = sheet;
     return paper;
   }
 
  private:
-  static Node hold(Node box, Nodes things) {
+  static Node hold(Node box, Nodes things, const std::vector<Rect>& rules) {
     takeEdges(*box, things);
     if (things.empty()) return box;
     box->kind = VNKNodeKind::Card;
     const Rect own = box->box;
-    add(*box, lay(std::move(things)));
+    add(*box, lay(std::move(things), rules));
     box->box = box->table ? box->table->box : own;
     return box;
   }

@@ -58,14 +58,37 @@ std::ptrdiff_t countWords(const VNKNode& row) {
   return std::ranges::count_if(readCells(row), [](const VNKTreeCell& cell) { return vnkTextSays(*cell.text); });
 }
 
-// The next one like it in its stack, with nothing but a rule between them.
+// Whether texts between two rows, from one place of their stack to another, are said of the upper one: they stand
+// closer to that.
+bool areNotes(const VNKNode& stack, std::size_t first, std::size_t end) {
+  constexpr std::size_t kMost = 4;
+  constexpr double kCloser = 1.5;
+  const auto& kids = stack.kids;
+  const bool texts =
+      std::all_of(kids.begin() + static_cast<std::ptrdiff_t>(first), kids.begin() + static_cast<std::ptrdiff_t>(end),
+                  [](const auto& kid) { return kid->kind == VNKNodeKind::Text; });
+  if (!texts || end - first > kMost) return false;
+  const double above = std::max(kids[first - 1]->box.bottom - kids[first]->box.top, 0.0);
+  return kids[end - 1]->box.bottom - kids[end]->box.top > kCloser * above + 1;
+}
+
+// The next one like it in its stack, with nothing between them but a rule and what is said of the upper one.
 const VNKNode* findNext(const VNKNode& row, bool below) {
-  const VNKNode* next = vnkNodeFindLike(row, below);
-  if (!next) return nullptr;
-  const auto [first, last] = std::minmax(row.PlaceInUp(), next->PlaceInUp());
-  for (std::size_t i = first + 1; i < last; ++i)
-    if (!vnkIsLevelRule(*row.up->kids[i])) return nullptr;
-  return next;
+  const auto& kids = row.up->kids;
+  const std::size_t place = row.PlaceInUp();
+  std::optional<std::size_t> text;  // the nearest one between them
+  for (std::size_t i = place; below ? ++i < kids.size() : i-- > 0;) {
+    if (!kids[i]->HasText() && !vnkIsLevelRule(*kids[i])) return nullptr;
+    if (!kids[i]->HasText()) continue;
+    if (vnkNodeIsLike(row, *kids[i])) {
+      if (!text) return kids[i].get();
+      const std::size_t above = std::min(place, i);
+      return areNotes(*row.up, above + 1, std::max(place, i)) ? kids[i].get() : nullptr;
+    }
+    if (row.kind != VNKNodeKind::Row || kids[i]->kind != VNKNodeKind::Text) return nullptr;
+    text = i;
+  }
+  return nullptr;
 }
 
 // Whether a row with a single text has a sign or, around its line, a ground that goes on with the next row. Boxes that
@@ -115,6 +138,21 @@ bool isBelowNames(const VNKNode& row) {
     if (std::ranges::count_if(cells, isNamed) >= kLeast) return true;
   }
   return false;
+}
+
+double whiteBetween(const VNKNode& a, const VNKNode& b) {
+  return std::max({a.box.bottom - b.box.top, b.box.bottom - a.box.top, 0.0});
+}
+
+// Those above or below a row, up to another group of rows, which clearly more white parts from these.
+void addRows(const VNKNode& row, bool below, std::vector<const VNKNode*>& rows) {
+  constexpr double kMore = 1.5, kLeast = 0.6;  // times; ems
+  const double size = vnkNodeGetTexts(row).front()->size;
+  for (const VNKNode *last = &row, *next = findNext(row, below); next; last = next, next = findNext(*next, below)) {
+    if (rows.size() > 1 && whiteBetween(*last, *next) > kMore * whiteBetween(*rows[0], *rows[1]) + kLeast * size)
+      return;
+    rows.push_back(next);
+  }
 }
 
 void addTo(std::vector<VNKTreeColumn>& columns, const VNKTreeCell& cell) {
@@ -187,6 +225,7 @@ const VNKNode* vnkNodeFindRow(const VNKNode& text, bool signs) {
   for (const VNKNode* node = &text; node->up; node = node->up) {
     if (node->up->kind != VNKNodeKind::Stack) continue;
     const std::ptrdiff_t words = countWords(*node);
+    if (words > 1 && vnkRowFindItems(*node)) return node;
     if (words == 0 || (words == 1 && !isDrawnFor(*node, signs) && !isParted(*node))) continue;
     if (words == 2 && !vnkRowHasOneLine(*node)) return nullptr;  // perhaps texts beside each other
     for (const bool below : {true, false})
@@ -210,16 +249,12 @@ const VNKNode* vnkNodeFindRuledRow(const VNKNode& text) {
   const VNKNode* table = vnkNodeFindTable(text);
   if (!table) return nullptr;
   const Rect cell = table->table->FindCell(text.box);
-  const auto isInRow = [&](const VNKNode* other) {
-    const double middle = rectCentre(other->box).y;
-    return middle > cell.bottom && middle < cell.top;
-  };
   const auto isLevel = [&](const VNKNode* other) {
     const Rect its = table->table->FindCell(other->box);
     return std::fabs(its.top - cell.top) < kSame && std::fabs(its.bottom - cell.bottom) < kSame;
   };
-  const auto all = std::ranges::count_if(vnkNodeGetTexts(*table), isInRow);
-  for (const VNKNode* node = text.up; node != table; node = node->up) {
+  const auto all = std::ranges::count_if(vnkNodeGetTexts(*table), isLevel);
+  for (const VNKNode* node = &text; node != table; node = node->up) {
     const std::vector<const VNKNode*> texts = vnkNodeGetTexts(*node);
     if (!std::ranges::all_of(texts, isLevel)) return nullptr;
     if (std::ssize(texts) == all && node->up->kind == VNKNodeKind::Stack) return node;
@@ -227,10 +262,48 @@ const VNKNode* vnkNodeFindRuledRow(const VNKNode& text) {
   return nullptr;
 }
 
+const VNKNode* vnkRowFindItems(const VNKNode& row) {
+  const auto& kids = row.up->kids;
+  const auto findBelow = [&kids](std::size_t i) -> const VNKNode* {
+    while (++i < kids.size() && vnkIsLevelRule(*kids[i])) {
+    }
+    return i < kids.size() && kids[i]->HasText() ? kids[i].get() : nullptr;
+  };
+  const auto isSame = [](const VNKNode& a, const VNKNode& b) {
+    return vnkNodeIsLike(a, b) &&
+           vnkTextIsBold(*vnkNodeGetTexts(a).front()) == vnkTextIsBold(*vnkNodeGetTexts(b).front());
+  };
+  if (row.up->kind != VNKNodeKind::Stack || countWords(row) < 2 || findNext(row, false)) return nullptr;
+  const VNKNode* first = findBelow(row.PlaceInUp());
+  const VNKNode* next = first ? findBelow(first->PlaceInUp()) : nullptr;
+  return next && isSame(*first, *next) && !isSame(row, *first) && std::abs(countWords(*first) - countWords(row)) < 2
+             ? first
+             : nullptr;
+}
+
+const VNKNode& vnkRowGetEnd(const VNKNode& row) {
+  constexpr double kSame = 2;  // points
+  const auto& kids = row.up->kids;
+  const std::size_t place = row.PlaceInUp();
+  std::size_t notes = 0;
+  if (const VNKNode* next = findNext(row, true)) {
+    for (std::size_t i = place + 1; i < next->PlaceInUp(); ++i) notes += kids[i]->HasText();
+  } else if (const VNKNode* above = findNext(row, false)) {  // the last one has as many at most
+    const auto whiteBelow = [&kids](std::size_t i) { return kids[i]->box.bottom - kids[i + 1]->box.top; };
+    const std::size_t first = above->PlaceInUp();
+    const auto isNote = [&](std::size_t i) {
+      return i < kids.size() && first + i < 2 * place && kids[i]->kind == VNKNodeKind::Text &&
+             kids[first + i - place]->kind == VNKNodeKind::Text &&
+             std::fabs(whiteBelow(i - 1) - whiteBelow(first + i - 1 - place)) < kSame;
+    };
+    while (isNote(place + notes + 1)) ++notes;
+  }
+  return *kids[place + notes];
+}
+
 VNKTreeList vnkRowGetList(const VNKNode& row) {
   VNKTreeList list{{&row}, {}};
-  for (const bool below : {true, false})
-    for (const VNKNode* like = findNext(row, below); like; like = findNext(*like, below)) list.rows.push_back(like);
+  for (const bool below : {true, false}) addRows(row, below, list.rows);
   const auto away = [&row](const VNKNode* each) { return std::fabs(each->box.top - row.box.top); };
   std::ranges::stable_sort(list.rows, {}, away);
   std::vector<std::vector<VNKTreeCell>> cells;
@@ -253,9 +326,9 @@ std::optional<double> vnkRowGetPitch(const VNKNode& row) {
     const double down = vnkNodeGetBase(above, false) - vnkNodeGetBase(below, true);
     if (down > 0 && (!pitch || down < *pitch)) pitch = down;
   };
-  const VNKNode *last = vnkNodeFindLike(row, false), *next = vnkNodeFindLike(row, true);
-  if (next) add(row, *next);
-  if (last) add(*last, row);
+  const VNKNode *last = findNext(row, false), *next = findNext(row, true);
+  if (next) add(vnkRowGetEnd(row), *next);
+  if (last) add(vnkRowGetEnd(*last), row);
   if (pitch) return pitch;
   // The only one of its kind stands as far apart as from what is next to it.
   const std::size_t place = row.PlaceInUp();

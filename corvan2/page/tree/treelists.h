@@ -42,6 +42,10 @@ const VNKNode* vnkNodeFindRow(const VNKNode& text, bool signs);
 const VNKNode* vnkNodeFindTable(const VNKNode& node);
 /// The row of a ruled table around a text, when lines part all of its cells from those of other rows.
 const VNKNode* vnkNodeFindRuledRow(const VNKNode& text);
+/// The first row of a list below one that only names its columns; nullptr below others.
+const VNKNode* vnkRowFindItems(const VNKNode& row);
+/// The last node that belongs to a row: itself, or what is said of it below it, as in others of its list.
+const VNKNode& vnkRowGetEnd(const VNKNode& row);
 /// The list of such a row. Columns that say nothing in any row are none: their signs belong to the rows.
 VNKTreeList vnkRowGetList(const VNKNode& row);
 /// From the last line of a row down to the first one of the next; none where no neighbour tells.

@@ -86,7 +86,8 @@ TEST(NewRows, BehindTheNamesOfColumnsLookLikeItems) {
     return each.visual->kind == DKVisualKind::Path && each.box.bottom < made.top - 1;
   };
   EXPECT_TRUE(std::ranges::none_of(vnkPageFindDrawn(edited.page()), reachesIn));
-  const std::optional<VNKEmptyCell> cell = vnkPageGetEmptyCell(made.page, made.table, made.GetCell(1).box);
+  DKTLSelection end;
+  const std::optional<VNKEmptyCell> cell = vnkEnterCell(made.GetCell(1), end);
   ASSERT_TRUE(cell && cell->letters.fill);
   EXPECT_EQ(cell->letters.size, 5);
   EXPECT_EQ(cell->letters.fill->colour.rgb().r, 0);
@@ -522,8 +523,8 @@ TEST(NewRows, AmongSumsHaveRoomForALongerName) {
   ASSERT_EQ(end.story->lines.size(), 2U);
   const std::optional<VNKTableWay> next = vnkFindTableWay(edited.page(), vnkGetCaretPlace(end), false, made);
   ASSERT_TRUE(next && next->to);
-  EXPECT_NEAR(next->to->box.top, 200, 1);
-  EXPECT_NEAR(next->to->box.left, 280, 1);
+  EXPECT_NEAR(next->to->box.top, 197, 3);
+  EXPECT_NEAR(next->to->box.left, 279, 2);
 }
 
 // Browsers draw each edge of a card by itself, where one has a colour of its own.

@@ -139,9 +139,10 @@ TEST(OwnRow, AListMakesRoomForARowOnce) {
   EXPECT_EQ(placeOf(edited.page(), u"5.90"), "405 667");
 }
 
-// Cards beside each other: what is below the other one stays, too, but not what runs below both.
+// Cards beside each other: what is below the other one stays, too, and so does what runs below both, as long as that
+// column reaches farther down.
 TEST(OwnRow, CardsBesideAListStay) {
-  std::string content = "0.5 w 350 600 200 120 re 50 650 280 70 re 50 560 280 75 re S BT /F 9 Tf ";
+  std::string content = "0.5 w 350 600 200 120 re S 50 650 280 70 re S 50 560 280 75 re S BT /F 9 Tf ";
   const auto add = [&content](int x, int y, const std::string& text) {
     content += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
   };
@@ -161,7 +162,7 @@ TEST(OwnRow, CardsBesideAListStay) {
   EXPECT_EQ(placeOf(edited.page(), u"Parking"), "360 649");
   EXPECT_EQ(placeOf(edited.page(), u"Bed"), "60 672");
   EXPECT_EQ(placeOf(edited.page(), u"Free cancellation"), "60 612");
-  EXPECT_EQ(placeOf(edited.page(), u"Need help"), "50 511");
+  EXPECT_EQ(placeOf(edited.page(), u"Need help"), "50 527");
 }
 
 // In labels with their values Return makes a line more of the value, until Tab follows.
@@ -900,7 +901,7 @@ TEST(OwnRow, TabMakesARowBetweenRowsOfSeveralLines) {
 
 // Charges with dots below each of them, on a card beside a box: the card grows with them, and the box stays.
 TEST(OwnRow, DotsBelowRowsMakeATable) {
-  std::string content = "0.9 0.95 1 rg 50 560 300 160 re f 0 g 0.5 w 370 640 150 80 re S ";
+  std::string content = "0.9 0.95 1 rg 50 602 300 118 re f 0 g 0.5 w 370 640 150 80 re S ";
   const auto add = [&content](int x, int y, const std::string& text) {
     content += "BT /F 9 Tf " + std::to_string(x) + " " + std::to_string(y) + " Td (" + text + ") Tj ET ";
   };
@@ -925,5 +926,5 @@ TEST(OwnRow, DotsBelowRowsMakeATable) {
   EXPECT_NE(placeOf(edited.page(), u"To pay"), total);
   const DKGroup* root = dkPageGetContent(edited.page())->root;
   EXPECT_NEAR(root->first->bbox.top, 720, 1) << "the card";
-  EXPECT_LT(root->first->bbox.bottom, 550);
+  EXPECT_NEAR(root->first->bbox.bottom, 580, 1);
 }
