@@ -33,7 +33,8 @@ namespace {
 constexpr int kDeepest = 500;
 constexpr double kSameNumber = 1e-6;
 
-const DKName kSig = dkNameCreate("Sig");
+const DKName kSig = dkNameCreate("Sig"), kData = dkNameCreate("Data"),
+             kTransformMethod = dkNameCreate("TransformMethod");
 
 bool isOneOf(DKName key, std::initializer_list<std::string_view> names) {
   return std::ranges::find(names, key->view()) != names.end();
@@ -347,6 +348,7 @@ class Comparison {
   bool equalDicts(const DKDict* a, const DKDict* b, int depth) {
     if (depth > 0 && !drawn_ && a->ref && places_.contains(a->ref)) return a->ref == b->ref;
     for (const DKDictEntry& entry : *a) {
+      if (!drawn_ && entry.key == kData && dkDictFind(a, kTransformMethod)) continue;  // a signature's whole document
       const DKObj* other = dkDictFind(b, entry.key);
       const bool drawn = entry.key == DKN.AP || entry.key == DKN.Resources;
       if (!other ? !resolve(old_, entry.value).isNull()

@@ -356,6 +356,14 @@ std::string rewritten(const std::string& file, int number, std::string_view old,
          std::to_string(file.size() + object.size()) + "\n%%EOF\n";
 }
 
+std::string changedBy(const std::string& file, const std::string& before) {
+  std::unique_ptr<DKDoc> doc;
+  DKRevisionChanges changes;
+  EXPECT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
+  EXPECT_EQ(dkDocCompareRevision(doc.get(), before.size(), changes), 0);
+  return changes.where;
+}
+
 }  // namespace
 
 // Some signing programs use the numbers again that were free.
@@ -620,14 +628,18 @@ TEST_F(Signatures, NothingHangsOnWhoDrawsIt) {
       {3, "[5 0 R]", "[5 0 R 7 0 R]", "Root/Pages/0/Annots/1"},
       {3, "[5 0 R]", "[5 0 R<</Subtype/Widget/FT/Sig/F 4/Rect[0 0 9 9]>>]", "Root/Pages/0/Annots/1"},
   };
-  for (const auto& each : cases) {
-    std::unique_ptr<DKDoc> doc;
-    const std::string other = rewritten(file, each.number, each.old, each.now, true);
-    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(other), {}, doc), 0);
-    DKRevisionChanges changes;
-    EXPECT_EQ(dkDocCompareRevision(doc.get(), file.size(), changes), 0);
-    EXPECT_EQ(changes.where, each.where) << each.now;
-  }
+  for (const auto& each : cases)
+    EXPECT_EQ(changedBy(rewritten(file, each.number, each.old, each.now, true), file), each.where) << each.now;
+}
+
+TEST_F(Signatures, TheDocumentThatASignatureNamesMayGrow) {
+  PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]>>>>");
+  pdf.Add("<</FT/Sig/T(s)/V<</Reference[<</TransformMethod/DocMDP/Data 6 0 R>>]/Reason(ok)>>>>");
+  pdf.Add("<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]>>>>");
+  const std::string file = pdf.File();
+  EXPECT_EQ(changedBy(rewritten(file, 6, "[5 0 R]", "[5 0 R 7 0 R]", true), file), "");
+  EXPECT_EQ(changedBy(rewritten(file, 5, "ok", "no", true), file), "Root/AcroForm/Fields/0");
 }
 
 // Others build a form from its XML data, and write there what people fill in.
