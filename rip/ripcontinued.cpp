@@ -222,7 +222,7 @@ class Continued : RipInk {
     if (std::abs(added.height() - size) > most || std::abs(added.bottom - sign.ink.bottom) > most) return false;
     const int height = sign.line.height();
     return std::ranges::none_of(new_, [&](const RipBox& each) {
-      const bool other = each.bottom <= sign.line.top || each.top >= sign.line.bottom;
+      const bool other = each.bottom <= added.top || each.top >= added.bottom;
       return other && each.bottom > sign.line.top - height && each.top < sign.line.bottom + height;
     });
   }

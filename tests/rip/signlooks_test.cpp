@@ -148,6 +148,8 @@ TEST(SignLooks, WordsDontGoOnBesideThem) {
       {"a little lower", page, text("1 0 0 1 92 37", "+ 9 fee"), false},
       {"with another line", page, fee + text("1 0 0 1 92 26", "a day"), false},
       {"farther away in the same row", page, text("1 0 0 1 130 40", "+ 9 fee"), false},
+      {"small print of some lines there", text("1 0 0 1 10 40", "no service"),
+       "BT /F 9 Tf 9 TL 100 49 Td (Digitally) Tj T* (Signed by) Tj T* (Bo Miller) Tj ET", true},
       {"a word before the others", text("1 0 0 1 60 40", "liable"), text("1 0 0 1 38 40", "not"), false},
       {"beside a line that runs up", upright, text("0 1 -1 0 100 46", "less"), false},
       {"across such a line", upright, text("1 0 0 1 80 46", "Bo Miller"), true},
