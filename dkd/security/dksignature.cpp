@@ -418,7 +418,7 @@ void judge(const Rules& rules, const DKRevisionChanges& changes, const std::vect
   for (const Signature& each : all) {
     if (!changes.signatures.contains(each.result.field)) continue;
     const istr signer = dkX509Describe(each.certificates.front().get()).name;
-    for (const int page : each.result.pages) signature.result.shown.push_back({signer, page});
+    for (const int page : each.result.pages) signature.result.shown.push_back({each.result.field, signer, page});
   }
   const bool filled = changes.comments || !changes.fields.empty();
   signature.result.content = filled                            ? DKSigned::Filled

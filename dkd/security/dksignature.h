@@ -34,6 +34,7 @@ struct DKLockedFields {
 /// What somebody shows who has signed later: his name, and anything else that he likes. Nobody who signed before has
 /// seen it.
 struct DKShownLater {
+  DKRef field = 0;
   istr signer;
   int page = 0;  ///< counted from 1
 };

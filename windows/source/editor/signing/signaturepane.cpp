@@ -326,12 +326,20 @@ void CSignatureView::showField(const DKSignature& signature) {
   view.EnsureRectVisible(page, marked_);
 }
 
+// What others have shown later is marked as well, by broken lines.
 void CSignatureView::paint(QPainter& painter, int page) const {
-  if (page != markedPage_ || !isVisible()) return;
+  if (!isVisible() || !tree_->currentItem()) return;
   const CTalvekSevoView& view = frame_.GetSevoView();
-  painter.setPen(QPen(view.palette().highlight().color(), 1.5));
+  const auto mark = [&](const QRectF& place, Qt::PenStyle lines) {
+    painter.setPen(QPen(view.palette().highlight().color(), 1.5, lines));
+    painter.drawRect(view.PageRectToClient(page, place).adjusted(-3, -3, 3, 3));
+  };
   painter.setBrush(Qt::NoBrush);
-  painter.drawRect(view.PageRectToClient(page, marked_).adjusted(-3, -3, 3, 3));
+  if (page == markedPage_) mark(marked_, Qt::SolidLine);
+  DKDoc* doc = GetActiveDKDoc();
+  for (const DKShownLater& later : signatures_.Get()[static_cast<std::size_t>(signature_)].shown)
+    if (const DKDict* widget = later.page == page + 1 ? widgetOf(doc, later.field) : nullptr)
+      mark(GetShownRect(dkDocGetPage(doc, page), widget), Qt::DashLine);
 }
 
 // ---- The field
