@@ -178,8 +178,8 @@ BookmarksPane::BookmarksPane(CMainFrame& frame)
       dkBookmarkSetTitle(GetActiveDKDoc(), itemOf(row), row->text(0).toStdU16String());
       return 0;
     };
-    const bool may = mayEdit();
-    if (may && edit("Rename Bookmark", rename)) return;
+    const bool may = mayEdit(), named = !row->text(0).trimmed().isEmpty();  // nobody would find it again
+    if (may && named && edit("Rename Bookmark", rename)) return;
     // The old title comes back, once the row is done, and people are told why.
     const auto restore = [this, may] {
       refresh();
