@@ -196,6 +196,9 @@ TEST_F(Pages, KeysInThePanesLeadOnOrTellWhyNot) {
 
   ASSERT_TRUE(run(Cmd::Thumbnails));
   auto* pages = frame().GetPane(Cmd::Thumbnails)->findChild<QListView*>();
+  // Select All marks the pages there, not the text of the page that is shown.
+  QTest::keyClick(pages, Qt::Key_A, Qt::ControlModifier);
+  EXPECT_EQ(pages->selectionModel()->selectedIndexes().size(), 3);
   GetRestrictions().SetWorkMode(WorkMode::Viewing);
   for (QWidget* list : {static_cast<QWidget*>(tree), static_cast<QWidget*>(pages)})
     EXPECT_TRUE(messageOf([list] { QTest::keyClick(list, Qt::Key_Delete); }).contains("current Work Mode"));

@@ -1,7 +1,8 @@
-// Lists and trees whose rows are dragged while pages are drawn.
+// Lists and trees of panes, whose rows are dragged while pages are drawn.
 #pragma once
 
 #include <QGuiApplication>
+#include <QKeyEvent>
 #include <QTimer>
 
 #include "platform/busy.h"
@@ -11,6 +12,14 @@
 template <class View>
 class CalmDrag : public View {
  protected:
+  // The key marks all rows here, not the text of the page: the Delete key that follows is for the rows, too.
+  bool event(QEvent* event) override {
+    if (event->type() == QEvent::ShortcutOverride && static_cast<QKeyEvent*>(event)->matches(QKeySequence::SelectAll)) {
+      event->accept();
+      return true;
+    }
+    return View::event(event);
+  }
   void startDrag(Qt::DropActions actions) override {
     waiting_ = CBusyScope::busy();
     if (!waiting_) return View::startDrag(actions);
