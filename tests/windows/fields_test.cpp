@@ -250,6 +250,15 @@ TEST_F(Fields, ListsOfferTheirItems) {
   EXPECT_EQ(value(Town), "Bern");
   type("o");
   EXPECT_EQ(value(Town), "Oslo") << "letters find items";
+  click(Town);
+  ASSERT_TRUE(QApplication::activePopupWidget());
+  QTest::keyClick(QApplication::activePopupWidget(), Qt::Key_End);
+  QTest::keyClick(QApplication::activePopupWidget(), Qt::Key_Tab);
+  EXPECT_FALSE(QApplication::activePopupWidget());
+  EXPECT_EQ(value(Town), "Bern") << "Tab takes the item";
+  type("x");
+  EXPECT_EQ(value(Free), "x") << "and goes on";
+  key(Qt::Key_Backspace);
   click(Free, 0.2);
   type("blue");
   EXPECT_EQ(value(Free), "blue");

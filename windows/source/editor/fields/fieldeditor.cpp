@@ -444,13 +444,20 @@ void WidgetComboField::choose(int item) {
 
 namespace {
 
-// Escape and a click beside it close it; lists leave both to others.
+// Escape and a click beside it close it, and Tab takes the item and goes on; lists leave them to others.
 class DropDownList : public QListWidget {
  public:
   using QListWidget::QListWidget;
 
  protected:
   bool event(QEvent* event) override {
+    if (event->type() == QEvent::KeyPress) {
+      const int key = static_cast<const QKeyEvent*>(event)->key();
+      if (key == Qt::Key_Tab || key == Qt::Key_Backtab) {
+        itemActivated(currentItem());
+        return QCoreApplication::sendEvent(parentWidget(), event);
+      }
+    }
     const bool beside = event->type() == QEvent::MouseButtonPress &&
                         !rect().contains(static_cast<const QMouseEvent*>(event)->position().toPoint());
     if (!beside) return QListWidget::event(event);
