@@ -61,14 +61,14 @@ std::size_t findWord(std::string_view name, const std::string_view (&words)[N], 
   return std::string::npos;
 }
 
-// A word is a style where it stands by itself; Bold and Italic are often glued to the family ("ArialBold"). Roman and
-// Book also end the names of families ("Times New Roman"): they need a hyphen, a comma or a number before them
-// ("C059Roman").
+// A word is a style where it stands by itself; Bold, Italic and Oblique are often glued to the family ("ArialBold") and
+// to each other ("Helvetica-BoldOblique"). Roman and Book also end the names of families ("Times New Roman"): they need
+// a hyphen, a comma or a number before them ("C059Roman").
 bool removeStyleWord(std::string& name) {
   for (const std::string_view word : kStyleWords) {
     const std::size_t at = stristr(name, word), end = at + word.size();
     if (at == std::string::npos || (at == 0 && end == name.size())) continue;
-    const bool glued = word.starts_with("Bold") || word == "Italic";
+    const bool glued = word.starts_with("Bold") || word == "Italic" || word == "Oblique";
     const bool inFamilies = word == "Roman" || word == "Roma" || word == "Book";
     const bool begins = at == 0 ||
                         (inFamilies ? name[at - 1] == '-' || name[at - 1] == ',' || vnkIsDigit(name[at - 1])

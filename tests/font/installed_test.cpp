@@ -72,6 +72,7 @@ TEST(FontNames, SpellingsCompare) {
       {"Bookman-Demi", "BookmanDemi", "BookmanDemi", "Regular", DKFontStyle::Bold},
       {"MinionPro-It", "MinionProIt", "MinionPro", "It", DKFontStyle::Italic},
       {"DejaVu Sans Bold Oblique", "DejaVuSansBoldOblique", "DejaVuSans", "BoldOblique", DKFontStyle::BoldItalic},
+      {"Helvetica-BoldOblique", "HelveticaBoldOblique", "Helvetica", "BoldOblique", DKFontStyle::BoldItalic},
       {"Times New Roman", "TimesNewRoman", "TimesNewRoman", "Regular", DKFontStyle::Regular},
       {"Times-Roman", "TimesRoman", "Times", "Roman", DKFontStyle::Regular},
       {"PlainSansStd-BlkCn", "PlainSansStdBlkCn", "PlainSansStdBlkCn", "Regular", DKFontStyle::Bold},
