@@ -22,6 +22,12 @@ CCustFontComboBox::CCustFontComboBox() {
   view()->setItemDelegate(new FontDelegate(this));
 }
 
+// The first letters of a name are enough, as soon as the list is there.
+void CCustFontComboBox::focusInEvent(QFocusEvent* event) {
+  fill();
+  QComboBox::focusInEvent(event);
+}
+
 void CCustFontComboBox::showPopup() {
   fill();
   setCurrentIndex(findText(currentText(), Qt::MatchFixedString));

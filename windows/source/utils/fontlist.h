@@ -24,6 +24,7 @@ class CCustFontComboBox : public QComboBox {
   static void Register();
 
  protected:
+  void focusInEvent(QFocusEvent* event) override;
   void showPopup() override;
 
  private:

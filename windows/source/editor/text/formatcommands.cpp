@@ -409,7 +409,10 @@ void FormatCommands::makeBoxes() {
 void FormatCommands::fontChosen() {
   const FontVariation choice = fonts_->GetChoice();
   DKFont* font = LoadFont(GetActiveDKDoc(), choice);
-  if (!font) return leaveBoxes();
+  if (!font) {
+    SetStatusText(translated("The font cannot be used."));
+    return leaveBoxes();
+  }
   TalvekPreferences& prefs = GetTalvekPreferences();
   (fillsForms() ? prefs.textPlusFontName : prefs.fontName) = stripSubsetTag(choice.name);
   if (fillsForms()) return leaveBoxes();
