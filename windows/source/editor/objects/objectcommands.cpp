@@ -327,9 +327,7 @@ void ObjectCommands::OnHide() {
     return 0;
   });
   tool_.Leave();
-  const QString told = translated("Hidden on the screen only; saved files still show it");
-  SetStatusText(told);
-  frame_.GetStatusBar().ClearSoon(told);
+  SetStatusText(translated("Hidden on the screen only; saved files still show it"));
 }
 
 void ObjectCommands::OnUpdateShowAll(CCmdUI& ui) {

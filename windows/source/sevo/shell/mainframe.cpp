@@ -508,10 +508,8 @@ void CMainFrame::followLink(const QString& target, bool file, bool newWindow) {
                 "chain-link tool.")
                 .arg(target);
   if (!harmless) return void(showMessage(refused));
-  const QString opening = translated("Opening Link...") + ' ' + target;
-  SetStatusText(opening);
+  SetStatusText(translated("Opening Link...") + ' ' + target);
   OpenOnDesktop(local ? QUrl::fromLocalFile(info.absoluteFilePath()) : address, refused);
-  GetStatusBar().ClearSoon(opening);
 }
 
 QStringList CMainFrame::GetRecentFiles() const {

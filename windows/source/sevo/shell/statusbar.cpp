@@ -1,16 +1,17 @@
 #include "sevo/shell/statusbar.h"
 
+#include <QCursor>
 #include <QEvent>
 #include <QLabel>
 #include <QPainter>
 #include <QStyle>
-#include <QTimer>
 #include <utility>
 
 #include "commandnames.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/security/dkprotection.h"
+#include "platform/busy.h"
 #include "platform/command.h"
 #include "platform/icons.h"
 #include "platform/lockkeys.h"
@@ -22,6 +23,7 @@
 namespace {
 
 constexpr int kShortestTime = 250;  // milliseconds that a text stands at least
+constexpr int kTimeToRead = 8000;
 constexpr char kCommand[] = "command";
 
 /// Ends a long text in dots, and shows all of it as its tip.
@@ -62,6 +64,9 @@ MainStatusBar::MainStatusBar() : security_(new QLabel), message_(new MessageLabe
     locks_[i] = addField(0, keys[i]);
     locks_[i]->setText(translated(names[i]));
   }
+  read_.callOnTimeout([this] {
+    if (!CBusyScope::busy() && QCursor::pos() != pointer_) rest();
+  });
   Refresh();
 }
 
@@ -91,6 +96,7 @@ void MainStatusBar::SetHint(const QString& hint) {
 void MainStatusBar::rest() {
   text_.clear();
   next_.clear();
+  read_.stop();
   const char* idle = GetTalvekPreferences().diagnostic ? "Diagnostic Mode" : "Ready";
   message_->setText(hint_.isEmpty() ? translated(idle) : hint_);
 }
@@ -113,14 +119,9 @@ bool MainStatusBar::SetStatusText(const QString& text) {
   text_ = text;
   message_->setText(text);
   message_->repaint();  // what follows may take long
+  read_.start(kTimeToRead);
+  pointer_ = QCursor::pos();
   return true;
-}
-
-void MainStatusBar::ClearSoon(const QString& text) {
-  constexpr int kToRead = 4000;  // milliseconds
-  QTimer::singleShot(kToRead, this, [this, text] {
-    if (text == text_) rest();
-  });
 }
 
 void MainStatusBar::ShowDocument(DKDoc* doc) {

@@ -5,6 +5,7 @@
 #include <QElapsedTimer>
 #include <QLabel>
 #include <QStatusBar>
+#include <QTimer>
 
 struct DKDoc;
 struct DKPage;
@@ -13,11 +14,8 @@ class MainStatusBar : public QStatusBar {
  public:
   MainStatusBar();
 
-  /// See the global function of this name.
+  /// See the global function of this name. The text goes after a while, unless nobody was there to read it.
   bool SetStatusText(const QString& text);
-
-  /// Takes a text away again in a few seconds, unless another one has come.
-  void ClearSoon(const QString& text);
 
   /// What is to be read while there is nothing to tell; "Ready" when empty.
   void SetHint(const QString& hint);
@@ -43,4 +41,6 @@ class MainStatusBar : public QStatusBar {
   QLabel *security_, *message_, *objectSize_, *pageLabel_, *pageSize_, *outlines_, *locks_[3];
   QString text_, next_, hint_;  ///< next_: waits until the text that is shown can have been read
   QElapsedTimer shown_;
+  QTimer read_;
+  QPoint pointer_;  ///< where the mouse was when the text came
 };
