@@ -70,34 +70,6 @@ void vnkFindTooWide(std::span<VNKBlockItem> items, const std::vector<std::size_t
   }
 }
 
-void vnkJoinCards(std::span<VNKBlockItem> items, const std::vector<std::size_t>& order) {
-  constexpr double kLeast = 36;  // points that a card is high and wide
-  const auto hasText = [&](const VNKBlockItem& card) {
-    return std::ranges::any_of(
-        order, [&](std::size_t i) { return items[i].line >= 0 && rectHasPoint(card.box, rectCentre(items[i].box)); });
-  };
-  std::vector<const VNKBlockItem*> cards;
-  for (const std::size_t i : order)
-    if (items[i].line < 0 && std::min(items[i].box.width(), items[i].box.height()) > kLeast && hasText(items[i]))
-      cards.push_back(&items[i]);
-  for (const VNKBlockItem* card : cards) {
-    std::size_t first = card->first, last = card->last;
-    Rect row = card->box;
-    bool several = false;  // in one column
-    for (const VNKBlockItem* other : cards) {
-      if (!vnkIsNear(other->box.top, card->box.top) || !vnkIsNear(other->box.bottom, card->box.bottom) ||
-          !vnkIsSameWall(other->box.width(), card->box.width()) || rectOverlapX(other->box, card->box))
-        continue;
-      several |= other->first <= card->last && card->first <= other->last;
-      first = std::min(first, other->first), last = std::max(last, other->last);
-      row = rectUnion(row, other->box);
-    }
-    if (!several || first == last) continue;
-    for (const std::size_t i : order)
-      if (rectHasPoint(row, rectCentre(items[i].box))) items[i].first = first, items[i].last = last;
-  }
-}
-
 void vnkPlaceInColumns(VNKBlockItem& item, std::span<const VNKColumnRange> columns) {
   const double middle = rectCentre(item.box).x;
   double nearest = HUGE_VAL;
@@ -110,39 +82,4 @@ void vnkPlaceInColumns(VNKBlockItem& item, std::span<const VNKColumnRange> colum
     item.first = std::min(item.first, i);
     item.last = std::max(item.last, i);
   }
-}
-
-std::vector<std::vector<std::size_t>> vnkFindInsetsAcross(const VNKPage& page, std::span<const VNKBlockItem> items,
-                                                          std::span<const VNKColumnRange> columns) {
-  constexpr double kBorder = 1;  // ems between letters and what is drawn around them
-  std::map<std::uint16_t, std::vector<std::size_t>> insets;
-  for (std::size_t i = 0; i < items.size(); ++i)
-    if (items[i].line >= 0)
-      if (const std::uint16_t inset = page.lines[static_cast<std::size_t>(items[i].line)].inset; inset > 0)
-        insets[inset].push_back(i);
-  std::vector<std::vector<std::size_t>> found;
-  for (auto& [number, inset] : insets) {
-    Rect box = items[inset.front()].box;
-    for (const std::size_t i : inset) box = rectUnion(box, items[i].box);
-    const auto crosses = [&box](const VNKColumnRange& column) {
-      return column.Overlaps(box.left, box.right, kVNKCrosses);
-    };
-    if (std::ranges::count_if(columns, crosses) < 2) continue;
-    const double border = kBorder * items[inset.front()].size;
-    rectGrow(box, border, border);
-    const auto holdsOthers = [&](const Rect& drawn) {
-      return std::ranges::any_of(items, [&](const VNKBlockItem& other) {
-        return other.line >= 0 && page.lines[static_cast<std::size_t>(other.line)].inset != number &&
-               rectHasPoint(drawn, rectCentre(other.box));
-      });
-    };
-    for (std::size_t i = 0; i < items.size(); ++i) {
-      const Rect& drawn = items[i].box;
-      if (items[i].line == -1 && drawn.top < box.top && drawn.bottom > box.bottom && rectOverlapX(drawn, box) &&
-          !holdsOthers(drawn))
-        inset.push_back(i);
-    }
-    found.push_back(std::move(inset));
-  }
-  return found;
 }

@@ -40,10 +40,5 @@ void vnkJoinTitles(std::span<VNKBlockItem> items, const std::vector<std::size_t>
 /// A formula may be too wide for its column, and so may a line of program text. It lies on the text beside it then,
 /// with the bars of its fractions; what stands across columns has its room for itself.
 void vnkFindTooWide(std::span<VNKBlockItem> items, const std::vector<std::size_t>& order);
-/// Cards in a row, of which some column has several, stand across all of these with what is on them.
-void vnkJoinCards(std::span<VNKBlockItem> items, const std::vector<std::size_t>& order);
 /// Finds the columns that a thing stands in, or the nearest one.
 void vnkPlaceInColumns(VNKBlockItem& item, std::span<const VNKColumnRange> columns);
-/// Texts that columns beside each other run around, each with what is drawn around it: they are in neither column.
-std::vector<std::vector<std::size_t>> vnkFindInsetsAcross(const VNKPage& page, std::span<const VNKBlockItem> items,
-                                                          std::span<const VNKColumnRange> columns);

@@ -24,21 +24,6 @@ bool isSideOfBox(const Rect& upright, const std::vector<Rect>& drawn) {
   });
 }
 
-// Text stands on both sides of it, or it is the last thing on the page.
-bool partsText(const VNKPage& page, const Rect& upright) {
-  constexpr int kFewest = 6;  // lines on each side
-  int before = 0, behind = 0;
-  bool last = true;
-  for (const VNKLine& line : page.lines) {
-    if (line.running || line.turn != page.mainTurn) continue;
-    last &= line.base > upright.bottom - line.size;
-    if (line.base > upright.top || line.base < upright.bottom) continue;
-    before += line.right < upright.left + kVNKRuleThin;
-    behind += line.left > upright.right - kVNKRuleThin;
-  }
-  return last || std::min(before, behind) >= kFewest;
-}
-
 }  // namespace
 
 std::vector<VNKUpright> vnkPageFindSeparators(const VNKPage& page, const std::vector<Rect>& drawn, double size,
@@ -52,7 +37,7 @@ std::vector<VNKUpright> vnkPageFindSeparators(const VNKPage& page, const std::ve
       return box.left < column.right && box.right > column.left;
     };
     return box.height() < kShortest * size || std::ranges::any_of(columns, isIn) ||
-           std::ranges::any_of(page.grids, isAround) || isSideOfBox(box, drawn) || !partsText(page, box);
+           std::ranges::any_of(page.grids, isAround) || isSideOfBox(box, drawn);
   });
   std::vector<VNKUpright> found;
   const VNKColumnRange first = columns.front(), last = columns.back();

@@ -362,17 +362,9 @@ class BlockFinder {
     }
   }
 
-  void takeInsetsOut() {
-    for (const Numbers& inset : vnkFindInsetsAcross(page_, items_, ranges_)) {
-      addBlock(inset, -1);
-      for (const std::size_t i : inset) items_[i].line = -2;
-    }
-  }
-
   void findColumns() {
     takeRunningOut();
     takeSeparatorsOut();
-    takeInsetsOut();
     // Lines that go with running heads stand beyond all else. The last line of a table may do so too, but near its
     // text.
     double top = -1e9, bottom = 1e9;
@@ -431,7 +423,6 @@ class BlockFinder {
   void cutWhereTextEnds(std::vector<std::size_t> order) {
     vnkFindTooWide(items_, order);
     keepTablesWhole(order);
-    vnkJoinCards(items_, order);
     joinLastLines(order);
     vnkJoinTitles(items_, order);
     joinNotes(order);

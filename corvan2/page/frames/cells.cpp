@@ -35,7 +35,6 @@ class CellFinder {
   void Run() {
     if (page_.galleys.size() > kMost || page_.cards) return;
     findGutters();
-    findAddresses();
     findEntries();
     std::vector<VNKGalley> result;
     for (const VNKGalley& galley : page_.galleys) {
@@ -64,28 +63,11 @@ class CellFinder {
       }
     }
     page_.galleys = std::move(result);
-    spaceRows();
   }
 
  private:
   const VNKLine& head(const VNKGalley& galley, const VNKPara& para) const {
     return page_.lines[galley.lines[para.first]];
-  }
-
-  // The last entry of a column may stand in a frame of its own, which doesn't tell how far below it the next one would
-  // stand. Those beside it do.
-  void spaceRows() {
-    for (VNKGalley& galley : page_.galleys) {
-      DKTLParaProps& props = galley.paras.back().props;
-      if (!galley.cell || galley.frame || galley.place.grid >= 0 || props.spaceAfter != 0) continue;
-      const VNKLine& line = head(galley, galley.paras.back());
-      for (const VNKGalley& other : page_.galleys) {
-        const VNKPara& beside = other.paras.back();
-        if (other.cell && other.turn == galley.turn && vnkIsSameSize(beside.props.leading, props.leading) &&
-            vnkIsAligned(head(other, beside).base, line.base, line.size))
-          props.spaceAfter = std::max(props.spaceAfter, beside.props.spaceAfter);
-      }
-    }
   }
 
   // Whether others stand beside it than beside the text above it.
@@ -159,55 +141,6 @@ class CellFinder {
           gutters_.push_back({left->turn, left->box.left, right->box.left, right->box.right});
   }
 
-  // Addresses beside each other, or what those who sign write: some lines have numbers, and others none. Cells
-  // below each other are of one kind.
-  void findAddresses() {
-    constexpr std::size_t kFewest = 3, kMost = 10, kMostBeside = 2;  // lines; the last one: other addresses
-    constexpr double kApart = 2.2;  // ems: what stands below that much white is another text
-    const auto linesOf = [&](const VNKGalley& galley) {
-      const auto isLast = [&](std::uint32_t above, std::uint32_t next) {
-        const VNKLine& line = page_.lines[above];
-        return line.base - page_.lines[next].base > kApart * line.size;
-      };
-      const auto last = std::ranges::adjacent_find(galley.lines, isLast);
-      return std::span(galley.lines.begin(), last == galley.lines.end() ? last : last + 1);
-    };
-    const auto isShort = [&](const VNKGalley& galley) {
-      const std::size_t lines = linesOf(galley).size();
-      return lines >= kFewest && lines <= kMost && galley.paras.size() > 1;
-    };
-    const auto boxOf = [this](std::span<const std::uint32_t> lines) {  // frames reach as far as there is white
-      Rect box;
-      for (const std::uint32_t i : lines) {
-        const VNKLine& line = page_.lines[i];
-        box = rectAddRect(box, {line.base + line.size / 2, line.left, line.base, line.right});
-      }
-      return box;
-    };
-    std::vector<Rect> boxes;
-    for (const VNKGalley& galley : page_.galleys) boxes.push_back(boxOf(galley.lines));
-    for (std::size_t left = 0; left < boxes.size(); ++left) {
-      const VNKGalley& galley = page_.galleys[left];
-      if (galley.running || galley.place.grid >= 0 || !isShort(galley)) continue;
-      const Rect own = boxOf(linesOf(galley));
-      std::vector<const VNKGalley*> beside;
-      bool all = true;
-      for (std::size_t i = 0; i < boxes.size() && all; ++i) {
-        const VNKGalley& other = page_.galleys[i];
-        if (i == left || other.turn != galley.turn || other.running || !rectOverlapY(boxes[i], own)) continue;
-        beside.push_back(&other);
-        all = isShort(other) && boxes[i].left > own.right && countUnnumbered(linesOf(other)) > 1;
-      }
-      // Labels with their values stand beside an address, too.
-      if (beside.size() == kMostBeside && areLevel(*beside[0], *beside[1]) != areLevel(galley, *beside[0])) continue;
-      const auto lines = linesOf(galley);
-      const std::ptrdiff_t unnumbered = countUnnumbered(lines);
-      if (!all || beside.empty() || beside.size() > kMostBeside || unnumbered <= 1 || unnumbered == std::ssize(lines))
-        continue;
-      addresses_.insert(&galley);
-      addresses_.insert(beside.begin(), beside.end());
-    }
-  }
   void findEntries() {
     constexpr double kApart = 1.6;  // ems: what stands below that much white is another text
     std::vector<std::uint32_t> heads;
@@ -279,23 +212,6 @@ class CellFinder {
         return true;
     return false;
   }
-  // Whether all lines of the shorter one stand at the height of another's.
-  bool areLevel(const VNKGalley& one, const VNKGalley& other) const {
-    if (one.lines.size() > other.lines.size()) return areLevel(other, one);
-    return std::ranges::all_of(one.lines, [&](std::uint32_t a) {
-      return std::ranges::any_of(other.lines, [&](std::uint32_t b) {
-        return vnkIsAligned(page_.lines[a].base, page_.lines[b].base, page_.lines[a].size);
-      });
-    });
-  }
-  // Lines without a number. Names of files and commands may have figures in them.
-  std::ptrdiff_t countUnnumbered(std::span<const std::uint32_t> lines) const {
-    return std::ranges::count_if(lines, [this](std::uint32_t i) {
-      const istr text = u' ' + vnkLineText(page_, page_.lines[i]);
-      return std::ranges::adjacent_find(
-                 text, [](ichar before, ichar c) { return before == u' ' && vnkIsDigit(char32_t{c}); }) == text.end();
-    });
-  }
   bool haveGutter(const VNKGalley& one, const VNKGalley& other) const {
     const Rect &left = one.box.left < other.box.left ? one.box : other.box,
                &right = &left == &one.box ? other.box : one.box;
@@ -326,9 +242,7 @@ class CellFinder {
     // Columns that are read downwards begin beside each other, as lines do.
     const VNKLine& first = page_.lines[galley.lines.front()];
     const DKFont* font = page_.words[first.words.front()].text->font;
-    if ((font && font->vertical()) || vnkGalleyHasEntries(page_, galley) || addresses_.contains(&galley) ||
-        isNamedText(galley))
-      return cells;
+    if ((font && font->vertical()) || vnkGalleyHasEntries(page_, galley) || isNamedText(galley)) return cells;
     for (std::size_t i = 0; i < cells.size(); ++i)
       cells[i] = !galley.running && !first.countsLines && hasNeighbour(galley, galley.paras[i]) &&
                  !entries_.contains(galley.lines[galley.paras[i].first]);
@@ -528,8 +442,7 @@ class CellFinder {
   const VNKColumnEnds columns_{page_};
   std::map<std::uint16_t, std::vector<Rect>> clauses_;  ///< by turn
   std::vector<Gutter> gutters_;
-  std::set<const VNKGalley*> addresses_;  ///< beside each other
-  std::set<std::uint32_t> entries_;       ///< the lines of other texts that stand so
+  std::set<std::uint32_t> entries_;  ///< the lines of other texts that stand so
 };
 
 }  // namespace

@@ -219,7 +219,7 @@ class AlignedFinder {
       const VNKGridTexts texts(page_, found);
       return texts.IsTable() && texts.StandsAlone();
     };
-    if (!finds(kApart, grid) || cutsPieces(bands, grid)) return false;
+    if (!finds(kApart, grid)) return false;
     const bool more = finds(isTyped(box) ? kTypedWhite : kWide, narrow);
     grids_.push_back(std::move(more ? narrow : grid));
     return true;
@@ -380,20 +380,6 @@ class AlignedFinder {
       if (bands[i].pieces.size() == 1 && vnkIsNear(bands[i - 1].bottom - bands[i].top, white))
         return std::ranges::any_of(above.pieces, isBelow);
     return false;
-  }
-  // Whether an edge between columns runs through what stands together. Names may begin right behind their numbers.
-  static bool cutsPieces(std::span<const VNKBand> bands, const VNKGrid& grid) {
-    constexpr double kWithin = 3;  // points
-    return std::ranges::any_of(bands, [&grid](const VNKBand& band) {
-      return std::ranges::any_of(band.pieces, [&grid](const VNKPiece& piece) {
-        const double middle = (piece.top + piece.bottom) / 2;
-        return std::ranges::any_of(grid.cells, [&](const VNKGridCell& cell) {
-          return cell.box.top > middle && cell.box.bottom < middle &&
-                 std::fabs(cell.box.left - piece.left - piece.firstWord) > kWithin &&
-                 cell.box.left > piece.left + kWithin && cell.box.left < piece.right - kWithin;
-        });
-      });
-    });
   }
   // Behind the last of these bands that isn't alone on its height, and no line of what stands above it.
   static std::size_t trimEnd(std::span<const VNKBand> bands, double size) {

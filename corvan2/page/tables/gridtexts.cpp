@@ -438,7 +438,7 @@ bool VNKGridTexts::hasPairs() const {
     apart += others[row]->left > begin + kVNKNear;
     full += row > 0 && names[row - 1]->lastRight + names[row]->firstWord > begin - kRoom * names[row]->size;
   }
-  return 2 * full < rows_ && 2 * wide < rows_ && apart == 0 && !isList();
+  return 2 * full < rows_ && 2 * wide < rows_ && apart == 0;
 }
 
 namespace {
@@ -560,7 +560,7 @@ bool VNKGridTexts::StandsAloneWithLines() const {
   if (AreListsBeside()) return false;
   return isRegular(values, last) && (values > 0 || !partAtOtherHeights()) &&
          (columns_ > 2 ? values > 0 || rows_ >= kManyRows || isHeaded() : last && rows_ >= kManyRows) &&
-         !runsOn(values > 0 && HasHeading()) && !isList();
+         !runsOn(values > 0 && HasHeading());
 }
 
 // Whether two texts of a row begin, end or have their middle at one height.
@@ -726,20 +726,4 @@ bool VNKGridTexts::countsEntries(const Column& column) {
     }
   }
   return last > 0 && last - first + 1 >= kLeast;
-}
-
-// Labels before text, or options of which each is explained below itself.
-bool VNKGridTexts::isList() const {
-  const Column first = columnOf(0);
-  const auto isLabel = [](const Text* text) {
-    constexpr int kMost = 999;  // years name what stands beside them
-    return (text->value > 0 && text->value <= kMost) ||
-           (!text->word.empty() && istrview(u".):\u2022").find(text->word.back()) != istrview::npos) ||
-           (text->word.size() == 1 && vnkIsBullet(text->word[0]));
-  };
-  std::size_t alone = 0;
-  for (std::size_t row = 0; row < rows_; ++row) alone += at(0, row).whole;
-  std::size_t values = 0;
-  for (std::size_t i = 1; i < columns_; ++i) values += hasValues(columnOf(i));
-  return 3 * alone >= rows_ || (values == 0 && 2 * std::ranges::count_if(first, isLabel) > std::ssize(first));
 }

@@ -94,7 +94,6 @@ class VNKGridTexts {
   static bool countsSections(const Column& column);
   bool countsClauses() const;
   static bool countsEntries(const Column& column);
-  bool isList() const;
   bool partAtOtherHeights() const;
   bool areLevel(std::size_t column, std::size_t other, std::size_t row) const;
   bool driftApart(std::size_t column, std::size_t other) const;

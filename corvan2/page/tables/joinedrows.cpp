@@ -23,7 +23,7 @@ class RowJoiner {
     std::size_t head = findHead();
     const bool small = 2 * std::ranges::count_if(rows_, &Row::small) >= std::ssize(rows_);  // all begin so
     for (std::size_t row = rows_.size(); --row > 0;) {
-      if ((isItemOfCell(row) || saysMore(row) || waits(row, small)) && areNear(row, kMostWhite) && haveSameCells(row)) {
+      if ((isItemOfCell(row) || waits(row, small)) && areNear(row, kMostWhite) && haveSameCells(row)) {
         join(row);
         head -= row < head;
         continue;
@@ -117,8 +117,7 @@ class RowJoiner {
       return wall.at < above.bottom + 1 && wall.at > below.top - 1 && wall.to > grid_.box.left &&
              wall.from < grid_.box.right && !leadsOn(above, wall);
     };
-    return above.bottom - below.top < most * below.size && std::ranges::none_of(walls_.across, isBetween) &&
-           !namesGroup(above, below);
+    return above.bottom - below.top < most * below.size && std::ranges::none_of(walls_.across, isBetween);
   }
   // Whether a line leads from a name to its price.
   static bool leadsOn(const Row& row, const VNKWall& line) {
@@ -126,19 +125,6 @@ class RowJoiner {
       if (row.filled[column - 1] && row.filled[column] && line.from > row.texts[column - 1].right - 1 &&
           line.to < row.texts[column].left + 1)
         return true;
-    return false;
-  }
-  // Whether a line runs below a text and above what stands in its column, though not below all others.
-  bool namesGroup(const Row& above, const Row& below) const {
-    for (std::size_t column = 0; column < above.filled.size(); ++column) {
-      if (!above.filled[column] || !below.filled[column]) continue;
-      const Rect &name = above.texts[column], &text = below.texts[column];
-      const auto isBetween = [&](const VNKWall& wall) {
-        return wall.at < name.bottom + 1 && wall.at > text.top - 1 && wall.from < name.left + 1 &&
-               wall.to > name.right - 1;
-      };
-      if (std::ranges::any_of(walls_.across, isBetween)) return true;
-    }
     return false;
   }
   bool haveSameCells(std::size_t row) const {
@@ -155,21 +141,6 @@ class RowJoiner {
     const auto whiteAbove = [this](std::size_t below) { return rows_[below - 1].bottom - rows_[below].top; };
     return rows_[row].HasName() && rows_[row].CountOthers() == 0 &&
            (row + 1 == rows_.size() || whiteAbove(row) < whiteAbove(row + 1) + 1);
-  }
-  // Whether a row says more of the names above it, in smaller letters: the next row stands farther off. What they cost
-  // has no such line.
-  bool saysMore(std::size_t row) const {
-    constexpr double kSmaller = 0.95, kFarther = 1.5;  // times the size of the names; times the white above it
-    const Row &above = rows_[row - 1], &below = rows_[row];
-    const double white = above.bottom - below.top;
-    if (below.size > kSmaller * above.size || below.figures > 0 || !above.HasName() ||
-        (row + 1 < rows_.size() && below.bottom - rows_[row + 1].top < kFarther * std::max(white, 1.0)))
-      return false;
-    for (std::size_t column = 0; column < below.filled.size(); ++column)
-      if (below.filled[column] &&
-          (!above.filled[column] || !vnkIsSamePlace(above.texts[column].left, below.texts[column].left)))
-        return false;
-    return below.CountOthers() < above.CountOthers();
   }
   // Whether a row is the end of a long name, which alone stands above it, and its figures.
   bool isEndOfName(std::size_t row) const {

@@ -27,7 +27,7 @@ class EndFinder {
   bool Run() {
     constexpr int kMostHead = 6, kMostSums = 6;  // lines
     if (lines_.size() < 2) return false;
-    bool any = leaveNextHead();
+    bool any = false;
     for (int i = 0; i < kMostSums && (takeRow(false) || takeEndOfName()); ++i) any = true;
     any |= readHeadAnew();
     headed_ = std::ranges::none_of(lines_.front().texts, &VNKLineText::IsAmount);
@@ -54,31 +54,6 @@ class EndFinder {
     if (text.left < grid_.columns[at] - kVNKSameWall || text.right > grid_.columns[at + 1] + kVNKSameWall) return;
     column.left = std::min(column.left, text.left);
     column.right = std::max(column.right, text.right);
-  }
-
-  // Above a typed line the last rows may be the head of what follows, with more white above them than other rows have.
-  bool leaveNextHead() {
-    constexpr double kFar = 20;       // points
-    constexpr std::size_t kMost = 3;  // lines
-    const std::vector<VNKFigureLine> below =
-        vnkFindFigureLines(page_, wordsIn({grid_.box.bottom, grid_.box.left, grid_.box.bottom - kFar, HUGE_VAL}));
-    if (below.empty() || !isTypedRule(below.front())) return false;
-    const auto whiteAbove = [this](std::size_t line) { return lines_[line - 1].bottom - lines_[line].top; };
-    for (std::size_t first = lines_.size() - 1; first > kMost && first + kMost >= lines_.size(); --first) {
-      if (whiteAbove(first) < whiteAbove(1) + lines_[first].size / 2) continue;
-      const double edge = (lines_[first - 1].bottom + lines_[first].top) / 2;
-      const auto distance = [edge](double other) { return std::fabs(other - edge); };
-      const auto row = std::ranges::min_element(grid_.rows, {}, distance) - grid_.rows.begin();
-      std::erase_if(grid_.cells, [row](const VNKGridCell& cell) { return cell.row >= row; });
-      grid_.rows.resize(static_cast<std::size_t>(row));
-      grid_.rows.push_back(edge);
-      for (VNKGridCell& cell : grid_.cells) cell.rowSpan = std::min(cell.rowSpan, static_cast<int>(row) - cell.row);
-      grid_.box.bottom = edge;
-      lines_.resize(first);
-      vnkGridFinish(grid_);
-      return true;
-    }
-    return false;
   }
 
   // Names that are wider than their columns may have run together in one cell: then the head is taken off, and in again

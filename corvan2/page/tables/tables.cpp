@@ -16,7 +16,6 @@
 #include "corvan2/page/tables/closinglines.h"
 #include "corvan2/page/tables/figurecells.h"
 #include "corvan2/page/tables/gridtexts.h"
-#include "corvan2/page/tables/headcells.h"
 #include "corvan2/page/tables/headgroups.h"
 #include "corvan2/page/tables/itemtables.h"
 #include "corvan2/page/tables/joinedrows.h"
@@ -393,7 +392,6 @@ class TableFinder {
       if (takeOutside(table)) table.why = VNKTableArea::Aligned;
       if (takeEnds(table)) table.why = VNKTableArea::Aligned;
       if (table.why != VNKTableArea::Aligned) continue;
-      vnkGridPartHead(page_, table.grid);
       vnkGridGroupHead(page_, wallsOf(table.grid.turn), table.grid);
     }
     for (const auto& [turn, words] : turns)

@@ -18,7 +18,6 @@
 #include "corvan2/page/tables/figurecells.h"
 #include "corvan2/page/tables/figurelines.h"
 #include "corvan2/page/tables/gridtexts.h"
-#include "corvan2/page/tables/headcells.h"
 #include "corvan2/page/tables/headgroups.h"
 #include "corvan2/page/tables/joinedrows.h"
 #include "corvan2/page/tables/prose.h"
@@ -242,7 +241,6 @@ class RowTaker {
     if (harmed < kLeast || !vnkBoxFindCells(page_, turn_, box, walls_, kCellBlank, whole)) return;
     vnkGridJoinRows(page_, walls_, whole);
     vnkGridPartFigures(page_, whole);
-    vnkGridPartHead(page_, whole);
     std::size_t left = countHarmed(box, {&whole});
     VNKGrid headed = whole;  // rows without a name look like lines of the head
     vnkGridGroupHead(page_, walls_, headed);
