@@ -15,6 +15,7 @@
 #include "corvan2/flow/rows/listbehind.h"
 #include "corvan2/flow/rows/rowsigns.h"
 #include "corvan2/flow/rows/sharedcolumns.h"
+#include "corvan2/flow/tree/treemoves.h"
 #include "corvan2/page/sheet/lookaround.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkgalley.h"
@@ -89,6 +90,7 @@ int vnkChangeStoryInRoom(DKTLStory& story, const std::function<int(DKTLStory&)>&
 
 int vnkUndoChange(DKTLStory& story, const std::function<int(DKTLStory&)>& edit) {
   return vnkChangeStory(story, [&edit](DKTLStory& text) {
+    if (text.flow && text.flow->steps && !text.flow->steps->steps.empty()) return edit(text);  // the tree knows the way
     vnkFlowLeave(text);
     dkTLGalleyNoteAlone(text.galleys.back(), {});  // the next edit may find room
     return edit(text);

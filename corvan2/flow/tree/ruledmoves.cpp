@@ -36,7 +36,13 @@ class Row {
   const std::vector<Cell>& cells() const { return cells_; }
 
   bool IsBelow(const Rect& box) const {
-    return box.top < edited_.box.bottom + kSame && rectOverlapX(box, edited_.box) && rectInsideTol(box, own_, kSame) &&
+    return box.top < edited_.box.bottom + kSame && isInColumn(box) && rectInsideTol(box, own_, kSame) &&
+           box.bottom > foot_ - kSame;
+  }
+
+  // Whether something is drawn behind all of it, or some cells, where no lines part it from other rows.
+  bool IsGround(const Rect& box) const {
+    return isParted_ && box.top > edited_.box.top - kSame && box.bottom < edited_.box.bottom + kSame &&
            box.bottom > foot_ - kSame;
   }
 
@@ -78,6 +84,12 @@ class Row {
     if (above < cell.text->size) return {};
     if (std::fabs(above - below) < 2 * kSame) return 0.5;
     return below < cell.text->size ? std::optional(1.0) : std::nullopt;
+  }
+
+  // A badge at the side of the page may reach into it.
+  bool isInColumn(const Rect& box) const {
+    const double middle = rectCentre(box).x, own = rectCentre(edited_.box).x;
+    return (middle > edited_.box.left && middle < edited_.box.right) || (own > box.left && own < box.right);
   }
 
   bool isBeside(const Cell& cell) const {
@@ -148,13 +160,23 @@ class Row {
 
 }  // namespace
 
+// What a text of a table stands on, such as a badge; the table itself where that is nothing.
+static const Rect& groundOf(const VNKNode& text, const VNKNode& table) {
+  const VNKNode* card = text.up;
+  while (card != &table && card->kind != VNKNodeKind::Card) card = card->up;
+  return card->box;
+}
+
 double VNKTreeMoves::growTable(const VNKNode& table, const VNKNode& edited, double by) {
   constexpr double kPad = 3;  // points; programs draw grounds within their cells
   const Row row(table, edited);
   const double grown = row.Grow(by), foot = row.foot();
   for (const Cell& cell : row.cells()) {
     if (cell.text == &edited) continue;
-    const double down = row.IsBelow(cell.text->box) ? by : row.MoveOf(cell, grown);
+    const Rect& ground = groundOf(*cell.text, table);
+    const double down = row.IsBelow(cell.text->box) || (&ground != &table.box && row.IsBelow(ground)) ? by
+                        : ground.top < foot + kSame                                                   ? grown
+                                                    : row.MoveOf(cell, grown);
     if (std::fabs(down) > kLeast) down_[cell.text] += down;
   }
   vnkNodeForEach(table, [&](const VNKNode& node) {
@@ -167,6 +189,8 @@ double VNKTreeMoves::growTable(const VNKNode& table, const VNKNode& edited, doub
       longer_[&node].push_back({std::max(foot + kSame, box.bottom + kLeast), grown});
     else if (row.IsBelow(box))
       down_[&node] += by;
+    else if (row.IsGround(box))
+      longer_[&node].push_back({box.bottom + kLeast, grown});
     else if (rectInsideTol(edited.box, box, kSame))
       longer_[&node].push_back({box.bottom + kLeast, by});
   });

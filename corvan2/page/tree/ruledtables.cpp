@@ -38,13 +38,14 @@ bool runThrough(const VNKRuledTable& table, double height) {
   return covered > kMost * table.box.width();
 }
 
-// At least two rows and two columns.
+// At least two rows and two columns, or three columns of rows without lines between them.
 bool isTable(const VNKRuledTable& table) {
   constexpr std::size_t kLeast = 3;
   std::vector<double> heights, sides;
   for (const Rect& rule : table.rules)
     isLevel(rule) ? heights.push_back(rectCentre(rule).y) : sides.push_back(rectCentre(rule).x);
-  return countPlaces(std::move(heights)) >= kLeast && countPlaces(std::move(sides)) >= kLeast &&
+  const std::size_t levels = countPlaces(std::move(heights)), uprights = countPlaces(std::move(sides));
+  return levels >= kLeast - 1 && uprights >= kLeast && levels + uprights > 2 * kLeast - 1 &&
          runThrough(table, table.box.top) && runThrough(table, table.box.bottom);
 }
 

@@ -279,7 +279,8 @@ TEST(TreeFlow, GroundsOfRowsKeepTheirHeightUnderOnePathOfLines) {
   std::string content, texts;
   for (int row = 0; row < 12; ++row) {
     const int y = 700 - 26 * row;
-    if (row % 2 == 0) content += ".9 g 60 " + std::to_string(y - 10) + " 460 26 re f 0 g ";
+    const std::string foot = " " + std::to_string(y - 10);
+    if (row % 2 == 0) content += ".8 g 60" + foot + " 100 26 re f .9 g 160" + foot + " 360 26 re f 0 g ";
     texts += lines(64, y, {"District " + std::to_string(100 + row)});
     for (int column = 0; column < 6; ++column)
       texts += lines(180 + 60 * column, y, {std::to_string(80 + row) + "." + std::to_string(column)});
@@ -287,12 +288,13 @@ TEST(TreeFlow, GroundsOfRowsKeepTheirHeightUnderOnePathOfLines) {
   for (int column = 0; column < 7; ++column)
     content += std::to_string(160 + 60 * column) + " 404 m " + std::to_string(160 + 60 * column) + " 716 l ";
   const EditedPage edited(letterPage(content + "S 60 404 460 312 re S " + texts));
-  Typed(edited, u"District 108").Type(u" or what it was called before");
+  Typed(edited, u"District 108").Type(u" or Hills");
   std::vector<long> heights;
   for (const DKVisual* each = edited.root()->first; each; each = dkVisGetNextInTree(each, edited.root()))
     if (each->kind == DKVisualKind::Path && static_cast<const DKPathObject*>(each)->fill)
       heights.push_back(std::lround(each->bbox.height()));
-  ASSERT_EQ(heights.size(), 6);
-  EXPECT_EQ(std::ranges::count(heights, 26), 5);
-  EXPECT_GT(heights[4], 26);
+  ASSERT_EQ(heights.size(), 12);
+  EXPECT_EQ(std::ranges::count(heights, 26), 10);
+  EXPECT_GT(heights[8], 26);
+  EXPECT_EQ(heights[8], heights[9]);
 }
