@@ -391,10 +391,10 @@ bool hides(const VNKNode& thing) {
 // Whether a thing stands partly on a box, as no content of it does.
 bool isPartlyOn(const VNKNode& thing, const Rect& box) {
   constexpr double kPart = 0.25, kMost = 8, kWide = 0.5;  // of a thing; points; of the box
-  constexpr double kPanel = 0.4;                          // of the box; columns of tables are narrower
+  constexpr double kPanel = 0.4, kStrip = 200;            // of the box, for columns of tables are narrower; points
   const Rect& own = thing.box;
   const bool across = own.top > box.top + kMost && own.bottom < box.bottom - kMost && rectOverlapX(own, box);
-  if (across && hides(thing) && own.width() > kPanel * box.width()) return true;
+  if (across && hides(thing) && box.width() > kStrip && own.width() > kPanel * box.width()) return true;
   if (thing.kind != VNKNodeKind::Text && (isRule(thing) || own.width() < kWide * box.width())) return false;
   const double wide = std::min(kPart * own.width(), kMost), high = std::min(kPart * own.height(), kMost);
   const double in = std::min(own.right, box.right) - std::max(own.left, box.left);
