@@ -403,7 +403,9 @@ class Addition {
       rule = kids[like_->PlaceInUp() - 1].get();
       nodes.moves.Grow(*rule, down_);
     } else {
-      nodes.moves.Grow(rule && rule->box.top < end.box.top ? *rule : end, down_);
+      const VNKNode& above = rule && rule->box.top < end.box.top ? *rule : end;
+      nodes.moves.Grow(above, down_);
+      nodes.moves.Part(above.box.bottom);
       if (rule)
         vnkNodeForEach(*rule, [this](const VNKNode& node) {
           for (DKVisual* each : node.visuals) copies_.push_back({each, down_});

@@ -417,6 +417,9 @@ bool VNKTreeMoves::IsSound(const std::unordered_set<const DKVisual*>& own) const
   const auto touch = [](const Rect& a, const Rect& b, double by) {
     return a.left < b.right + by && b.left < a.right + by && a.bottom < b.top + by && b.bottom < a.top + by;
   };
+  const auto metAtNewRow = [&](const Rect& a, const Rect& b) {
+    return part_ && std::max(a.bottom, b.bottom) > *part_ - kTouch && std::min(a.top, b.top) < *part_ + kTouch;
+  };
   for (std::size_t i = 0; i < things.size(); ++i) {
     const Thing& one = things[i];
     for (std::size_t j = 0; j < i; ++j) {
@@ -427,7 +430,8 @@ bool VNKTreeMoves::IsSound(const std::unordered_set<const DKVisual*>& own) const
         const Thing &text = one.text ? one : other, &thing = one.text ? other : one;
         if ((thing.text || thing.rule) && liesOn(text.now, thing.now, 0.25) && !liesOn(text.before, thing.before, 0.2))
           return false;
-      } else if (touch(one.before, other.before, 0) && !touch(one.now, other.now, kTouch)) {
+      } else if (touch(one.before, other.before, 0) && !touch(one.now, other.now, kTouch) &&
+                 !metAtNewRow(one.before, other.before)) {
         return false;
       }
     }

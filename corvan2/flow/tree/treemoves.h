@@ -65,6 +65,8 @@ class VNKTreeMoves {
   /// Whether all that moves has room above the foot of the page. `feet`: or above what has its place there, with as
   /// little white as printers need.
   bool Fits(double feet = HUGE_VAL) const;
+  /// A new row comes at this height: what only met there may part.
+  void Part(double level) { part_ = level; }
   /// Whether no text comes to lie on another or under a line, and drawn things that touch go on doing so. Whoever moves
   /// `own` texts asks for them, too.
   bool IsSound(const std::unordered_set<const DKVisual*>& own = {}) const;
@@ -101,7 +103,7 @@ class VNKTreeMoves {
   std::size_t findWhite(const VNKNode& stack, std::size_t from, double by) const;
 
   const VNKPageTree* tree_;
-  std::optional<double> cut_;
+  std::optional<double> cut_, part_;
   double foot_;  ///< of what a page may hold
   bool takesWhite_ = false, squeezes_ = false;
   std::unordered_map<const VNKNode*, double> down_;

@@ -58,3 +58,16 @@ TEST(TreeRow, TheLineBelowATableStaysBelowItsNewLastRow) {
   EXPECT_EQ(rulesOf(edited.page()), (std::set<long>{730, 712, 628}));
   EXPECT_EQ(placeOf(edited.page(), u"All of them"), "60 591");
 }
+
+// Each row is closed by a line and has an arrow as high as itself, so all of them touch.
+TEST(TreeRow, ComesBetweenRowsThatTouch) {
+  std::string content;
+  for (int y = 700; y > 600; y -= 25)
+    content += "60 " + std::to_string(y - 9) + " 450 0.7 re f 0.8 g 490 " + std::to_string(y - 9) +
+               " 20 25.3 re f 0 g BT /F 9 Tf " + at(64, y, "News of " + std::to_string(y)) + "ET ";
+  const EditedPage edited(letterPage(content));
+  VNKTreeRow made;
+  ASSERT_EQ(vnkPageAddTreeRow(edited.page(), {66, 677}, made, true), 0);
+  EXPECT_EQ(placeOf(edited.page(), u"News of 650"), "64 622");
+  EXPECT_EQ(rulesOf(edited.page()), (std::set<long>{691, 666, 641, 616, 591}));
+}
