@@ -368,12 +368,15 @@ class Comparison {
 
   void form(const DKDict* before, const DKDict* after) {
     eachKey(before, after, [&](DKName key, const DKObj& a, const DKObj& b) {
+      // Some programs show no field at all when they stumble over one of these.
+      const auto isNow = [&](DKType type) { return b.isNull() || resolve(now_, b).type == type; };
       if (key == DKN.Fields)
         fields(resolve(old_, a).asArray(), resolve(now_, b).asArray(), 0);
       else if (key == DKN.DR)
         grown(a, b, 0);
-      else if (key != DKN.XFA && key->view() != "SigFlags" && !(key == DKN.DA && a.isNull() && !lacksLook_) &&
-               !(key->view() == "NeedAppearances" && a.asBool()))  // then all fields are drawn as they were and are
+      else if (key != DKN.XFA && !(key->view() == "SigFlags" && isNow(DKType::Int)) &&
+               !(key == DKN.DA && a.isNull() && !lacksLook_ && isNow(DKType::String)) &&
+               !(key->view() == "NeedAppearances" && a.asBool() && isNow(DKType::Bool)))  // all are drawn anew anyway
         same(a, b);
     });
     const auto fontsOf = [](const DKDict* form) { return dkDictGetDict(dkDictGetDict(form, DKN.DR), DKN.Font); };

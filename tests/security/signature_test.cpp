@@ -504,6 +504,7 @@ TEST_F(Signatures, WhatWasPreparedDoesntComeToLight) {
       {6, "/AP<</N 12", "/V(900)/AP<</N 13", "page 1"},
       {7, "/F 4", "/F 4/V(000)/AP<</N 15 0 R>>", "page 1, \"Total: 100\""},
       {7, "/F 4", "/F 4/V()", ""},
+      {1, "/SigFlags 3", "/SigFlags/X", "Root/AcroForm/SigFlags"},  // then some programs show no field
       {10, "100", "900", "Root/StructTreeRoot"},
   };
   const auto reasonOf = [&](const std::string& other) { return check(other).back().reason; };
