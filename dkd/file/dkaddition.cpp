@@ -83,7 +83,9 @@ class Addition {
     const DKObj type = dkDictGet(dict, DKN.Type);
     if (!stream || !type.isName(DKN.XRef)) {
       places_[static_cast<std::uint32_t>(number)] = {begin, 0, 0, generation};
-      return !stream || !type.isName(DKN.ObjStm) || readPacked(begin, static_cast<std::uint32_t>(number));
+      if (!stream || !type.isName(DKN.ObjStm)) return true;
+      containers_.insert(static_cast<std::uint32_t>(number));
+      return readPacked(begin, static_cast<std::uint32_t>(number));
     }
     if (!isPlainTable(dict, from_ + begin)) return false;
     // A table may follow that tells the rest to older programs.
@@ -398,6 +400,8 @@ class Addition {
   bool hasAllObjects() const {
     const std::vector<DKXRefEntry>& entries = now_->xref.entries;
     for (std::uint32_t i = 0; i < entries.size(); ++i) {
+      // Some programs unpack what others have packed. Then nothing leads to the stream any more.
+      if (entries[i].kind == DKXRefEntry::Free && containers_.contains(i)) continue;
       const auto added = places_.find(i);
       if (added == places_.end() ? !isAsBefore(i) : !isAt(entries[i], added->second)) return false;
     }
@@ -428,6 +432,7 @@ class Addition {
   std::uint64_t table_;                    // where the last one stands
   std::vector<std::uint64_t> tables_;      // those that are streams
   std::map<std::uint32_t, Place> places_;  // of objects
+  std::set<std::uint32_t> containers_;     // those of packed objects
   std::set<std::uint64_t> own_;            // numbers of the objects in the revision that is read
 };
 

@@ -643,6 +643,39 @@ TEST_F(Signatures, TheDocumentThatASignatureNamesMayGrow) {
   EXPECT_EQ(changedBy(rewritten(file, 5, "ok", "no", true), file), "Root/AcroForm/Fields/0");
 }
 
+// Some programs pack what they add, and others unpack it again.
+TEST_F(Signatures, PackedObjectsAreAddedOnceAndMayBeUnpacked) {
+  const std::string file = sign(PdfBuilder::Page("0 0 9 9 re f").File(), *anna_, {60, 10, 20, 110}, DKSignRoad::Append);
+  const std::size_t begin = file.find("<<", file.rfind("\n2 0 obj"));
+  const std::string pages = file.substr(begin, file.find("endobj", begin) - begin);
+  const auto packed = [&](const std::string& head, const std::string& objects) {
+    const auto row = [](char kind, std::size_t place) {
+      return std::string{kind,
+                         static_cast<char>(place >> 24),
+                         static_cast<char>(place >> 16),
+                         static_cast<char>(place >> 8),
+                         static_cast<char>(place),
+                         0};
+    };
+    const std::string container = "98 0 obj\n<</Type/ObjStm/N " + std::to_string(head.size() / 5) + "/First " +
+                                  std::to_string(head.size()) + "/Length " +
+                                  std::to_string(head.size() + objects.size()) + ">>\nstream\n" + head + objects +
+                                  "\nendstream\nendobj\n";
+    const std::size_t table = file.size() + container.size();
+    const std::string rows = row(2, 98) + row(1, file.size()) + row(1, table);
+    return file + container + "99 0 obj\n<</Type/XRef/W[1 4 1]/Index[2 1 98 2]/Size 100/Root 1 0 R/Prev " +
+           std::to_string(std::stoul(file.substr(file.rfind("startxref") + 9))) + "/Length 18>>\nstream\n" + rows +
+           "\nendstream\nendobj\nstartxref\n" + std::to_string(table) + "\n%%EOF\n";
+  };
+  const std::string once = packed("2 00 ", pages);
+  EXPECT_EQ(check(once)[0].reason, "");
+  EXPECT_EQ(check(packed("2 00 2 " + std::to_string(pages.size()) + " ", pages + "<</Count 0>>"))[0].reason,
+            "changed later: trailer");
+  std::string unpacked = rewritten(once, 2, "/Kids", "/Kids", true);
+  const std::size_t trailer = unpacked.rfind("trailer");
+  EXPECT_EQ(check(unpacked.insert(trailer, "98 1\n0000000000 65535 f \n"))[0].reason, "");
+}
+
 // Others build a form from its XML data, and write there what people fill in.
 TEST_F(Signatures, FormsHaveTheirValuesInTwoPlaces) {
   PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
