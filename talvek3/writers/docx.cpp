@@ -207,7 +207,7 @@ class DocxWriter {
   }
 
   void addPara(std::string& xml, const DItem& item, const ParaInfo& para, int after, const std::string& section) {
-    constexpr double kOneLine = 1.6;  // of its leading
+    constexpr double kOneLine = 1.6, kBesideText = 2;  // of its leading; points from the edges of a cell
     const DocxStyle& style = styles_[static_cast<std::size_t>(docxStyleOf(para))];
     bool newPage = para.newPage || pageBegins_.contains(&item);
     double above = newPage || &item == first_ ? whiteAbove(item) : 0;
@@ -231,7 +231,7 @@ class DocxWriter {
     }
     const bool isLine = item.turn == 0 && item.box.height() > 0 && item.box.height() < kOneLine * para.props.leading;
     const bool staysWhole = titles_.contains(&item) || para.props.keepLines || (inCell_ && isLine);
-    fit_ = staysWhole ? docxFitToLine(para, *widths_, width_) : 1;
+    fit_ = staysWhole ? docxFitToLine(para, *widths_, width_ - (inCell_ ? kBesideText : 0)) : 1;
     addRuns(xml, para, style);
     xml += "</w:p>";
   }

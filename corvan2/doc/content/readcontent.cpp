@@ -453,7 +453,7 @@ class ContentReader {
             std::ranges::find_if(items_.tables,
                                  [&chart](const VNKTableArea& table) { return table.box.top <= chart.top; }),
             {chart, VNKTableArea::Placed, nullptr, {}});
-      vnkPageFindPlaced(page, items_.tables);
+      if (!options_.grounds) vnkPageFindPlaced(page, items_.tables);
       if (options_.onlyTables) vnkPageAddRows(page, items_.tables);
       if (options_.onlyTables) vnkPageFindPriceLists(page, true, items_.tables);
       if (options_.onlyTables) vnkPageFindWorksheets(page, items_.tables);

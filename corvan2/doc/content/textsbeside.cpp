@@ -183,6 +183,15 @@ class Arranger {
     return columns;
   }
 
+  // Whether each cell has a column of its own.
+  static bool isParted(const Row& row, const std::vector<Column>& columns) {
+    return std::ranges::adjacent_find(row, [&columns](const Cell& one, const Cell& next) {
+             return std::ranges::none_of(columns, [&](const Column& column) {
+               return column.left > one.box.left + kTouch && column.left < next.box.left + kTouch;
+             });
+           }) == row.end();
+  }
+
   static std::vector<Placed> joinRows(std::vector<Placed> list) {
     std::vector<Placed> joined;
     for (Placed& each : list) {
@@ -190,7 +199,8 @@ class Arranger {
           joined.back().box.bottom - each.box.top < kVNKMostWhite) {
         std::vector<Row> both = joined.back().rows;
         both.insert(both.end(), each.rows.begin(), each.rows.end());
-        if (columnsOf(both).size() == std::max(columnsOf(each.rows).size(), columnsOf(joined.back().rows).size())) {
+        const std::vector<Column> columns = columnsOf(both);
+        if (std::ranges::all_of(both, [&](const Row& row) { return isParted(row, columns); })) {
           joined.back().rows = std::move(both);
           joined.back().box = rectUnion(joined.back().box, each.box);
           continue;
@@ -220,13 +230,34 @@ class Arranger {
     return done;
   }
 
+  // Where a column ends below each other, as prices do, and doesn't begin so.
+  static bool endsLevel(const std::vector<Row>& rows, const Column& column) {
+    double first = HUGE_VAL, last = -HUGE_VAL;  // where its texts begin
+    for (const Row& row : rows)
+      for (const Cell& cell : row) {
+        if (cell.box.left < column.left - kTouch || cell.box.left > column.right) continue;
+        if (cell.items.size() > 1 || !std::holds_alternative<ParaInfo>(cell.items[0].what) ||
+            column.right - cell.box.right > kTouch)
+          return false;
+        first = std::min(first, cell.box.left);
+        last = std::max(last, cell.box.left);
+      }
+    return last - first > kTouch;
+  }
+
   DItem makeTable(const Placed& placed, double right) const {
     DItem item{.page = items_.front().page, .box = placed.box};
     VNKTable table;
     table.placed = true;
     const std::vector<Column> columns = columnsOf(placed.rows);
     std::vector<double> edges;
-    for (const Column& column : columns) edges.push_back(column.left - kBefore);
+    std::vector<bool> atEnd;
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      atEnd.push_back(i > 0 && endsLevel(placed.rows, columns[i]));
+      // Other fonts may be wider.
+      const double white = atEnd[i] ? (columns[i].left - columns[i - 1].right) / 2 : 0;
+      edges.push_back(columns[i].left - std::max(white, kBefore));
+    }
     edges.push_back(std::max(right, columns.back().right + kBefore));
     for (std::size_t i = 0; i < columns.size(); ++i) table.columns.push_back(edges[i + 1] - edges[i]);
     double top = placed.box.top;
@@ -237,8 +268,12 @@ class Arranger {
         std::size_t at = columns.size() - 1;
         while (at > 0 && columns[at].left > cell.box.left + kTouch) --at;
         cells[at].box = {cell.box.top, edges[at], cell.box.bottom, edges[at + 1]};
-        for (const DItem& each : cell.items)
-          countFrom(edges[at], columns[at].right, edges[at + 1], cells[at].items.emplace_back(each));
+        for (const DItem& each : cell.items) {
+          DItem& own = cells[at].items.emplace_back(each);
+          if (auto* para = std::get_if<ParaInfo>(&own.what); para && atEnd[at]) para->props.align = DKTLAlign::Right;
+          countFrom(edges[at], columns[at].right, edges[at + 1], own);
+        }
+        if (auto* last = std::get_if<ParaInfo>(&cells[at].items.back().what)) last->props.spaceAfter = 0;
         bottom = std::min(bottom, cell.box.bottom);
       }
       if (placed.rows.size() > 1) {

@@ -87,3 +87,13 @@ TEST(TextsBeside, AreNoneWhereEachStandsBelowTheOneBefore) {
                                      {u"Dear Anna,", 10, 108, 60}});
   EXPECT_EQ(shownOf(content), "Mill Trust\nAnna Green\nOur meeting\nDear Anna,\n");
 }
+
+// Prices keep their right edge in wider fonts.
+TEST(TextsBeside, RowsStayTogetherAndFiguresEndBelowEachOther) {
+  const VNKContent content =
+      placed({{u"Soup", 10, 190, 60}, {u"7.50", 262, 190, 18}, {u"Fish", 10, 170, 60}, {u"12.50", 256, 170, 24}});
+  EXPECT_EQ(shownOf(content), "Soup | 7.50 \nFish | 12.50 \n");
+  const auto& table = std::get<VNKTable>(content.items[0].what);
+  EXPECT_GT(table.columns[1], 80);
+  EXPECT_EQ(std::get<ParaInfo>(table.rows[0][1].items[0].what).props.align, DKTLAlign::Right);
+}
