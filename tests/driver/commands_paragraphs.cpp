@@ -36,6 +36,7 @@ bool readTabs(const std::string& text, std::vector<DKTLTab>& tabs) {
     char* end = nullptr;
     DKTLTab tab{std::strtod(at + 1, &end), static_cast<DKTLTabKind>(kind)};
     if (end == at + 1) return false;
+    if (end[-1] == '.') --end;  // it leads there
     if (*end && *end != ',') tab.leader = static_cast<unsigned char>(*end++);
     tabs.push_back(tab);
     at = *end == ',' ? end + 1 : end;
