@@ -222,8 +222,28 @@ std::optional<VNKTreeFlow::Layout> VNKTreeFlow::lay(const VNKPageTree& tree, Cha
   return layout;
 }
 
+// Where several paragraphs were edited at once, the bullets of each go along with its first line.
+void VNKTreeFlow::carryBullets(const VNKPageTree& tree, const Change& change, VNKTreeMoves& moves) const {
+  const auto findBegins = [&change](const std::vector<VNKFlowMark>& all) {
+    std::vector<VNKFlowMark> lines = linesOf(change.galley, all);
+    std::erase_if(lines, [](const VNKFlowMark& line) { return !line.begins; });
+    return lines;
+  };
+  const std::vector<VNKFlowMark> before = findBegins(before_), now = findBegins(vnkFlowGetMarks(story_));
+  if (before.size() != now.size()) return;
+  for (std::size_t i = 0; i < before.size(); ++i) {
+    const auto isIt = [&](const Line& line) { return line.was->text == before[i].text; };
+    if (std::ranges::any_of(change.others, isIt)) return;  // all below only make room
+    const VNKNode* text = tree.Find(before[i].text);
+    const VNKNode* bullet = text ? vnkTextFindBullet(*text) : nullptr;
+    const double down = bullet ? before[i].y - now[i].y - moves.Of(*bullet) : 0;
+    if (std::fabs(down) >= kSame) moves.Shift(*bullet, down);
+  }
+}
+
 bool VNKTreeFlow::findRoom(const VNKPageTree& tree, const Change& change, VNKTreeMoves& moves) const {
   moves.GrowText(*change.text, change.by, change.begun.has_value());
+  carryBullets(tree, change, moves);
   std::vector<double> heights;
   for (const DKTLLine& line : story_.lines) heights.push_back(line.y);
   for (const Line& line : change.others)

@@ -51,6 +51,7 @@ class VNKTreeFlow {
                                        std::size_t same) const;
   double findWhiteAbove(const VNKPageTree& tree, std::size_t begun) const;
   std::unordered_set<const DKVisual*> getOwn(const Change& change, bool all) const;
+  void carryBullets(const VNKPageTree& tree, const Change& change, VNKTreeMoves& moves) const;
   bool findRoom(const VNKPageTree& tree, const Change& change, VNKTreeMoves& moves) const;
   std::optional<Layout> lay(const VNKPageTree& tree, Change change, std::optional<double> cut = {}) const;
   int apply(const Change& change, const Layout& layout);

@@ -95,13 +95,6 @@ bool isInMiddle(const VNKNode& row) {
   return above > kWide && std::fabs(above - below) < 2 * kSame;
 }
 
-// Whether what is drawn before a text marks its first line.
-bool isBullet(const VNKNode& drawn, const VNKNode& text) {
-  constexpr double kLargest = 0.6;  // ems
-  return !drawn.HasText() && drawn.box.right < text.box.left && text.kind == VNKNodeKind::Text &&
-         std::max(drawn.box.width(), drawn.box.height()) < kLargest * text.size;
-}
-
 // Whether a cell has its text in the middle: more white is around that than others leave.
 bool hasMiddle(const VNKNode& card, double tight) {
   constexpr double kMore = 6;  // points
@@ -130,6 +123,15 @@ bool isInRowWithLevelFeet(const VNKNode& stack) {
 }
 
 }  // namespace
+
+const VNKNode* vnkTextFindBullet(const VNKNode& text) {
+  constexpr double kLargest = 0.6;  // ems
+  if (text.kind != VNKNodeKind::Text || !text.up || text.up->kind != VNKNodeKind::Row || text.PlaceInUp() == 0)
+    return nullptr;
+  const VNKNode& drawn = *text.up->kids[text.PlaceInUp() - 1];
+  const bool isSmall = std::max(drawn.box.width(), drawn.box.height()) < kLargest * text.size;
+  return isSmall && !drawn.HasText() ? &drawn : nullptr;
+}
 
 VNKTreeMoves::VNKTreeMoves(const VNKPageTree& tree, std::optional<double> cut) : tree_(&tree), cut_(cut) {
   constexpr double kMostMargin = 60;  // points
@@ -287,7 +289,7 @@ double VNKTreeMoves::growRow(const VNKNode& row, const VNKNode& node, double by,
       if (kid->kind == VNKNodeKind::Card && hasMiddle(*kid, tight)) Shift(contentOf(*kid), grown / 2);
     } else if (kid.get() != &node && !isUprightRule(*kid) && row.box.height() > 1.6 * kid->box.height() &&
                row.box.top - kid->box.top > kSame &&
-               std::fabs(rectCentre(kid->box).y - rectCentre(row.box).y) < kSame && !isBullet(*kid, node)) {
+               std::fabs(rectCentre(kid->box).y - rectCentre(row.box).y) < kSame && kid.get() != vnkTextFindBullet(node)) {
       Shift(*kid, grown / 2);
     }
   }

@@ -36,6 +36,9 @@ struct VNKTreeSteps {
   std::vector<Step> steps;
 };
 
+/// What is drawn before a text and marks its first line; nullptr without that.
+const VNKNode* vnkTextFindBullet(const VNKNode& text);
+
 class VNKTreeMoves {
  public:
   /// `cut`: the height at which the page ends for a text that goes on to the next one. Then nothing stays at its foot.

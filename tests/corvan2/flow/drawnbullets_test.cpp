@@ -4,6 +4,7 @@
 #include "dkd/edit/dkclauses.h"
 #include "dkd/edit/dklabels.h"
 #include "dkd/edit/dkparaformat.h"
+#include "dkd/edit/dkselformat.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/layout/dklinesio.h"
 #include "dkd/visual/dktextreplace.h"
@@ -64,6 +65,31 @@ TEST(DrawnBullets, GoAlongWhenTheirItemIsFormatted) {
   ASSERT_EQ(
       vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLSelectSetParaFormat(at, {.list = DKTLList::None}); }), 0);
   EXPECT_NE(textOf(edited).find("\u2022 Milk Honey"), std::string::npos) << textOf(edited);
+}
+
+// Below a paragraph that tells how far the lines go, and gets longer with them.
+TEST(DrawnBullets, StayAtTheFirstLinesOfTheirItems) {
+  const std::string text =
+      "BT /F 10 Tf 12 TL 50 700 Td (We need some things for the house, which are not far to get from here, and cost no "
+      "more than they) Tj T* (did a year ago, when we had the same list and went to the same shops, as far as one can "
+      "tell now:) Tj 20 -24 Td (Bread) Tj T* (Milk) Tj T* (Honey) Tj -20 -24 Td (Thank you.) Tj ET 1 0 0 rg " +
+      disc(60, 667) + disc(60, 655) + disc(60, 643);
+  const auto expectAll = [](const EditedPage& edited) {
+    for (const istrview item : {u"Bread", u"Milk", u"Honey"}) {
+      const std::string place = placeOf(edited.page(), item);
+      EXPECT_EQ(edited.Colour(61, std::stoi(place.substr(place.find(' '))) + 5), "FF0000") << istrtoUTF8(item);
+    }
+  };
+  const EditedPage longer(letterPage(text));
+  typeBehind(longer.page(), u"Bread",
+             u" that is fresh and good, and that comes from the baker who lives in our own street, "
+             "not far from all the other shops");
+  expectAll(longer);
+  const EditedPage wider(letterPage(text));
+  const DKTLSelection at = placeBehind(wider.page(), u"Honey");
+  DKTLSelection all{at.story, 0, dkTLStoryEnd(*at.story)};
+  ASSERT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLSelectSetFormat(all, {.scale = 1.1}); }), 0);
+  expectAll(wider);
 }
 
 TEST(DrawnBullets, KeepTheirSizeAndHeightAsLetters) {
