@@ -222,28 +222,36 @@ std::optional<VNKTreeFlow::Layout> VNKTreeFlow::lay(const VNKPageTree& tree, Cha
   return layout;
 }
 
-// Where several paragraphs were edited at once, the bullets of each go along with its first line.
-void VNKTreeFlow::carryBullets(const VNKPageTree& tree, const Change& change, VNKTreeMoves& moves) const {
-  const auto findBegins = [&change](const std::vector<VNKFlowMark>& all) {
-    std::vector<VNKFlowMark> lines = linesOf(change.galley, all);
-    std::erase_if(lines, [](const VNKFlowMark& line) { return !line.begins; });
-    return lines;
+// Several paragraphs can be edited at once, and stand in boxes or have bullets: each makes room for itself.
+std::vector<VNKTreeFlow::Grown> VNKTreeFlow::findParts(const VNKPageTree& tree, const Change& change) const {
+  const std::vector<Grown> whole{{change.text, change.by}};
+  const std::vector<VNKFlowMark> before = linesOf(change.galley, before_);
+  const std::vector<VNKFlowMark> now = linesOf(change.galley, vnkFlowGetMarks(story_));
+  const auto findBegins = [](const std::vector<VNKFlowMark>& lines) {
+    std::vector<std::size_t> begins;
+    for (std::size_t i = 1; i < lines.size(); ++i)
+      if (lines[i].begins) begins.push_back(i);
+    return begins;
   };
-  const std::vector<VNKFlowMark> before = findBegins(before_), now = findBegins(vnkFlowGetMarks(story_));
-  if (before.size() != now.size()) return;
-  for (std::size_t i = 0; i < before.size(); ++i) {
-    const auto isIt = [&](const Line& line) { return line.was->text == before[i].text; };
-    if (std::ranges::any_of(change.others, isIt)) return;  // all below only make room
-    const VNKNode* text = tree.Find(before[i].text);
-    const VNKNode* bullet = text ? vnkTextFindBullet(*text) : nullptr;
-    const double down = bullet ? before[i].y - now[i].y - moves.Of(*bullet) : 0;
-    if (std::fabs(down) >= kSame) moves.Shift(*bullet, down);
+  const std::vector<std::size_t> old = findBegins(before), begins = findBegins(now);
+  if (change.begun || old.size() != begins.size()) return whole;
+  std::vector<Grown> parts;
+  double down = 0;
+  for (std::size_t i = 0; i < old.size(); ++i) {
+    const auto isNext = [&](const Line& line) { return line.was->text == before[old[i]].text; };
+    if (std::ranges::any_of(change.others, isNext)) break;  // all below only make room
+    const double more = before[old[i]].y - now[begins[i]].y - down;
+    const VNKNode* text = std::fabs(more) < kSame ? nullptr : tree.Find(before[old[i] - 1].text);
+    if (!text) continue;
+    parts.push_back({text, more});
+    down += more;
   }
+  if (std::fabs(change.by - down) >= kSame) parts.push_back({change.text, change.by - down});
+  return parts;
 }
 
 bool VNKTreeFlow::findRoom(const VNKPageTree& tree, const Change& change, VNKTreeMoves& moves) const {
-  moves.GrowText(*change.text, change.by, change.begun.has_value());
-  carryBullets(tree, change, moves);
+  for (const Grown& part : findParts(tree, change)) moves.GrowText(*part.text, part.by, change.begun.has_value());
   std::vector<double> heights;
   for (const DKTLLine& line : story_.lines) heights.push_back(line.y);
   for (const Line& line : change.others)

@@ -51,7 +51,12 @@ class VNKTreeFlow {
                                        std::size_t same) const;
   double findWhiteAbove(const VNKPageTree& tree, std::size_t begun) const;
   std::unordered_set<const DKVisual*> getOwn(const Change& change, bool all) const;
-  void carryBullets(const VNKPageTree& tree, const Change& change, VNKTreeMoves& moves) const;
+  /// A text that gets so much higher.
+  struct Grown {
+    const VNKNode* text;
+    double by;
+  };
+  std::vector<Grown> findParts(const VNKPageTree& tree, const Change& change) const;
   bool findRoom(const VNKPageTree& tree, const Change& change, VNKTreeMoves& moves) const;
   std::optional<Layout> lay(const VNKPageTree& tree, Change change, std::optional<double> cut = {}) const;
   int apply(const Change& change, const Layout& layout);
