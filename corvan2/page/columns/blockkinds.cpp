@@ -181,7 +181,7 @@ class KindFinder {
         return drawn;
       }
       if (!holds && isCurve(visual, box)) images += rectArea(box);
-      if (holds || box.width() >= 0.8 * block.box.width()) continue;
+      if (holds || box.width() >= 0.8 * block.box.width() || isBehindWords(block, box)) continue;
       shapes += rectArea(box);
       if (std::min(box.width(), box.height()) > kCell * size_) images += rectArea(box);
     }
@@ -194,6 +194,26 @@ class KindFinder {
                   rectArea(outline) > kMostOfIt * rectArea(block.box);
     drawn.picture |= shapes > 0.2 * rectArea(block.box) && shapes > 16 * size_ * size_;
     return drawn;
+  }
+
+  // Marked terms, buttons and program text have grounds as large as they are.
+  bool isBehindWords(const VNKBlock& block, const Rect& ground) const {
+    constexpr double kHighest = 1.8, kWhite = 2.4;  // ems; the latter: at both ends together
+    return std::ranges::any_of(block.lines, [&](std::uint32_t i) {
+      const VNKLine& each = line(i);
+      if (each.turn != page_.mainTurn || each.base < ground.bottom || each.base > ground.top ||
+          ground.height() > kHighest * each.size)
+        return false;
+      double left = HUGE_VAL, right = -HUGE_VAL;
+      for (const std::uint32_t number : each.words) {
+        const VNKWord& word = page_.words[number];
+        const double middle = (word.left + word.right) / 2;
+        if (middle < ground.left || middle > ground.right) continue;
+        left = std::min(left, word.left);
+        right = std::max(right, word.right);
+      }
+      return right > left && ground.width() - (right - left) < kWhite * each.size;
+    });
   }
 
   // Office programs lay a white ground under each text box. Nobody sees it where nothing is drawn beneath.
