@@ -119,6 +119,7 @@ class Edit {
   void Insert(std::uint32_t at, bool atLineEnd, const std::vector<DKTLChar>& made) {
     const auto count = static_cast<std::uint32_t>(made.size());
     const std::uint32_t para = dkTLParaOf(story_, at);
+    const bool onGround = count > 0 && at > 0 && goesOnWith(at, made.front());
     const bool parts = std::ranges::any_of(made, [](const DKTLChar& c) { return (c.flags & DKTL_PARA_END) != 0; });
     const bool whole = at <= dkTLLabelEnd(story_, para);  // it only goes down
     const std::uint32_t line = dkTLLineOf(story_, {at, atLineEnd});
@@ -152,12 +153,21 @@ class Edit {
     story_.paras.insert(story_.paras.begin() + para, more.begin(), more.end());
     story_.chars.insert(story_.chars.begin() + at, made.begin(), made.end());
     if (count > 0 && made.back().flags & DKTL_PARA_END) dressEmptyPara(at + count, plainLetter(at, made.back()));
-    for (DKTLMark& mark : story_.marks) mark.at += mark.at >= at ? count : 0;
+    const double white = at > 0 ? story_.chars[at - 1].adjust : 0;
+    bool endsGround = false;
+    for (DKTLMark& mark : story_.marks) {
+      endsGround |= mark.end == at && onGround;
+      if (mark.end > at || (mark.end == at && onGround)) mark.end += count;
+      if (mark.at >= at) mark.at += count;
+    }
     const DKTLChar* gone = dkTLFindGone(story_, at);
     const double wide = gone ? gone->adjust : 0;
     dkTLForgetGone(story_);
     dkTLFollowInsert(story_, at, count);
     dkTLKernTyped(story_, at, at + count, wide);
+    if (!endsGround) return;  // behind the last word a colour goes on a little
+    if (story_.chars[at - 1].adjust == white) story_.chars[at - 1].adjust = 0;
+    story_.chars[at + count - 1].adjust = white;
   }
 
   /// `only`: nothing comes in its place.
@@ -217,9 +227,27 @@ class Edit {
     story_.chars.erase(begin, behindLast);
     if (first > 0) dkTLKernJoined(story_, first - 1, adjust);
     if (looks) dressEmptyPara(first, *looks);
-    for (DKTLMark& mark : story_.marks) mark.at = mark.at >= end ? mark.at - count : std::min(mark.at, first);
+    const auto moved = [&](std::uint32_t at) { return at >= end ? at - count : std::min(at, first); };
+    for (DKTLMark& mark : story_.marks) {
+      mark.at = moved(mark.at);
+      mark.end = moved(mark.end);
+    }
     if (first > 0) story_.chars[first - 1].flags |= DKTL_BESIDE;
     story_.chars[first].flags |= DKTL_BESIDE;
+  }
+
+  // Words that take the place of others stand on their ground.
+  void Replace(std::uint32_t first, std::uint32_t end, const std::vector<DKTLChar>& made) {
+    const auto isOnThem = [&](const DKTLMark& mark) { return mark.end > 0 && mark.at >= first && mark.at < end; };
+    std::vector<std::size_t> begun;
+    for (std::size_t i = 0; i < story_.marks.size(); ++i)
+      if (isOnThem(story_.marks[i])) begun.push_back(i);
+    Remove(first, end);
+    Insert(first, false, made);
+    for (const std::size_t i : begun) {
+      story_.marks[i].at = first;
+      story_.marks[i].end = std::max(story_.marks[i].end, first + static_cast<std::uint32_t>(made.size()));
+    }
   }
 
   // A soft hyphen whose word was parted by the edit is none any more.
@@ -566,6 +594,13 @@ class Edit {
     return story_.styles[c.style].font != font && std::any_of(begin, end, isOwn);
   }
 
+  // Whether what is typed behind words on a colour belongs to them: it goes on with the last one, or would look as they
+  // do on the paper.
+  bool goesOnWith(std::uint32_t at, const DKTLChar& typed) const {
+    const std::uint16_t style = story_.chars[at - 1].style;
+    return typed.style == style && (isLetter(typed) || story_.chars[at].style != style);
+  }
+
   DKTLChar letter(const DKTLChar& model, const DKFontCode& code, std::uint16_t style, char16_t unit) const {
     DKTLChar c = sign(model, style == model.style ? 0 : DKTL_OTHER_FONT, unit);
     c.code = code.code;
@@ -649,9 +684,10 @@ int replaceFreely(DKTLSelection& at, const std::vector<DKTLChar>& made) {
   const istr joined = made.empty() ? dkTLLabelGetStr(*at.story, dkTLParaOf(*at.story, end)) : istr();
   if (!at.empty()) {
     if (made.empty()) widenToLabels(*at.story, first, end);
-    edit.Remove(first, end, made.empty());
+    made.empty() ? edit.Remove(first, end, true) : edit.Replace(first, end, made);
+  } else if (!made.empty()) {
+    edit.Insert(first, at.atLineEnd, made);
   }
-  if (!made.empty()) edit.Insert(first, at.atLineEnd && at.empty(), made);
   const std::uint32_t changed = first;
   first += static_cast<std::uint32_t>(made.size());
   edit.DropLooseHyphens(first);

@@ -66,6 +66,7 @@ int dkTLAppendStory(DKTLStory& story, DKTLStory& next, bool goesOn) {
   for (DKTLPara& para : next.paras) para.end += chars;
   for (DKTLMark& mark : next.marks) {
     mark.at += chars;
+    if (mark.end > 0) mark.end += chars;
     mark.galley += galleys;
   }
   append(story.chars, next.chars);
@@ -201,7 +202,11 @@ int dkTLUnlinkGalley(DKTLStory& story, std::uint32_t number, DKTLStory& own) {
   for (const DKTLMark& mark : story.marks)  // the frame finds its lines under letters again
     if (isGone(mark)) std::erase_if(story.rules, [&](const DKTLRule& rule) { return rule.path == mark.path; });
   std::erase_if(story.marks, isGone);
-  for (DKTLMark& mark : story.marks) mark.at -= mark.at >= last ? count : 0;
+  for (DKTLMark& mark : story.marks) {
+    if (mark.at < last) continue;
+    mark.at -= count;
+    if (mark.end > 0) mark.end -= count;
+  }
   if (const int error = flowOn(own)) return error;
   return flowOn(story);
 }

@@ -9,6 +9,7 @@
 
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkpageredact.h"
+#include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dkdecor.h"
 #include "dkd/layout/dkitembars.h"
 #include "dkd/layout/dktabs.h"
@@ -19,6 +20,7 @@
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktextformat.h"
 #include "dkd/visual/dktextsplit.h"
+#include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvismove.h"
 #include "dkd/visual/dkvisquery.h"
 #include "dkd/visual/dkvistransform.h"
@@ -211,6 +213,39 @@ static bool isOverDots(const DKTLStory& story, const DKTLLine& line, const Rect&
          dkTLLineHasDotsOnly(story, line, ground.left - static_cast<double>(line.size), ground.left);
 }
 
+static double widthOf(const DKTLStory& story, const DKTLMark& words) {
+  const DKTLLine& line = story.lines[dkTLLineOf(story, {words.at, false})];
+  std::uint32_t first = words.at, end = std::min(words.end, line.end);
+  while (first < end && story.chars[first].flags & (DKTL_BLANK | DKTL_GAP)) ++first;
+  while (end > first && story.chars[end - 1].flags & (DKTL_BLANK | DKTL_GAP)) --end;
+  if (first == end) return 0;
+  const DKTLExtent extent = dkTLLineGetExtent(story, line, first, end);
+  const DKTLChar& last = story.chars[end - 1];  // without the white that it has behind it
+  return extent.right - extent.left - (dkTLCharWidth(story, last) - static_cast<double>(last.advance));
+}
+
+// The words on a colour, such as a button or a marked term: it goes from before the first to behind the last one.
+static void findWordsOn(const DKTLStory& story, const DKTLLine& line, const Rect& ground, DKTLMark& mark) {
+  constexpr double kOver = 1, kMost = 1.2;  // points; ems
+  double x = line.x, left = 0, right = 0;
+  std::uint32_t end = 0;
+  for (std::uint32_t i = line.first; i < line.end; ++i) {
+    const double begin = x, middle = x + dkTLCharGetWidth(story, line, i) / 2;
+    x += dkTLCharGetWidth(story, line, i);
+    if (middle < ground.left || middle > ground.right || i < mark.at ||
+        story.chars[i].flags & (DKTL_BLANK | DKTL_GAP | DKTL_TAB | DKTL_PARA_END))
+      continue;
+    if (end == 0) left = begin;
+    right = x;
+    end = i + 1;
+  }
+  const double most = kMost * static_cast<double>(line.size), before = left - ground.left,
+               behind = ground.right - right;
+  if (end == 0 || before < -kOver || behind < -kOver || before > most || behind > most) return;
+  mark.end = end;
+  mark.width = widthOf(story, mark);
+}
+
 void dkTLFindMarks(DKTLStory& story, DKPage* page) {
   constexpr double kReach = 2;     // points beyond the letters
   constexpr double kAround = 0.4;  // times their size: a colour behind words reaches above and below them
@@ -289,6 +324,9 @@ void dkTLFindMarks(DKTLStory& story, DKPage* page) {
       const bool whole = before || (!sign && !label && box.height() > static_cast<double>(line.size) / 2 &&
                                     box.left < line.x + kReach && box.right > line.x + line.width - kReach);
       story.marks.push_back({each, at, line.galley, {x, line.y}, {}, whole});
+      if (each->kind == DKVisualKind::Path && box.height() > static_cast<double>(line.size) / 2 && !whole &&
+          !hidesDots && !dkTLGalleyIsFromRight(galley) && std::ranges::find(redacted, each) == redacted.end())
+        findWordsOn(story, line, box, story.marks.back());
       break;
     }
   }
@@ -337,8 +375,34 @@ static void takeAway(DKTLStory& story, DKTLMark& mark, std::uint32_t number, Poi
   dkTLAddDamageOf(story, to.page, mark.path);
 }
 
+// Its corners stay as they are.
+static void widen(DKTLStory& story, DKPage* page, const DKMatrix& turn, DKPathObject* ground, double by) {
+  const DKPath& path = ground->path;
+  const Point middle = rectCentre(dkPathGetBounds(path)), along = dkVectorTransform({1, 0}, turn);
+  Point* points = dkPageGetContent(page)->pool.NewArray<Point>(path.pointCount);
+  for (std::uint32_t i = 0; i < path.pointCount; ++i) {
+    const Point& p = path.points[i];
+    const bool behind = (p.x - middle.x) * along.x + (p.y - middle.y) * along.y > 0;
+    points[i] = behind ? Point{p.x + by * along.x, p.y + by * along.y} : p;
+  }
+  dkTLAddDamageOf(story, page, ground);
+  dkPathReshape(page, ground, points);
+  dkTLAddDamageOf(story, page, ground);
+}
+
+// A colour is as wide as the words on it.
+static void fitGround(DKTLStory& story, DKTLMark& mark) {
+  constexpr double kNear = 0.1;  // points
+  if (mark.end <= mark.at || mark.away || mark.path->kind != DKVisualKind::Path) return;
+  const double width = widthOf(story, mark), by = width - mark.width;
+  if (width == 0 || std::fabs(by) < kNear) return;
+  const DKTLGalley& galley = story.galleys[mark.galley];
+  widen(story, galley.page, galley.turn, static_cast<DKPathObject*>(mark.path), by);
+  mark.width = width;
+}
+
 // Lines under letters are drawn anew on another page, see dkdecor.h.
-void dkTLMoveMarks(DKTLStory& story) {
+static void moveMarks(DKTLStory& story) {
   constexpr double kNear = 0.1;  // points
   for (DKTLMark& mark : story.marks) {
     std::uint32_t line = 0;
@@ -363,4 +427,9 @@ void dkTLMoveMarks(DKTLStory& story) {
     mark.place = place;
     mark.galley = number;
   }
+}
+
+void dkTLMoveMarks(DKTLStory& story) {
+  moveMarks(story);
+  for (DKTLMark& mark : story.marks) fitGround(story, mark);
 }

@@ -183,6 +183,8 @@ struct DKTLMark {
   Point place;                              ///< of that character, when the path was last brought there
   std::shared_ptr<DKTLMarkAway> away = {};  ///< nullptr on its own page
   bool whole = false;                       ///< a colour behind all of a line: it stays where the line begins
+  std::uint32_t end = 0;                    ///< behind the words on a colour, which is as wide as they are; 0: on none
+  double width = 0;                         ///< of these words, when the path was last brought there
 };
 
 /// While text is put into a line that is to stay the one it is, see dkreplace.h: the lines of its paragraph keep their
