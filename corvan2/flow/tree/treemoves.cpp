@@ -289,7 +289,8 @@ double VNKTreeMoves::growRow(const VNKNode& row, const VNKNode& node, double by,
       if (kid->kind == VNKNodeKind::Card && hasMiddle(*kid, tight)) Shift(contentOf(*kid), grown / 2);
     } else if (kid.get() != &node && !isUprightRule(*kid) && row.box.height() > 1.6 * kid->box.height() &&
                row.box.top - kid->box.top > kSame &&
-               std::fabs(rectCentre(kid->box).y - rectCentre(row.box).y) < kSame && kid.get() != vnkTextFindBullet(node)) {
+               std::fabs(rectCentre(kid->box).y - rectCentre(row.box).y) < kSame &&
+               kid.get() != vnkTextFindBullet(node)) {
       Shift(*kid, grown / 2);
     }
   }
