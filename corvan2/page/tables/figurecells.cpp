@@ -305,13 +305,17 @@ class FigureParter {
   }
   // Between lines that each have a name and figures, where all else stands in these lines, too.
   std::vector<double> findRowEdges(int row) const {
+    const auto isAmount = [](const Line& line) {  // the first one of a column may have a sign of money at its edge
+      return line.IsFigure() ||
+             (line.texts.size() == 2 && line.texts.front().digits + line.texts.front().letters == 0 &&
+              line.texts.back().IsFigure());
+    };
     std::vector<const Lines*> all;
     const Lines* figures = nullptr;  // most of them
     for (std::size_t i = 0; i < cells_.size(); ++i) {
       const VNKGridCell& cell = grid_.cells[i];
       if (cell.row != row || cell.rowSpan > 1 || cells_[i].empty()) continue;
-      if (!all.empty() && std::ranges::all_of(cells_[i], &Line::IsFigure) &&
-          (!figures || cells_[i].size() > figures->size()))
+      if (!all.empty() && std::ranges::all_of(cells_[i], isAmount) && (!figures || cells_[i].size() > figures->size()))
         figures = &cells_[i];
       all.push_back(&cells_[i]);
     }
@@ -322,7 +326,8 @@ class FigureParter {
     const Lines* names = *std::ranges::find_if(
         all, [&](const Lines* lines) { return lines->size() > 1 || isAmong(lines->front(), *figures); });
     if (names == figures || names->size() < figures->size()) return {};
-    const std::vector<const Lines*> others(std::ranges::find(all, names) + 1, all.end());
+    std::vector<const Lines*> others(std::ranges::find(all, names) + 1, all.end());
+    std::erase_if(others, [](const Lines* lines) { return lines->size() == 1; });  // a bracket stands amid all of them
     for (const Lines* each : others)
       if (!std::ranges::all_of(*each, [&](const Line& line) { return isAmong(line, *figures); })) return {};
     const auto areAsMany = [figures](const Lines* lines) { return lines->size() == figures->size(); };

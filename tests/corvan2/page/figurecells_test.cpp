@@ -55,6 +55,21 @@ TEST(FigureCells, ANameAmidItsRowsSpansThem) {
   EXPECT_EQ(rowsOf(content), rows + "\n");
 }
 
+// Forms put a bracket behind several rates, and a sign of money at the edge of the first one.
+TEST(FigureCells, ABracketBehindRatesDoesNotKeepThemTogether) {
+  std::string content = text(152, 240, "$");
+  const char* const names[] = {"Off-highway use", "Use on a farm", "Other use", "Exported", "In trains"};
+  for (int i = 0; i < 5; ++i)
+    content += text(20, 240 - 14 * i, std::string(1, static_cast<char>('a' + i))) + text(45, 240 - 14 * i, names[i]) +
+               figure(180, 240 - 14 * i, ".18" + std::to_string(i));
+  content += text(200, 226, "}") + figure(250, 198, "411") + figure(250, 184, "353");
+  for (const int y : {252, 208, 194, 180}) content += line(15, y, 260);
+  for (const int x : {15, 40, 150, 190, 215, 260}) content += upright(x, 180, 252);
+  EXPECT_EQ(rowsOf(content),
+            "a|Off-highway use|$ .180||\nb|Use on a farm|.181|}|\nc|Other use|.182||\nd|Exported|.183||411\n"
+            "e|In trains|.184||353\n\n");
+}
+
 // The name of a sum is wider than the figures of the column that it stands in.
 TEST(FigureCells, UnitsThatHaveANameAreAColumn) {
   const auto rows = [](const char* name) {
