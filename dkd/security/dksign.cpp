@@ -227,7 +227,8 @@ int dkDocSign(DKPage* page, const Rect& rect, const DKIdentity& identity, const 
     if (road == DKSignRoad::Lose)
       return vnkErrorSet(VNK_NOT_AVAILABLE, "The signatures that this document has would lose their value");
   }
-  const bool append = road != DKSignRoad::Whole && mayAppend(doc);  // who signed before can still show what
+  // Who signed before can still show what.
+  const bool append = road == DKSignRoad::Append || (road == DKSignRoad::Lose && mayAppend(doc));
   const std::time_t when = std::time(nullptr);
   const std::size_t room = roomFor(keys);
   std::string mark(kMark, '\0');
