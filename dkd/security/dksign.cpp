@@ -219,14 +219,15 @@ int dkDocSign(DKPage* page, const Rect& rect, const DKIdentity& identity, const 
   if (dkDocGetCollectionParent(doc))  // it has no file that could be signed
     return vnkErrorSet(VNK_NOT_AVAILABLE, "A file in a portfolio can only be signed when it was saved on its own");
   const DKIdentity::Keys& keys = identity.Get();
-  if (!road) {
+  const bool unasked = !road;
+  if (unasked) {
     const VNKErrorGuard guard;  // a new document has no file that could be read
     std::vector<DKSignature> signatures;
     if (dkDocValidateSignatures(doc, SignatureTrust(), progress, signatures) == VNK_CANCEL) return VNK_CANCEL;
     road = dkDocGetSignRoad(doc, signatures);
-    if (road == DKSignRoad::Lose)
-      return vnkErrorSet(VNK_NOT_AVAILABLE, "The signatures that this document has would lose their value");
   }
+  if (unasked && road == DKSignRoad::Lose)
+    return vnkErrorSet(VNK_NOT_AVAILABLE, "The signatures that this document has would lose their value");
   // Who signed before can still show what.
   const bool append = road == DKSignRoad::Append || (road == DKSignRoad::Lose && mayAppend(doc));
   const std::time_t when = std::time(nullptr);

@@ -850,6 +850,7 @@ TEST_F(Signatures, NoneLosesItsValueUnasked) {
   doc->xref.repaired = true;  // so it can only be written anew
   DKPage* page = dkDocGetPage(doc.get(), 0);
   EXPECT_EQ(dkDocSign(page, {60, 120, 20, 190}, *identityOf(*root_), path), VNK_NOT_AVAILABLE);
+  EXPECT_NE(vnkErrorMessage().find("lose their value"), std::string::npos) << vnkErrorMessage();
   EXPECT_FALSE(vnkFileExists(path));
   EXPECT_EQ(dkDocSign(page, {60, 120, 20, 190}, *identityOf(*root_), path, {}, nullptr, DKSignRoad::Lose), 0);
 }
