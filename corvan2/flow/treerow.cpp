@@ -131,7 +131,11 @@ std::optional<Rect> findRuledCell(const VNKTreeCell& cell) {
 
 // Texts keep as far from the lines of their cell as the one above them does.
 void keepToCell(const VNKTreeCell& cell, const Rect& box, VNKRowPlace& place) {
-  const double white = place.align == DKTLAlign::Right ? box.right - cell.box.right : cell.box.left - box.left;
+  constexpr double kMost = 4, kSame = 1.5;  // points
+  const double left = cell.box.left - box.left, right = box.right - cell.box.right;
+  if (place.align == DKTLAlign::Right && right > kMost && std::fabs(left - right) < kSame)
+    place.align = DKTLAlign::Centre;  // the others are as long
+  const double white = std::clamp(place.align == DKTLAlign::Right ? right : left, 0.0, kMost);
   place.from = box.left + (place.align == DKTLAlign::Centre ? 0 : white - kBeside);
   place.to = box.right - (place.align == DKTLAlign::Centre ? 0 : white - kBeside);
 }

@@ -102,16 +102,16 @@ std::optional<double> findMiddle(const std::vector<VNKBand>& bands, const std::v
   return mixed && std::equal(numbers.begin(), half, half) ? std::optional(strips[middle].middle()) : std::nullopt;
 }
 
-// Whether a line runs along a strip.
+// Whether a line runs along a strip. Some programs draw it anew for each row.
 bool isRuled(const std::vector<VNKBand>& bands, const std::vector<Rect>& rules, double strip) {
-  constexpr double kNear = 6, kOver = 1.5;  // points
-  double top = -HUGE_VAL, bottom = HUGE_VAL;
+  constexpr double kNear = 6, kAll = 0.95;  // points; of the height
+  double top = -HUGE_VAL, bottom = HUGE_VAL, ruled = 0;
   for (const VNKBand& band : bands)
     for (const VNKNode* node : band) top = std::max(top, node->box.top), bottom = std::min(bottom, node->box.bottom);
-  return std::ranges::any_of(rules, [=](const Rect& rule) {
-    return std::fabs(rectCentre(rule).x - strip) < kNear && rule.width() < kVNKRuleThin && rule.top > top - kOver &&
-           rule.bottom < bottom + kOver;
-  });
+  for (const Rect& rule : rules)
+    if (std::fabs(rectCentre(rule).x - strip) < kNear && rule.width() < kVNKRuleThin && rule.height() > rule.width())
+      ruled += std::max(std::min(rule.top, top) - std::max(rule.bottom, bottom), 0.0);
+  return ruled > kAll * (top - bottom);
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <map>
+#include <span>
 #include <utility>
 
 #include "corvan2/page/basics/rules.h"
@@ -528,15 +529,19 @@ void joinSides(Groups& columns, const std::vector<Rect>& rules) {
   }
 }
 
-// Lists beside each other may be drawn line by line, as the rows of a table are.
-Groups partLists(Groups& bands, const std::vector<Rect>& rules) {
+// Lists beside each other may be drawn line by line, as the rows of a table are: where white parts them then.
+std::vector<double> findLists(std::span<const Nodes> bands, const std::vector<Rect>& rules) {
   std::vector<VNKBand> all(bands.size());
   for (std::size_t i = 0; i < bands.size(); ++i)
     for (const Node& node : bands[i]) {
-      if (!node->HasText() && !isRule(*node)) return {};
+      if (!node->HasText() && std::min(node->box.width(), node->box.height()) > kVNKRuleThin) return {};
       all[i].push_back(node.get());
     }
-  const std::vector<double> cuts = vnkBandsFindLists(all, rules);
+  return vnkBandsFindLists(all, rules);
+}
+
+Groups partLists(Groups& bands, const std::vector<Rect>& rules) {
+  const std::vector<double> cuts = findLists(bands, rules);
   if (cuts.empty()) return {};
   Groups lists(cuts.size() + 1);
   for (Nodes& band : bands)
@@ -545,6 +550,26 @@ Groups partLists(Groups& bands, const std::vector<Rect>& rules) {
       lists[static_cast<std::size_t>(list)].push_back(std::move(node));
     }
   return lists;
+}
+
+// Other things may stand above and below such lists.
+void joinLists(Groups& bands, const std::vector<Rect>& rules) {
+  constexpr std::ptrdiff_t kTexts = 4;  // two names with their values
+  constexpr std::size_t kLeast = 4;     // rows
+  const auto hasLists = [](const Nodes& band) {
+    return std::ranges::count_if(band, [](const Node& node) { return node->HasText(); }) >= kTexts;
+  };
+  for (std::size_t first = 0; first < bands.size(); ++first) {
+    std::size_t end = first;
+    while (end < bands.size() && hasLists(bands[end])) ++end;
+    if (end < first + kLeast || findLists(std::span(bands).subspan(first, end - first), rules).empty()) {
+      first = end;
+      continue;
+    }
+    for (std::size_t i = first + 1; i < end; ++i) std::ranges::move(bands[i], std::back_inserter(bands[first]));
+    bands.erase(bands.begin() + static_cast<std::ptrdiff_t>(first) + 1,
+                bands.begin() + static_cast<std::ptrdiff_t>(end));
+  }
 }
 
 Node lay(Nodes nodes, const std::vector<Rect>& rules) {
@@ -570,6 +595,7 @@ Node lay(Nodes nodes, const std::vector<Rect>& rules) {
       if (groups.size() > 1 && bands) {
         Groups lists = partLists(groups, rules);
         if (lists.size() > 1) return make(VNKNodeKind::Row, lists);
+        joinLists(groups, rules);
       }
       if (groups.size() > 1) return make(bands ? VNKNodeKind::Stack : VNKNodeKind::Row, groups);
       nodes = gather(std::move(groups));

@@ -16,6 +16,7 @@ bool says(const DKVisual* visual) {
   istr said;
   const auto* text = static_cast<const DKText*>(visual);
   dkTextForEachChar(text, [&](const DKPlacedChar& c) { said += dkTextOfCode(text->font, c.code, c.length); });
+  std::erase(said, u' ');
   const auto isSaid = [](ichar letter) { return vnkIsAlnum(letter) || letter == u'-' || letter == u'\u2013'; };
   return std::ranges::any_of(said, isSaid) || dkTLIsCurrency(said);
 }

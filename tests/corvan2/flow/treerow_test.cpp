@@ -71,3 +71,34 @@ TEST(TreeRow, ComesBetweenRowsThatTouch) {
   EXPECT_EQ(placeOf(edited.page(), u"News of 650"), "64 622");
   EXPECT_EQ(rulesOf(edited.page()), (std::set<long>{691, 666, 641, 616, 591}));
 }
+
+// Figures in the middle of wide cells are as long as each other: that tells neither edge, nor how long others may be.
+TEST(TreeRow, CellsHaveRoomBesideTheFigureAbove) {
+  std::string content = "0.5 w ", texts = "BT /F 9 Tf ";
+  for (int y = 640; y <= 720; y += 20) content += "60 " + std::to_string(y) + " m 300 " + std::to_string(y) + " l S ";
+  for (const char* x : {"60", "140", "220", "300"}) content += std::string(x) + " 640 m " + x + " 720 l S ";
+  for (int y = 646; y < 720; y += 20) texts += at(64, y, "Shop") + at(171, y, "17.1") + at(251, y, "14.7");
+  const EditedPage edited(letterPage(content + texts + "ET"));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {66, 688}, made), 0);
+  ASSERT_EQ(made.cells.size(), 3U);
+  EXPECT_EQ(made.cells[1].align, DKTLAlign::Centre);
+  EXPECT_GT(made.cells[1].room.width(), 60);
+}
+
+// Two lists beside each other, drawn line by line below a common title, with a line between them.
+TEST(TreeRow, OneOfTwoListsWithALineBetweenThemGetsIt) {
+  std::string content =
+      "BT /F 9 Tf " + at(60, 720, "Votes of all towns and villages in the valley, by the hour") + "ET ";
+  for (int y = 700; y > 620; y -= 14) {
+    const std::string number = std::to_string(y);
+    content += "250 " + std::to_string(y - 4) + " 1 14 re f BT /F 9 Tf " + at(60, y, "North" + number) +
+               at(220, y, number) + at(260, y, "South" + number) + at(420, y, number) + "ET ";
+  }
+  const EditedPage edited(letterPage(content));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {262, 674}, made), 0);
+  EXPECT_EQ(made.cells.size(), 2U);
+  EXPECT_EQ(placeOf(edited.page(), u"South658"), "260 641");
+  EXPECT_EQ(placeOf(edited.page(), u"North658"), "60 655");
+}
