@@ -13,5 +13,6 @@ struct DKVisual;
 void dkTLFindMarks(DKTLStory& story, DKPage* page);
 /// What it covers; of letters only what is drawn.
 Rect dkTLMarkGetInk(const DKVisual* visual);
-/// Brings them to where their letters stand now, perhaps on another page, and back.
+/// Brings them to where their letters stand now, perhaps on another page, and back. Colours get as wide as the words on
+/// them.
 void dkTLMoveMarks(DKTLStory& story);

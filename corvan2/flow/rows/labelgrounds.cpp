@@ -143,7 +143,19 @@ class LabelReader {
     label_.own.box = ground->box;
     label_.white = (ground->box.width() - width) / 2;
     fill(label_.own);
+    for (const VNKDrawn& each : drawn_)
+      if (isBorder(each.box, label_.own.box)) label_.own.drawn.push_back(each.visual);
     return label_.own.texts.empty();
+  }
+
+  // Buttons may have a wide border of their colour, and a shadow.
+  bool isBorder(const Rect& box, const Rect& ground) const {
+    constexpr double kWidest = 1.2;  // ems
+    const double widest = kWidest * static_cast<double>(line_.size), before = ground.left - box.left,
+                 behind = box.right - ground.right;
+    return before > kVNKNear && vnkIsNear(before, behind) && before < widest && box.top > ground.top - kVNKNear &&
+           box.top < ground.top + widest && box.bottom < ground.bottom + kVNKNear &&
+           box.bottom > ground.bottom - widest;
   }
 
   // All grounds that are the same, one over the other, and the texts on them but the edited one.

@@ -55,6 +55,15 @@ TEST(LabelGrounds, AtTheRightItGrowsToTheLeft) {
   EXPECT_EQ(groundsOf(amounts), (Grounds{{152, 190}}));
 }
 
+TEST(LabelGrounds, TheBorderOfAButtonGetsAsWide) {
+  EditedPage page(
+      PdfBuilder::Page(".8 g 10 48 32 14 re f 13 50 26 10 re f 0 g BT /F 5 Tf 20 53.5 Td (Sale) Tj ET BT /F 5 Tf 10 80 "
+                       "Td (What we can do for you in the garden) Tj ET",
+                       kCourier));
+  Typed(page, u"Sale").Type(u" now");
+  EXPECT_EQ(groundsOf(page), (Grounds{{10, 54}, {13, 51}}));
+}
+
 // At the right of a picture they end nearer to the right side of the page, and below each other none is as wide as the
 // next one.
 TEST(LabelGrounds, TheyKeepToTheEdgeOfTheirColumn) {
