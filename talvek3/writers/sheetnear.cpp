@@ -57,7 +57,7 @@ class NearTable {
 
   // How far above or below the table a text stands; nothing where that is too far.
   std::optional<Distance> FindDistance(const SheetCell& text) const {
-    constexpr double kFarAbove = 2.5, kFarBelow = 1.5;  // lines
+    constexpr double kFarAbove = 3.5, kFarBelow = 1.5;  // lines
     const Rect& box = text.place.box;
     const double line = text.place.line;
     if (text.place.column != column_ || !(down_.from < down_.to)) return std::nullopt;
@@ -69,9 +69,12 @@ class NearTable {
   }
 
   void Take(SheetCell text) {
+    const bool within = own_.Has(middleOf(text));
     text.row = findRow(text);
-    text.column = findColumn(text, own_.Has(middleOf(text)));
+    text.column = findColumn(text, within);
     text.rowSpan = text.columnSpan = 1;
+    // A title has the room of all columns that it stands over.
+    while (!within && covers(text, text.column + text.columnSpan)) ++text.columnSpan;
     across_.Add(text.place.box.left, text.place.box.right);
     const auto isThere = [&text](const SheetCell& cell) { return cell.row == text.row && cell.column == text.column; };
     if (const auto there = std::ranges::find_if(table_.cells, isThere); there != table_.cells.end()) {
@@ -112,23 +115,36 @@ class NearTable {
     });
   }
 
+  // Whether a text stands over most of a column that is free in its row.
+  bool covers(const SheetCell& text, int column) const {
+    if (column >= static_cast<int>(columns_.size()) || !isFree(text.row, column)) return false;
+    const Span& texts = columns_[static_cast<std::size_t>(column)];
+    return 2 * getShared(texts, text) > texts.to - texts.from && texts.from < texts.to;
+  }
+  static double getShared(const Span& column, const SheetCell& text) {
+    return std::min(column.to, text.place.box.right) - std::max(column.from, text.place.box.left);
+  }
+
   // The nearest free one. Only between the rows of a table texts can have a column that it lacks.
   int findColumn(const SheetCell& text, bool within) {
     int best = -1;
     double most = within ? 0 : -HUGE_VAL;  // points that both have; below 0 those between them
-    for (std::size_t i = 0; i < columns_.size(); ++i) {
-      const double shared =
-          std::min(columns_[i].to, text.place.box.right) - std::max(columns_[i].from, text.place.box.left);
-      if (shared <= most || !isFree(text.row, static_cast<int>(i))) continue;
-      best = static_cast<int>(i);
+    for (int i = 0; i < static_cast<int>(columns_.size()); ++i) {
+      if (!within && covers(text, i)) return i;
+      const double shared = getShared(columns_[static_cast<std::size_t>(i)], text);
+      if (shared <= most || !isFree(text.row, i)) continue;
+      best = i;
       most = shared;
     }
     if (best >= 0) return best;
     const auto behind = std::ranges::find_if(
         columns_, [&text](const Span& column) { return column.from < column.to && column.from > text.place.box.left; });
-    const int column = static_cast<int>(behind - columns_.begin());
+    auto column = static_cast<int>(behind - columns_.begin());
+    for (const SheetCell& cell : table_.cells)  // not amid one that is there
+      if (cell.row <= text.row && text.row < cell.row + cell.rowSpan && cell.column < column)
+        column = std::max(column, cell.column + cell.columnSpan);
     makeRoom(table_.cells, column, &SheetCell::column, &SheetCell::columnSpan);
-    columns_.insert(behind, {text.place.box.left, text.place.box.right});
+    columns_.insert(columns_.begin() + column, {text.place.box.left, text.place.box.right});
     table_.columns.insert(table_.columns.begin() + column, text.place.box.right - text.place.box.left);
     return column;
   }

@@ -293,6 +293,23 @@ TEST(Sheets, TextsAtATableStandInItsRowsAndColumns) {
   EXPECT_EQ(sheetReadTables(content)[0].columns.size(), 2U) << "as other formats have it";
 }
 
+TEST(Sheets, TextsAtATableLeaveMergedCellsWhole) {
+  const auto at = [](VNKTableCell cell, double top, double left, double right) {
+    cell.items[0].box = {top, left, top - 10, right};
+    return cell;
+  };
+  VNKContent content = withTable({{at(cell(u"Sales of both years", 1, 2), 174, 200, 290)},
+                                  {at(cell(u"3"), 160, 200, 210), at(cell(u"189.00"), 160, 260, 290)}});
+  content.items[0].box = {176, 198, 148, 292};
+  addText(content, u"A title over all columns", {194, 195, 184, 292});
+  addText(content, u"May", {174, 230, 164, 245});  // over the white between the columns
+  const std::vector<SheetTable> tables = sheetReadTables(content, true);
+  std::string found;
+  for (const SheetCell& each : tables.at(0).cells)
+    found += std::to_string(each.row) + "," + std::to_string(each.column) + "+" + std::to_string(each.columnSpan) + " ";
+  EXPECT_EQ(found, "0,0+3 1,0+2 1,2+1 2,0+1 2,1+1 ");
+}
+
 // Texts that only stand beside each other are no table, but the sums of an invoice are worth a sheet.
 TEST(Sheets, SumsBesideTheirNamesAreRows) {
   const auto placed = [](std::vector<std::vector<VNKTableCell>> rows) {
