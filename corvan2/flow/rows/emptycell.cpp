@@ -170,7 +170,7 @@ std::optional<DKTLAlign> findAlign(const std::vector<Neighbour>& all, const Rect
   const auto leftOf = [](const Rect& text) { return text.left; };
   const auto rightOf = [](const Rect& text) { return text.right; };
   const auto left = count(leftOf, vnkIsNear), right = count(rightOf, vnkIsNear),
-             middle = count([](const Rect& text) { return rectCentre(text).x; }, vnkIsNear);
+             middle = count([](const Rect&text) { return rectCentre(text).x; }, vnkIsNear);
   if (!more.empty() && std::max({left, right, middle}) < 2) {
     std::vector<Neighbour> both = all;
     both.insert(both.end(), more.begin(), more.end());

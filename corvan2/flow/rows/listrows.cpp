@@ -236,25 +236,7 @@ std::optional<VNKListPlace> vnkFindNextColumn(const DKTLSelection& caret) {
   return VNKListPlace{next, lineOf(next).y > line.y + static_cast<double>(line.size) / 2, 0, line.y};
 }
 
-// Whether a line was begun below a row whose number a tab parts from its text, and has no more than a number yet.
-static bool isBehindNumber(const DKTLSelection& caret) {
-  constexpr std::uint32_t kLongest = 4;  // "12a."
-  const DKTLStory& story = *caret.story;
-  const std::uint32_t para = dkTLParaOf(story, caret.last);
-  const auto endOfNumber = [&story](std::uint32_t number) {
-    std::uint32_t at = dkTLParaStart(story, number);
-    const std::uint32_t last = std::min(at + kLongest, story.paras[number].end - 1);
-    if (!vnkIsDigit(char32_t{story.chars[at].unit})) return at;
-    while (at < last && vnkIsAlnum(char32_t{story.chars[at].unit})) ++at;
-    return at;
-  };
-  const std::uint32_t above = para == 0 ? 0 : endOfNumber(para - 1);
-  return para > 0 && above > dkTLParaStart(story, para - 1) && story.chars[above].flags & DKTL_TAB &&
-         caret.last > dkTLParaStart(story, para) && caret.last == endOfNumber(para);
-}
-
 bool vnkIsInNewRow(const DKTLSelection& caret) {
-  if (isBehindNumber(caret)) return true;
   if (dkTLParaOf(*caret.story, caret.last) == 0) return false;
   const std::optional<VNKListPlace> next = vnkFindNextColumn(caret);
   return next && next->newLine;

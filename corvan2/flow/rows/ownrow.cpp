@@ -297,22 +297,6 @@ bool endsWithDots(const VNKPage& page, std::uint16_t turn, const VNKPiece& piece
   return dots >= kFewest;
 }
 
-// Those dots are no column, though white parts some of them from the text.
-void joinDots(const VNKPage& page, std::uint16_t turn, Pieces& own) {
-  for (std::size_t i = 1; i < own.size();) {
-    const auto isOther = [&](const VNKWord& word) {
-      return word.turn == turn && vnkIsNear(word.base, own[i].base) && word.left > own[i].left - 1 &&
-             word.right < own[i].right + 1 && vnkWordText(page, word).find_first_not_of(u". ") != istrview::npos;
-    };
-    if (std::ranges::any_of(page.words, isOther)) {
-      ++i;
-      continue;
-    }
-    own[i - 1].right = std::max(own[i - 1].right, own[i].right);
-    own.erase(own.begin() + static_cast<std::ptrdiff_t>(i));
-  }
-}
-
 // Wide blanks of a justified line look like white between columns, but lines part those of its table.
 bool isLineInCell(const VNKPage& page, std::uint16_t turn, const Pieces& texts) {
   const VNKPiece &first = texts.front(), &last = texts.back();
@@ -439,7 +423,6 @@ std::optional<VNKOwnRow> vnkPageFindOwnRow(const VNKPage& page, Point at) {
   Pieces texts = list.Keep(lines, own);
   joinBlanks(page, lines, texts);
   joinBullet(page, *turn, texts);
-  joinDots(page, *turn, texts);
   leaveBlockBeside(lines, own, texts);
   if (texts.size() < 2 || isLineInCell(page, *turn, texts)) return {};
   row.ruled = list.IsRuled(texts);

@@ -61,10 +61,7 @@ class RowMover {
     }
     const double before = row_.first - row_.edge,
                  beneath = std::max(before + down, -row_.rises) - std::max(before, -row_.rises);
-    const double feet = std::max(before + down, 0.0) - std::max(before, 0.0);
-    const auto wayOf = [&](const void* thing) {
-      return row_.feet.contains(thing) ? feet : row_.beneath.contains(thing) ? beneath : down;
-    };
+    const auto wayOf = [&](const void* thing) { return row_.beneath.contains(thing) ? beneath : down; };
     for (DKVisual* each : row_.below)
       if (wayOf(each) != 0) move(each, wayOf(each));
     for (DKDict* annot : row_.annots) {

@@ -80,7 +80,6 @@ class RowReader {
     growCardsBeside();
     findDots();
     findSides();
-    findBars();
     findAnnots();
     findRise();
     findClosing();
@@ -242,25 +241,6 @@ class RowReader {
     });
   }
 
-  // A date or sum that ends a line below a narrow table. Nothing stands above it beside the table, and it doesn't begin
-  // there itself.
-  bool endsLineBelow(const VNKGalley& galley) const {
-    const VNKLine& last = reading_->lines[galley.lines.front()];
-    const Rect own = boxOf(last);
-    if (galley.lines.size() > 1 || own.left < right_ || own.top > around_.bottom - own.height() ||
-        !vnkTurnIsUpright(reading_->turns[last.turn]))
-      return false;
-    bool ends = false;
-    for (const VNKLine& line : reading_->lines) {
-      const Rect box = boxOf(line);
-      if (&line == &last || line.running) continue;
-      if (rectOverlapX(box, own) && box.bottom > own.bottom && box.top < around_.top) return false;
-      ends |= line.turn == last.turn && vnkIsAligned(line.base, last.base, last.size) && box.left < right_ &&
-              box.right > left_;
-    }
-    return ends;
-  }
-
   // What stands below a table may be wider than it, and have labels beside it. Another table goes down as a whole.
   void findReach() {
     around_ = dkRectTransform(vnkGridGetDrawnBox(*grid_), reading_->turns[grid_->turn]);
@@ -307,9 +287,7 @@ class RowReader {
         for (const std::uint32_t i : galley.lines) {
           const Rect line = boxOf(reading_->lines[i]);
           const bool beside = line.right < left_ || line.left > right_;
-          if (isWatermark(i) || (beside && !isLabel(galley) && !endsLineBelow(galley)) ||
-              (line.left >= left_ && line.right <= right_))
-            continue;
+          if (isWatermark(i) || (beside && !isLabel(galley)) || (line.left >= left_ && line.right <= right_)) continue;
           left_ = std::min(left_, line.left);
           right_ = std::max(right_, line.right);
           more = true;
@@ -358,7 +336,6 @@ class RowReader {
       const auto* inner = each->kind == DKVisualKind::Group ? static_cast<const DKGroup*>(each) : nullptr;
       // The sides of a box stand beside its text.
       const double beside = each->kind == DKVisualKind::Path && each->bbox.width() < kBeside ? kBeside : 0;
-      if (beside > 0) bars_.push_back(each);
       if (inner && (!dkVisIsForm(inner) || holdsOwn(inner)))
         findObjects(inner);
       else if (each->kind != DKVisualKind::Mark && each->bbox.right > left_ - beside &&
@@ -377,21 +354,6 @@ class RowReader {
     if (std::ranges::count_if(row_.across, isDot) < kFewest) return;
     std::ranges::copy_if(row_.across, std::back_inserter(row_.below), isDot);
     std::erase_if(row_.across, isDot);
-  }
-  // A bar along the side of a ground around the table is as high as that.
-  void findBars() {
-    std::vector<DKVisual*> bars;
-    for (DKVisual* bar : bars_) {
-      const Rect& side = bar->bbox;
-      const auto isOn = [&side](const DKVisual* ground) {
-        const Rect& box = ground->bbox;
-        return box.width() > side.width() && vnkIsNear(box.top, side.top) && vnkIsNear(box.bottom, side.bottom) &&
-               side.right > box.left - kVNKNear && side.left < box.right + kVNKNear;
-      };
-      if (std::ranges::find(row_.across, bar) == row_.across.end() && std::ranges::any_of(row_.across, isOn))
-        bars.push_back(bar);
-    }
-    row_.across.insert(row_.across.end(), bars.begin(), bars.end());
   }
   // A box below the table may be wider than it: its other side goes along.
   void findSides() {
@@ -494,7 +456,7 @@ class RowReader {
       if (!annot || !dkAnnotGetRect(annot, rect)) continue;
       const Point middle = rectCentre(rect);
       if (middle.y > row_.footer && middle.y < row_.first && middle.y > row_.lowest && middle.x > left_ &&
-                 middle.x < right_)
+          middle.x < right_)
         row_.annots.push_back(annot);
     }
   }
@@ -522,7 +484,6 @@ class RowReader {
     std::erase_if(beneath,
                   [&](const auto& each) { return each.first.top > std::max(around_.bottom, level) + kVNKOnEdge; });
     for (const auto& [box, thing] : beneath) row_.beneath.insert(thing);
-    for (const void* thing : findFeet(beneath)) row_.feet.insert(thing);
     for (const auto& [box, thing] : beneath)
       for (const Rect& text : beside)
         if (rectOverlapX(text, box) && box.bottom < text.bottom)
@@ -538,22 +499,6 @@ class RowReader {
     }
     return others < HUGE_VAL ? others - lowest : HUGE_VAL;
   }
-  // What ends near the edge of the paper, with much white above it.
-  std::vector<const void*> findFeet(std::vector<std::pair<Rect, const void*>>& beneath) const {
-    constexpr double kLowest = 72, kMuch = 60;  // points
-    std::ranges::sort(beneath, {}, [](const auto& each) { return each.first.bottom; });
-    std::vector<const void*> feet;
-    double top = std::max(page_->cropBox.bottom + kLowest, row_.footer + kMuch);
-    if (beneath.empty() || beneath.front().first.bottom > top) return feet;
-    top = beneath.front().first.top;
-    for (const auto& [box, thing] : beneath) {
-      if (box.bottom > top + kMuch) return feet;
-      top = std::max(top, box.top);
-      feet.push_back(thing);
-    }
-    return around_.bottom > top + kMuch ? feet : std::vector<const void*>();
-  }
-
   // Lines between the columns of a table keep its empty rows, to be written in.
   void findClosing() {
     const double first = story_.lines.front().y, last = story_.lines.back().y;
@@ -610,7 +555,6 @@ class RowReader {
   std::unordered_map<const DKText*, double> bases_;
   const std::vector<const DKVisual*> backdrops_ = vnkPageFindBackdrops(page_);
   std::vector<DKVisual*> beyond_;  ///< paths that nothing below the table reaches
-  std::vector<DKVisual*> bars_;    ///< narrow paths
   std::vector<DKVisual*> lowest_;  ///< paths below all text
   Rect around_;                    ///< the table with its outermost lines
   bool one_ = false;               ///< its columns would read as lists beside each other, but it is a table

@@ -44,10 +44,9 @@ struct VNKRowGrowth {
   std::vector<DKVisual*> inCell;            ///< texts below this one in the same cell
   std::vector<DKVisual*> below;             ///< what goes down as it is
   std::unordered_set<const void*> beneath;  ///< of that and of `annots`, what stands below the table
-  std::unordered_set<const void*> feet;     ///< of these, what stands by itself at the foot of the page: it never does
   double rises = 1e9;                       ///< so far may the others come up: texts beside the table end there
-  std::vector<DKVisual*> across;                          ///< lines and boxes of the table that become longer
-  std::vector<DKVisual*> above;                           ///< lines between it and the row above
+  std::vector<DKVisual*> across;            ///< lines and boxes of the table that become longer
+  std::vector<DKVisual*> above;             ///< lines between it and the row above
   std::vector<DKDict*> annots;
 
   double closes = 0;              ///< so far come others up when this text is emptied, the last one of its row
