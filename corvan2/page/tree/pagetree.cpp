@@ -7,6 +7,7 @@
 #include <span>
 #include <utility>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/tree/drawnlists.h"
 #include "corvan2/page/tree/textpieces.h"
@@ -205,9 +206,18 @@ void joinParagraphs(Groups& bands) {
              });
     });
   };
-  const auto goesOn = [](const Nodes& band, const Nodes& next) {
-    return std::ranges::any_of(band, [&next](const Node& line) {
-      return std::ranges::any_of(next, [&line](const Node& each) { return isNextLine(*line, *each); });
+  // A label with its value below a line that has nothing beside it is a row, and no next line.
+  const auto beginsRow = [](const Node& text, const Nodes& band) {
+    return std::ranges::any_of(band, [&text](const Node& other) {
+      return other->kind == VNKNodeKind::Text && other->first == text->last + 1 &&
+             vnkIsSamePlace(other->base, text->base);
+    });
+  };
+  const auto goesOn = [&beginsRow](const Nodes& band, const Nodes& next) {
+    return std::ranges::any_of(band, [&](const Node& line) {
+      return std::ranges::any_of(next, [&](const Node& each) {
+        return isNextLine(*line, *each) && (band.size() > 1 || !beginsRow(each, next));
+      });
     });
   };
   for (std::size_t i = 0; i + 1 < bands.size();) {
