@@ -206,13 +206,17 @@ std::size_t VNKTreeMoves::findFoot(const VNKNode& stack, std::size_t from, doubl
   return stack.kids.size();
 }
 
-// The first node below white that is wide enough for so much more; else their number.
+// The node below the widest white, where that has room for so much more; else their number.
 std::size_t VNKTreeMoves::findWhite(const VNKNode& stack, std::size_t from, double by) const {
-  constexpr double kLeft = 30;  // points
-  if (takesWhite_)
-    for (std::size_t i = from; i < stack.kids.size(); ++i)
-      if (stack.kids[i - 1]->box.bottom - stack.kids[i]->box.top > by + kLeft) return i;
-  return stack.kids.size();
+  constexpr double kLeft = 10;  // points
+  std::size_t found = stack.kids.size();
+  if (!takesWhite_) return found;
+  double widest = by + kLeft;
+  for (std::size_t i = from; i < stack.kids.size(); ++i) {
+    const double white = stack.kids[i - 1]->box.bottom - stack.kids[i]->box.top;
+    if (white > widest) found = i, widest = white;
+  }
+  return found;
 }
 
 // Whether nothing but text stands above the last line of a stack. Else that may close a table of its own.

@@ -298,3 +298,28 @@ TEST(TreeFlow, GroundsOfRowsKeepTheirHeightUnderOnePathOfLines) {
   EXPECT_GT(heights[8], 26);
   EXPECT_EQ(heights[8], heights[9]);
 }
+
+// Whose value is in two lines, of which no line above is a part.
+TEST(TreeFlow, ALabelGoesDownWithItsValue) {
+  const EditedPage edited(letterPage(lines(130, 700, {"Section 54957", "Spoken for by:"}) +
+                                     lines(270, 684, {"President Lucey and", "Vice-President Kausar"}) +
+                                     lines(130, 652, {"The employee is spoken for by herself."})));
+  Typed(edited, u"Section 54957").Type(u"\nOf the code");
+  EXPECT_EQ(placeOf(edited.page(), u"Spoken"), "130 664");
+  EXPECT_EQ(placeOf(edited.page(), u"President Lucey"), "270 664");
+  EXPECT_EQ(placeOf(edited.page(), u"Vice-"), "270 648");
+}
+
+// What stands above the edited text never does.
+TEST(TreeFlow, OnAFullPageTheWidestWhiteBelowGivesWay) {
+  std::vector<std::string> bill, notes;
+  for (int i = 0; i < 24; ++i) bill.push_back("Service " + std::to_string(100 + i));
+  for (int i = 0; i < 14; ++i) notes.push_back("Note " + std::to_string(100 + i) + " on what was ordered.");
+  const EditedPage edited(
+      letterPage(lines(60, 740, {"This is the bill for May."}) + lines(60, 690, bill) + lines(60, 268, notes)));
+  const std::string title = placeOf(edited.page(), u"This is"), note = placeOf(edited.page(), u"Note 100");
+  Typed(edited, u"Service 110").Type(u"\nThanks.");
+  EXPECT_EQ(placeOf(edited.page(), u"This is"), title);
+  EXPECT_EQ(placeOf(edited.page(), u"Note 100"), note);
+  EXPECT_EQ(placeOf(edited.page(), u"Service 123"), "60 302");
+}
