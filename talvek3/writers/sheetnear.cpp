@@ -125,11 +125,19 @@ class NearTable {
     return std::min(column.to, text.place.box.right) - std::max(column.from, text.place.box.left);
   }
 
-  // The nearest free one. Only between the rows of a table texts can have a column that it lacks.
+  // The nearest free one between those of the texts beside it. Rows of a table can have texts in a column that it
+  // lacks.
   int findColumn(const SheetCell& text, bool within) {
-    int best = -1;
+    int first = 0, end = static_cast<int>(columns_.size()), best = -1;
+    for (const SheetCell& cell : table_.cells) {
+      if (cell.row != text.row || cell.text.empty() || cell.place.page != page_ || table_.fromRight) continue;
+      if (cell.place.box.left < text.place.box.left)
+        first = std::max(first, cell.column + cell.columnSpan);
+      else
+        end = std::min(end, cell.column);
+    }
     double most = within ? 0 : -HUGE_VAL;  // points that both have; below 0 those between them
-    for (int i = 0; i < static_cast<int>(columns_.size()); ++i) {
+    for (int i = first; i < end; ++i) {
       if (!within && covers(text, i)) return i;
       const double shared = getShared(columns_[static_cast<std::size_t>(i)], text);
       if (shared <= most || !isFree(text.row, i)) continue;
@@ -139,7 +147,7 @@ class NearTable {
     if (best >= 0) return best;
     const auto behind = std::ranges::find_if(
         columns_, [&text](const Span& column) { return column.from < column.to && column.from > text.place.box.left; });
-    auto column = static_cast<int>(behind - columns_.begin());
+    int column = std::clamp(static_cast<int>(behind - columns_.begin()), first, std::max(first, end));
     for (const SheetCell& cell : table_.cells)  // not amid one that is there
       if (cell.row <= text.row && text.row < cell.row + cell.rowSpan && cell.column < column)
         column = std::max(column, cell.column + cell.columnSpan);

@@ -293,6 +293,22 @@ TEST(Sheets, TextsAtATableStandInItsRowsAndColumns) {
   EXPECT_EQ(sheetReadTables(content)[0].columns.size(), 2U) << "as other formats have it";
 }
 
+TEST(Sheets, MoreTextsAboveATableThanItHasColumnsKeepTheirOrder) {
+  VNKContent content = withTable({{cell(u"Apples"), cell(u"3")}});
+  for (VNKTableCell& each : std::get<VNKTable>(content.items[0].what).rows[0])
+    each.items[0].box = &each == &std::get<VNKTable>(content.items[0].what).rows[0][0] ? Rect{160, 50, 150, 80}
+                                                                                       : Rect{160, 200, 150, 210};
+  content.items[0].box = {162, 48, 148, 212};
+  addText(content, u"9", {180, 206, 170, 212});
+  addText(content, u"Page", {180, 160, 170, 180});
+  addText(content, u"1 of", {180, 184, 170, 200});
+  const std::vector<SheetTable> tables = sheetReadTables(content, true);
+  istr row;
+  for (const SheetCell& each : tables.at(0).cells)
+    if (each.row == 0 && !each.text.empty()) row += each.text + u" ";
+  EXPECT_EQ(row, u"Page 1 of 9 ");
+}
+
 TEST(Sheets, TextsAtATableLeaveMergedCellsWhole) {
   const auto at = [](VNKTableCell cell, double top, double left, double right) {
     cell.items[0].box = {top, left, top - 10, right};
