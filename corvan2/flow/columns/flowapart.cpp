@@ -11,34 +11,6 @@ double vnkFlowGetShareOfLine(const VNKColumnFlow& flow, const VNKFlowBand& above
   return above.size > 0 ? std::min(above.size / flow.size, 1.0) : 1;
 }
 
-// What stands far below the text, such as a box or the line of a footer, stays until the text comes near.
-bool vnkFlowLeaveApart(const VNKColumnFlow& flow, std::vector<VNKFlowRow>& rows,
-                       const std::vector<VNKFlowBand>& bands) {
-  constexpr double kFar = 4.5, kNear = 3;  // lines; those who sign leave less white above them
-  bool any = false;
-  double line = flow.leading;
-  for (std::size_t i = 1; i < bands.size(); ++i) {
-    if (bands[i - 1].size > 0) line = flow.leading * vnkFlowGetShareOfLine(flow, bands[i - 1]);
-    const double white = bands[i - 1].WhiteTo(bands[i]) - flow.WhiteBetweenLines();
-    if (white < kFar * line) continue;
-    // The text itself may be below, and part of what stands there above it: then nothing was pushed as a whole.
-    double least = 1e9, most = -1e9;
-    for (std::size_t j = i; j < bands.size(); ++j) {
-      for (const std::size_t row : bands[j].rows) {
-        const double pushed = rows[row].item ? -rows[row].by.y : 0;
-        least = std::min(least, pushed);
-        most = std::max(most, pushed);
-      }
-    }
-    const double up = least > 0 ? std::min(least, white - kNear * line) : std::min(most, 0.0);
-    if (std::fabs(up) < kFlowSame) continue;
-    for (std::size_t j = i; j < bands.size(); ++j)
-      for (const std::size_t row : bands[j].rows) rows[row].Move(0, up), rows[row].up += up;
-    any = true;
-  }
-  return any;
-}
-
 // When text gets shorter, what comes up from below it stops under pictures and notes beside the text, as the page had
 // it or at the white between lines.
 bool vnkFlowHoldBelow(const VNKColumnFlow& flow, std::vector<VNKFlowRow>& rows, const VNKFlowColumn& column) {

@@ -9,8 +9,6 @@ struct VNKColumnFlow;
 
 /// How much of the white between lines counts below a band.
 double vnkFlowGetShareOfLine(const VNKColumnFlow& flow, const VNKFlowBand& above);
-/// What stands far below the text, such as a signature. Returns whether any has moved.
-bool vnkFlowLeaveApart(const VNKColumnFlow& flow, std::vector<VNKFlowRow>& rows, const std::vector<VNKFlowBand>& bands);
 /// What comes up below pictures and notes beside the text. Returns whether some has stopped there.
 bool vnkFlowHoldBelow(const VNKColumnFlow& flow, std::vector<VNKFlowRow>& rows, const VNKFlowColumn& column);
 /// Where the lowest of the bands ends, but for drawn ones that stand where the file has them: these have room there,

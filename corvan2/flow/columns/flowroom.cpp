@@ -590,8 +590,7 @@ bool Room::settle(const VNKFlowSpot& spot) {
   std::vector<VNKFlowRow>& rows = rowsOf(spot);
   std::vector<VNKFlowBand> bands = vnkFlowFindBands(rows);
   if (bands.empty()) return heads_.contains(spot) ? fill(spot) : void(), true;
-  const bool apart = vnkFlowLeaveApart(state_, rows, bands), held = vnkFlowHoldBelow(state_, rows, column);
-  if (apart || held) bands = vnkFlowFindBands(rows);
+  if (vnkFlowHoldBelow(state_, rows, column)) bands = vnkFlowFindBands(rows);
   const auto lowered = lowered_.find(spot);
   const double bottom = (ways_.lower ? std::max(column.floor, column.bottom - ways_.lower * leading_) : column.bottom) -
                         (lowered == lowered_.end() ? 0 : lowered->second);

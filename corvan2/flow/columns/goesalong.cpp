@@ -6,37 +6,6 @@
 #include <vector>
 #include "corvan2/page/basics/alike.h"
 
-bool vnkFlowIsNote(const VNKFlowItem& name, const VNKFlowItem& note) {
-  constexpr double kSmaller = 0.92;
-  return vnkIsNear(name.box.left, note.box.left) && note.size < kSmaller * name.size;
-}
-
-bool vnkFlowStandsBesideEntry(const std::vector<VNKFlowMark>& lines, const VNKFlowItem& item) {
-  constexpr double kApart = 1.5, kMore = 1.2;  // ems between baselines; times the least there is between them
-  const auto begins = std::ranges::find_if(lines, [&item](const VNKFlowMark& line) {
-    return line.length > 1 && vnkIsAligned(line.y, item.base, line.size);
-  });
-  if (begins == lines.end() || begins == lines.begin()) return false;
-  double least = HUGE_VAL;
-  for (auto line = std::next(lines.begin()); line != lines.end(); ++line)
-    least = std::min(least, std::prev(line)->y - line->y);
-  const double apart = std::prev(begins)->y - begins->y;
-  return apart > kApart * std::max(begins->size, std::prev(begins)->size) &&
-         (lines.size() == 2 || apart > kMore * least);
-}
-
-std::function<bool(const VNKFlowItem&)> vnkFlowFindOtherLists(const DKTLStory& story, const VNKFlowSheet& sheet,
-                                                              std::uint32_t galley) {
-  const auto first = std::ranges::find(story.flow->first, galley, &VNKFlowMark::galley);
-  if (!sheet.lists || first == story.flow->first.end()) return [](const VNKFlowItem&) { return false; };
-  constexpr double kPhoto = 3;  // ems from a photo to the text behind it, whose list begins only there
-  return [&lists = *sheet.lists, own = Point{story.galleys[galley].box.left, first->y},
-          near = kPhoto * story.flow->size](const VNKFlowItem& item) {
-    const double apart = own.x - item.box.right;
-    return (item.text || apart < 0 || apart > near) && lists.AreApart(own, item.box);
-  };
-}
-
 Rect vnkFlowGetTextBox(const DKTLStory& story, std::uint32_t galley) {
   Rect box = story.galleys[galley].box;
   const auto endsThere = [](const DKTLPara& para) { return para.props.align == DKTLAlign::Right; };
@@ -54,8 +23,7 @@ VNKGoesAlong::VNKGoesAlong(const DKTLStory& story, const VNKFlowSheet& sheet, co
       column_(column),
       growth_(growth),
       text_(vnkFlowGetTextBox(story, growth.galley)),
-      from_(growth.from),
-      isInOtherList_(vnkFlowFindOtherLists(story, sheet, growth.galley)) {
+      from_(growth.from) {
   const VNKFlowItem* name = findNextName();
   if (name) from_ = std::min(from_, name->box.top - name->down);
   if (sheet.fields) return;  // the labels of a form go with their fields
@@ -64,7 +32,7 @@ VNKGoesAlong::VNKGoesAlong(const DKTLStory& story, const VNKFlowSheet& sheet, co
 }
 
 bool VNKGoesAlong::Has(const VNKFlowItem& item) const {
-  if (isToWriteOn(item) || isInPictureColumn(item) || isInOtherList_(item)) return false;
+  if (isToWriteOn(item) || isInPictureColumn(item)) return false;
   if (std::ranges::any_of(blocks_, [&item](const VNKBlocksBeside& row) { return row.IsBeside(item.box); }))
     return false;
   if (!blocks_.empty() && blocks_.front().IsBelow(item.box)) return true;
@@ -215,15 +183,13 @@ struct Text {
 };
 
 std::vector<Text> findTexts(const VNKColumnFlow& state, std::vector<const VNKFlowItem*> lines) {
-  constexpr double kNote = 0.7;  // ems of white above one
   std::ranges::stable_sort(lines, std::ranges::greater(), [](const VNKFlowItem* item) { return item->box.top; });
   std::vector<Text> texts;
   for (const VNKFlowItem* item : lines) {
     const auto goesOn = [&](const Text& text) {
       if (text.items.back()->IsInFrameOf(*item)) return true;
       const double white = text.items.back()->box.bottom - item->box.top;
-      const double most = vnkFlowIsNote(*text.items.back(), *item) ? kNote * item->size : 0;
-      return rectOverlapX(text.box, item->box) && white < std::max(state.WhiteBetweenLines() + kFlowMoreWhite, most) &&
+      return rectOverlapX(text.box, item->box) && white < state.WhiteBetweenLines() + kFlowMoreWhite &&
              white > -0.5 * item->size;
     };
     const auto known = std::ranges::find_if(texts, goesOn);
@@ -232,46 +198,6 @@ std::vector<Text> findTexts(const VNKColumnFlow& state, std::vector<const VNKFlo
     text.box = rectUnion(text.box, item->box);
   }
   return texts;
-}
-
-// Lines that stand as far apart as each other are one list, such as dates and sums beside an address, though there is
-// more white between them than in the edited text. Rows of a table are that, too, but each of them `isLevel` with
-// something there.
-void joinEven(std::vector<Text>& texts, const std::function<bool(const VNKFlowItem&)>& isLevel) {
-  constexpr double kEven = 0.35, kFarthest = 3.5;  // ems
-  constexpr std::size_t kFewest = 3;
-  const auto isNext = [](const Text& last, const Text& text, double gap) {
-    const VNKFlowItem &above = *last.items.back(), &first = *text.items.front();
-    const double own = above.base - first.base;
-    return text.items.size() == 1 && rectOverlapX(last.box, text.box) && own > 0 && own < kFarthest * first.size &&
-           (gap == 0 || std::fabs(own - gap) < kEven * first.size);
-  };
-  for (std::size_t i = 0; i < texts.size(); ++i) {
-    if (texts[i].items.size() > 1) continue;
-    Text list = texts[i];
-    std::vector<std::size_t> others;
-    double gap = 0;
-    for (std::size_t k = i + 1; k < texts.size(); ++k)
-      if (isNext(list, texts[k], gap)) {
-        const VNKFlowItem* line = texts[k].items.front();
-        gap = list.items.back()->base - line->base;
-        list.items.push_back(line);
-        list.box = rectUnion(list.box, line->box);
-        others.push_back(k);
-      }
-    const auto level = std::ranges::count_if(list.items, [&](const VNKFlowItem* item) { return isLevel(*item); });
-    if (list.items.size() < kFewest || 2 * level > std::ssize(list.items)) continue;
-    for (auto other = others.rbegin(); other != others.rend(); ++other)
-      texts.erase(texts.begin() + static_cast<std::ptrdiff_t>(*other));
-    texts[i] = std::move(list);
-  }
-}
-
-bool isNoted(const Text& text) {
-  const auto& lines = text.items;
-  return lines.size() > 1 && std::all_of(lines.begin() + 1, lines.end(), [first = lines[0]](const VNKFlowItem* line) {
-           return vnkFlowIsNote(*first, *line);
-         });
 }
 
 // Where the block of lines ends that the edited one belongs to: a frame may have more of them, with white between.
@@ -313,40 +239,11 @@ void VNKGoesAlong::findBeside(bool named) {
            (std::ranges::any_of(lines, isBeside) || (state_.cells && hasPartner(*item)));
   };
   std::vector<Text> texts = findTexts(state_, findTextsBeside());
-  joinEven(texts, [&](const VNKFlowItem& item) {
-    const auto isBeside = [&item](const VNKFlowMark& line) {
-      return line.length > 1 && line.y < item.box.top && line.y + kFlowUp * line.size > item.box.bottom;
-    };
-    return std::ranges::any_of(lines, isBeside) || std::ranges::any_of(column_.items, [&](const VNKFlowItem& other) {
-             return other.text && rectOverlapX(other.box, text_) && rectOverlapY(other.box, item.box);
-           });
-  });
-  // Entries of a list have them again and again; the head of a column has them only once.
-  const auto hasNotesBelow = [&texts](const VNKFlowItem& entry) {
-    return std::ranges::any_of(texts, [&entry](const Text& other) {
-      return other.items.front() != &entry && isNoted(other) && vnkIsNear(other.box.left, entry.box.left) &&
-             vnkIsSameSize(other.items.front()->size, entry.size);
-    });
-  };
-  // Two customers say something beside each other, each with a name below it.
-  const auto isTwin = [&](const Text& text) {
-    return std::ranges::all_of(text.items, [&](const VNKFlowItem* item) {
-      const auto isAlike = [item](double base, double size) {
-        return vnkIsNear(base, item->base) && vnkIsSameSize(size, item->size);
-      };
-      return std::ranges::any_of(lines, [&](const VNKFlowMark& line) { return isAlike(line.y, line.size); }) ||
-             std::ranges::any_of(column_.items, [&](const VNKFlowItem& other) {
-               return other.text && rectOverlapX(other.box, text_) && isAlike(other.base, other.size);
-             });
-    });
-  };
   const double end = lines.empty() ? 0 : findEndOfBlock(lines, growth_);
   for (const Text& text : texts) {
     const auto inRows = static_cast<double>(std::ranges::count_if(text.items, isInRow));
     const VNKFlowItem& first = *text.items.front();
     if (!text.IsProse(state_.size) && inRows >= kMostInRows * static_cast<double>(text.items.size())) {
-      if (isNoted(text) && (hasNotesBelow(first) || isTwin(text)))
-        for (const VNKFlowItem* item : text.items) beside_[item] = rectCentre(first.box).y - first.down;
       const VNKFlowItem* row = &first;
       for (const VNKFlowItem* item : text.items) {  // the second line of a cell stands beside nothing
         if (item->begins || isInRow(item) || hasPartner(*item)) row = item;
@@ -363,14 +260,8 @@ void VNKGoesAlong::findBeside(bool named) {
       continue;
     }
     const double place = rectCentre(first.box).y;
-    const bool stays =
-        !state_.prose && !state_.cells && !lines.empty() && place > end && !vnkFlowStandsBesideEntry(lines, first);
-    // White that goes on in both parts them into rows.
-    const VNKFlowItem* begin = &first;
-    for (const VNKFlowItem* item : text.items) {
-      if (!text.IsProse(state_.size) && vnkFlowStandsBesideEntry(lines, *item)) begin = item;
-      beside_[item] = stays && begin == &first ? HUGE_VAL : rectCentre(begin->box).y - begin->down;
-    }
+    const bool stays = !state_.prose && !state_.cells && !lines.empty() && place > end;
+    for (const VNKFlowItem* item : text.items) beside_[item] = stays ? HUGE_VAL : place - first.down;
     // What is drawn among its lines goes with them.
     for (const VNKFlowItem& item : column_.items)
       if (!item.text && column_.Moves(item) && rectInside(item.box, text.box)) beside_[&item] = beside_[&first];

@@ -36,18 +36,8 @@ class VNKGoesAlong {
   const Rect text_;  ///< the frame that has grown, as far as its text reaches
   double from_;
   std::vector<VNKBlocksBeside> blocks_;
-  std::function<bool(const VNKFlowItem&)> isInOtherList_;
   std::unordered_map<const VNKFlowItem*, double> beside_;  ///< the height that counts for each; HUGE_VAL for what stays
 };
 
-/// Tells what stands in another list than a frame: each half of a menu has dishes of its own, though they may stand in
-/// rows.
-std::function<bool(const VNKFlowItem&)> vnkFlowFindOtherLists(const DKTLStory& story, const VNKFlowSheet& sheet,
-                                                              std::uint32_t galley);
-/// Whether an entry of the text begins at the height of something beside it: the dates of a job, in letters of their
-/// own, stand nearly on one line with it. White above it parts entries.
-bool vnkFlowStandsBesideEntry(const std::vector<VNKFlowMark>& lines, const VNKFlowItem& item);
-/// Whether smaller letters stand below larger ones, as a dish has a note and a job its employer.
-bool vnkFlowIsNote(const VNKFlowItem& name, const VNKFlowItem& note);
 /// A frame as far as its text reaches: sums at its right edge leave the left side to the names beside them.
 Rect vnkFlowGetTextBox(const DKTLStory& story, std::uint32_t galley);

@@ -8,7 +8,6 @@
 #include <tuple>
 #include <utility>
 
-#include "corvan2/flow/columns/cardfeet.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/state/pagerooms.h"
 #include "corvan2/page/basics/alike.h"
@@ -39,23 +38,6 @@ bool isSoftShadow(const Rect& box, const Rect& ground) {
   constexpr double kSoft = 60;  // points that it is wider
   return rectInside(ground, box) && box.width() > ground.width() + kTouches && box.width() < ground.width() + kSoft &&
          box.height() < ground.height() + kSoft;
-}
-
-// A ground that goes on beside another one, as high as that, or a bar along its side: they are one banner. So are cards
-// of one size.
-bool goesOnFrom(const VNKFlowItem& item, const VNKFlowItem& ground) {
-  const auto isNear = [](double a, double b) { return std::fabs(a - b) < kTouches; };
-  const double off = item.box.width() < kBorder ? kBorder : kTouches;  // a thick line has no width here
-  const bool bar = item.box.width() < kShadow;                         // its ground may begin beneath it
-  const auto isAtEdge = [&](double edge) {
-    return std::min(std::fabs(edge - ground.box.left), std::fabs(edge - ground.box.right)) <
-           (bar ? std::max(off, item.box.width()) : off);
-  };
-  return !item.text && item.objects.size() == 1 && vnkVisualIsRuled(item.objects[0]) &&
-         isNear(item.box.top, ground.box.top) && isNear(item.box.bottom, ground.box.bottom) &&
-         (isAtEdge(item.box.left) || isAtEdge(item.box.right) ||
-          (vnkVisualIsSoft(item.objects[0]) && vnkVisualIsSoft(ground.objects[0])) ||
-          (item.box.height() > kCard && std::fabs(item.box.width() - ground.box.width()) < kShadow));
 }
 
 // One of several cards that end at one height. `white`: so much more it has below its text than the fullest of them.
@@ -94,9 +76,7 @@ VNKRooms::VNKRooms(const DKTLStory& story, const VNKFlowSheet& sheet, const VNKF
   }
   findOthers();
   findAround(grown);
-  addBanners();
   findOwnDrawing();
-  findBesideCard(grown);
   findFoot(grown);
 }
 
@@ -149,7 +129,7 @@ bool VNKRooms::Keep(const VNKFlowItem& item) const {
       room = &ground;
   if (room && room->top > head_) return true;
   const Rect& moving = room ? *room : place;
-  return drawing_.contains(&item) || besideCard_.contains(&item) ||
+  return drawing_.contains(&item) ||
          (moving.top > own_.bottom && (moving.left > own_.right - kTouches || moving.right < own_.left + kTouches));
 }
 
@@ -205,47 +185,18 @@ void VNKRooms::findAround(double grown) {
     now = room.Follow(now);
     moves_.push_back(now - before);
   };
-  const auto card = std::ranges::find_if(found, [this](const Found& each) {
-    return each.room.box.width() > kBorder && findWhiteInRow(each.room.box) < HUGE_VAL;
-  });
-  // Cards beside each other give the white that a longer text leaves in another one by themselves.
-  if (card != found.end() || along_.Blocks().empty()) {
-    const std::optional<VNKRoom> white = card == found.end() ? findWhite() : findWhiteAboveFoot(card->room.box);
-    if (white) add(*white);
+  if (along_.Blocks().empty()) {
+    if (const std::optional<VNKRoom> white = findWhite()) add(*white);
   } else {
     for (const VNKBlocksBeside& row : along_.Blocks())
       add(shareRow({HUGE_VAL, row.own.left, row.own.bottom, row.own.right}, row.own.bottom - row.end));
   }
-  std::optional<VNKRoom> row;  // of cards with feet of their own; what stands below it is below the longest of them
   for (const auto& [ground, pieces, room] : found) {
     const bool edges = room.box.width() > kBorder;  // an upright line that ends on none is beside the text only
     // A ground may be drawn several times, and a box has two sides.
     const bool known = !around_.empty() && std::fabs(around_.back().box.bottom - room.box.bottom) < kBorder;
-    if (edges && ground.height() > kBorder && !state_.cells && !growth_.row && !known) {
-      if (row) add(*row);
-      const std::optional<double> lowest = vnkFlowFindLowestBeside(sheet_, column_, room.box);
-      row = lowest ? std::optional(shareRow(room.box, room.box.bottom - *lowest)) : std::nullopt;
-      add(room);
-    }
+    if (edges && ground.height() > kBorder && !state_.cells && !growth_.row && !known) add(room);
     for (const VNKFlowItem* piece : pieces) borders_[piece] = moves_.back();
-  }
-  if (row) add(*row);
-}
-
-// They grow with the ground that they go on from.
-void VNKRooms::addBanners() {
-  const auto around = borders_;
-  for (const VNKFlowItem& item : column_.items)
-    for (const auto& [ground, move] : around)
-      if (ground->box.height() > kBorder && !around.contains(&item) && goesOnFrom(item, *ground))
-        borders_.emplace(&item, move);
-  // So do cards that consist of lines.
-  for (const VNKPageRoom& room : sheet_.rooms) {
-    const auto own = room.column == &column_ && room.framed ? around.find(room.pieces.back()) : around.end();
-    if (own == around.end()) continue;
-    for (const VNKPageRoom* other : vnkFlowFindCardsBeside(sheet_, room.box))
-      if (other->column == &column_ && other->framed)
-        for (std::size_t i = 1; i < other->pieces.size(); ++i) borders_.emplace(other->pieces[i], own->second);
   }
 }
 
@@ -276,46 +227,15 @@ VNKRoom VNKRooms::measure(const Rect& border) const {
                stay = above > kMiddle * side && side > 0 ? side : above;
   const double white = std::min(goes, stays) - room.box.bottom - std::max(stay, state_.leading);
   const bool wide = white > kWide * state_.leading;
-  // Cards beside each other are as high as the fullest of them needs.
-  const double own = goes - room.box.bottom, inRow = findWhiteInRow(room.box);
-  room.gives = std::max(std::max(goes - stays, 0.0) + (wide ? white : 0), own - inRow);
-  room.keeps = wide ? 0 : std::min(std::max(stays - goes, 0.0), std::max(inRow - own, 0.0));
+  room.gives = std::max(goes - stays, 0.0) + (wide ? white : 0);
+  room.keeps = wide ? 0 : std::max(stays - goes, 0.0);
   return room;
-}
-
-// Such cards may end with buttons at one height: there the white above these gives, down to that of the fullest card.
-std::optional<VNKRoom> VNKRooms::findWhiteAboveFoot(const Rect& card) const {
-  const std::optional<double> foot = vnkFlowFindCardFoot(sheet_, column_, card, text_.bottom);
-  if (!foot) return {};
-  double least = HUGE_VAL;
-  const std::vector<const VNKPageRoom*> cards = vnkFlowFindCardsBeside(sheet_, card);
-  for (const VNKFlowColumn& column : sheet_.columns)
-    for (const VNKFlowItem& item : column.items)
-      if (item.text && item.box.bottom > *foot &&
-          std::ranges::any_of(cards, [&item](const auto* other) { return rectInside(item.box, other->box); }))
-        least = std::min(least, item.box.bottom - *foot);
-  for (const VNKFlowMark& line : state_.first) {  // the text may go on in another card
-    const Rect& frame = story_.galleys[line.galley].box;
-    if (line.galley != growth_.galley && std::ranges::any_of(cards, [&](const auto* other) {
-          return rectHasPoint(other->box, {frame.left + 1, line.y});
-        }))
-      least = std::min(least, line.y - kFlowDown * line.size - *foot);
-  }
-  return shareRow({HUGE_VAL, card.left, text_.bottom, card.right}, text_.bottom - *foot - least);
-}
-
-// The least white below the text of other cards beside one, which may be columns of their own.
-double VNKRooms::findWhiteInRow(const Rect& card) const {
-  double least = HUGE_VAL;
-  for (const VNKPageRoom* other : vnkFlowFindCardsBeside(sheet_, card))
-    least = std::min(least, other->end - other->box.bottom);
-  return least;
 }
 
 // White without borders: that below a text by itself, or beside a longer one.
 std::optional<VNKRoom> VNKRooms::findWhite() {
   if (const std::optional<VNKRoom> form = findWhiteOfForm()) return form;
-  for (const VNKRoom& room : {findWhiteBelow(), findWhiteBeside(), findWhiteBesideNote()})
+  for (const VNKRoom& room : {findWhiteBelow(), findWhiteBeside()})
     if (room.gives > 0) return room;
   return {};
 }
@@ -349,7 +269,6 @@ VNKRoom VNKRooms::findWhiteBelow() const {
   std::vector<const VNKFlowItem*> below;
   bool beside = false;
   for (const VNKFlowItem& item : column_.items) {
-    if (item.text && item.box.right < left && vnkFlowStandsBesideEntry(lines, item)) return {};
     if (item.box.top > end + kFlowSpare) continue;
     if (item.box.left < right && item.box.right > left)
       below.push_back(&item);
@@ -404,34 +323,6 @@ VNKRoom VNKRooms::findWhiteBeside() const {
   return {{HUGE_VAL, text.left, end, text.right}, free, 0};
 }
 
-// The dates of a job stand beside its name, and have white below them as long as the line with the employer is short.
-VNKRoom VNKRooms::findWhiteBesideNote() const {
-  constexpr double kBelow = 1.8;  // ems from the name to its note, at most
-  constexpr double kApart = 0.2;  // of a line
-  const std::vector<VNKFlowMark> lines = vnkFlowGetFirst(state_, growth_.galley);
-  if (state_.prose || state_.cells || lines.empty()) return {};
-  // A heading with its text beside another one has no more room than that.
-  if (lines.size() > 1 && lines[0].size > lines[1].size + kVNKSameSize) return {};
-  const auto [left, right] = findReach(story_, growth_.galley);
-  const auto isBeside = [left = left, right = right](const VNKFlowItem& item) {
-    return item.box.right < left || item.box.left > right;
-  };
-  const auto isNamed = [&](const VNKFlowItem& name) {
-    return name.text && isBeside(name) && vnkIsInRow(name.base, lines.front().y, name.size) &&
-           std::ranges::any_of(column_.items, [&](const VNKFlowItem& note) {
-             return note.text && isBeside(note) && vnkFlowIsNote(name, note) && note.base < name.base &&
-                    name.base - note.base < kBelow * name.size;
-           });
-  };
-  if (std::ranges::none_of(column_.items, isNamed)) return {};
-  const double end = std::ranges::min(lines, {}, &VNKFlowMark::y).y - kFlowDown * lines.front().size;
-  double next = -HUGE_VAL;
-  for (const VNKFlowItem& item : column_.items)
-    if (!isBeside(item) && item.box.top < end + kFlowSpare) next = std::max(next, item.box.top);
-  const double free = next == -HUGE_VAL ? 0 : end - next - kApart * state_.leading;
-  return {{HUGE_VAL, left, end, right}, std::max(free, 0.0), 0};
-}
-
 // A drawing beside its label isn't torn apart. One that stands below it goes down as a whole.
 void VNKRooms::findOwnDrawing() {
   if (own_.right < 1e8) return;
@@ -453,41 +344,6 @@ void VNKRooms::findOwnDrawing() {
     tears |= item->box.top - item->down > growth_.edited;
   }
   if (!tears) drawing_.clear();
-}
-
-// The text beside a card, such as the letter or the job beside a bar with addresses, reaches farther down than that. It
-// is one thing, and stays as a whole down to what stands below both of them. Only where the card has become shorter
-// than it was does that come up, with all beside it.
-void VNKRooms::findBesideCard(double grown) {
-  if (own_.right > 1e8 || state_.cells || std::min(grown, grown - growth_.by) < -kFlowSame) return;
-  const auto isBeside = [this](const Rect& box) {
-    return box.left > own_.right - kTouches || box.right < own_.left + kTouches;
-  };
-  std::vector<const VNKFlowItem*> texts;  // below the card
-  double end = -HUGE_VAL;                 // of what stands beside it
-  bool begins = false;
-  const auto isOnOther = [this](const Rect& place) {
-    return std::ranges::any_of(others_, [&place](const Rect& card) { return rectHasPoint(card, rectCentre(place)); });
-  };
-  for (const VNKFlowItem& item : column_.items) {
-    const Rect place = placeOf(item);
-    if (isBeside(place)) {
-      begins |= item.text && place.top > own_.bottom && place.bottom < own_.top && !isOnOther(place);
-    } else if (place.top < own_.bottom + kTouches) {
-      if (item.text) texts.push_back(&item);
-      if (place.left < own_.left - kInside || place.right > own_.right + kInside) end = std::max(end, place.top);
-    }
-  }
-  if (!begins) return;
-  if (!vnkFlowFindCardsBeside(sheet_, card_).empty()) end = std::max(end, own_.bottom);  // the whole row ends there
-  const auto isInRow = [&](const VNKFlowItem* text) {
-    return std::ranges::any_of(column_.items, [&](const VNKFlowItem& item) {
-      return item.text && isBeside(placeOf(item)) && vnkIsSamePlace(item.base - item.down, text->base - text->down);
-    });
-  };
-  if (2 * std::ranges::count_if(texts, isInRow) > std::ssize(texts)) return;  // rows begin below the card
-  for (const VNKFlowItem& item : column_.items)
-    if (const Rect place = placeOf(item); isBeside(place) && place.bottom > end) besideCard_.insert(&item);
 }
 
 bool VNKRooms::EndsWithPage(const VNKFlowItem& item) const {

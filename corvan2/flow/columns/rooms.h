@@ -49,17 +49,12 @@ class VNKRooms {
   bool isSideOfOther(const Rect& bar) const;
   bool isUnderCard(const VNKFlowItem& item) const;
   void findAround(double grown);
-  void addBanners();
   VNKRoom measure(const Rect& border) const;
-  double findWhiteInRow(const Rect& card) const;
-  std::optional<VNKRoom> findWhiteAboveFoot(const Rect& card) const;
   std::optional<VNKRoom> findWhite();
   std::optional<VNKRoom> findWhiteOfForm() const;
   VNKRoom findWhiteBelow() const;
   VNKRoom findWhiteBeside() const;
-  VNKRoom findWhiteBesideNote() const;
   void findOwnDrawing();
-  void findBesideCard(double grown);
   template <class Is>
   std::vector<std::pair<double, double>> findTaken(const Is& is) const;
   double findFootOnGround() const;
@@ -81,6 +76,5 @@ class VNKRooms {
   std::vector<Rect> others_;                                ///< now
   double head_ = 0;                                         ///< rooms that begin above this stand beside the text
   std::unordered_set<const VNKFlowItem*> drawing_;          ///< that stands beside its label
-  std::unordered_set<const VNKFlowItem*> besideCard_;       ///< that the text stands on
   double foot_ = -HUGE_VAL;                                 ///< what stood below this at first stays
 };

@@ -16,7 +16,6 @@
 
 #include "corvan2/flow/state/rowparts.h"
 #include "corvan2/page/basics/alike.h"
-#include "corvan2/page/basics/listsbeside.h"
 #include "corvan2/page/columns/columnspeech.h"
 #include "dkd/visual/dkvismove.h"
 #include "global/quad.h"
@@ -266,7 +265,6 @@ struct VNKFlowSheet {
   std::unordered_set<const DKVisual*> signs;                  ///< in the text, of the footnotes below it
   std::vector<const DKFont*> fixedFonts;                      ///< of its program text
   std::optional<VNKPartedRows> tableRows;                     ///< where its tables may part
-  std::optional<VNKListsBeside> lists;                        ///< at first
   std::vector<VNKCutPath> cuts;                               ///< lines and grounds that went through their rows
   bool fields = false;                                        ///< a form: all that stands on it stays there
   bool ends = false;     ///< a cover or a slide: all of it has room down to its edge, and no text goes on behind it

@@ -82,7 +82,6 @@ class SheetReader {
     if (sheet_.turned) return std::move(sheet_);
     sheet_.ends = isCover(around.size) || vnkPageIsSlide(reading_);
     sheet_.fixedFonts = reading_.fixedFonts;
-    sheet_.lists.emplace(reading_, reading_.mainTurn);
     const VNKMarginNotes notes(reading_);
     for (const VNKGalley& galley : reading_.galleys) {
       const bool names = notes.AreNames(galley);  // each of which goes by itself

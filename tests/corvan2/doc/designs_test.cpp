@@ -409,9 +409,11 @@ TEST(Designs, ListsWithTitlesOfTheirOwnStandBesideEachOther) {
 // The fullest one needs its height.
 TEST(Designs, CardsInARowStayAsHighAsEachOther) {
   const EditedPage edited = pageOf(
-      "0.9 g 10 100 80 80 re f 100 100 80 80 re f 0 g BT /F 10 Tf 12 TL 20 160 Td (Soup and) Tj T* (bread) Tj T* "
+      "4 0 0 4 0 0 cm 0.9 g 10 100 80 80 re f 100 100 80 80 re f 0 g BT /F 10 Tf 12 TL 20 160 Td (Soup and) Tj T* "
+      "(bread) Tj T* "
       "(here) Tj "
-      "90 24 Td (Cake and) Tj T* (coffee) Tj T* (there) Tj -90 -70 Td (Ask us what else we have) Tj ET");
+      "90 24 Td (Cake and) Tj T* (coffee) Tj T* (there) Tj -90 -70 Td (Ask us what else we have) Tj ET",
+      "800 800");
   DKPage* page = edited.page();
   const std::vector<double> bottoms = bottomsOfPaths(page);
   const double below = bottomOf(page, u"Ask");

@@ -303,7 +303,7 @@ TEST(TableFlow, TypedRowsAreRowsOfTheirTableAfterSaving) {
 
 // As the two halves of a menu, where some dishes stand at one height.
 TEST(TableFlow, AnotherDishMovesOnlyItsOwnList) {
-  std::string menu = "BT ";
+  std::string menu = "2.9 0 0 2.9 0 500 cm BT ";
   const auto add = [&menu](int left, int y, int size, const std::string& text) {
     menu += "/F " + std::to_string(size) + " Tf 1 0 0 1 " + std::to_string(left) + " " + std::to_string(y) + " Tm (" +
             text + ") Tj ";
@@ -322,7 +322,7 @@ TEST(TableFlow, AnotherDishMovesOnlyItsOwnList) {
       y -= 12;
     }
   }
-  const EditedPage edited(PdfBuilder::Page(menu + "ET", kFonts));
+  const EditedPage edited(letterPage(menu + "ET"));
   const std::string beside = placeOf(edited.page(), u"Seconddish1a"), below = placeOf(edited.page(), u"Seconddish1b");
   Typed(edited, u"Firstdish2b").Type(u" with a sauce of our own");
   EXPECT_NE(placeOf(edited.page(), u"Seconddish1b"), below);
