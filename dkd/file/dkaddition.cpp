@@ -299,16 +299,17 @@ class Addition {
     if (start.type != DKType::Int || objects.type != DKType::Int || first < 0 ||
         std::cmp_greater(first, data.bytes.size()))
       return false;
-    const std::string_view bytes = data.bytes;
+    const std::string_view bytes = data.bytes, text = bytes.substr(static_cast<std::size_t>(first));
     DKScanner header(bytes.substr(0, static_cast<std::size_t>(first)));
-    DKScanner packed(bytes.substr(static_cast<std::size_t>(first)));
+    DKScanner packed(text);
     std::uint64_t number = 0, offset = 0;
     for (std::uint32_t i = 0; i < count; ++i) {
       const std::size_t behind = packed.position();
       VNKChain scratch;
       packed.SetTarget(nullptr, scratch);
-      if (!header.Unsigned(number) || !header.Unsigned(offset) || !own_.insert(number).second || offset < behind)
-        return false;
+      if (!header.Unsigned(number) || !header.Unsigned(offset) || !own_.insert(number).second) return false;
+      // Some programs read one object behind the other, wherever they are said to begin.
+      if (offset < behind || offset > text.size() || !isBlank(text.substr(behind, offset - behind))) return false;
       packed.Seek(static_cast<std::size_t>(offset));
       if (!packed.Value(value) || !isValue(number, value)) return false;
       places_[static_cast<std::uint32_t>(number)] = {begin, i, container};

@@ -671,6 +671,7 @@ TEST_F(Signatures, PackedObjectsAreAddedOnceAndMayBeUnpacked) {
   EXPECT_EQ(check(once)[0].reason, "");
   EXPECT_EQ(check(packed("2 00 2 " + std::to_string(pages.size()) + " ", pages + "<</Count 0>>"))[0].reason,
             "changed later: trailer");
+  EXPECT_EQ(check(packed("2 12 ", "<</Count 0>>" + pages))[0].reason, "changed later: trailer");
   std::string unpacked = rewritten(once, 2, "/Kids", "/Kids", true);
   const std::size_t trailer = unpacked.rfind("trailer");
   EXPECT_EQ(check(unpacked.insert(trailer, "98 1\n0000000000 65535 f \n"))[0].reason, "");
