@@ -79,7 +79,21 @@ std::string dkFileSpecGetName(const DKObj& file) {
   return istrtoUTF8(dkString2ichar(name.asString()));
 }
 
-DKLink dkDictReadLink(DKDoc* doc, const DKDict* annot) {
+// The zoom stays, and the page is seen from its top. -1 when there is no such page.
+static DKDest readPageTurn(const DKDoc* doc, const DKDict* action, int from) {
+  const DKName name = dkDictGetName(action, dkNameCreate("N"));
+  const std::string_view turn = name ? name->view() : "";
+  const int last = dkDocGetPageCount(doc) - 1;
+  DKDest dest;
+  dest.fit = DKDest::Position;
+  if (turn == "FirstPage") dest.page = 0;
+  if (turn == "LastPage") dest.page = last;
+  if (turn == "PrevPage") dest.page = from - 1;
+  if (turn == "NextPage" && from < last) dest.page = from + 1;
+  return dest;
+}
+
+DKLink dkDictReadLink(DKDoc* doc, const DKDict* annot, int from) {
   DKLink link;
   DKObj dest = dkDictGet(annot, DKN.Dest);
   const DKDict* action = dkDictGetDict(annot, DKN.A);
@@ -93,26 +107,29 @@ DKLink dkDictReadLink(DKDoc* doc, const DKDict* annot) {
     link.kind = DKLink::File;
     link.newWindow = dkAnnotGetNewWindow(action).value_or(false);
     link.target = dkFileSpecGetName(dkDictGet(action, DKN.F));
+  } else if (kind == "Named" && from >= 0) {
+    link.dest = readPageTurn(doc, action, from);
+    if (link.dest.page >= 0) link.kind = DKLink::Place;
   } else if (dkDocReadDest(doc, dest, link.dest)) {
     link.kind = DKLink::Place;
   }
   return link;
 }
 
-DKLink dkAnnotGetLinkAt(DKDoc* doc, const DKDict* annot, Point point) {
+DKLink dkAnnotGetLinkAt(DKDoc* doc, const DKDict* annot, Point point, int from) {
   Rect box;
   if (!annot || !dkDictGet(annot, DKN.Subtype).isName(DKN.Link) || dkDictGetInt(annot, DKN.F) & DK_ANNOT_HIDDEN ||
       !dkArrayToRect(dkDictGetArray(annot, DKN.Rect), box) || !rectHasPoint(box, point))
     return {};
-  DKLink link = dkDictReadLink(doc, annot);
+  DKLink link = dkDictReadLink(doc, annot, from);
   link.box = box;
   return link;
 }
 
-DKLink dkPageFindLink(DKPage* page, Point point) {
+DKLink dkPageFindLink(DKPage* page, Point point, int from) {
   const DKArray* annots = dkDictGetArray(page->dict, DKN.Annots);
   for (std::uint32_t i = dkArrayGetCount(annots); i-- > 0;) {
-    DKLink link = dkAnnotGetLinkAt(page->doc, dkArrayGet(annots, i).asDict(), point);
+    DKLink link = dkAnnotGetLinkAt(page->doc, dkArrayGet(annots, i).asDict(), point, from);
     if (link.kind != DKLink::None) return link;
   }
   return {};

@@ -33,11 +33,12 @@ DKArray* dkDestToArray(DKDoc* doc, const DKDest& dest);
 /// The name in a file spec, which is a text or a dictionary.
 std::string dkFileSpecGetName(const DKObj& file);
 
-/// What the Dest or action of an annotation or a bookmark leads to. Its box stays empty.
-DKLink dkDictReadLink(DKDoc* doc, const DKDict* dict);
+/// What the Dest or action of an annotation or a bookmark leads to. Its box stays empty. The arrows on slides lead to
+/// the next or the last page: these are links for whoever says on which page `from` they were met.
+DKLink dkDictReadLink(DKDoc* doc, const DKDict* dict, int from = -1);
 
 /// The link that an annotation is, when it lies under a point of the page's space; else its kind is None.
-DKLink dkAnnotGetLinkAt(DKDoc* doc, const DKDict* annot, Point point);
+DKLink dkAnnotGetLinkAt(DKDoc* doc, const DKDict* annot, Point point, int from = -1);
 
 /// The topmost link under a point.
-DKLink dkPageFindLink(DKPage* page, Point point);
+DKLink dkPageFindLink(DKPage* page, Point point, int from = -1);

@@ -105,6 +105,26 @@ TEST(Annots, LinksLeadWhereTheyWereSet) {
   EXPECT_EQ(dkAnnotGetActionType(dkPageGetAnnot(page, 4))->view(), "GoTo");
 }
 
+TEST(Annots, ArrowsOnSlidesTurnThePages) {
+  auto doc = dkDocCreate(200, 100);
+  dkDocInsertBlankPage(doc.get(), 1, 200, 100);
+  DKPage* page = dkDocGetPage(doc.get(), 0);
+  DKDict* arrow = addLink(page, {10, 0, 0, 10}, "Named");
+  const auto leads = [&](const char* turn, int from) {
+    dkDictPut(dkDictGetDict(arrow, DKN.A), dkNameCreate("N"), DKObj(dkNameCreate(turn)));
+    const DKLink link = dkPageFindLink(page, {5, 5}, from);
+    return link.kind == DKLink::Place ? link.dest.page : -1;
+  };
+  EXPECT_EQ(leads("NextPage", 0), 1);
+  EXPECT_EQ(leads("NextPage", 1), -1) << "there is none";
+  EXPECT_EQ(leads("PrevPage", 1), 0);
+  EXPECT_EQ(leads("PrevPage", 0), -1);
+  EXPECT_EQ(leads("LastPage", 0), 1);
+  EXPECT_EQ(leads("FirstPage", 1), 0);
+  EXPECT_EQ(leads("Print", 0), -1);
+  EXPECT_EQ(leads("NextPage", -1), -1) << "nobody knows from where";
+}
+
 TEST(Annots, TheLinkUnderARectangleCoversMostOfIt) {
   auto doc = dkDocCreate(200, 100);
   DKPage* page = dkDocGetPage(doc.get(), 0);

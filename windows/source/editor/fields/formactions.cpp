@@ -131,7 +131,7 @@ static void runSubmitAction(CMainFrame& frame, const DKDict* widget) {
 // What is sent first was not reset yet.
 void PerformButtonAction(CMainFrame& frame, DKDict* widget) {
   DKDoc* doc = GetActiveDKDoc();
-  if (const DKLink link = dkDictReadLink(doc, widget); link.kind != DKLink::None)
+  if (const DKLink link = dkDictReadLink(doc, widget, frame.GetSevoView().GetCurrentPage()); link.kind != DKLink::None)
     return frame.GetSevoView().FollowLink(link);
   if (const std::string address = dkFieldGetWebAddress(widget);
       !address.empty() && dkAcroFormGetActionKind(widget) == DKFormAction::None) {

@@ -38,7 +38,9 @@ class Links : public PageItemKind {
   }
 
  private:
-  static DKLink linkOf(const PageItem& item) { return dkAnnotGetLinkAt(item.page->doc, item.annot, item.point); }
+  static DKLink linkOf(const PageItem& item) {
+    return dkAnnotGetLinkAt(item.page->doc, item.annot, item.point, item.index);
+  }
 
   CTalvekSevoView& view_;
 };
@@ -91,7 +93,7 @@ QString PageItems::GetTip(QPoint client) const {
 DKLink PageItems::GetLink(QPoint client) const {
   Point point;
   const int index = CBusyScope::busy() ? -1 : view_.PointToPageSpace(client, point);
-  return index < 0 ? DKLink() : dkPageFindLink(view_.GetDKPage(index), point);
+  return index < 0 ? DKLink() : dkPageFindLink(view_.GetDKPage(index), point, index);
 }
 
 void PageItems::Leave() {
