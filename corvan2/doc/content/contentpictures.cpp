@@ -11,6 +11,7 @@
 #include "corvan2/doc/content/scanmarks.h"
 #include "corvan2/doc/items/pageitems.h"
 #include "corvan2/page/basics/alike.h"
+#include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/columns/captions.h"
 #include "dkd/content/dkimageinfo.h"
@@ -127,6 +128,44 @@ void VNKPagePictures::Read(const VNKPage& page) {
             {.withText = !items_.options.textInPictures, .words = std::move(words), .captions = std::move(captions)});
       }
     }
+  }
+}
+
+void VNKPagePictures::AddMissed(const VNKPage& page) {
+  constexpr double kLeast = 36, kLeastShape = 12;  // points; of a drawing, and of what makes it more than a ground
+  struct Drawing {
+    Rect box;
+    bool shapes = false;
+  };
+  std::vector<Drawing> drawings;
+  const DKGroup* root = dkPageGetContent(items_.page)->root;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    Rect box;
+    if (each->kind != DKVisualKind::Path || each->hidden || !vnkGetSeenBox(items_.page, each, box)) continue;
+    box = dkRectTransform(box, items_.shown);
+    if (std::min(box.width(), box.height()) < kLeastShape) continue;
+    Drawing drawing{box, !dkPathIsRectangle(static_cast<const DKPathObject*>(each)->path)};
+    std::erase_if(drawings, [&drawing](const Drawing& other) {
+      if (!rectOverlap(other.box, drawing.box)) return false;
+      drawing.box = rectUnion(drawing.box, other.box);
+      drawing.shapes |= other.shapes;
+      return true;
+    });
+    drawings.push_back(drawing);
+  }
+  for (const auto& [box, shapes] : drawings) {
+    const auto isShown = [&box](const DItem& item) {
+      return !std::holds_alternative<ParaInfo>(item.what) && rectOverlap(item.box, box);
+    };
+    const auto items = items_.content.items.begin() + static_cast<std::ptrdiff_t>(items_.before);
+    if (!shapes || std::min(box.width(), box.height()) < kLeast || IsField(box) || items_.IsInTable(box) ||
+        !vnkItemsGetWords(items_, page, box).empty() || std::any_of(items, items_.content.items.end(), isShown))
+      continue;
+    std::size_t place = items_.before;
+    while (place < items_.size() &&
+           (rectCentre(items_[place].box).y > rectCentre(box).y || !rectOverlapX(items_[place].box, box)))
+      ++place;
+    addPicture(box, place, items_.text, {.withText = false, .captions = {}});
   }
 }
 

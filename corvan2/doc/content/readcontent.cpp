@@ -486,6 +486,7 @@ class ContentReader {
     }
     vnkItemsKeepDistances(items_);
     if (withPictures) pictures.Read(page);
+    if (withPictures && options_.drawings && !options_.layout && !options_.table) pictures.AddMissed(page);
     if (withPictures && !options_.layout && !options_.table) pictures.AddScanMarks(page);
     if (withPictures && !options_.layout && !options_.textInPictures) vnkItemsPlacePictures(items_);
     if (options_.layout) return;

@@ -111,3 +111,19 @@ TEST(PlacedPictures, PicturesOfItemsAreTheFirstColumnOfTheirRows) {
     EXPECT_EQ(row[1].items.size(), 2U);
   }
 }
+
+// A newspaper sets a drawing into its column, where neither a frame nor a caption tells it from the text around it.
+TEST(PlacedPictures, DrawingsWithinATextAreNotLost) {
+  std::string page =
+      "BT /F 8 Tf 10 TL 20 185 Td (Ships come in at night, and no one has seen) Tj T* (who brings what they have "
+      "loaded here) Tj ET "
+      "0.4 0.6 0.6 rg 20 110 120 50 re f 1 0.8 0 rg 40 135 m 40 155 70 155 70 135 c 70 115 40 115 40 135 c f 0 g "
+      "BT /F 8 Tf 10 TL 20 95 Td (There are many tales of it in all of the) Tj T* (taverns, and each is told anew) Tj "
+      "ET";
+  const VNKContent content = readPages({page}, {.grounds = true});
+  EXPECT_EQ(std::ranges::count_if(content.items,
+                                  [](const DItem& item) {
+                                    return std::holds_alternative<PictureInfo>(item.what) && item.box.width() > 110;
+                                  }),
+            1);
+}
