@@ -42,6 +42,7 @@
 #include "corvan2/doc/content/iconpictures.h"
 #include "corvan2/doc/content/listingrows.h"
 #include "corvan2/doc/content/lonesigns.h"
+#include "corvan2/doc/content/missedwords.h"
 #include "corvan2/doc/content/numberedcells.h"
 #include "corvan2/doc/content/paralleltexts.h"
 #include "corvan2/doc/content/placedpictures.h"
@@ -326,6 +327,7 @@ class ContentReader {
     vnkItemsKeepMarked(items_, page);
     vnkItemsFindColumns(items_, page);
     if (!orderIsTold_) vnkItemsReadColumns(items_);
+    if (!options_.table) vnkItemsAddMissedLines(items_, page);
     if (options_.grounds) vnkItemsFindSideColumn(items_, page);
     if (options_.grounds) vnkItemsPlaceBeside(items_);
     if (options_.inTurn && page.fields.empty()) vnkItemsReadInTurn(items_);

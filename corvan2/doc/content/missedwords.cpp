@@ -1,0 +1,97 @@
+#include "corvan2/doc/content/missedwords.h"
+
+#include <algorithm>
+#include <cmath>
+#include <unordered_set>
+#include <utility>
+
+#include "corvan2/doc/items/pageitems.h"
+#include "corvan2/page/basics/covered.h"
+#include "corvan2/page/basics/vnkpage.h"
+#include "global/icharcase.h"
+#include "global/ichartype.h"
+
+namespace {
+
+using Words = std::unordered_set<istr>;
+
+void addWords(istrview text, Words& words) {
+  istr word;
+  for (const ichar c : istrLower(text) + u' ') {
+    if (vnkIsAlnum(char32_t{c})) {
+      word += c;
+    } else if (!word.empty()) {
+      words.insert(std::exchange(word, {}));
+    }
+  }
+}
+
+void addWords(const std::vector<DItem>& items, Words& words);
+void addWords(const DItem& item, Words& words) {
+  if (const auto* para = std::get_if<ParaInfo>(&item.what)) {
+    istr text = para->label + u' ';
+    for (const TextRun& run : para->runs) text += run.text;
+    addWords(text, words);
+  } else if (const auto* picture = std::get_if<PictureInfo>(&item.what)) {
+    addWords(picture->words, words);
+    addWords(picture->captions, words);
+  } else {
+    for (const auto& row : std::get<VNKTable>(item.what).rows)
+      for (const VNKTableCell& cell : row) addWords(cell.items, words);
+  }
+}
+void addWords(const std::vector<DItem>& items, Words& words) {
+  for (const DItem& item : items) addWords(item, words);
+}
+
+// Of a word that the line before has begun only its end stands there, and an accent by itself belongs to a letter now.
+bool isKnown(const istr& word, const Words& known) {
+  return known.contains(word) || std::ranges::any_of(known, [rest = istrview(word).substr(1)](const istr& each) {
+           return each.ends_with(rest);
+         });
+}
+
+}  // namespace
+
+void vnkItemsAddMissedLines(VNKPageItems& items, const VNKPage& page) {
+  constexpr std::size_t kLeast = 4;  // letters of a word that tells; formulas have shorter ones, in any order
+  if (!items.crops.empty() || !items.images.empty()) return;  // people have said what they want
+  const auto covered = vnkPageFindCoveredTexts(items.page);
+  Words known;
+  for (std::size_t i = items.before; i-- > 0 && items[i].page + 1 >= items.index;) addWords(items[i], known);
+  for (std::size_t i = items.before; i < items.size(); ++i) addWords(items[i], known);
+  for (const std::vector<DItem>* each : {&items.running, &items.watermarks, &items.numbers, &items.content.signs})
+    addWords(*each, known);
+  for (const VNKLine& line : page.lines) {
+    if (line.turn != page.mainTurn || line.running || line.countsLines || line.size < items.options.limits.size ||
+        covered.contains(page.words[line.words.front()].text))
+      continue;
+    const istr text = vnkLineText(page, line);
+    Words own;
+    addWords(text, own);
+    std::erase_if(own, [](const istr& word) { return word.size() < kLeast; });
+    if (own.empty() || std::ranges::any_of(own, [&known](const istr& word) { return isKnown(word, known); })) continue;
+    DItem item{.page = items.index, .box = items.GetShownBox(page, {line.top, line.left, line.bottom, line.right})};
+    const DItem* near = nullptr;  // the text whose looks it gets
+    bool pictured = false;
+    for (std::size_t i = items.before; i < items.size(); ++i) {
+      const auto away = [&item](const DItem& each) {
+        return std::fabs(rectCentre(each.box).y - rectCentre(item.box).y);
+      };
+      pictured |=
+          std::holds_alternative<PictureInfo>(items[i].what) && rectHasPoint(items[i].box, rectCentre(item.box));
+      const ParaInfo* para = items.GetPara(i);
+      if (para && !para->runs.empty() && (!near || away(items[i]) < away(*near))) near = &items[i];
+    }
+    if (pictured || !near) continue;
+    ParaInfo para;
+    para.runs = {{text, std::get<ParaInfo>(near->what).runs.front().style}};
+    para.props.leading = line.top - line.bottom;
+    para.props.start = para.props.first = std::max(item.box.left - items.text.left, 0.0);
+    item.frame = items.frameCount++;
+    item.what = std::move(para);
+    std::size_t place = items.before;
+    while (place < items.size() && rectCentre(items[place].box).y > rectCentre(item.box).y) ++place;
+    items.Insert(place, std::move(item), dkPointTransform({line.left, line.base}, page.turns[page.mainTurn]));
+  }
+}

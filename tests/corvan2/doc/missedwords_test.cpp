@@ -1,0 +1,28 @@
+#include "corvan2/doc/content/missedwords.h"
+
+#include "corvan2/doc/items/pageitems.h"
+#include "corvan2/page/readpage.h"
+#include "tests/corvan2/readcontents.h"
+
+// Whatever a step has lost stands in its place again, and a word that a line end parts isn't there twice.
+TEST(MissedWords, LinesOfWhichNothingIsLeftComeBackWhereTheyStood) {
+  const EditedPage edited(
+      pagesOf({"BT /F 10 Tf 12 TL 20 170 Td (Ships come in at night, nobody here is cer-) Tj T* (tain) Tj "
+               "0 -40 Td (Tides today) Tj 0 -40 Td (Harbour office) Tj ET"}));
+  VNKContent content;
+  content.styles.push_back({.size = 10});
+  const VNKReadOptions options;
+  VNKPageItems items{content, options};
+  items.Begin(edited.page(), 0);
+  for (const auto& [text, top] :
+       {std::pair(u"Ships come in at night, nobody here is certain", 180.0), std::pair(u"Harbour office", 90.0)}) {
+    DItem item{.box = {top, 20, top - 12, 200}};
+    ParaInfo para;
+    para.runs = {{text, 0}};
+    item.what = std::move(para);
+    items.Add(std::move(item), {20, top});
+  }
+  vnkItemsAddMissedLines(items, *vnkPageRead(edited.page()));
+  ASSERT_EQ(content.items.size(), 3U);
+  EXPECT_EQ(textOf(content.items[1]), u"Tides today");
+}
