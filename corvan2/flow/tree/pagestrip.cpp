@@ -291,6 +291,7 @@ VNKPageStrip::VNKPageStrip(DKPage* first, int behind) {
   std::vector<std::unordered_set<const DKVisual*>> fixed;
   std::optional<VNKPageTree> before;
   if (DKPage* page = at > 0 ? dkDocGetPage(doc, at - 1) : nullptr) before = vnkPageMakeTree(page);
+  if (before && !pages_.empty()) versions_ |= areVersions(*before, pages_.front().tree);
   for (std::size_t i = 0; i < pages_.size(); ++i) {
     std::unordered_set<const DKVisual*>& own = fixed.emplace_back();
     if (i > 0) own.merge(findFixed(pages_[i].tree, pages_[i - 1].tree));
