@@ -120,7 +120,7 @@ class Mover {
     constexpr double kThick = 5, kFoot = 2;  // points
     const auto [low, high] = std::ranges::minmax(points, {}, &Point::y);
     double foot = from;
-    if (from < low.y + kFoot && high.y - low.y > 3 * kThick)
+    if (std::fabs(from - low.y) < kFoot && high.y - low.y > 3 * kThick)
       for (const Point& each : points)
         if (each.y >= from && each.y < low.y + kThick) foot = std::max(foot, each.y + kLeast);
     return foot;

@@ -323,3 +323,20 @@ TEST(TreeFlow, OnAFullPageTheWidestWhiteBelowGivesWay) {
   EXPECT_EQ(placeOf(edited.page(), u"Note 100"), note);
   EXPECT_EQ(placeOf(edited.page(), u"Service 123"), "60 302");
 }
+
+// Its lowest points are near the foot of the ground, which gets longer.
+TEST(TreeFlow, TheCurveOfAChartKeepsItsShape) {
+  const std::vector<std::string> labels{"Rates", "1200", "1000", "800",  "600",   "400",
+                                        "200",   "0",    "May",  "2026", "Source"};
+  const EditedPage edited(
+      letterPage(".9 g 100 500 300 200 re f 0 g 120 540 m 180 620 l 240 560 l 300 640 l 380 542 l S " +
+                 lines(110, 670, labels) + lines(200, 635, {"of all the years until now"})));
+  Typed(edited, u"Rates").Type(u"\nand more");
+  EXPECT_LT(std::stoi(placeOf(edited.page(), u"Source").substr(4)), 500);
+  const auto isCurve = [](const DKVisual* each) {
+    return each->kind == DKVisualKind::Path && static_cast<const DKPathObject*>(each)->stroke;
+  };
+  const DKVisual* curve = edited.root()->first;
+  while (!isCurve(curve)) curve = curve->next;
+  EXPECT_NEAR(dkPathGetBounds(static_cast<const DKPathObject*>(curve)->path).height(), 100, 0.1);
+}
