@@ -290,7 +290,8 @@ VNKPageStrip::VNKPageStrip(DKPage* first, int behind) {
   // The first one may be a title page, and the last one empty.
   std::vector<std::unordered_set<const DKVisual*>> fixed;
   std::optional<VNKPageTree> before;
-  if (DKPage* page = at > 0 ? dkDocGetPage(doc, at - 1) : nullptr) before = vnkPageMakeTree(page);
+  pageBefore_ = at > 0 ? dkDocGetPage(doc, at - 1) : nullptr;
+  if (pageBefore_) before = vnkPageMakeTree(pageBefore_);
   if (before && !pages_.empty()) versions_ |= areVersions(*before, pages_.front().tree);
   for (std::size_t i = 0; i < pages_.size(); ++i) {
     std::unordered_set<const DKVisual*>& own = fixed.emplace_back();
@@ -439,24 +440,35 @@ void VNKPageStrip::Note(const std::vector<DKPage*>& pages) const {
   }
 }
 
+// The rectangles that cut off what is drawn in them.
+static std::vector<Rect> findClips(DKPage* page) {
+  std::vector<Rect> clips;
+  const DKGroup* root = dkPageGetContent(page)->root;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    const auto* clip = each->kind == DKVisualKind::Group ? static_cast<const DKGroup*>(each) : nullptr;
+    if (clip && clip->type == DKGroup::Type::Clip && dkPathIsRectangle(clip->path))
+      clips.push_back(dkPathGetBounds(clip->path));
+  }
+  return clips;
+}
+
 // Browsers show each part of their endless page through a window that has one place on all papers. Clips of its content
-// are smaller, and those that went along with it lie elsewhere.
+// are smaller, those that went along with it lie elsewhere, and those of a last page are on no other one.
 std::optional<Rect> VNKPageStrip::findWindow() const {
+  if (!browser_) return {};
   std::optional<Rect> window;
   const auto holdsAll = [this](const Rect& box) {
     return std::ranges::all_of(readItems_, [&box](const VNKStripItem& item) {
       return item.node->kind != VNKNodeKind::Text || rectInsideTol(item.node->box, box, 2 * kSame);
     });
   };
-  for (const Page& page : pages_) {
-    const DKGroup* root = dkPageGetContent(page.page)->root;
-    for (const DKVisual* each = root->first; browser_ && each; each = dkVisGetNextInTree(each, root)) {
-      const auto* clip = each->kind == DKVisualKind::Group ? static_cast<const DKGroup*>(each) : nullptr;
-      if (!clip || clip->type != DKGroup::Type::Clip || !dkPathIsRectangle(clip->path)) continue;
-      const Rect box = dkPathGetBounds(clip->path);
-      if ((!window || rectArea(box) < rectArea(*window)) && holdsAll(box)) window = box;
-    }
-  }
+  const std::vector<Rect> before = pageBefore_ ? findClips(pageBefore_) : std::vector<Rect>();
+  const auto isBefore = [&before](const Rect& box) {
+    return before.empty() || std::ranges::any_of(before, [&box](const Rect& each) { return rectEqual(each, box); });
+  };
+  for (const Page& page : pages_)
+    for (const Rect& box : findClips(page.page))
+      if ((!window || rectArea(box) < rectArea(*window)) && holdsAll(box) && isBefore(box)) window = box;
   return window;
 }
 

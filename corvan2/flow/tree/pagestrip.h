@@ -118,6 +118,7 @@ class VNKPageStrip {
   bool more_ = false;      ///< pages follow
   bool notes_ = false;     ///< there are footnotes, which nobody here knows
   bool versions_ = false;  ///< its pages say the same
+  DKPage* pageBefore_ = nullptr;
   bool browser_ = false;   ///< its program parts titles from their text
   VNKStripHabits habits_;  ///< of its program
   double top_ = 0, foot_ = 0, leading_ = 1.2;
