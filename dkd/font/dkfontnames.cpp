@@ -5,6 +5,7 @@
 #include <initializer_list>
 
 #include "dkd/font/dkfont.h"
+#include "dkd/font/dkfontaliases.h"
 #include "global/vnkutils.h"
 
 namespace {
@@ -242,4 +243,8 @@ DKFontStyle dkFontGetStyleCode(std::string_view raw) {
 
 DKFontStyle dkFontGetStyleCode(const DKFont* font) {
   return font->style();
+}
+
+std::string dkFontGetReadableName(const DKFont* font) {
+  return font->baseFont() ? dkFontConvertCJKName(stripSubsetTag(font->baseFont()->view())) : std::string();
 }

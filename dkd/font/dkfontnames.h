@@ -44,3 +44,6 @@ constexpr bool dkFontStyleIsItalic(DKFontStyle style) {
 DKFontStyle dkFontGetStyleCode(std::string_view name);
 /// By the name and by what the file says of the font.
 DKFontStyle dkFontGetStyleCode(const DKFont* font);
+
+/// The name of a font as people read it: in UTF-8, and without the tag of a subset. Empty where it has none.
+std::string dkFontGetReadableName(const DKFont* font);

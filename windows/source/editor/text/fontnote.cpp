@@ -2,9 +2,8 @@
 
 #include <algorithm>
 
-#include "dkd/font/dkfont.h"
+#include "dkd/font/dkfontnames.h"
 #include "dkd/layout/dktlplace.h"
-#include "global/vnkutils.h"
 #include "platform/resource.h"
 #include "utils/appservices.h"
 
@@ -14,8 +13,7 @@ constexpr int kRest = 500;             // milliseconds
 constexpr qsizetype kMostLetters = 8;  // that are named
 
 QString nameOf(const DKTLStory& story, std::uint32_t at) {
-  const DKFont* font = story.styles[story.chars[at].style].font;
-  return font->baseFont() ? QString::fromStdString(std::string(stripSubsetTag(font->baseFont()->view()))) : QString();
+  return QString::fromStdString(dkFontGetReadableName(story.styles[story.chars[at].style].font));
 }
 
 }  // namespace

@@ -282,13 +282,12 @@ void FormatCommands::OnUpdateSelected(CCmdUI& ui) {
 // There people choose the very font, and not only its family.
 void FormatCommands::OnFonts() {
   const DKTLFormat format = now();
-  const DKName name = format.font ? (*format.font)->baseFont() : nullptr;
   QString words = editor_.GetSelectedText();
   if (!editor_.IsOpen()) {
     for (const DKTLSelection& range : objects_.Get().texts)
       words += QString::fromStdU16String(dkTLSelectionGetText(range)) + u' ';
   }
-  FontDlg dialog(words, std::string(name ? stripSubsetTag(name->view()) : std::string_view()), &frame_);
+  FontDlg dialog(words, format.font ? dkFontGetReadableName(*format.font) : std::string(), &frame_);
   if (dialog.DoModal() != QDialog::Accepted) return;
   DKFont* font = LoadFont(GetActiveDKDoc(), dialog.GetChoice());
   if (!font) return void(showErrorMessage(translated("The font cannot be used.")));
@@ -456,8 +455,8 @@ void FormatCommands::showState() {
   }
   const DKTLFormat& format = current();
   const bool fresh = editor_.IsNew() && on;
-  const DKName name = format.font ? (*format.font)->baseFont() : nullptr;
-  fonts_->SelectFont(!on ? std::string_view() : name ? name->view() : fresh ? prefs.fontName : std::string_view());
+  const std::string name = format.font ? dkFontGetReadableName(*format.font) : std::string();
+  fonts_->SelectFont(!on ? std::string_view() : !name.empty() ? name : fresh ? prefs.fontName : std::string_view());
   if (on && hasText_ && !fresh && !format.font) fonts_->setEditText(translated("No Common Font"));
   const QString size = !on           ? QString()
                        : format.size ? sizeText(vnkFtoa(*format.size, 1))

@@ -17,7 +17,7 @@ constexpr char kLastFontKey[] = "MissingCharsDialog/LastFontUsed";
 
 MissingCharsDlg::MissingCharsDlg(const DKFont* font, istrview missing, QWidget* parent)
     : CDialog("MissingCharacters", parent), missing_(missing), fonts_(Item<CCustFontComboBox>("fonts")) {
-  const std::string name(font->baseFont() ? stripSubsetTag(font->baseFont()->view()) : std::string_view());
+  const std::string name = dkFontGetReadableName(font);
   if (!name.empty())
     Item<QLabel>("message")->setText(
         translated("The font \"%1\" does not contain all the characters needed.").arg(QString::fromStdString(name)));
