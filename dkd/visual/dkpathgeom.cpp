@@ -177,6 +177,20 @@ double dkPathGetLengthenHeight(const DKPath& path, const Point* points, double h
   return findTop(top) > top ? height : top;  // the next curve begins there
 }
 
+bool dkPathBendsAt(const DKPath& path, const Point* points, double height) {
+  constexpr double kUpright = 0.1;  // points; charts have a line for each day
+  for (std::uint32_t op = 0, point = 0; op < path.opCount; ++op) {
+    const std::uint32_t count = path.ops[op] == DKPath::Curve ? 3 : path.ops[op] == DKPath::Close ? 0 : 1;
+    if (count > 0 && path.ops[op] != DKPath::Move) {
+      const Point &from = points[point - 1], &to = points[point + count - 1];
+      if (std::min(from.y, to.y) < height && std::max(from.y, to.y) > height && std::fabs(from.x - to.x) > kUpright)
+        return true;
+    }
+    point += count;
+  }
+  return false;
+}
+
 DKPath dkPathCreate(VNKChain& pool, const std::vector<std::uint8_t>& ops, const std::vector<Point>& points) {
   if (ops.empty()) return {};
   auto* ownOps = static_cast<std::uint8_t*>(pool.Alloc(ops.size()));

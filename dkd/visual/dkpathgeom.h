@@ -30,6 +30,8 @@ bool dkPathGetLine(const DKPath& path, Point& from, Point& to);
 
 /// From where on a path can be made longer downward: `height`, or the top of a round corner that would bend there.
 double dkPathGetLengthenHeight(const DKPath& path, const Point* points, double height);
+/// Whether it would bend there, as the curves of a chart do: more than upright lines cross that height.
+bool dkPathBendsAt(const DKPath& path, const Point* points, double height);
 
 /// A path of these operators and points, in memory of the pool.
 DKPath dkPathCreate(VNKChain& pool, const std::vector<std::uint8_t>& ops, const std::vector<Point>& points);

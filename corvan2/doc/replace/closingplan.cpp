@@ -395,6 +395,13 @@ void VNKClosingPlan::take(const Thing* thing) {
   things_.erase(things_.begin() + (thing - things_.data()));
 }
 
+// Such as that of a chart. The sides of a box are upright.
+static bool isCurve(const DKVisual* visual, double height) {
+  if (visual->kind != DKVisualKind::Path) return false;
+  const DKPath& path = static_cast<const DKPathObject*>(visual)->path;
+  return dkPathBendsAt(path, path.points, height);
+}
+
 // What is drawn at the height of the marked lines is theirs, unless other text in the column stands there, too.
 // Pictures are only where others are as large.
 bool VNKClosingPlan::takeOwn(const Rect& column) {
@@ -739,7 +746,9 @@ bool VNKClosingPlan::Find() {
   const Rect text = place_;
   const auto boxOf = [this](const Thing* room) { return room ? room->box : page_->cropBox; };
   for (const Thing& each : things_)
-    if (!each.line && overlapsY(each.box, place_) && !isOneShape(each.visual)) return false;
+    if (!each.line && overlapsY(each.box, place_) &&
+        (!isOneShape(each.visual) || (overlapsX(each.box, place_) && isCurve(each.visual, marked_.front()->base))))
+      return false;
   // Grounds of the marked lines alone are no rooms.
   for (const Thing* room = findRoom(place_); room; room = findRoom(place_)) {
     const Rect& box = room->box;

@@ -47,6 +47,7 @@ bool isWhole(const VNKNode& node, const Texts& marked) {
 }
 
 bool findRun(const VNKPageTree& tree, const Texts& marked, Run& run) {
+  constexpr double kAround = 6;  // ems of a card above and below its text
   std::vector<const VNKNode*> texts;
   for (const VNKNode* text : vnkNodeGetTexts(*tree.root))
     if (isMarked(*text, marked)) texts.push_back(text);
@@ -59,7 +60,9 @@ bool findRun(const VNKPageTree& tree, const Texts& marked, Run& run) {
   };
   const VNKNode* node = texts.front();
   while (!holds(*node)) node = node->up;
-  while (node->up && isWhole(*node->up, marked)) node = node->up;
+  // Its bullet, its lines and its ground go along, but no photo that it names, and no curves around it.
+  const double most = kAround * texts.front()->size;
+  while (node->up && isWhole(*node->up, marked) && node->up->box.height() < node->box.height() + most) node = node->up;
   if (isWhole(*node, marked)) {
     if (!node->up || node->up->kind != VNKNodeKind::Stack) return false;
     run = {node->up, node->PlaceInUp(), node->PlaceInUp() + 1};

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "corvan2/page/tree/nodeslike.h"
+#include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dktreeedit.h"
 
 namespace {
@@ -406,6 +407,25 @@ bool VNKTreeMoves::HaveRoom(const VNKNode& edited, const std::unordered_set<cons
   return clear;
 }
 
+bool VNKTreeMoves::bendsAny() const {
+  DKMatrix upright;
+  calcInverseMatrix(upright, tree_->turn);
+  std::vector<Point> points;
+  const auto bends = [&](const DKVisual* visual, double height) {
+    if (visual->kind != DKVisualKind::Path || dkPathIsRectangle(static_cast<const DKPathObject*>(visual)->path))
+      return false;
+    const DKPath& path = static_cast<const DKPathObject*>(visual)->path;
+    points.assign(path.points, path.points + path.pointCount);
+    for (Point& each : points) each = dkPointTransform(each, upright);
+    return dkPathBendsAt(path, points.data(), dkPathGetLengthenHeight(path, points.data(), height));
+  };
+  return std::ranges::any_of(longer_, [&](const auto& node) {
+    return std::ranges::any_of(node.second, [&](const Longer& each) {
+      return std::ranges::any_of(node.first->visuals, [&](const DKVisual* visual) { return bends(visual, each.from); });
+    });
+  });
+}
+
 bool VNKTreeMoves::IsSound(const std::unordered_set<const DKVisual*>& own) const {
   constexpr std::size_t kMost = 3000;  // a map
   constexpr double kTouch = 1;         // point
@@ -427,7 +447,7 @@ bool VNKTreeMoves::IsSound(const std::unordered_set<const DKVisual*>& own) const
       }
     things.push_back({node.box, now, node.kind == VNKNodeKind::Text, isThin(node), moves});
   });
-  if (things.size() > kMost || torn) return false;
+  if (things.size() > kMost || torn || bendsAny()) return false;
   const auto touch = [](const Rect& a, const Rect& b, double by) {
     return a.left < b.right + by && b.left < a.right + by && a.bottom < b.top + by && b.bottom < a.top + by;
   };

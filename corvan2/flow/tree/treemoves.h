@@ -94,6 +94,7 @@ class VNKTreeMoves {
   static constexpr double kLeast = 0.01;  // points
 
   Rect boxOf(const VNKNode& node) const;
+  bool bendsAny() const;  ///< such as the curves of a chart, which are no side of a box
   void lengthenFoot(const VNKNode& node, const VNKNode& row, double by);
   double growCard(const VNKNode& card, double by, double at);
   double growTable(const VNKNode& table, const VNKNode& edited, double by);

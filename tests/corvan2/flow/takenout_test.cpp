@@ -297,3 +297,20 @@ TEST(TakenOut, WhatFollowsComesBackOnPaperToo) {
   ASSERT_EQ(vnkChangeStory(*gone.story, [&](DKTLStory&) { return dkTLSelectionDelete(gone); }), 0);
   EXPECT_EQ(placeOf(edited.page(), u"302"), foot);
 }
+
+// A word about them goes alone.
+TEST(TakenOut, TheCurvesAroundATextStay) {
+  std::string content = "q 100 400 300 200 re S 120 420 m 200 440 l 300 500 l 380 590 l S 120 430 m 380 560 l S ";
+  for (const int x : {140, 220, 300}) content += std::to_string(x) + " 450 8 8 re f ";
+  const EditedPage edited(
+      letterPage(content + "Q BT /F 10 Tf 110 586 Td (Model) Tj ET BT /F 10 Tf 130 520 Td (Factor at the peak) Tj ET " +
+                 "BT /F 10 Tf 100 380 Td (What it shows) Tj ET"));
+  const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(edited.page());
+  const DKPageText text = vnkPageGetMarkedText(edited.page());
+  constexpr istrview kGone = u"Factor at the peak";
+  ASSERT_EQ(vnkPageDeleteText(edited.page(), text, {text.text.find(kGone), kGone.size()}), 0);
+  EXPECT_EQ(placeOf(edited.page(), u"Factor"), "");
+  const std::vector<VNKDrawn> left = vnkPageFindDrawn(edited.page());
+  ASSERT_EQ(left.size(), drawn.size());
+  for (std::size_t i = 0; i < left.size(); ++i) EXPECT_TRUE(rectEqual(left[i].box, drawn[i].box)) << i;
+}
