@@ -271,6 +271,22 @@ static double findFeetTop(const VNKPageTree& tree, const std::unordered_set<cons
   return top;
 }
 
+// Word processors draw the head and the foot of a page before its text. Then what was drawn first and yet stands below
+// all else is its foot, though no other page may have the same.
+static void addFeetDrawnFirst(const VNKPageTree& page, std::unordered_set<const DKVisual*>& fixed) {
+  constexpr std::size_t kMost = 3;  // more are a page that is drawn upwards
+  std::vector<const VNKNode*> texts = vnkNodeGetTexts(*page.root);
+  std::ranges::sort(texts, {}, &VNKNode::first);
+  double foot = HUGE_VAL;  // of what is drawn later
+  std::size_t feet = 0;
+  for (std::size_t i = texts.size(); i-- > 0;) {
+    feet = texts[i]->box.top < foot ? feet + 1 : 0;
+    foot = std::min(foot, texts[i]->box.bottom);
+  }
+  if (feet > kMost || feet == texts.size()) return;
+  for (std::size_t i = 0; i < feet; ++i) fixed.insert(texts[i]->visuals.begin(), texts[i]->visuals.end());
+}
+
 VNKPageStrip::VNKPageStrip(DKPage* first, int behind) {
   DKDoc* doc = first->doc;
   const int at = dkDocFindPage(doc, first->ref), count = dkDocGetPageCount(doc);
@@ -300,6 +316,7 @@ VNKPageStrip::VNKPageStrip(DKPage* first, int behind) {
     if (i == 0 && before) own.merge(findFixed(pages_[i].tree, *before));
     if (browser_) continue;
     addRunning(pages_[i].page, own);
+    addFeetDrawnFirst(pages_[i].tree, own);
     addDrawnBeside(pages_[i].tree, own);
   }
   if (before && !pages_.empty()) findLineBefore(*before);
