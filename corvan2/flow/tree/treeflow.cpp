@@ -210,11 +210,15 @@ std::optional<VNKTreeFlow::Layout> VNKTreeFlow::lay(const VNKPageTree& tree, Cha
     layout.isBack = true;
     return layout;
   }
-  if (!findRoom(tree, change, layout.moves)) {
+  // Each paragraph makes room for itself, or the text as a whole where that would tear something.
+  const std::vector<Grown> whole{{change.text, change.by}}, parts = findParts(tree, change);
+  const auto hasRoom = [&](const std::vector<Grown>& grown, bool takesWhite) {
     layout.moves = VNKTreeMoves(tree, cut);
-    layout.moves.TakeWhite();
-    if (!findRoom(tree, change, layout.moves)) return {};
-  }
+    if (takesWhite) layout.moves.TakeWhite();
+    return findRoom(tree, change, grown, layout.moves);
+  };
+  const bool parted = !parts.empty() && (hasRoom(parts, false) || hasRoom(parts, true));
+  if (!parted && !hasRoom(whole, false) && !hasRoom(whole, true)) return {};
   for (const Line& line : change.others) {
     const VNKNode* node = tree.Find(line.was->text);
     layout.down.push_back(node ? layout.moves.Of(*node) : line.was->y - story_.lines[line.place].y);
@@ -222,9 +226,8 @@ std::optional<VNKTreeFlow::Layout> VNKTreeFlow::lay(const VNKPageTree& tree, Cha
   return layout;
 }
 
-// Several paragraphs can be edited at once, and stand in boxes or have bullets: each makes room for itself.
+// Several paragraphs can be edited at once, and stand in boxes or have bullets. Nothing where only the last one grows.
 std::vector<VNKTreeFlow::Grown> VNKTreeFlow::findParts(const VNKPageTree& tree, const Change& change) const {
-  const std::vector<Grown> whole{{change.text, change.by}};
   const std::vector<VNKFlowMark> before = linesOf(change.galley, before_);
   const std::vector<VNKFlowMark> now = linesOf(change.galley, vnkFlowGetMarks(story_));
   const auto findBegins = [](const std::vector<VNKFlowMark>& lines) {
@@ -234,7 +237,7 @@ std::vector<VNKTreeFlow::Grown> VNKTreeFlow::findParts(const VNKPageTree& tree, 
     return begins;
   };
   const std::vector<std::size_t> old = findBegins(before), begins = findBegins(now);
-  if (change.begun || old.size() != begins.size()) return whole;
+  if (change.begun || old.size() != begins.size()) return {};
   std::vector<Grown> parts;
   double down = 0;
   for (std::size_t i = 0; i < old.size(); ++i) {
@@ -246,12 +249,14 @@ std::vector<VNKTreeFlow::Grown> VNKTreeFlow::findParts(const VNKPageTree& tree, 
     parts.push_back({text, more});
     down += more;
   }
+  if (parts.empty()) return {};
   if (std::fabs(change.by - down) >= kSame) parts.push_back({change.text, change.by - down});
   return parts;
 }
 
-bool VNKTreeFlow::findRoom(const VNKPageTree& tree, const Change& change, VNKTreeMoves& moves) const {
-  for (const Grown& part : findParts(tree, change)) moves.GrowText(*part.text, part.by, change.begun.has_value());
+bool VNKTreeFlow::findRoom(const VNKPageTree& tree, const Change& change, const std::vector<Grown>& grown,
+                           VNKTreeMoves& moves) const {
+  for (const Grown& part : grown) moves.GrowText(*part.text, part.by, change.begun.has_value());
   std::vector<double> heights;
   for (const DKTLLine& line : story_.lines) heights.push_back(line.y);
   for (const Line& line : change.others)

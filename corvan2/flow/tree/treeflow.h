@@ -57,7 +57,8 @@ class VNKTreeFlow {
     double by;
   };
   std::vector<Grown> findParts(const VNKPageTree& tree, const Change& change) const;
-  bool findRoom(const VNKPageTree& tree, const Change& change, VNKTreeMoves& moves) const;
+  bool findRoom(const VNKPageTree& tree, const Change& change, const std::vector<Grown>& grown,
+                VNKTreeMoves& moves) const;
   std::optional<Layout> lay(const VNKPageTree& tree, Change change, std::optional<double> cut = {}) const;
   int apply(const Change& change, const Layout& layout);
   VNKStripFlow flowOnPages(const Change& change, const std::vector<VNKFlowMark>& now) const;
