@@ -33,7 +33,7 @@ class TextDecoder {
         if (exhausted() || done++ >= region_.instances || !put(strip + inStrip(), along)) return false;
         const std::optional<int> distance = read(learnt_.next, region_.next);
         if (!distance) break;
-        along += *distance + region_.offset;
+        along += std::int64_t{*distance} + region_.offset;
       }
     }
     return true;
