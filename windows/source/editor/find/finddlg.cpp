@@ -343,7 +343,7 @@ void CFindDialog::replaceAll() {
   fields_.KeepText();
   fields_.KeepReplacement();
   DKReplaceCount count;
-  int last = 0, member = -1;
+  int stoppedAt = -1, member = -1;
   QStringList unread;
   const auto has = [&](DKDoc* doc) {
     VNKFileMatches matches;
@@ -353,11 +353,11 @@ void CFindDialog::replaceAll() {
   CTalvekSevoDoc& document = frame_.GetActiveDocument();
   EditMembers(document, range_.range.HasPortfolio(), DK_PERM_MODIFY, unread, has, [&] {
     member = document.GetPortfolioItem();
-    return replaceInDocument(count, last);
+    return replaceInDocument(count, stoppedAt);
   });
-  const bool shows = count.collided && (member == document.GetPortfolioItem() || document.OpenPortfolioItem(member));
+  const bool shows = stoppedAt >= 0 && (member == document.GetPortfolioItem() || document.OpenPortfolioItem(member));
   if (shows) {
-    finder_.GoOn(range_.range, last, 0, this);
+    finder_.GoOn(range_.range, stoppedAt, 0, this);
   } else {
     finder_.Forget();
     frame_.GetSevoView().SetZoom(zoomBefore_, zoomModeBefore_);  // that the first match was shown with is no use now
@@ -367,8 +367,8 @@ void CFindDialog::replaceAll() {
   sayReplaced(count, unread);
 }
 
-// Stops at a page where the new text has no room, when the user wants that: `last` is the one where it ended.
-bool CFindDialog::replaceInDocument(DKReplaceCount& count, int& last) {
+// Where the new text has no room the old one stays. Stops at the first such page, `stoppedAt`, when the user wants that.
+bool CFindDialog::replaceInDocument(DKReplaceCount& count, int& stoppedAt) {
   DKDoc* doc = GetActiveDKDoc();
   const int pageCount = dkDocGetPageCount(doc);
   DocChange what{DocChange::Look | DocChange::Text};
@@ -382,13 +382,13 @@ bool CFindDialog::replaceInDocument(DKReplaceCount& count, int& last) {
     VNKReplaceWhat replacement;
     bool ready = false;
     const auto replace = [&](DKPage* page, int index) {
-      if (count.collided) return 0;
+      if (stoppedAt >= 0) return 0;
       const int before = count.replaced;
       int error = 0;
-      last = index;
       // A new font comes into the document with the first match.
       if (!ready && hasMatch(page)) ready = (error = getReplacement(replacement)) == 0;
       if (ready) error = vnkPageReplaceText(page, replacement, count);
+      if (count.collided && replacement.how.keepClear) stoppedAt = index;
       if (count.replaced > before) what.last = std::min(index + 1, pageCount - 1);  // a match can go on there
       if (count.replaced > before && what.first < 0) what.first = index;
       return error;
@@ -398,5 +398,5 @@ bool CFindDialog::replaceInDocument(DKReplaceCount& count, int& last) {
     return dkDocForEachPage(doc, pages, progress, replace, 1, kPagesOfStory);
   };
   const bool done = frame_.GetActiveDocument().EditSlowly("Replace All", DK_PERM_MODIFY, what, change, kFailed);
-  return done && !count.collided;
+  return done && stoppedAt < 0;
 }

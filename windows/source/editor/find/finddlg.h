@@ -44,7 +44,7 @@ class CFindDialog : public CDialog, public CCmdTarget {
   bool findMarked();
   void replaceAll();
   void warnOfScan();
-  bool replaceInDocument(DKReplaceCount& count, int& last);
+  bool replaceInDocument(DKReplaceCount& count, int& stoppedAt);
   bool edit(const char* name, const DocChange& what, const std::function<int()>& change);
   int getReplacement(VNKReplaceWhat& what) const;
   void sayReplaced(const DKReplaceCount& count, const QStringList& unread);
