@@ -212,33 +212,12 @@ struct Copy {
   std::optional<double> level = {};  ///< only the lines at this height, out of a path that has all of a table
 };
 
-// The level lines of a path at a height.
-DKPath findLevelLines(VNKChain& pool, const DKPathObject& path, double height) {
-  constexpr double kSame = 0.7, kShort = 4;  // points
-  std::vector<std::uint8_t> ops;
-  std::vector<Point> points;
-  const auto isThere = [=](double y) { return std::fabs(y - height) < kSame; };
-  if (path.fill) {
-    for (const Rect& box : dkPathComputeBBoxes(path.path)) {
-      if (!vnkIsLevelLine(box) || !isThere(rectCentre(box).y)) continue;
-      ops.insert(ops.end(), {DKPath::Move, DKPath::Line, DKPath::Line, DKPath::Line, DKPath::Close});
-      points.insert(points.end(),
-                    {{box.left, box.bottom}, {box.right, box.bottom}, {box.right, box.top}, {box.left, box.top}});
-    }
-  } else {
-    dkPathForEachRule(path.path, [&](Point a, Point b) {
-      if (!isThere(a.y) || !isThere(b.y) || std::fabs(a.x - b.x) < kShort) return;
-      ops.insert(ops.end(), {DKPath::Move, DKPath::Line});
-      points.insert(points.end(), {a, b});
-    });
-  }
-  return dkPathCreate(pool, ops, points);
-}
-
 int copy(DKPage* page, const Copy& from) {
+  constexpr double kNear = 0.7;  // points
   DKPath lines;
   if (from.level) {
-    lines = findLevelLines(dkPageGetContent(page)->pool, *static_cast<DKPathObject*>(from.visual), *from.level);
+    const auto* path = static_cast<const DKPathObject*>(from.visual);
+    lines = vnkPathGetLevelLines(dkPageGetContent(page)->pool, *path, *from.level, kNear);
     if (lines.pointCount == 0) return 0;
   }
   DKVisual* made = nullptr;
@@ -260,19 +239,12 @@ bool hasLinesWithin(const DKVisual* visual) {
 
 // Their heights between two others.
 std::vector<double> findLevelsWithin(const DKVisual* visual, double top, double bottom) {
+  constexpr double kShort = 4;  // points
   std::vector<double> levels;
-  const auto* path = static_cast<const DKPathObject*>(visual);
-  const auto add = [&](double level) {
-    if (level < top && level > bottom) levels.push_back(level);
-  };
-  if (path->fill) {
-    for (const Rect& box : dkPathComputeBBoxes(path->path))
-      if (vnkIsLevelLine(box)) add(rectCentre(box).y);
-  } else {
-    dkPathForEachRule(path->path, [&](Point a, Point b) {
-      if (std::fabs(a.y - b.y) < 0.5 && std::fabs(a.x - b.x) > 4) add(a.y);
-    });
-  }
+  vnkPathForEachLevelLine(*static_cast<const DKPathObject*>(visual), [&](const Rect& line) {
+    const double level = rectCentre(line).y;
+    if (line.width() > kShort && level < top && level > bottom) levels.push_back(level);
+  });
   return levels;
 }
 
@@ -299,13 +271,7 @@ bool hasRoomBelow(const VNKNode& text) {
 
 // Labels with their values are no rows: these may go on in another line.
 bool endsWithColon(const VNKTreeColumn& column) {
-  return std::ranges::any_of(column.cells.front().text->visuals, [](const DKVisual* each) {
-    if (each->kind != DKVisualKind::Text) return false;
-    istr said;
-    const auto* text = static_cast<const DKText*>(each);
-    dkTextForEachChar(text, [&](const DKPlacedChar& c) { said += dkTextOfCode(text->font, c.code, c.length); });
-    return said.find_last_not_of(u' ') != istr::npos && said[said.find_last_not_of(u' ')] == u':';
-  });
+  return vnkTextGetLetters(*column.cells.front().text).ends_with(u':');
 }
 
 // Whether nothing of a row is said behind a text or below it. Beside a single label words may go on in another line.

@@ -1,6 +1,7 @@
 #include "corvan2/flow/rows/rowlook.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdint>
 #include <map>
@@ -38,16 +39,13 @@ class RuledEdge {
 
   void Add(const DKPathObject& path, const Rect& seen) {
     if (seen.bottom > height_ + kOnEdge || seen.top < height_ - kOnEdge) return;
-    if (path.fill) {
-      for (const Rect& box : dkPathComputeBBoxes(path.path))
-        if (box.height() < kThin && isOn((box.top + box.bottom) / 2, height_))
-          add(path.gstate->fill, box.height(), box.width());
-    } else {
-      dkPathForEachRule(path.path, [&](Point a, Point b) {
-        if (std::fabs(a.y - b.y) < kLeans && isOn(a.y, height_))
-          add(path.gstate->stroke, dkVisGetLineWidth(&path), std::fabs(a.x - b.x));
-      });
-    }
+    vnkPathForEachLevelLine(path, [&](const Rect& line) {
+      if (!isOn(rectCentre(line).y, height_)) return;
+      if (path.fill)
+        add(path.gstate->fill, line.height(), line.width());
+      else
+        add(path.gstate->stroke, dkVisGetLineWidth(&path), line.width());
+    });
   }
   /// 0 where no lines run across most of a table.
   int GetLook(double width) const {
@@ -73,29 +71,6 @@ class RuledEdge {
   double height_;
   std::map<int, double> lengths_;
 };
-
-// The level lines of a path at some height.
-DKPath findLines(VNKChain& pool, const DKPathObject& path, double height) {
-  std::vector<std::uint8_t> ops;
-  std::vector<Point> points;
-  const auto add = [&](std::initializer_list<Point> run, bool closed) {
-    for (const Point& point : run) {
-      ops.push_back(&point == run.begin() ? DKPath::Move : DKPath::Line);
-      points.push_back(point);
-    }
-    if (closed) ops.push_back(DKPath::Close);
-  };
-  if (path.fill) {
-    for (const Rect& box : dkPathComputeBBoxes(path.path))
-      if (box.height() < kThin && box.width() > box.height() && isOn((box.top + box.bottom) / 2, height))
-        add({{box.left, box.bottom}, {box.right, box.bottom}, {box.right, box.top}, {box.left, box.top}}, true);
-  } else {
-    dkPathForEachRule(path.path, [&](Point a, Point b) {
-      if (std::fabs(a.y - b.y) < kLeans && std::fabs(a.x - b.x) > kThin && isOn(a.y, height)) add({a, b}, false);
-    });
-  }
-  return dkPathCreate(pool, ops, points);
-}
 
 // Whether a row has such a ground or side of its own.
 bool isAsHigh(const Rect& box, double top, double bottom) {
@@ -189,7 +164,7 @@ class RowParter {
   }
 
   int copyLines(DKPathObject* path, double from, double to) {
-    const DKPath lines = findLines(dkPageGetContent(page_)->pool, *path, from);
+    const DKPath lines = vnkPathGetLevelLines(dkPageGetContent(page_)->pool, *path, from, kOnEdge);
     if (lines.pointCount == 0) return 0;
     DKVisual* copy = nullptr;
     if (const int error = dkVisDuplicate(page_, path, copy)) return error;
@@ -204,6 +179,34 @@ class RowParter {
 };
 
 }  // namespace
+
+void vnkPathForEachLevelLine(const DKPathObject& path, const std::function<void(const Rect& line)>& each) {
+  if (path.fill) {
+    for (const Rect& box : dkPathComputeBBoxes(path.path))
+      if (box.height() < kThin) each(box);
+    return;
+  }
+  dkPathForEachRule(path.path, [&each](Point a, Point b) {
+    const double height = (a.y + b.y) / 2;
+    if (std::fabs(a.y - b.y) < kLeans) each({height, std::min(a.x, b.x), height, std::max(a.x, b.x)});
+  });
+}
+
+DKPath vnkPathGetLevelLines(VNKChain& pool, const DKPathObject& path, double height, double near) {
+  std::vector<std::uint8_t> ops;
+  std::vector<Point> points;
+  vnkPathForEachLevelLine(path, [&](const Rect& line) {
+    if (std::fabs(rectCentre(line).y - height) >= near || line.width() <= (path.fill ? line.height() : kThin)) return;
+    const std::array corners{Point{line.left, line.bottom}, Point{line.right, line.bottom}, Point{line.right, line.top},
+                             Point{line.left, line.top}};
+    const std::size_t count = path.fill ? corners.size() : 2;
+    ops.push_back(DKPath::Move);
+    ops.insert(ops.end(), count - 1, DKPath::Line);
+    points.insert(points.end(), corners.begin(), corners.begin() + static_cast<std::ptrdiff_t>(count));
+    if (path.fill) ops.push_back(DKPath::Close);
+  });
+  return dkPathCreate(pool, ops, points);
+}
 
 bool vnkFramesGround(const std::vector<VNKDrawn>& drawn, std::size_t number) {
   if (number == 0 || drawn[number].visual->kind != DKVisualKind::Path ||

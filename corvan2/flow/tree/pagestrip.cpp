@@ -28,18 +28,6 @@ bool isNear(double a, double b) {
   return std::fabs(a - b) < kSame;
 }
 
-istr readLetters(const VNKNode& text, bool digits) {
-  istr letters;
-  for (const DKVisual* each : text.visuals) {
-    if (each->kind != DKVisualKind::Text) continue;
-    dkTextForEachChar(static_cast<const DKText*>(each), [&](const DKPlacedChar& c) {
-      for (const ichar letter : dkTextOfCode(static_cast<const DKText*>(each)->font, c.code, c.length))
-        if (letter != u' ' && (digits || !vnkIsDigit(letter))) letters += letter;
-    });
-  }
-  return letters;
-}
-
 double widthOfFirstWord(const VNKNode& text) {
   std::optional<double> begin;
   double end = 0;
@@ -145,9 +133,14 @@ bool vnkDocHasStrip(DKDoc* doc) {
 
 // Whether a text says the same on two pages, at one place. Numbers may differ.
 static bool isSameText(const VNKNode& text, const VNKNode& other) {
+  const auto readWords = [](const VNKNode& node) {
+    istr letters = vnkTextGetLetters(node);
+    std::erase_if(letters, [](ichar letter) { return vnkIsDigit(letter); });
+    return letters;
+  };
   return other.kind == VNKNodeKind::Text && isNear(other.box.top, text.box.top) &&
          isNear(other.box.bottom, text.box.bottom) && std::fabs(other.size - text.size) < 0.1 &&
-         readLetters(text, false) == readLetters(other, false);
+         readWords(text) == readWords(other);
 }
 
 // Whether most of two pages is the same, such as letters to many people.
@@ -808,7 +801,7 @@ bool VNKPageStrip::explain(std::size_t wrong) {
 static istr readRow(const VNKNode& text) {
   istr said;
   if (text.up->kind != VNKNodeKind::Row || vnkNodeGetTexts(*text.up).size() < 2) return said;
-  for (const VNKNode* each : vnkNodeGetTexts(*text.up)) said += readLetters(*each, true);
+  for (const VNKNode* each : vnkNodeGetTexts(*text.up)) said += vnkTextGetLetters(*each);
   return said;
 }
 

@@ -59,16 +59,25 @@ bool vnkTextIsBold(const VNKNode& text) {
          dkFontStyleIsBold(dkFontGetStyleCode(static_cast<const DKText*>(first)->font));
 }
 
+istr vnkVisualGetLetters(const DKVisual* visual) {
+  istr letters;
+  if (visual->kind != DKVisualKind::Text) return letters;
+  const auto* text = static_cast<const DKText*>(visual);
+  dkTextForEachChar(text, [&](const DKPlacedChar& c) { letters += dkTextOfCode(text->font, c.code, c.length); });
+  std::erase(letters, u' ');
+  return letters;
+}
+
+istr vnkTextGetLetters(const VNKNode& text) {
+  istr letters;
+  for (const DKVisual* each : text.visuals) letters += vnkVisualGetLetters(each);
+  return letters;
+}
+
 bool vnkTextIsNumber(const VNKNode& text) {
-  int digits = 0, letters = 0;
-  for (const DKVisual* each : text.visuals) {
-    if (each->kind != DKVisualKind::Text) continue;
-    dkTextForEachChar(static_cast<const DKText*>(each), [&](const DKPlacedChar& c) {
-      for (const ichar letter : dkTextOfCode(static_cast<const DKText*>(each)->font, c.code, c.length))
-        (vnkIsDigit(letter) ? digits : letters) += vnkIsAlnum(letter);
-    });
-  }
-  return digits > letters;
+  const istr letters = vnkTextGetLetters(text);
+  const auto digits = std::ranges::count_if(letters, [](ichar letter) { return vnkIsDigit(letter); });
+  return 2 * digits > std::ranges::count_if(letters, [](ichar letter) { return vnkIsAlnum(letter); });
 }
 
 // Those that look the same tell more than those that only stand and are as large.

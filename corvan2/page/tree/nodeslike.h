@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "corvan2/page/tree/pagenode.h"
+#include "global/ichar.h"
 
 /// All texts of a node from top to bottom and from left to right.
 std::vector<const VNKNode*> vnkNodeGetTexts(const VNKNode& node);
@@ -22,6 +23,9 @@ bool vnkNodeIsLike(const VNKNode& node, const VNKNode& other);
 const VNKNode* vnkNodeFindLike(const VNKNode& node, bool below);
 
 bool vnkTextIsBold(const VNKNode& text);
+/// All that it says, without blanks; nothing for what is no text.
+istr vnkTextGetLetters(const VNKNode& text);
+istr vnkVisualGetLetters(const DKVisual* visual);
 /// Whether it has more digits than letters.
 bool vnkTextIsNumber(const VNKNode& text);
 

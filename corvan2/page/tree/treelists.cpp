@@ -12,11 +12,7 @@ namespace {
 
 // Letters, digits, dashes and currencies do.
 bool says(const DKVisual* visual) {
-  if (visual->kind != DKVisualKind::Text) return false;
-  istr said;
-  const auto* text = static_cast<const DKText*>(visual);
-  dkTextForEachChar(text, [&](const DKPlacedChar& c) { said += dkTextOfCode(text->font, c.code, c.length); });
-  std::erase(said, u' ');
+  const istr said = vnkVisualGetLetters(visual);
   const auto isSaid = [](ichar letter) { return vnkIsAlnum(letter) || letter == u'-' || letter == u'\u2013'; };
   return std::ranges::any_of(said, isSaid) || dkTLIsCurrency(said);
 }
