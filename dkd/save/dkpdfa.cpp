@@ -51,10 +51,13 @@ DKSaveOptions formOf(DKPDFALevel level) {
 // As the file had them: what the document's colours mean.
 void keepIntents(const DKDoc* file, DKDoc* copy) {
   const DKObj* intents = dkDictFind(file->catalog, DKN.OutputIntents);
+  if (!intents) {
+    dkDictRemove(copy->catalog, DKN.OutputIntents);
+    return;
+  }
   std::string text;
-  DKValueWriter().Append(text, intents ? *intents : DKObj());
+  DKValueWriter().Append(text, *intents);
   dkDictPut(copy->catalog, DKN.OutputIntents, dkDocReadValue(copy, text));
-  if (!intents) dkDictRemove(copy->catalog, DKN.OutputIntents);
 }
 
 }  // namespace

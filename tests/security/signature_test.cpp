@@ -27,6 +27,13 @@
 
 namespace {
 
+// Another text in an object of a signed file, and what people are told of it.
+struct Change {
+  int number;
+  const char *old, *now, *where;
+  bool named = true;  // in the old table, see rewritten
+};
+
 class Signatures : public testing::Test {
  protected:
   static void SetUpTestSuite() {
@@ -403,11 +410,7 @@ TEST_F(Signatures, OtherProgramsHaveToFindTheSamePages) {
   pdf.Add("12");
   pdf.Add("<</Type/Pages/Kids[3 0 R]/Count 1/Rotate 90>>");
   const std::string file = sign(pdf.File(), *anna_, {60, 10, 20, 110}, DKSignRoad::Append);
-  const struct {
-    int number;
-    const char *old, *now, *where;
-    bool named = true;
-  } cases[] = {
+  const Change cases[] = {
       {2, "/Kids", "/Kids", ""},
       {2, "/Kids", "/Odd 98 0 R/Kids", ""},
       {1, "/Type/Catalog", "/Type/Odd", "trailer"},
@@ -439,10 +442,7 @@ TEST_F(Signatures, NewTagsGiveTheTextOfAPageNoOtherWords) {
   pdf.Add("<</S/Form/P 5 0 R/K<</Type/OBJR/Obj 9 0 R>>>>");
   pdf.Add("<</S/P/P 5 0 R/ActualText(9,000)/K<</Type/OBJR/Obj 9 0 R>>>>");
   const std::string file = sign(pdf.File(), *anna_, {60, 10, 20, 110}, DKSignRoad::Append);
-  const struct {
-    int number;
-    const char *old, *now, *where;
-  } cases[] = {
+  const Change cases[] = {
       {5, "[6 0 R]/", "[6 0 R 7 0 R]/", ""},
       {5, "]]>>", "]1 7 0 R]>>", ""},
       {5, "[6 0 R]/", "[6 0 R 8 0 R]/", "Root/StructTreeRoot"},
@@ -495,10 +495,7 @@ TEST_F(Signatures, WhatWasPreparedDoesntComeToLight) {
   pdf.AddStream(look + "/Properties<</L 9 0 R>>>>", "/OC /L BDC 0 0 99 16 re f EMC");
   pdf.AddStream(look + ">>", "BT /F 12 Tf 54 4 Td (000) Tj ET");
   const std::string file = sign(pdf.File(), *anna_, {18, 100, 2, 190}, DKSignRoad::Append);
-  const struct {
-    int number;
-    const char *old, *now, *where;
-  } cases[] = {
+  const Change cases[] = {
       {5, "/F 4", "/F 4/V<<>>/AP<</N 14 0 R>>", "Root/AcroForm/Fields/0"},           // in a layer
       {5, "/F 4", "/F 4/V<<>>/AP<</N 12 0 R/R 13 0 R>>", "Root/AcroForm/Fields/0"},  // under the mouse
       {6, "/AP<</N 12", "/V(900)/AP<</N 13", "page 1"},
@@ -620,10 +617,7 @@ TEST_F(Signatures, NothingHangsOnWhoDrawsIt) {
   pdf.Add("<</Subtype/Widget/FT/Sig/T(upright)/F 20/Rect[100 60 190 90]/AP<</N 8 0 R>>>>");
   pdf.AddStream("/Subtype/Form/BBox[0 0 90 30]", "0 0 9 9 re f");
   const std::string file = pdf.File();
-  const struct {
-    int number;
-    const char *old, *now, *where;
-  } cases[] = {
+  const Change cases[] = {
       {1, "<<>>", "<</G 6 0 R>>", ""},
       {1, "<<>>", "<</F 6 0 R>>", "Root/AcroForm/DR/Font"},
       {3, "[5 0 R]", "[5 0 R 7 0 R]", "Root/Pages/0/Annots/1"},

@@ -1,5 +1,4 @@
 #include "corvan2/doc/content/contentheads.h"
-#include "corvan2/doc/content/textsbeside.h"
 
 #include <algorithm>
 #include <cmath>
@@ -10,6 +9,7 @@
 #include <set>
 #include <utility>
 
+#include "corvan2/doc/content/textsbeside.h"
 #include "corvan2/doc/items/pageitems.h"
 #include "corvan2/doc/items/paratext.h"
 #include "corvan2/page/basics/alike.h"

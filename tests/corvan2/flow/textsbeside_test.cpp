@@ -8,6 +8,17 @@ static std::string textAt(int x, int y, const char* text) {
   return "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
 }
 
+// Names at the left edge, and beside them what is said of each.
+static std::string rowsAt(int x, std::initializer_list<std::pair<const char*, const char*>> rows) {
+  std::string content = "BT /F 10 Tf ";
+  int y = 700;
+  for (const auto& [name, text] : rows) {
+    content += textAt(60, y, name) + textAt(x, y, text);
+    y -= 14;
+  }
+  return content;
+}
+
 static int heightOf(const EditedPage& edited, istrview word) {
   const std::string place = placeOf(edited.page(), word);
   return std::stoi(place.substr(place.find(' ')));
@@ -39,14 +50,9 @@ TEST(TextsBeside, AnAddressStaysWholeWhenTheOneBesideItGetsALine) {
 }
 
 TEST(TextsBeside, ValuesStayInRowsWithTheirNames) {
-  std::string content = "BT /F 10 Tf ";
-  int y = 700;
-  for (const auto& [name, value] :
-       {std::pair("Room", "118.00"), {"Breakfast", "24.50"}, {"Parking", "15.00"}, {"City tax", "6.00"}}) {
-    content += textAt(60, y, name) + textAt(300, y, value);
-    y -= 14;
-  }
-  const EditedPage edited(letterPage(content + textAt(60, 610, "Thank you for your stay.") + "ET"));
+  const std::string rows =
+      rowsAt(300, {{"Room", "118.00"}, {"Breakfast", "24.50"}, {"Parking", "15.00"}, {"City tax", "6.00"}});
+  const EditedPage edited(letterPage(rows + textAt(60, 610, "Thank you for your stay.") + "ET"));
   const int parking = heightOf(edited, u"Parking");
   Typed(edited, u"Breakfast").Type(u"\nfor two");
   EXPECT_LT(heightOf(edited, u"Parking"), parking);
@@ -56,16 +62,11 @@ TEST(TextsBeside, ValuesStayInRowsWithTheirNames) {
 
 // Though most of them say no figures: else each name would stand beside the text of the one above it.
 TEST(TextsBeside, NamesGoDownWithTheirTexts) {
-  std::string content = "BT /F 10 Tf ";
-  int y = 700;
-  for (const auto& [name, text] : {std::pair("Languages", "English, Spanish and a little French"),
-                                   {"Computer", "Word, Excel and programs for accounts"},
-                                   {"Driving", "Cars and small lorries"},
-                                   {"Other", "First aid"}}) {
-    content += textAt(60, y, name) + textAt(200, y, text);
-    y -= 14;
-  }
-  const EditedPage edited(letterPage(content + textAt(60, 610, "I would like to begin in May.") + "ET"));
+  const std::string rows = rowsAt(200, {{"Languages", "English, Spanish and a little French"},
+                                        {"Computer", "Word, Excel and programs for accounts"},
+                                        {"Driving", "Cars and small lorries"},
+                                        {"Other", "First aid"}});
+  const EditedPage edited(letterPage(rows + textAt(60, 610, "I would like to begin in May.") + "ET"));
   const int driving = heightOf(edited, u"Driving");
   Typed(edited, u"accounts").Type(u"\nand for drawings");
   EXPECT_LT(heightOf(edited, u"Driving"), driving);

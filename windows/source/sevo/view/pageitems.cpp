@@ -81,13 +81,17 @@ std::optional<Qt::CursorShape> PageItems::GetCursor(QPoint client) const {
   return cursor;
 }
 
-QString PageItems::GetTip(QPoint client) const {
-  QString tip;
+QString PageItems::askText(QPoint client, QString (PageItemKind::*get)(const PageItem&) const) const {
+  QString text;
   ask(client, [&](const PageItemKind& kind, const PageItem& item) {
-    if (kind.Hit(item)) tip = kind.GetTip(item);
-    return !tip.isEmpty();
+    if (kind.Hit(item)) text = (kind.*get)(item);
+    return !text.isEmpty();
   });
-  return tip;
+  return text;
+}
+
+QString PageItems::GetTip(QPoint client) const {
+  return askText(client, &PageItemKind::GetTip);
 }
 
 DKLink PageItems::GetLink(QPoint client) const {
@@ -108,12 +112,7 @@ bool PageItems::IsFilledIn(QPoint client) const {
 }
 
 QString PageItems::GetObjection(QPoint client) const {
-  QString why;
-  ask(client, [&](const PageItemKind& kind, const PageItem& item) {
-    if (kind.Hit(item)) why = kind.GetObjection(item);
-    return !why.isEmpty();
-  });
-  return why;
+  return askText(client, &PageItemKind::GetObjection);
 }
 
 void PageItems::Scroll(const DKDict* field, Point by) {

@@ -84,6 +84,7 @@ class PageItems {
  private:
   /// Asks each kind about each annotation from the top, until one answers.
   void ask(QPoint client, const std::function<bool(PageItemKind& kind, const PageItem& item)>& answers) const;
+  QString askText(QPoint client, QString (PageItemKind::*get)(const PageItem&) const) const;
 
   CTalvekSevoView& view_;
   std::vector<std::unique_ptr<PageItemKind>> kinds_;
