@@ -327,6 +327,26 @@ VNKStripFlow VNKTreeFlow::flowOnPages(const Change& change, const std::vector<VN
                       {change.galley, change.by, before_, behind, getOwn(change, true), change.begun, change.white});
 }
 
+// Whether a text stands in columns of running text that end at one height: what is longer in one goes on in the others.
+static bool isInLevelColumns(const VNKNode& text) {
+  constexpr double kSameWidth = 0.05, kLevel = 1.6, kWide = 15;  // of it; lines; ems
+  constexpr std::size_t kLeast = 4;                              // lines
+  const VNKNode* column = &text;
+  while (column->up && !(column->up->kind == VNKNodeKind::Row && column->kind == VNKNodeKind::Stack)) {
+    if (column->kind == VNKNodeKind::Card) return false;
+    column = column->up;
+  }
+  if (!column->up) return false;
+  const auto isLevel = [&](const auto& other) {
+    return other->kind == VNKNodeKind::Stack && vnkNodeGetTexts(*other).size() >= kLeast &&
+           std::fabs(other->box.width() - column->box.width()) < kSameWidth * column->box.width() &&
+           std::fabs(other->box.top - column->box.top) < text.size / 2 &&
+           std::fabs(other->box.bottom - column->box.bottom) < kLevel * text.size;
+  };
+  return column->box.width() > kWide * text.size && column->up->kids.size() > 1 &&
+         std::ranges::all_of(column->up->kids, isLevel);
+}
+
 bool VNKTreeFlow::Show(int& error) {
   if (!flows_ || !story_.flow || (story_.row && (story_.row->more != 0 || story_.row->goes))) return leave();
   pictures_.Carry();
@@ -353,6 +373,7 @@ bool VNKTreeFlow::Show(int& error) {
   }
   // Its own page goes back in exact steps.
   const VNKPageTree& own = pages.HasTree() ? pages.tree() : tree;
+  if (!vnkDocIsFromBrowser(story_.galleys[*grown].page->doc) && isInLevelColumns(*change->text)) return leave();
   const std::optional<Layout> layout = lay(own, *change, found ? std::optional(pages.foot()) : std::nullopt);
   const bool comesBack = !found && change->by < 0 && pages.GoesOn(change->text->visuals.front());  // what follows it
   if (!layout || (comesBack && !layout->isBack)) {
