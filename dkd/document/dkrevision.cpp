@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <string_view>
 #include <tuple>
 #include <utility>
@@ -567,7 +568,24 @@ class Comparison {
     dkPageRelease(now_, index);
   }
 
+  // Whether each thing that a list names is there as often as before, and a new one once. Else it would be drawn over
+  // what lies on it.
+  static bool areAsOften(const DKArray* before, const DKArray* after) {
+    const auto count = [](const DKArray* list) {
+      std::map<DKRef, int> times;
+      for (std::uint32_t i = 0; i < dkArrayGetCount(list); ++i)
+        if (list->items[i].type == DKType::Ref) ++times[list->items[i].ref];
+      return times;
+    };
+    const std::map<DKRef, int> old = count(before), now = count(after);
+    return std::ranges::all_of(now, [&old](const auto& each) {
+      const auto found = old.find(each.first);
+      return each.second == (found == old.end() ? 1 : found->second);
+    });
+  }
+
   void annots(const DKArray* before, const DKArray* after, bool turned) {
+    if (!areAsOften(before, after)) return differs();
     std::set<DKRef> old;
     const auto comment = [&](const DKDict* annot) {
       if (!isComment(annot) || bringsMore(annot)) return differs();

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <functional>
 #include <map>
 #include <set>
 #include <string_view>
@@ -39,7 +40,8 @@ class Addition {
       const std::size_t begin = scanner_.position();
       if (!(accept("xref") ? readTable(begin) : readObject(begin))) return false;
     }
-    return !scanner_.forgave() && table_ == now_->xref.start && hasAllObjects() && !(hidesNewer() && leadsNowhere());
+    return !scanner_.forgave() && table_ == now_->xref.start && hasAllObjects() && !replacesUnused() &&
+           !(hidesNewer() && leadsNowhere());
   }
 
  private:
@@ -259,21 +261,39 @@ class Addition {
     std::vector<DKObj> open{DKObj(now_->xref.trailer)};
     for (const auto& [number, place] : places_)
       open.push_back(DKObj::Ref(dkRefMake(number, static_cast<std::uint32_t>(place.generation))));
+    return !follow(now_, std::move(open), [this](DKRef ref) { return isThere(ref); });
+  }
+
+  // Others find a way to an object where this program found none, and now show the one that takes its place.
+  bool replacesUnused() const {
+    std::set<std::uint32_t> unused;
+    for (const auto& [number, place] : places_)
+      if (isUsed(number)) unused.insert(number);
+    if (unused.empty()) return false;
+    return follow(old_, {DKObj(old_->xref.trailer)}, [&unused](DKRef ref) {
+      unused.erase(dkRefNumber(ref));
+      return !unused.empty();
+    });
+  }
+
+  // Goes to all that some values lead to, while `goesOn` says so of each reference. Returns whether it always did.
+  static bool follow(DKDoc* doc, std::vector<DKObj> open, const std::function<bool(DKRef)>& goesOn) {
     std::set<DKRef> seen;
     while (!open.empty()) {
       DKObj each = open.back();
       open.pop_back();
       if (each.type == DKType::Ref) {
         if (!seen.insert(each.ref).second) continue;
-        if (!isThere(each.ref)) return true;
-        each = dkDocGetObj(now_, each.ref);
+        if (!goesOn(each.ref)) return false;
+        each = dkDocGetObj(doc, each.ref);
       }
       if (each.type == DKType::Array) open.insert(open.end(), each.array->items, each.array->items + each.array->count);
       if (const DKDict* dict = each.asDict())
         for (const DKDictEntry& entry : *dict) open.push_back(entry.value);
     }
-    return false;
+    return true;
   }
+
   bool isThere(DKRef ref) const {
     const std::vector<DKXRefEntry>& entries = now_->xref.entries;
     if (dkRefNumber(ref) >= entries.size() || !entries[dkRefNumber(ref)].known) return false;

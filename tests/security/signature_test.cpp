@@ -627,6 +627,19 @@ TEST_F(Signatures, NothingHangsOnWhoDrawsIt) {
     EXPECT_EQ(changedBy(rewritten(file, each.number, each.old, each.now, true), file), each.where) << each.now;
 }
 
+// Others may read a reference where this program finds none, and what is drawn last hides what lies below it.
+TEST_F(Signatures, OnlyWhatWasUsedIsReplacedAndNothingIsDrawnTwice) {
+  PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents[4 0 R 7%\r0 R]/Annots[5 0 R 6 0 R]>>");
+  pdf.Add("<</Subtype/Square/Contents(100)/F 4/Rect[10 40 90 56]>>");
+  pdf.Add("<</Subtype/Square/Contents(999)/F 4/Rect[10 40 90 56]>>");
+  pdf.AddStream("", "0 0 9 9 re f");
+  const std::string file = sign(pdf.File(), *anna_, {18, 100, 2, 190}, DKSignRoad::Append);
+  EXPECT_EQ(check(rewritten(file, 7, "9 9", "99 99", true))[0].reason, "changed later: trailer");
+  EXPECT_EQ(check(rewritten(file, 3, "[5 0 R 6 0 R", "[5 0 R 6 0 R 5 0 R", true))[0].reason,
+            "changed later: Root/Pages/0/Annots");
+}
+
 TEST_F(Signatures, TheDocumentThatASignatureNamesMayGrow) {
   PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
   pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]>>>>");
