@@ -719,3 +719,19 @@ TEST_F(Typing, TextThatBeginsAtTheTopGoesOnBelow) {
     EXPECT_NE(seen.owners[end]->mode & 3, 3) << "it is to be seen";
   }
 }
+
+// Behind its end stands the number of the next item.
+TEST_F(Typing, AnItemStaysSelectedWhenItsFormatIsTakenBack) {
+  open("BT /F 10 Tf 12 TL 10 80 Td (We need these things:) Tj T* (1. Roof repair) Tj T* (2. New chairs) Tj T* "
+       "(3. Paint) Tj ET");
+  QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, placeOf("Roof", 2));
+  click("Roof", 2);
+  const std::string item = copied();
+  EXPECT_EQ(item.substr(0, 11), "Roof repair");
+  ASSERT_TRUE(run(Cmd::Bold));
+  ASSERT_TRUE(run(Cmd::Undo));
+  EXPECT_EQ(copied(), item);
+  type("Roof done");
+  EXPECT_NE(text().find("Roof done"), std::string::npos) << text();
+  EXPECT_NE(text().find("New chairs"), std::string::npos) << text();
+}

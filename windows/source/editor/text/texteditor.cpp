@@ -200,10 +200,11 @@ bool TextEditor::renew() {
   }
   if (!selection_.story) return false;
   life_ = selection_.story->shown;
+  if (mark_.paragraph) place = {place.at + 1};
   const std::int64_t first = static_cast<std::int64_t>(place.at) - mark_.length;
   const auto last = static_cast<std::int64_t>(dkTLStoryEnd(*selection_.story));
   selection_.first = static_cast<std::uint32_t>(std::clamp<std::int64_t>(first, 0, last));
-  selection_.last = place.at;
+  selection_.last = std::min(place.at, dkTLStoryEnd(*selection_.story));
   selection_.atLineEnd = place.atLineEnd;
   selection_.within = place.within;
   caret_.Take(selection_);
@@ -223,6 +224,13 @@ void TextEditor::select(std::uint32_t first, DKTLPlace last) {
   if (shape.page < 0) return;
   mark_.page = shape.page;
   mark_.at = {(shape.foot.x + shape.head.x) / 2, (shape.foot.y + shape.head.y) / 2};
+  // There the next paragraph begins, perhaps with a bullet.
+  const DKTLStory& story = *selection_.story;
+  mark_.paragraph = last.at > first && story.chars[last.at - 1].flags & DKTL_PARA_END;
+  if (!mark_.paragraph) return;
+  const DKTLCaret end = dkTLGetCaret(story, {last.at - 1});
+  mark_.page = dkDocFindPage(end.page->doc, end.page->ref);
+  mark_.at = {(end.foot.x + end.head.x) / 2, (end.foot.y + end.head.y) / 2};
 }
 
 void TextEditor::Enter(const DKTLSelection& at) {

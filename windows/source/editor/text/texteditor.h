@@ -133,6 +133,7 @@ class TextEditor : public QObject, public CCmdTarget {
     int page = -1;
     Point at;                 ///< in page space
     std::int64_t length = 0;  ///< selected before it; negative: behind it
+    bool paragraph = false;   ///< the end of its paragraph, which is right behind it, is selected, too
   };
   const Mark& GetMark() const { return mark_; }
   void SetMark(const Mark& mark);

@@ -72,14 +72,14 @@ TextTool::TextTool(CMainFrame& frame)
   CTalvekSevoDoc& document = frame.GetActiveDocument();
   document.getSelection = [this, others = document.getSelection] {
     const TextEditor::Mark& mark = editor_.GetMark();
-    if (editor_.IsOpen()) return DocSelection{mark.page, {}, true, mark.at, mark.length};
+    if (editor_.IsOpen()) return DocSelection{mark.page, {}, true, mark.at, mark.length, mark.paragraph};
     return others ? others() : DocSelection();
   };
   document.setSelection = [this, others = document.setSelection](const DocSelection& selection) {
     const CTalvekSevoView& view = frame_.GetSevoView();
     if (!selection.typing && others) others(selection);
     if (selection.typing && view.GetTool(view.GetToolMode()) == this)
-      editor_.SetMarkSoon({selection.page, selection.caret, selection.marked});
+      editor_.SetMarkSoon({selection.page, selection.caret, selection.marked, selection.paragraph});
   };
   QObject::connect(&document, &CTalvekSevoDoc::Edited, &frame, [this](const DocChange& change) {
     if (change.Has(DocChange::Look | DocChange::Text | DocChange::PageList)) selection_.Renew();

@@ -48,6 +48,7 @@ struct DocSelection {
   bool typing = false;
   Point caret = {};         ///< in page space
   std::int64_t marked = 0;  ///< characters before the caret that are selected; negative: behind it
+  bool paragraph = false;   ///< with the end of the paragraph, right behind the caret
   int comment = -1;         ///< that is selected, by its place among the annotations of the page
   int box = -1;             ///< a link, field or part of an article: its place among those of the page
 };
