@@ -173,14 +173,17 @@ bool vnkTextSays(const VNKNode& text) {
   return std::ranges::any_of(text.visuals, says);
 }
 
+// Brackets and quotes touch the words behind them, and are no signs.
 std::vector<DKVisual*> vnkTextGetSigns(const VNKNode& text) {
-  double begin = HUGE_VAL;
+  constexpr double kApart = 0.1;  // ems
+  double begin = HUGE_VAL, end = -HUGE_VAL;
   for (const DKVisual* each : text.visuals)
     if (says(each)) begin = std::min(begin, each->bbox.left);
   std::vector<DKVisual*> signs;
   for (DKVisual* each : text.visuals)
-    if (each->kind == DKVisualKind::Text && rectCentre(each->bbox).x < begin && begin < HUGE_VAL) signs.push_back(each);
-  return signs;
+    if (each->kind == DKVisualKind::Text && rectCentre(each->bbox).x < begin && begin < HUGE_VAL)
+      signs.push_back(each), end = std::max(end, each->bbox.right);
+  return begin - end > kApart * text.size ? signs : std::vector<DKVisual*>();
 }
 
 bool vnkIsLevelRule(const VNKNode& node) {

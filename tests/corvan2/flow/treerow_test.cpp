@@ -102,3 +102,18 @@ TEST(TreeRow, OneOfTwoListsWithALineBetweenThemGetsIt) {
   EXPECT_EQ(placeOf(edited.page(), u"South658"), "260 641");
   EXPECT_EQ(placeOf(edited.page(), u"North658"), "60 655");
 }
+
+// Some programs write the bracket before a number by itself.
+TEST(TreeRow, HasNoBracketOfItsNeighbours) {
+  std::string content = "BT /F 9 Tf ";
+  for (int y = 700; y > 650; y -= 16) {
+    content += at(64, y, "[") + "1 0 0 1 66.5 " + std::to_string(y) + " Tm (A" + std::to_string(y) + "] Chair) Tj ";
+    content += at(250, y, "2") + at(450, y, std::to_string(y) + ".00");
+  }
+  const EditedPage edited(letterPage(content + at(60, 610, "All of them are ready.") + "ET"));
+  const auto countBrackets = [&edited] { return std::ranges::count(vnkPageGetText(edited.page()).text, u'['); };
+  const auto before = countBrackets();
+  VNKTreeRow made;
+  ASSERT_EQ(vnkPageAddTreeRow(edited.page(), {70, 686}, made, true), 0);
+  EXPECT_EQ(countBrackets(), before);
+}
