@@ -195,6 +195,7 @@ void joinSigns(Groups& columns) {
 
 // White may run through beside the lines of a paragraph. Then these belong together, with what stands beside them.
 void joinParagraphs(Groups& bands) {
+  constexpr std::ptrdiff_t kCells = 3;
   constexpr double kHigh = 2;                                   // lines
   const auto isHigh = [](const Node& node, const Node& text) {  // such as a photo
     return node->HasText() || node->box.height() > kHigh * text->box.height();
@@ -213,15 +214,31 @@ void joinParagraphs(Groups& bands) {
              vnkIsSamePlace(other->base, text->base);
     });
   };
-  const auto goesOn = [&beginsRow](const Nodes& band, const Nodes& next) {
+  const auto isBelowLike = [](const Node& line, const Node& above) {
+    return line->kind == VNKNodeKind::Text && above->kind == VNKNodeKind::Text &&
+           vnkIsSamePlace(above->box.left, line->box.left) && vnkIsSamePlace(above->size, line->size);
+  };
+  // The lines of a cell stand no farther apart than the rows of its table.
+  const auto isFarther = [&](const Node& line, const Node& next, const Nodes& row, const Nodes& above) {
+    const auto like = [&](const Node& text) {
+      return std::ranges::find_if(above, [&](const Node& other) { return isBelowLike(text, other); });
+    };
+    const auto isCell = [&](const Node& text) { return like(text) != above.end(); };
+    const auto own = like(line);
+    return own != above.end() && (*own)->base - line->base < line->base - next->base - kHair &&
+           std::ranges::count_if(row, isCell) >= kCells;
+  };
+  const auto goesOn = [&](std::size_t i) {
+    const Nodes &band = bands[i], &next = bands[i + 1];
     return std::ranges::any_of(band, [&](const Node& line) {
       return std::ranges::any_of(next, [&](const Node& each) {
-        return isNextLine(*line, *each) && (band.size() > 1 || !beginsRow(each, next));
+        return isNextLine(*line, *each) && (band.size() > 1 || !beginsRow(each, next)) &&
+               !(i > 0 && isFarther(line, each, band, bands[i - 1]));
       });
     });
   };
   for (std::size_t i = 0; i + 1 < bands.size();) {
-    if ((hasColumns(bands[i]) || hasColumns(bands[i + 1])) && goesOn(bands[i], bands[i + 1])) {
+    if ((hasColumns(bands[i]) || hasColumns(bands[i + 1])) && goesOn(i)) {
       std::ranges::move(bands[i + 1], std::back_inserter(bands[i]));
       bands.erase(bands.begin() + static_cast<std::ptrdiff_t>(i) + 1);
       if (i > 0) --i;  // it may have columns now
@@ -346,6 +363,7 @@ std::size_t countReturns(const Groups& groups) {
 bool isGrid(const Groups& columns) {
   constexpr double kSame = 1.5;
   std::ptrdiff_t boxes = 0, level = 0;
+  bool meet = false;  // else they are tables beside each other
   const auto isBox = [](const Node& node) {
     return node->kind == VNKNodeKind::Card || node->kind == VNKNodeKind::Drawn;
   };
@@ -360,9 +378,11 @@ bool isGrid(const Groups& columns) {
       };
       // A long text may join two columns.
       const auto isNextCell = [&](const Node& next) { return node->HasText() && next->HasText() && isBeside(next); };
-      level += std::ranges::any_of(columns[i], isNextCell) || std::ranges::any_of(columns[i + 1], isBeside);
+      const bool meets = std::ranges::any_of(columns[i + 1], isBeside);
+      meet |= meets;
+      level += meets || std::ranges::any_of(columns[i], isNextCell);
     }
-  return level > std::ssize(columns) - 1 && 2 * level > boxes;
+  return meet && level > std::ssize(columns) - 1 && 2 * level > boxes;
 }
 
 // The lines between all columns of a table, which cross those between its rows.
@@ -792,6 +812,11 @@ bool vnkPageIsSheet(const DKPage* page) {
 DKMatrix vnkPageGetReadingTurn(const DKPage* page) {
   constexpr std::array<DKMatrix, 4> kTurns{{{1, 0, 0, 1}, {0, 1, -1, 0}, {-1, 0, 0, -1}, {0, -1, 1, 0}}};
   return kTurns[static_cast<std::size_t>(page->rotation & 3)];
+}
+
+bool vnkIsTurnedAlike(const DKMatrix& a, const DKMatrix& b) {
+  constexpr double kSame = 0.001;
+  return std::fabs(a.a - b.a) + std::fabs(a.b - b.b) + std::fabs(a.c - b.c) + std::fabs(a.d - b.d) < kSame;
 }
 
 VNKPageTree vnkPageMakeTree(DKPage* page, const std::unordered_set<const DKVisual*>& without) {

@@ -26,6 +26,7 @@ struct VNKPageTree {
 
 /// From the space in which people read a page to page space.
 DKMatrix vnkPageGetReadingTurn(const DKPage* page);
+bool vnkIsTurnedAlike(const DKMatrix& a, const DKMatrix& b);
 /// Whether it is a sheet of paper. White tells other things on labels and tickets.
 bool vnkPageIsSheet(const DKPage* page);
 

@@ -117,3 +117,37 @@ TEST(TreeRow, HasNoBracketOfItsNeighbours) {
   ASSERT_EQ(vnkPageAddTreeRow(edited.page(), {70, 686}, made, true), 0);
   EXPECT_EQ(countBrackets(), before);
 }
+
+// Each was drawn as a whole, and the middle one has grounds behind its cells, which touch.
+TEST(TreeRow, TablesBesideTheOneWithANewRowStay) {
+  const auto list = [](int x, const std::string& name) {
+    std::string texts = "BT /F 9 Tf ";
+    for (int y = 700; y > 620; y -= 12) texts += at(x, y, name + std::to_string(y)) + at(x + 80, y, "Value");
+    return texts + "ET ";
+  };
+  std::string middle;
+  for (int y = 700; y > 640; y -= 12) {
+    const std::string ground = std::to_string(y - 3) + " 50 12 re f ", number = std::to_string(y);
+    middle += ".9 g 200 " + ground + "250 " + ground + "300 " + ground + "0 g BT /F 9 Tf " +
+              at(202, y, "Loan" + number) + at(270, y, "3") + at(320, y, number) + "ET ";
+  }
+  const EditedPage edited(letterPage(list(60, "Party") + middle + list(360, "Note")));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {362, 678}, made), 0);
+  EXPECT_EQ(made.cells.size(), 2U);
+  EXPECT_EQ(placeOf(edited.page(), u"Note664"), "360 649");
+  EXPECT_EQ(placeOf(edited.page(), u"Loan664"), "202 661");
+  EXPECT_EQ(placeOf(edited.page(), u"Party664"), "60 661");
+}
+
+// The names were drawn last in each row, and so right before what stands below the table.
+TEST(TreeRow, ALineBelowTheTableIsNoneOfItsLastCell) {
+  std::string content = "BT /F 9 Tf ";
+  for (int y = 700; y > 650; y -= 12)
+    content += at(250, y, "7." + std::to_string(y)) + at(350, y, "g") + at(60, y, "Test " + std::to_string(y));
+  const EditedPage edited(letterPage(content + at(60, 638, "Advice: none") + "ET"));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {62, 654}, made), 0);
+  EXPECT_NEAR(made.base, 640, 0.1);
+  EXPECT_EQ(placeOf(edited.page(), u"Advice"), "60 623");
+}
