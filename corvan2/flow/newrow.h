@@ -15,14 +15,16 @@ struct VNKTreeRow;
 
 struct VNKCellArea {
   DKPage* page = nullptr;
-  Rect table, box;                        ///< upright, of page space
+  Rect table, box;                        ///< as people read the page
   std::optional<double> base = {};        ///< of its first line, where a row was just made
   std::optional<VNKCellNote> note = {};   ///< see VNKEmptyCell
   std::optional<VNKRowPlace> place = {};  ///< of the text above it, which the new one keeps to
   std::optional<VNKEmptyCell> made = {};  ///< of a row that is one of the page's tree
+  DKMatrix turn = {};                     ///< from that space to page space
 };
 
-/// An empty row that was just made. Where nothing but white parts rows, none is read there before it has text.
+/// An empty row that was just made. Where nothing but white parts rows, none is read there before it has text. All
+/// places are as people read the page.
 struct VNKNewRow {
   DKPage* page = nullptr;
   double top = 0, bottom = 0;
@@ -37,6 +39,7 @@ struct VNKNewRow {
   istr number = {};                      ///< that it has got by itself in its first column
   std::vector<VNKEmptyCell> cells = {};  ///< where it is one of the page's tree
   bool saysMore = false;                 ///< of the row above, as others do: a row only once Tab makes it one
+  DKMatrix turn = {};                    ///< from the space of its places to page space
 
   VNKCellArea GetCell(std::size_t column) const;
   /// That of a text, by its place: it may be longer than those above it.
@@ -51,6 +54,6 @@ struct VNKNewRow {
   DKTLSelection FindNumberAgain(const DKTLSelection& caret) const;
   /// Whether it is still there: after Undo, the next row may stand in its place.
   bool IsOn(DKPage* on) const;
-  /// The same, and a place is within it.
+  /// The same, and a place in page space is within it.
   bool Holds(DKPage* on, Point at) const;
 };

@@ -26,6 +26,7 @@
 #include "corvan2/page/basics/walls.h"
 #include "corvan2/page/readpage.h"
 #include "corvan2/page/tables/gridtexts.h"
+#include "corvan2/page/tree/pagetree.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dklabels.h"
 #include "dkd/edit/dktledit.h"
@@ -374,10 +375,17 @@ std::pair<DKPage*, Point> findHeadingBehind(DKPage* page, const VNKPage& read, c
   return {behind, {(first.left + first.right) / 2, (first.top + first.bottom) / 2}};
 }
 
+// A place as people read the page that a row is on.
+Point findRead(const VNKNewRow& made, Point onPage) {
+  DKMatrix upright;
+  calcInverseMatrix(upright, made.turn);
+  return dkPointTransform(onPage, upright);
+}
+
 // The line of text at a place; it ends before the next column.
-const VNKLine* findLineAt(const VNKPage& read, Point at) {
+const VNKLine* findLineAt(const VNKPage& read, const DKMatrix& turn, Point at) {
   const auto isHere = [&](const VNKLine& line) {
-    return dkMatrixIsIdentity(read.turns[line.turn]) && at.x > line.left - 1 && at.x < line.right + 1 &&
+    return vnkIsTurnedAlike(read.turns[line.turn], turn) && at.x > line.left - 1 && at.x < line.right + 1 &&
            at.y > line.bottom && at.y < line.top;
   };
   const auto found = std::ranges::find_if(read.lines, isHere);
@@ -386,7 +394,7 @@ const VNKLine* findLineAt(const VNKPage& read, Point at) {
 
 // Where a row ends that may have grown since it was made.
 double findBottom(const VNKNewRow& made, Point from) {
-  const std::optional<Place> place = findPlace(made.page, from, false);
+  const std::optional<Place> place = dkMatrixIsIdentity(made.turn) ? findPlace(made.page, from, false) : std::nullopt;
   if (place) {
     const bool same = std::fabs(place->GetCell().box.top - made.top) < (made.top - made.bottom) / 2;
     return same ? std::min(made.bottom, place->GetCell().box.bottom) : made.bottom;
@@ -408,6 +416,7 @@ VNKCellArea VNKNewRow::GetCell(std::size_t column) const {
   VNKCellArea cell{page, table, {top, columns[column], bottom, columns[column + 1]}, base, note};
   if (column < places.size()) cell.place = places[column];
   if (column < cells.size()) cell.made = cells[column];
+  cell.turn = turn;
   if (note) (*cell.note)[3] = numbers.empty() ? static_cast<std::int64_t>(column) : numbers[column];
   return cell;
 }
@@ -446,6 +455,7 @@ void VNKNewRow::KeepTo(const VNKPage& read, const VNKOwnRow& above) {
 }
 
 void VNKNewRow::KeepTo(const VNKTreeRow& row) {
+  turn = row.turn;
   columns = row.columns;
   places = row.places;
   cells = row.cells;
@@ -484,7 +494,8 @@ bool VNKNewRow::IsOn(DKPage* on) const {
 }
 
 bool VNKNewRow::Holds(DKPage* on, Point at) const {
-  return IsOn(on) && at.y < top && at.y > findBottom(*this, at);
+  const Point read = findRead(*this, at);
+  return IsOn(on) && read.y < top && read.y > findBottom(*this, read);
 }
 
 bool vnkGridHasRows(const VNKPage& page, const VNKGrid& grid) {
@@ -504,7 +515,10 @@ static std::optional<VNKEmptyCell> findEmptyCell(const VNKCellArea& cell, const 
 std::optional<VNKEmptyCell> vnkEnterCell(const VNKCellArea& cell, DKTLSelection& end) {
   if (cell.made) {
     end = vnkFindTextInRow(cell.page, cell.box.left, cell.box.right, *cell.base);
-    return end.story ? std::nullopt : cell.made;
+    if (end.story) return {};
+    VNKEmptyCell made = *cell.made;
+    made.room = dkRectTransform(made.room, cell.turn);
+    return made;
   }
   const std::optional<DKTLFormat> letters = cell.place ? vnkGetFormatAt(cell.page, *cell.place) : std::nullopt;
   if (cell.place && cell.base) end = vnkFindBegunRow(cell.page, cell.box, *cell.base);
@@ -559,12 +573,14 @@ static VNKNewRow findMoved(DKPage* page, const VNKPage& read, const VNKNewRow& m
 std::optional<VNKTableWay> vnkFindTableWay(DKPage* page, Point from, bool back, const VNKNewRow& made) {
   if (made.Holds(page, from)) {
     const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
-    const VNKLine* line = findLineAt(*read, from);
+    const Point at = findRead(made, from);
+    const VNKLine* line = findLineAt(*read, made.turn, at);
     const VNKNewRow row = findMoved(page, *read, made, from);
-    const auto next = row.FindColumn(line ? line->left : from.x, line ? line->right : from.x) + (back ? -1 : 1);
+    const auto next = row.FindColumn(line ? line->left : at.x, line ? line->right : at.x) + (back ? -1 : 1);
     if (next >= 0 && next + 1 < std::ssize(row.columns)) {
       VNKCellArea cell = row.GetCell(static_cast<std::size_t>(next));
-      const VNKLine* first = findLineAt(*read, {from.x, made.base + 1});  // else `from` is in the last one of several
+      const VNKLine* first =
+          findLineAt(*read, made.turn, {at.x, made.base + 1});  // else `from` is in the last one of several
       for (const VNKLine* each : {line, first}) {
         if (back || !each || each->right >= cell.box.right) continue;  // it may reach farther than those above it
         cell.box.left = std::max(cell.box.left, each->right);
@@ -573,8 +589,9 @@ std::optional<VNKTableWay> vnkFindTableWay(DKPage* page, Point from, bool back, 
       }
       return VNKTableWay{cell};
     }
-    if (made.cells.size() == 1) return {};  // an item
-    if (!back && (made.note || !partsColumns(page, made.columns, from.y))) return VNKTableWay{};
+    if (made.cells.size() == 1) return {};               // an item
+    const bool upright = dkMatrixIsIdentity(made.turn);  // no reading finds turned tables
+    if (!back && (made.note || !upright || !partsColumns(page, made.columns, from.y))) return VNKTableWay{};
   }
   std::optional<Place> place = findPlace(page, from, true);
   if (!place) place = findPlace(page, from, false);

@@ -12,6 +12,7 @@
 #include "corvan2/flow/stories.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/readpage.h"
+#include "corvan2/page/tree/pagetree.h"
 #include "dkd/edit/dkparaformat.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/edit/dktledit.h"
@@ -20,15 +21,16 @@
 
 namespace {
 
-// Calls `see(story, line)` for all lines of upright texts that stand on the page.
+// Calls `see(story, line)` for all lines on the page that are turned as people read it.
 template <typename See>
 void forEachLine(DKPage* page, const See& see) {
   std::vector<DKTLStory*> stories;
   if (vnkPageBeginEdit(page, stories)) return vnkErrorClear();
+  const DKMatrix turn = vnkPageGetReadingTurn(page);
   for (DKTLStory* story : stories)
     for (const DKTLLine& line : story->lines)
       if (const DKTLGalley& galley = story->galleys[line.galley];
-          galley.page == page && !galley.running && dkMatrixIsIdentity(galley.turn))
+          galley.page == page && !galley.running && vnkIsTurnedAlike(galley.turn, turn))
         see(*story, line);
 }
 

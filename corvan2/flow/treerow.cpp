@@ -31,13 +31,23 @@ namespace {
 
 constexpr double kBeside = 2;  // points between a text and the next column
 
+DKMatrix findUpright(const DKMatrix& turn) {
+  DKMatrix upright;
+  calcInverseMatrix(upright, turn);
+  return upright;
+}
+
+/// `at`: in the space of the tree.
 const VNKNode* findText(const VNKPageTree& tree, Point at) {
   const VNKNode* found = nullptr;
-  if (!dkMatrixIsIdentity(tree.turn)) return found;  // lists of turned pages have other ways
   vnkNodeForEach(*tree.root, [&](const VNKNode& node) {
     if (node.kind == VNKNodeKind::Text && rectHasPointTol(node.box, at, 1)) found = &node;
   });
   return found;
+}
+
+const VNKNode* findTextAt(const VNKPageTree& tree, Point onPage) {
+  return findText(tree, dkPointTransform(onPage, findUpright(tree.turn)));
 }
 
 // Whether lines part several texts of a row from others, but not from each other: a list in a cell.
@@ -204,7 +214,7 @@ std::vector<DKVisual*> findLooks(const VNKNode& row) {
   return looks;
 }
 
-// Of something that is drawn for a new row.
+// Of something that is drawn for a new row. All heights are those of the tree.
 struct Copy {
   DKVisual* visual;
   double down;                       ///< below what it is a copy of
@@ -212,7 +222,16 @@ struct Copy {
   std::optional<double> level = {};  ///< only the lines at this height, out of a path that has all of a table
 };
 
-int copy(DKPage* page, const Copy& from) {
+// The upper edge stays.
+int makeLower(DKPage* page, DKVisual* ground, double by, const DKMatrix& turn) {
+  const DKMatrix upright = findUpright(turn);
+  const Rect box = dkRectTransform(ground->bbox, upright);
+  const double part = 1 - by / box.height();
+  const DKMatrix lower{1, 0, 0, part, 0, box.top * (1 - part)};
+  return dkVisualTransform(page, ground, dkMatrixConcat(dkMatrixConcat(upright, lower), turn));
+}
+
+int copy(DKPage* page, const Copy& from, const DKMatrix& turn) {
   constexpr double kNear = 0.7;  // points
   DKPath lines;
   if (from.level) {
@@ -226,8 +245,14 @@ int copy(DKPage* page, const Copy& from) {
     static_cast<DKPathObject*>(made)->path = lines;
     dkVisUpdateBounds(made);
   }
-  if (from.lower > 0) vnkGroundMoveEdges(page, static_cast<DKPathObject*>(made), 0, from.lower);
-  return dkVisualTransform(page, made, dkMatrixTranslation(0, -from.down));
+  if (from.lower > 0) {
+    if (dkMatrixIsIdentity(turn))
+      vnkGroundMoveEdges(page, static_cast<DKPathObject*>(made), 0, from.lower);
+    else if (const int error = makeLower(page, made, from.lower, turn))
+      return error;
+  }
+  const Point down = dkVectorTransform({0, -from.down}, turn);
+  return dkVisualTransform(page, made, dkMatrixTranslation(down.x, down.y));
 }
 
 // Whether a path has lines besides those at its own edges, such as all of a table: the tree sees only its box.
@@ -304,6 +329,7 @@ class Addition {
  public:
   Addition(DKPage* page, const std::function<const VNKNode*(const VNKPageTree& tree)>& findRow, bool tight = true)
       : page_(page), change_(page, tight, [&](const VNKPageTree& tree, VNKNodeChange::Nodes& nodes) {
+          turn_ = tree.turn;
           row_ = findRow(tree);
           return row_ && find(nodes);
         }) {}
@@ -311,15 +337,19 @@ class Addition {
   bool IsSound() const { return change_.IsSound(); }
 
   int Apply(VNKTreeRow& made) const {
-    made = {page_};
+    made = {page_, turn_};
     describe(*like_, base_, made);
     for (const Copy& each : copies_)
-      if (const int error = copy(page_, each)) return error;
+      if (const int error = copy(page_, each, turn_)) return error;
     change_.Move();
+    if (!isUpright()) return 0;
     return vnkPageMendStripes(page_, {rectCentre(row_->box).x, edge_ + 1}, std::array{edge_, edge_ - down_});
   }
 
  private:
+  // Nobody looks for the lines of a path or for stripes on turned pages.
+  bool isUpright() const { return dkMatrixIsIdentity(turn_); }
+
   bool find(VNKNodeChange::Nodes& nodes) {
     copies_.clear();
     const VNKNode* items = vnkRowFindItems(*row_);
@@ -394,7 +424,7 @@ class Addition {
     const double below = last + 1 < kids.size() ? kids[last + 1]->box.top : end.box.bottom - down_;
     for (const VNKNode* up = row_->up; up->up; up = up->up)
       for (DKVisual* each : up->visuals) {
-        if (!hasLinesWithin(each)) continue;
+        if (!isUpright() || !hasLinesWithin(each)) continue;
         const std::vector<double> next = findLevelsWithin(each, end.box.bottom, below);
         const std::vector<double> before = findLevelsWithin(each, above, row_->box.top);
         if (last + 1 < kids.size() && !next.empty())
@@ -443,6 +473,7 @@ class Addition {
       for (DKVisual* each : node.visuals) {
         Rect box;
         if (each->kind == DKVisualKind::Text || !vnkGetDrawnBox(page_, each, box)) continue;
+        box = dkRectTransform(box, findUpright(turn_));
         const double level = rectCentre(box).y, thick = box.height();
         if (thick < 2 * kSame && std::fabs(level - cell.top) < kSame) {
           above.push_back({each, high}), thickAbove = std::max(thickAbove, thick);
@@ -450,7 +481,7 @@ class Addition {
           below.push_back({each, 0}), thickBelow = std::max(thickBelow, thick);
         } else if (std::fabs(box.top - like.top) < kSame && std::fabs(box.bottom - like.bottom) < kSame) {
           copies_.push_back({each, like.top - cell.bottom, each->kind == DKVisualKind::Path ? lower : 0});
-        } else if (hasLinesWithin(each)) {
+        } else if (isUpright() && hasLinesWithin(each)) {
           for (const double line : findLevelsWithin(each, cell.top + kSame, cell.top - kSame))
             above.push_back({each, high, 0, line});
           for (const double line : findLevelsWithin(each, cell.bottom + kSame, cell.bottom - kSame))
@@ -465,6 +496,7 @@ class Addition {
   }
 
   DKPage* page_;
+  DKMatrix turn_;                   ///< of the tree
   const VNKNode* row_ = nullptr;    ///< below which the new one comes
   const VNKNode* like_ = nullptr;   ///< itself, or the first row below the names of columns
   const VNKNode* model_ = nullptr;  ///< one of their list with a single line, if any has
@@ -484,7 +516,7 @@ bool vnkEndsTreeRow(const DKTLSelection& caret, Point at) {
   const std::uint32_t para = dkTLParaOf(story, caret.last);
   const bool known = dkTLLabelEnd(story, para) > dkTLParaStart(story, para);
   const auto findEnded = [at, known](const VNKPageTree& tree) {
-    const VNKNode* text = findText(tree, at);
+    const VNKNode* text = findTextAt(tree, at);
     const VNKNode* row = findRow(text, !known);
     return row && endsRow(*text, *row) ? row : nullptr;
   };
@@ -495,18 +527,18 @@ std::optional<VNKTreeRow> vnkFindTreeRow(DKPage* page, Point above, double base)
   const VNKPageTree tree = vnkPageMakeTree(page);
   const VNKNode* row = findRow(findText(tree, above));
   if (!row) return {};
-  VNKTreeRow now{page};
+  VNKTreeRow now{.page = page, .turn = tree.turn};
   describe(*row, base, now);
   return now;
 }
 
 bool vnkPageTakesTreeRow(DKPage* page, Point at) {
-  return Addition(page, [at](const VNKPageTree& tree) { return findRow(findText(tree, at)); }).IsSound();
+  return Addition(page, [at](const VNKPageTree& tree) { return findRow(findTextAt(tree, at)); }).IsSound();
 }
 
 int vnkPageAddTreeRow(DKPage* page, Point at, VNKTreeRow& made, bool tight) {
   const Addition addition(
-      page, [at](const VNKPageTree& tree) { return findRow(findText(tree, at)); }, tight);
+      page, [at](const VNKPageTree& tree) { return findRow(findTextAt(tree, at)); }, tight);
   return addition.IsSound() ? addition.Apply(made) : vnkErrorSet(VNK_NOT_IN_SCOPE);
 }
 

@@ -13,7 +13,8 @@ struct DKPage;
 /// One that was just made, and is empty.
 struct VNKTreeRow {
   DKPage* page = nullptr;
-  Rect table = {};  ///< from its first row to this one
+  DKMatrix turn = {};  ///< from the space in which people read the page, where all below are, to page space
+  Rect table = {};     ///< from its first row to this one
   double base = 0, top = 0, bottom = 0;
   std::vector<double> columns = {};  ///< their edges from left to right
   std::vector<VNKRowPlace> places = {};
@@ -29,7 +30,7 @@ bool vnkPageTakesTreeRow(DKPage* page, Point at);
 /// `tight`: the page may end with as little white as printers need.
 int vnkPageAddTreeRow(DKPage* page, Point at, VNKTreeRow& made, bool tight);
 /// A long text in the first cells of such a row may have made their columns wider, and moved the others: where its
-/// cells are now, below the text at a place. None where it is no row any more.
+/// cells are now, below the text at a place as people read the page. None where it is no row any more.
 std::optional<VNKTreeRow> vnkFindTreeRow(DKPage* page, Point above, double base);
-/// Behind the text that stands between two edges at a height; no story without any.
+/// Behind the text that stands between two edges at a height, as people read the page; no story without any.
 DKTLSelection vnkFindTextInRow(DKPage* page, double left, double right, double base);

@@ -42,8 +42,8 @@ bool VNKNodeChange::findOnPage(const Find& find, bool tight) {
   if (!strip_) tree_ = std::make_unique<VNKPageTree>(vnkPageMakeTree(page_));
   const VNKPageTree& tree = strip_ ? strip_->pages().front().tree : *tree_;
   const double feet = !tight ? HUGE_VAL : strip_ ? strip_->feetTop() : -HUGE_VAL;
-  // What follows would have to come back.
-  const auto goesOn = [&](const DKVisual* each) { return strip_->GoesOn(*tree.Find(each)); };
+  // What follows would have to come back, as it does on no turned page.
+  const auto goesOn = [&](const DKVisual* each) { return page_->rotation == 0 && strip_->GoesOn(*tree.Find(each)); };
   for (const bool squeeze : {false, true}) {
     moves_.emplace(tree);
     if (squeeze) moves_->Squeeze();

@@ -33,10 +33,7 @@ VNKTreeFlow::VNKTreeFlow(DKTLStory& story) : story_(story), before_(vnkFlowGetMa
 
 // Whether people who read the page read it from left to right, and nothing is slanted.
 static bool isReadUpright(const DKTLGalley& galley) {
-  const DKMatrix turn = vnkPageGetReadingTurn(galley.page);
-  return std::fabs(galley.turn.a - turn.a) + std::fabs(galley.turn.b - turn.b) + std::fabs(galley.turn.c - turn.c) +
-             std::fabs(galley.turn.d - turn.d) <
-         0.001;
+  return vnkIsTurnedAlike(galley.turn, vnkPageGetReadingTurn(galley.page));
 }
 
 bool VNKTreeFlow::canFlow() const {

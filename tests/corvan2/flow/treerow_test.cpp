@@ -151,3 +151,26 @@ TEST(TreeRow, ALineBelowTheTableIsNoneOfItsLastCell) {
   EXPECT_NEAR(made.base, 640, 0.1);
   EXPECT_EQ(placeOf(edited.page(), u"Advice"), "60 623");
 }
+
+TEST(TreeRow, ComesAndGoesOnTurnedPages) {
+  std::string content = "0 1 -1 0 595 0 cm BT /F 9 Tf ";
+  for (int y = 500; y > 440; y -= 12)
+    for (int x = 50; x < 400; x += 110) content += at(x, y, std::to_string(x) + "of" + std::to_string(y));
+  PdfBuilder pdf = letterPage(content + at(50, 400, "All of them are ready.") + "ET");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/Rotate 90/MediaBox[0 0 595 842]>>");
+  const EditedPage edited(pdf);
+  const auto downOf = [&edited](istrview word) { return std::stoi(placeOf(edited.page(), word)); };
+  const int below = downOf(u"50of464"), above = downOf(u"50of476");
+  const DKTLSelection caret = placeBehind(edited.page(), u"380of476");
+  ASSERT_TRUE(vnkEndsTableRow(caret));
+  VNKNewRow made;
+  ASSERT_EQ(vnkEndTableRow(caret, made), 0);
+  EXPECT_EQ(downOf(u"50of476"), above);
+  EXPECT_EQ(downOf(u"50of464"), below + 12);
+  ASSERT_EQ(made.cells.size(), 4U);
+  DKTLSelection end;
+  const std::optional<VNKEmptyCell> cell = vnkEnterCell(made.GetCell(1), end);
+  ASSERT_TRUE(cell);
+  EXPECT_TRUE(rectHasPoint(cell->room, {595 - 464 - 3, 165})) << cell->room.left << ' ' << cell->room.bottom;
+  EXPECT_TRUE(made.Holds(edited.page(), {595 - 464 - 3, 165}));
+}
