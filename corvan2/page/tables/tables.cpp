@@ -8,6 +8,7 @@
 
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/annots.h"
+#include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/tables/alignedtables.h"
 #include "corvan2/page/tables/boxcells.h"
@@ -533,7 +534,9 @@ class TableFinder {
     const double white = above.box.bottom - below.box.top;
     if (!mayJoin(head) || !mayJoin(rows) || above.turn != below.turn || white > kFar || white < 0 ||
         above.box.left < below.box.left - kVNKSameWall || above.box.right > below.box.right + kVNKSameWall ||
-        !VNKGridTexts(page_, above).IsHead() || VNKGridTexts(page_, below).HasHeading())
+        !VNKGridTexts(page_, above).IsHead() || VNKGridTexts(page_, below).HasHeading() ||
+        !vnkPageFindWordsIn(page_, below.turn, {above.box.bottom, below.box.left, below.box.top, below.box.right})
+             .empty())
       return false;
     VNKGrid joined;
     if (!vnkBoxFindCells(page_, below.turn, rectUnion(above.box, below.box), wallsOf(below.turn), blank_, joined) ||
