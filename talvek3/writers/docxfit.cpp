@@ -80,8 +80,7 @@ class Heights {
         if (cell.rowSpan == 1 && own.all() > row.all()) row = own;
       }
       for (int& rows : above) rows = std::max(rows - 1, 0);
-      if (number < table.heights.size())
-        (table.placed ? row.white : row.texts) += std::max(table.heights[number] - row.all(), 0.0);
+      if (number < table.heights.size()) row.white += std::max(table.heights[number] - row.all(), 0.0);
       if (table.ruled) row.texts += kBorder;
       sum.Add(row);
     }

@@ -35,6 +35,7 @@ class TableWriter {
   // Cells from above go on, which the value leaves out and Word wants to be told.
   struct Above {
     int rows = 0, columns = 1;
+    const VNKTableCell* cell = nullptr;
   };
 
   // Beside the text of cells, in twips: so little that what stood on one line still does.
@@ -87,7 +88,6 @@ class TableWriter {
 
   void addProperties(std::string& xml) {
     constexpr double kTwips = 20;  // a point
-    constexpr const char* kSides[] = {"top", "left", "bottom", "right", "insideH", "insideV"};
     const int margin = table_.inside > 0 ? twips(table_.inside)
                        : table_.placed   ? 40  // texts without lines around them begin where others do
                                          : cellMargin();
@@ -102,16 +102,6 @@ class TableWriter {
     // What stands in the margin has its white before the text in its box.
     if (const int before = placed ? (outside > 0 ? outside : margin - twips(indent())) : outside - twips(start))
       xml += "<w:tblInd w:w=\"" + std::to_string(-before) + "\" w:type=\"dxa\"/>";
-    if (table_.ruled) {
-      xml += "<w:tblBorders>";
-      for (const char* side : kSides) {
-        const std::string_view name = side;
-        if (table_.onlyAcross && (name == "left" || name == "right" || name == "insideV")) continue;
-        xml += std::string("<w:") + side + " w:val=\"single\" w:sz=\"4\" w:space=\"0\" w:color=\"" +
-               docxGetColour(table_.lines) + "\"/>";
-      }
-      xml += "</w:tblBorders>";
-    }
     xml += "<w:tblLayout w:type=\"fixed\"/><w:tblCellMar><w:left w:w=\"" + std::to_string(margin) +
            "\" w:type=\"dxa\"/><w:right w:w=\"" + std::to_string(placed ? 0 : margin) +
            "\" w:type=\"dxa\"/></w:tblCellMar>";
@@ -124,8 +114,7 @@ class TableWriter {
     emptyLine_ = makeEmptyLine(row);
     std::string props;
     if (number < table_.heights.size())
-      props += "<w:trHeight w:val=\"" +
-               std::to_string(twips(table_.heights[number] * (table_.placed ? place_.white : 1))) +
+      props += "<w:trHeight w:val=\"" + std::to_string(twips(table_.heights[number] * place_.white)) +
                "\" w:hRule=\"atLeast\"/>";
     if (number == 0 && table_.headed) props += "<w:tblHeader/>";
     xml += "<w:tr>";
@@ -134,7 +123,7 @@ class TableWriter {
     for (std::size_t column = 0; column < above.size();) {
       if (above[column].rows > 0) {
         --above[column].rows;
-        addCell(xml, column, above[column].columns, "<w:vMerge/>", nullptr);
+        addCell(xml, column, above[column].columns, "<w:vMerge/>", nullptr, *above[column].cell);
         column += static_cast<std::size_t>(above[column].columns);
         continue;
       }
@@ -144,26 +133,29 @@ class TableWriter {
       while (span < each.columnSpan && column + static_cast<std::size_t>(span) < above.size() &&
              above[column + static_cast<std::size_t>(span)].rows == 0)
         ++span;
-      above[column] = {each.rowSpan - 1, span};
-      addCell(xml, column, span, each.rowSpan > 1 ? "<w:vMerge w:val=\"restart\"/>" : "", &each);
+      above[column] = {each.rowSpan - 1, span, &each};
+      addCell(xml, column, span, each.rowSpan > 1 ? "<w:vMerge w:val=\"restart\"/>" : "", &each, each);
       column += static_cast<std::size_t>(span);
     }
     xml += "</w:tr>";
   }
 
-  void addCell(std::string& xml, std::size_t column, int span, const char* merge, const VNKTableCell* cell) {
+  // `cell`: nullptr where `rules` goes on, whose lines it has.
+  void addCell(std::string& xml, std::size_t column, int span, const char* merge, const VNKTableCell* cell,
+               const VNKTableCell& rules) {
     const auto first = columns_.begin() + static_cast<std::ptrdiff_t>(column);
     const double width = std::accumulate(first, first + span, 0.0);
     xml += "<w:tc><w:tcPr><w:tcW w:w=\"" + std::to_string(twips(width)) + "\" w:type=\"dxa\"/>";
     if (span > 1) xml += "<w:gridSpan w:val=\"" + std::to_string(span) + "\"/>";
     xml += merge;
-    if (cell) addRules(xml, *cell);
+    addRules(xml, rules);
     if (cell && cell->ground && !table_.onBackdrop)
       xml += "<w:shd w:val=\"clear\" w:color=\"auto\" w:fill=\"" + docxGetColour(*cell->ground) + "\"/>";
     if (cell) addDistances(xml, *cell);
     if (cell && !table_.placed && docxIsTurned(*cell))
       xml += std::string("<w:textDirection w:val=\"") + (cell->items[0].turn > 0 ? "btLr" : "tbRl") + "\"/>";
-    if (table_.middle) xml += "<w:vAlign w:val=\"center\"/>";
+    if (rules.texts != VNKTableCell::Top)
+      xml += std::string("<w:vAlign w:val=\"") + (rules.texts == VNKTableCell::Middle ? "center" : "bottom") + "\"/>";
     xml += "</w:tcPr>";
     if (cell) addWhite(xml, *cell);
     write_(xml, cell, width, std::exchange(begins_, false));
@@ -196,25 +188,27 @@ class TableWriter {
   void addWhite(std::string& xml, const VNKTableCell& cell) const {
     constexpr double kLeast = 6;  // points
     const double top = topOf(cell), white = rowTop_ - top;
-    if (!table_.placed || table_.inside > 0 || table_.middle || top <= 0 || rowTop_ == HUGE_VAL || white < kLeast)
+    if (!table_.placed || table_.inside > 0 || cell.texts != VNKTableCell::Top || top <= 0 || rowTop_ == HUGE_VAL ||
+        white < kLeast)
       return;
     xml += "<w:p><w:pPr><w:spacing w:before=\"0\" w:after=\"0\" w:line=\"" +
            std::to_string(twips(white * place_.white)) + "\" w:lineRule=\"exact\"/></w:pPr></w:p>";
   }
 
   static void addRules(std::string& xml, const VNKTableCell& cell) {
-    if (cell.ruleAbove || cell.ruleBelow)
-      xml += "<w:tcBorders>" + docxWriteRule("top", cell.ruleAbove) + docxWriteRule("bottom", cell.ruleBelow) +
-             "</w:tcBorders>";
+    const std::string rules = docxWriteRule("top", cell.ruleAbove) + docxWriteRule("left", cell.ruleLeft) +
+                              docxWriteRule("bottom", cell.ruleBelow) + docxWriteRule("right", cell.ruleRight);
+    if (!rules.empty()) xml += "<w:tcBorders>" + rules + "</w:tcBorders>";
   }
-  static void addDistances(std::string& xml, const VNKTableCell& cell) {
-    const auto side = [](const char* name, const std::optional<ParaRule>& rule) {
-      return rule
-                 ? std::string("<w:") + name + " w:w=\"" + std::to_string(twips(rule->distance)) + "\" w:type=\"dxa\"/>"
-                 : std::string();
+  void addDistances(std::string& xml, const VNKTableCell& cell) const {
+    const auto side = [](const char* name, double white) {
+      return white > 0 ? std::string("<w:") + name + " w:w=\"" + std::to_string(twips(white)) + "\" w:type=\"dxa\"/>"
+                       : std::string();
     };
-    if (cell.ruleAbove || cell.ruleBelow)
-      xml += "<w:tcMar>" + side("top", cell.ruleAbove) + side("bottom", cell.ruleBelow) + "</w:tcMar>";
+    const std::string distances =
+        side("top", cell.above * place_.white + (cell.ruleAbove ? cell.ruleAbove->distance : 0)) +
+        side("bottom", cell.ruleBelow ? cell.ruleBelow->distance : 0);
+    if (!distances.empty()) xml += "<w:tcMar>" + distances + "</w:tcMar>";
   }
 
   const DItem& item_;

@@ -120,11 +120,13 @@ TEST(Docx, CellsFromAboveGoOn) {
   const auto cell = [](istrview words, int rows, int columns) { return VNKTableCell{rows, columns, {text(words)}}; };
   table.rows.push_back({cell(u"tall", 2, 1), cell(u"wide", 1, 2)});
   table.rows.push_back({cell(u"middle", 1, 1), {}});
+  table.rows[0][0].ruleLeft = ParaRule{.height = 1};
   table.headed = true;
   const std::string xml = partOf(contentOf({{.what = table}}), "word/document.xml");
   EXPECT_EQ(countOf(xml, "<w:tc>"), 5U);
-  EXPECT_EQ(countOf(xml, "<w:vMerge/></w:tcPr><w:p><w:pPr><w:spacing w:after=\"0\"/></w:pPr></w:p></w:tc>"), 1U);
+  EXPECT_EQ(countOf(xml, "</w:tcBorders></w:tcPr><w:p><w:pPr><w:spacing w:after=\"0\"/></w:pPr></w:p></w:tc>"), 1U);
   EXPECT_EQ(countOf(xml, "<w:tcW w:w=\"2600\" w:type=\"dxa\"/><w:gridSpan w:val=\"2\"/>"), 1U);
+  EXPECT_EQ(countOf(xml, "<w:vMerge/><w:tcBorders><w:left "), 1U) << "and so do their lines";
   EXPECT_EQ(countOf(xml, "<w:tblHeader/>"), 1U) << "its first row comes again on each page";
 }
 

@@ -21,7 +21,7 @@ std::optional<ParaRule> findLine(const VNKGrounds& grounds, const Rect& box) {
   for (const VNKGroundLine& line : grounds.GetAcross(kMost * box.width()))
     if (rectOverlapX(line.box, box) &&
         (vnkIsSameWall(line.box.top, box.top) || vnkIsSameWall(line.box.bottom, box.top)))
-      return ParaRule{.height = line.box.height(), .distance = 0, .colour = line.colour};
+      return ParaRule{.height = line.height, .colour = line.colour};
   return {};
 }
 
@@ -32,7 +32,7 @@ void vnkItemsFindTextGrounds(VNKPageItems& items, const VNKGrounds& grounds) {
   constexpr double kMost = 0.5;                          // of the page; larger ones are its ground
   constexpr double kHighest = 0.9;                       // likewise: a bar at its side, which is a column
   const double high = dkPageGetShownHeight(items.page), page = dkPageGetShownWidth(items.page) * high;
-  for (const auto& [box, colour, round, dashed] : grounds.GetAreas()) {
+  for (const auto& [box, colour, height, round, dashed] : grounds.GetAreas()) {
     if (box.width() < kLeastWidth || box.height() < kLeastHeight || rectArea(box) > kMost * page ||
         box.height() > kHighest * high)
       continue;
@@ -157,16 +157,20 @@ DItem makeBox(const VNKTextGround& ground, std::vector<DItem> texts) {
   VNKTable table;
   table.placed = true;
   table.ruled = ground.frame.has_value();
-  if (ground.frame) table.lines = *ground.frame;
   table.columns = {ground.box.width()};
   table.heights = {ground.box.height()};
-  table.middle = true;
   table.inside = inside;
   table.start = std::max(ground.box.left - ground.left, 0.0);
   table.spaceAfter = std::max(takeSpaceAfter(texts.back()) - (text.bottom - ground.box.bottom), 0.0);
   table.rows.resize(1);
-  table.rows[0].push_back(
-      {.items = std::move(texts), .ground = ground.colour, .box = ground.box, .ruleAbove = ground.above});
+  table.rows[0].push_back({.items = std::move(texts),
+                           .ground = ground.colour,
+                           .box = ground.box,
+                           .ruleAbove = ground.frame ? ground.frame : ground.above,
+                           .ruleBelow = ground.frame,
+                           .ruleLeft = ground.frame,
+                           .ruleRight = ground.frame,
+                           .texts = VNKTableCell::Middle});
   item.what = std::move(table);
   return item;
 }

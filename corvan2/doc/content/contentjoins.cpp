@@ -185,21 +185,6 @@ void vnkItemsPartFrames(VNKPageItems& items) {
   }
 }
 
-// Lines are higher than their letters, and have this white above them.
-static double findWhiteAbove(const DItem& item) {
-  double white = HUGE_VAL;
-  if (const auto* table = std::get_if<VNKTable>(&item.what)) {
-    if (!table->placed || table->middle) return 0;
-    for (const VNKTableCell& cell : table->rows.front())
-      if (!cell.items.empty()) white = std::min(white, findWhiteAbove(cell.items.front()));
-    return white == HUGE_VAL ? 0 : white;
-  }
-  const auto* para = std::get_if<ParaInfo>(&item.what);
-  if (!para || para->props.leading <= 0) return 0;
-  const double lines = std::max(std::round(item.box.height() / para->props.leading), 1.0);
-  return std::max(lines * para->props.leading - item.box.height(), 0.0);
-}
-
 void vnkItemsKeepDistances(VNKPageItems& items) {
   constexpr double kLine = 0.3;  // of a line, by which its letters may be lower
   for (std::size_t i = items.before + 1; i < items.size(); ++i) {
@@ -207,7 +192,7 @@ void vnkItemsKeepDistances(VNKPageItems& items) {
     const bool isBesideTable =
         std::holds_alternative<VNKTable>(above.what) || std::holds_alternative<VNKTable>(below.what);
     const double distance =
-        std::clamp(above.box.bottom - below.box.top - (isBesideTable ? findWhiteAbove(below) : 0), 0.0, kVNKMostWhite);
+        std::clamp(above.box.bottom - below.box.top - (isBesideTable ? vnkItemGetWhiteAbove(below) : 0), 0.0, kVNKMostWhite);
     if (auto* table = std::get_if<VNKTable>(&above.what))
       table->spaceAfter = distance;
     else if (auto* para = std::get_if<ParaInfo>(&above.what); para && std::holds_alternative<VNKTable>(below.what))

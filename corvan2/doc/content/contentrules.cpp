@@ -78,7 +78,7 @@ void takeIntoCells(VNKTable& table, const VNKGroundLine& line) {
   });
   if (behind) return;
   const Neighbour& next = below.item ? below : above;
-  const ParaRule rule{line.box.height(), std::max(next.distance, 0.0), line.colour, line.dashed};
+  const ParaRule rule{line.height, std::max(next.distance, 0.0), line.colour, line.dashed};
   forEachItem([&](DItem& item, const VNKTableCell& cell) {
     const bool inMiddle = std::fabs(rectCentre(item.box).x - rectCentre(line.box).x) < kSlack &&
                           item.box.left > line.box.left + 2 * kSlack;
@@ -203,7 +203,7 @@ double takeAlongRow(VNKTable& table, const VNKGroundLine& line) {
   for (VNKTableCell& cell : row) {
     const double along = std::min(cell.box.right, line.box.right) - std::max(cell.box.left, line.box.left);
     std::optional<ParaRule>& rule = isLast ? cell.ruleBelow : cell.ruleAbove;
-    if (along > kMost * cell.box.width() && !rule) rule = {line.box.height(), distance, line.colour, line.dashed};
+    if (along > kMost * cell.box.width() && !rule) rule = {line.height, distance, line.colour, line.dashed};
   }
   const auto number = static_cast<std::size_t>(&row - table.rows.data());
   if (number < table.heights.size()) table.heights[number] += distance;
@@ -219,7 +219,7 @@ double takeNext(const Neighbour& next, const VNKGroundLine& line, bool isBelow) 
   std::optional<ParaRule>& rule = isBelow ? para.ruleBelow : para.ruleAbove;
   if (rule || next.distance < -kSlack) return 0;  // a thin one beside a thick one
   const double distance = std::max(next.distance, 0.0);
-  rule = {line.box.height(), distance, line.colour, line.dashed};
+  rule = {line.height, distance, line.colour, line.dashed};
   return distance;
 }
 

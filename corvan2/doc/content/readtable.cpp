@@ -6,10 +6,12 @@
 #include <utility>
 
 #include "corvan2/doc/items/grounds.h"
+#include "corvan2/doc/items/pageitems.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/labels.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/basics/walls.h"
 #include "dkd/document/dkpage.h"
 #include "global/ichartype.h"
 
@@ -356,24 +358,69 @@ void centreHeads(VNKTable& table, std::vector<std::vector<int>>& columns) {
   }
 }
 
+// White alone may have parted rows and columns. Where a line stands in it, that is their edge.
+// `toGrid`: from the shown page.
+void settleOnLines(const VNKPage& page, const DKMatrix& toGrid, VNKGrid& grid) {
+  constexpr double kOutside = 12;  // points from the texts at the sides of a table to its lines
+  // Those of others are theirs.
+  double highest = grid.box.top + kOutside, lowest = grid.box.bottom - kOutside;
+  for (const VNKTableArea& other : page.tables) {
+    const Rect box = dkRectTransform(other.box, toGrid);
+    if (!rectOverlapX(box, grid.box) || rectOverlap(box, grid.box)) continue;
+    if (box.bottom > grid.box.top) highest = std::min(highest, box.bottom - kVNKSameWall);
+    if (box.top < grid.box.bottom) lowest = std::max(lowest, box.top + kVNKSameWall);
+  }
+  const VNKWalls walls = vnkPageFindWalls(page, grid.turn);
+  const auto settle = [&](std::vector<double>& edges, const std::vector<VNKWall>& lines, bool upright) {
+    const double from = upright ? grid.box.bottom : grid.box.left, to = upright ? grid.box.top : grid.box.right;
+    for (std::size_t i = 0; i < edges.size(); ++i) {
+      double& edge = edges[i];
+      double low = edge - kOutside, high = edge + kOutside;
+      for (const VNKWord& word : page.words) {
+        if (word.turn != grid.turn || word.blank) continue;
+        const double begin = upright ? word.left : word.base + word.descent,
+                     end = upright ? word.right : word.base + word.ascent;
+        if (end < low || begin > high || !rectHasPoint(grid.box, vnkWordGetMiddle(word))) continue;
+        if (end < edge + kVNKNear) low = std::max(low, end - kVNKNear);
+        if (begin > edge - kVNKNear) high = std::min(high, begin + kVNKNear);
+      }
+      const VNKWall* nearest = nullptr;
+      for (const VNKWall& line : lines)
+        if (line.at > low && line.at < high && (upright || (line.at > lowest && line.at < highest)) &&
+            std::min(line.to, to) - std::max(line.from, from) > kOutside &&
+            (!nearest || std::fabs(line.at - edge) < std::fabs(nearest->at - edge)))
+          nearest = &line;
+      const auto isFree = [&](std::size_t other) { return std::fabs(edges[other] - nearest->at) > kVNKNear; };
+      if (nearest && (i == 0 || isFree(i - 1)) && (i + 1 == edges.size() || isFree(i + 1))) edge = nearest->at;
+    }
+  };
+  settle(grid.columns, walls.upright, true);
+  settle(grid.rows, walls.across, false);
+  grid.box = {grid.rows.front(), grid.columns.front(), grid.rows.back(), grid.columns.back()};
+  vnkGridFinish(grid);
+}
+
 // Edges of coloured cells make a table, too: which of them are lines that people see?
 void findLines(const VNKGrid& grid, const DKMatrix& shown, const VNKGrounds& grounds, VNKTable& table) {
-  int edges[2] = {}, lines[2] = {};  // across, upright
-  const auto look = [&](int kind, Point from, Point to) {
-    ++edges[kind];
-    const std::optional<DKRGB> colour = grounds.AlongLine(dkPointTransform(from, shown), dkPointTransform(to, shown));
-    if (!colour) return;
-    ++lines[kind];
-    table.lines = *colour;
+  int edges = 0, across = 0, upright = 0;
+  const auto look = [&](Point from, Point to, int& count) {
+    std::optional<ParaRule> rule = grounds.AlongLine(dkPointTransform(from, shown), dkPointTransform(to, shown));
+    count += rule.has_value();
+    return rule;
   };
-  for (const VNKGridCell& cell : grid.cells) {
-    const Rect& box = cell.box;
-    look(0, {box.left, box.bottom}, {box.right, box.bottom});
-    if (cell.column > 0) look(1, {box.left, box.bottom}, {box.left, box.top});
+  auto cell = grid.cells.begin();
+  for (auto& row : table.rows) {
+    for (VNKTableCell& each : row) {
+      const Rect& box = cell++->box;
+      edges += 2;
+      each.ruleAbove = look({box.left, box.top}, {box.right, box.top}, across);
+      each.ruleBelow = look({box.left, box.bottom}, {box.right, box.bottom}, across);
+      each.ruleLeft = look({box.left, box.bottom}, {box.left, box.top}, upright);
+      each.ruleRight = look({box.right, box.bottom}, {box.right, box.top}, upright);
+    }
   }
-  const bool across = 2 * lines[0] > edges[0], upright = 2 * lines[1] > edges[1];
-  table.ruled = across || upright;
-  table.onlyAcross = !upright;
+  table.onlyAcross = 2 * upright <= edges;
+  table.ruled = 2 * across > edges || !table.onlyAcross;
 }
 
 // One line in each row: what is between them belongs to the rows.
@@ -498,22 +545,31 @@ void fitIndents(VNKTable& table, int column, const std::vector<std::vector<int>>
   }
 }
 
-// Rows keep their height, and the place that most texts have in theirs.
-void findHeights(const VNKGrid& grid, const DKMatrix& shown, const std::vector<DItem>& items, VNKTable& table) {
-  constexpr double kWhite = 4,
-                   kLevel = 3;  // points; boxes of letters have white above and below these, seldom the same
-  for (std::size_t i = 1; i < grid.rows.size(); ++i) table.heights.push_back(grid.rows[i - 1] - grid.rows[i]);
-  int texts = 0, middle = 0;
-  for (const VNKGridCell& cell : grid.cells) {
-    const Rect box = dkRectTransform(cell.box, shown);
-    Rect text;
-    for (const DItem& item : items)
-      if (rectHasPoint(box, rectCentre(item.box))) text = rectAddRect(text, item.box);
-    if (text.width() <= 0 || box.height() - text.height() < kWhite) continue;
-    ++texts;
-    middle += std::fabs((box.top - text.top) - (text.bottom - box.bottom)) < kLevel;
+// Texts keep their places in a row, and the white that all of them have above and below them.
+void placeTexts(std::vector<VNKTableCell>& row, bool placed) {
+  constexpr double kLevel = 3;  // points; boxes of letters have white above and below these, seldom the same
+  struct White {
+    VNKTableCell* cell;
+    double above, below;
+  };
+  std::vector<White> whites;
+  double above = HUGE_VAL, below = HUGE_VAL;
+  for (VNKTableCell& cell : row) {
+    Rect texts;
+    for (const DItem& item : cell.items) texts = rectAddRect(texts, item.box);
+    if (texts.width() <= 0) continue;
+    const double own = vnkItemGetWhiteAbove(cell.items.front());
+    whites.push_back(
+        {&cell, std::max(cell.box.top - texts.top - own, 0.0), std::max(texts.bottom - cell.box.bottom, 0.0)});
+    above = std::min(above, whites.back().above);
+    below = std::min(below, whites.back().below);
   }
-  table.middle = 2 * middle > texts;
+  for (const White& each : whites) {
+    const double up = each.above - above, down = each.below - below;
+    each.cell->texts = up < kLevel ? VNKTableCell::Top : down < kLevel ? VNKTableCell::Bottom : VNKTableCell::Middle;
+    // Other fonts may be higher.
+    if (!placed) each.cell->above = std::min(above, below);
+  }
 }
 
 // `turn`: degrees against the clock.
@@ -531,8 +587,7 @@ void turnTexts(VNKTable& table, const DKMatrix& matrix, double turn) {
 
 // Cells have their texts, which become lines and paragraphs and get their places. `upright` turns the table so that
 // they are read from its top.
-void arrangeCells(const VNKTableArea& area, const DKMatrix& upright, VNKTable& table) {
-  const VNKGrid& grid = area.grid;
+void arrangeCells(const VNKGrid& grid, bool ruled, const DKMatrix& upright, VNKTable& table) {
   const auto fromAbove = [](const DItem& a, const DItem& b) { return a.box.top > b.box.top; };
   if (table.placed) {
     for (auto& row : table.rows)
@@ -549,12 +604,12 @@ void arrangeCells(const VNKTableArea& area, const DKMatrix& upright, VNKTable& t
   if (!table.placed && grid.ruled)
     for (auto& row : table.rows)
       for (VNKTableCell& cell : row)
-        if (!sortTurned(cell.items)) joinBeside(cell);
+        if (!sortTurned(cell.items)) joinBeside(cell), keepWhite(cell.items);
   std::vector<std::vector<int>> columns(table.rows.size());
   for (const VNKGridCell& cell : grid.cells) columns[static_cast<std::size_t>(cell.row)].push_back(cell.column);
   if (!table.placed && !table.ruled) centreHeads(table, columns);
   for (int column = 0; column < static_cast<int>(table.columns.size()); ++column)
-    alignColumn(table, column, columns, area.why == VNKTableArea::Ruled);
+    alignColumn(table, column, columns, ruled);
   for (int column = 0; !table.ruled && !table.placed && column + 1 < static_cast<int>(table.columns.size()); ++column)
     partFromNext(table, column, columns);
   for (int column = 0; !table.placed && column < static_cast<int>(table.columns.size()); ++column)
@@ -571,6 +626,7 @@ void arrangeCells(const VNKTableArea& area, const DKMatrix& upright, VNKTable& t
       // These are no cells to people: only light letters need what is behind them.
       if (table.placed && cell.ground && cell.ground->g > kDark) cell.ground.reset();
     }
+    placeTexts(row, table.placed);
   }
 }
 
@@ -579,11 +635,13 @@ void arrangeCells(const VNKTableArea& area, const DKMatrix& upright, VNKTable& t
 VNKTable vnkPageReadTable(const VNKPage& page, const VNKTableArea& area, const VNKGrounds& grounds,
                           std::vector<DItem> items) {
   VNKTable table;
-  const VNKGrid& grid = area.grid;
+  VNKGrid grid = area.grid;
   const DKMatrix shown = dkMatrixConcat(page.turns[grid.turn], dkPageGetMatrix(page.page));
   table.placed = area.why == VNKTableArea::Placed;
-  if (!table.placed) findLines(grid, shown, grounds, table);
-  findHeights(grid, shown, items, table);
+  DKMatrix toGrid;
+  if (!calcInverseMatrix(toGrid, shown)) toGrid = {};
+  if (!table.placed) settleOnLines(page, toGrid, grid);
+  for (std::size_t i = 1; i < grid.rows.size(); ++i) table.heights.push_back(grid.rows[i - 1] - grid.rows[i]);
   for (std::size_t i = 1; i < grid.columns.size(); ++i) table.columns.push_back(grid.columns[i] - grid.columns[i - 1]);
   table.rows.resize(grid.rows.size() - 1);
   std::vector<std::pair<std::size_t, std::size_t>> places;
@@ -596,8 +654,7 @@ VNKTable vnkPageReadTable(const VNKPage& page, const VNKTableArea& area, const V
                    grounds.At(dkRectTransform(cell.box, shown)),
                    dkRectTransform(cell.box, shown)});
   }
-  DKMatrix toGrid;
-  if (!calcInverseMatrix(toGrid, shown)) toGrid = {};
+  if (!table.placed) findLines(grid, shown, grounds, table);
   std::pair<std::size_t, std::size_t> last{0, 0};
   for (DItem& item : items) {
     const int cell = vnkGridFindCell(grid, dkPointTransform(rectCentre(item.box), toGrid));
@@ -606,7 +663,7 @@ VNKTable vnkPageReadTable(const VNKPage& page, const VNKTableArea& area, const V
   }
   const double turn = radToDeg(std::atan2(shown.b, shown.a));
   if (turn != 0) turnTexts(table, toGrid, -turn);
-  arrangeCells(area, turn != 0 ? DKMatrix() : toGrid, table);
+  arrangeCells(grid, area.why == VNKTableArea::Ruled, turn != 0 ? DKMatrix() : toGrid, table);
   if (turn != 0) turnTexts(table, shown, turn);
   return table;
 }

@@ -64,9 +64,9 @@ struct LinePlace {
   std::vector<WordPlace> words = {};
 };
 
-/// A line along all of the width of a paragraph or a cell.
+/// A line along a whole side of a paragraph or a cell.
 struct ParaRule {
-  double height = 0;    ///< 0 for a hairline
+  double height = 0;    ///< how thick it is; 0 for a hairline
   double distance = 0;  ///< from the text
   DKRGB colour = {};
   bool dashed = false;
@@ -104,19 +104,19 @@ struct PictureInfo {
 struct VNKTableCell {
   int rowSpan = 1, columnSpan = 1;
   std::vector<DItem> items;
-  std::optional<DKRGB> ground = {};                        ///< its colour; none on white paper
-  Rect box = {};                                           ///< as DItem::box; empty where nobody read it
-  std::optional<ParaRule> ruleAbove = {}, ruleBelow = {};  ///< in tables that aren't ruled
+  std::optional<DKRGB> ground = {};  ///< its colour; none on white paper
+  Rect box = {};                     ///< as DItem::box; empty where nobody read it
+  std::optional<ParaRule> ruleAbove = {}, ruleBelow = {}, ruleLeft = {}, ruleRight = {};
+  enum Place : std::uint8_t { Top, Middle, Bottom } texts = Top;  ///< where they stand in it
+  double above = 0;                                               ///< points that stay white above them
 };
 struct VNKTable {
-  bool ruled = false;                ///< it had lines between its cells
-  bool onlyAcross = false;           ///< they stand between rows, not between columns
+  bool ruled = false;                ///< most of its cells have lines
+  bool onlyAcross = false;           ///< above and below, not at their sides
   bool placed = false;               ///< no table for people: these texts only stand beside each other
-  DKRGB lines = {};                  ///< the colour of its lines
   std::vector<double> columns;       ///< their widths in points
   std::vector<double> heights = {};  ///< of the rows, where they have to be as high as they were
   bool headed = false;               ///< its first row stood on each page that it runs over
-  bool middle = false;               ///< texts stand in the middle of their rows, not at the top
   bool onBackdrop = false;           ///< one of VNKContent::backdrops is the ground of its cells
   double spaceAfter = 0;             ///< points to what stands below it
   /// Of a box around texts: points from its edges to these, and from its column to the box.

@@ -101,20 +101,23 @@ void VNKGrounds::addPath(const DKPathObject& path, const Rect& seen, const DKMat
     for (const Rect& each : dkPathComputeBBoxes(path.path)) {
       const Rect box = clipped(dkRectTransform(each, shown));
       if (std::min(box.width(), box.height()) < kThin)
-        lines_.push_back({box, colour});
+        lines_.push_back({.box = box, .colour = colour, .height = std::min(box.width(), box.height())});
       else if (state.fillAlpha > kClear)
         areas_.push_back({box, colour, round, card});
     }
   }
   if (!path.stroke || state.strokeAlpha <= 0 || state.stroke.isPattern()) return;
+  const double scale = std::sqrt(std::fabs(shown.a * shown.d - shown.b * shown.c));
   dkPathForEachRule(path.path, [&](Point from, Point to) {
     from = dkPointTransform(from, shown);
     to = dkPointTransform(to, shown);
     const Rect box =
         clipped({std::max(from.y, to.y), std::min(from.x, to.x), std::min(from.y, to.y), std::max(from.x, to.x)});
     if (std::min(box.width(), box.height()) < kThin)
-      lines_.push_back(
-          {.box = box, .colour = vnkGetOnPaper(state.stroke.rgb(), state.strokeAlpha), .dashed = state.dash.count > 0});
+      lines_.push_back({.box = box,
+                        .colour = vnkGetOnPaper(state.stroke.rgb(), state.strokeAlpha),
+                        .dashed = state.dash.count > 0,
+                        .height = state.lineWidth * scale});
   });
 }
 
@@ -142,12 +145,12 @@ bool VNKGrounds::IsPaper(const Rect& box) const {
   return true;
 }
 
-std::optional<DKRGB> VNKGrounds::AlongLine(Point from, Point to) const {
+std::optional<ParaRule> VNKGrounds::AlongLine(Point from, Point to) const {
   const bool across = std::fabs(from.y - to.y) < std::fabs(from.x - to.x);
   const double at = across ? from.y : from.x, first = across ? std::min(from.x, to.x) : std::min(from.y, to.y),
                end = across ? std::max(from.x, to.x) : std::max(from.y, to.y);
   double covered = 0;
-  std::optional<DKRGB> colour;
+  ParaRule rule;
   for (const Area& line : lines_) {
     const Rect& box = line.box;
     const double place = across ? (box.top + box.bottom) / 2 : (box.left + box.right) / 2;
@@ -155,9 +158,9 @@ std::optional<DKRGB> VNKGrounds::AlongLine(Point from, Point to) const {
     const double common = std::min(across ? box.right : box.top, end) - std::max(across ? box.left : box.bottom, first);
     if (common <= 0) continue;
     covered += common;
-    colour = line.colour;
+    rule = {.height = std::max(rule.height, line.height), .colour = *line.colour, .dashed = line.dashed};
   }
-  return covered > kMost * (end - first) ? colour : std::nullopt;
+  return covered > kMost * (end - first) ? std::optional(rule) : std::nullopt;
 }
 
 std::vector<VNKGroundLine> VNKGrounds::GetAcross(double least) const {
@@ -179,7 +182,7 @@ std::vector<VNKGroundLine> VNKGrounds::GetAcross(double least) const {
     if (dash || std::fabs(gap) < kTouches)
       found.back().box.right = std::max(found.back().box.right, box.right);
     else
-      found.push_back({.box = box, .colour = *area.colour, .dashed = area.dashed});
+      found.push_back({.box = box, .colour = *area.colour, .height = area.height, .dashed = area.dashed});
   }
   std::erase_if(found,
                 [least](const VNKGroundLine& line) { return line.box.width() <= std::max(least, line.box.height()); });
@@ -189,6 +192,7 @@ std::vector<VNKGroundLine> VNKGrounds::GetAcross(double least) const {
 std::vector<VNKGroundLine> VNKGrounds::GetAreas() const {
   std::vector<VNKGroundLine> found;
   for (const Area& area : areas_)
-    if (area.colour && !vnkIsWhite(*area.colour)) found.push_back({area.box, *area.colour, area.round});
+    if (area.colour && !vnkIsWhite(*area.colour))
+      found.push_back({.box = area.box, .colour = *area.colour, .round = area.round});
   return found;
 }

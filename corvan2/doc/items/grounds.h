@@ -4,6 +4,7 @@
 #include <optional>
 #include <vector>
 
+#include "corvan2/doc/items/ditem.h"
 #include "dkd/content/dkcolour.h"
 #include "global/quad.h"
 
@@ -19,6 +20,7 @@ DKRGB vnkGetOnPaper(const DKRGB& colour, double strength);
 struct VNKGroundLine {
   Rect box;  ///< may be without height
   DKRGB colour;
+  double height = 0;    ///< how thick it is
   bool round = false;   ///< an area with round corners
   bool dashed = false;  ///< to cut along
 };
@@ -33,8 +35,8 @@ class VNKGrounds {
   std::optional<DKRGB> At(const Rect& box, bool cards = false) const;
   /// Whether white letters there would be seen by nobody. Where that isn't sure they would.
   bool IsPaper(const Rect& box) const;
-  /// The colour of a line that runs along most of the way between two points, which lie beside or above each other.
-  std::optional<DKRGB> AlongLine(Point from, Point to) const;
+  /// The line that runs along most of the way between two points, which lie beside or above each other.
+  std::optional<ParaRule> AlongLine(Point from, Point to) const;
   /// Coloured areas in drawing order, without those of pictures.
   std::vector<VNKGroundLine> GetAreas() const;
   /// All lines from left to right that are so long and can be seen.
@@ -45,6 +47,7 @@ class VNKGrounds {
     Rect box;
     std::optional<DKRGB> colour;  ///< none for pictures
     bool round = false, card = false, dashed = false;
+    double height = 0;  ///< how thick a line is
   };
   void addPath(const DKPathObject& path, const Rect& seen, const DKMatrix& shown);
 

@@ -86,3 +86,20 @@ Rect VNKPageItems::GetColumn(const Rect& box) const {
 bool VNKPageItems::IsInTable(const Rect& box) const {
   return std::ranges::any_of(tables, [&](const VNKTableArea& area) { return rectHasPoint(area.box, rectCentre(box)); });
 }
+
+double vnkItemGetWhiteAbove(const DItem& item) {
+  double white = HUGE_VAL;
+  if (const auto* table = std::get_if<VNKTable>(&item.what)) {
+    if (!table->placed) return 0;
+    for (const VNKTableCell& cell : table->rows.front())
+      if (cell.texts != VNKTableCell::Top)
+        white = 0;
+      else if (!cell.items.empty())
+        white = std::min(white, vnkItemGetWhiteAbove(cell.items.front()));
+    return white == HUGE_VAL ? 0 : white;
+  }
+  const auto* para = std::get_if<ParaInfo>(&item.what);
+  if (!para || para->props.leading <= 0) return 0;
+  const double lines = std::max(std::round(item.box.height() / para->props.leading), 1.0);
+  return std::max(lines * para->props.leading - item.box.height(), 0.0);
+}

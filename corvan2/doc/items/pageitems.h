@@ -28,7 +28,7 @@ struct VNKTextGround {
   int page = 0;
   Rect box;
   DKRGB colour = {};
-  std::optional<DKRGB> frame = {};     ///< the colour of the line around it
+  std::optional<ParaRule> frame = {};  ///< the line around it
   double left = 0;                     ///< of the column in which it stands
   std::optional<ParaRule> above = {};  ///< a line along its head, where there is none around it
   bool round = false;                  ///< its corners are
@@ -129,3 +129,6 @@ struct VNKPageItems {
   Rect GetColumn(const Rect& box) const;
   bool IsInTable(const Rect& box) const;
 };
+
+/// Lines are higher than their letters, and have this white above them.
+double vnkItemGetWhiteAbove(const DItem& item);

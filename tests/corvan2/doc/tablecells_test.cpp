@@ -153,6 +153,42 @@ TEST(TableCells, LinesDrawnInPiecesStayAboveTheirRows) {
   EXPECT_FALSE(table.ruled || std::ranges::any_of(table.rows[2], isRuled));
 }
 
+// Lines stand anywhere in the white between columns, and some columns have none.
+TEST(TableCells, HaveTheLinesThatTheirPageHas) {
+  std::string page = line(20, 170, 280) + line(20, 154, 280) + line(20, 96, 280) + "1 0 0 RG 2 w 125 96 m 125 170 l S ";
+  int row = 0;
+  for (const std::array<const char*, 3>& cells :
+       std::initializer_list<std::array<const char*, 3>>{{"State", "1991", "2001"},
+                                                         {"Assam", "24.24", "18.92"},
+                                                         {"Bihar", "23.38", "28.62"},
+                                                         {"Goa", "16.08", "15.21"},
+                                                         {"Kerala", "14.32", "9.43"}}) {
+    const double y = 160 - 14 * row++;
+    page += text(22, y, cells[0]) + tablepages::figure(180, y, cells[1]) + tablepages::figure(270, y, cells[2]);
+  }
+  const VNKContent content = readPages({page});
+  for (const auto& cells : tableIn(content).rows) {
+    ASSERT_EQ(cells.size(), 3U);
+    EXPECT_FALSE(cells[0].ruleLeft || cells[1].ruleRight || cells[2].ruleLeft || cells[2].ruleRight);
+    ASSERT_TRUE(cells[0].ruleRight && cells[1].ruleLeft);
+    EXPECT_EQ(cells[0].ruleRight->colour, (DKRGB{1, 0, 0}));
+    EXPECT_EQ(cells[0].ruleRight->height, 2);
+  }
+}
+
+TEST(TableCells, ATitleBetweenTwoTablesIsInNoneOfThem) {
+  const VNKContent content =
+      readPages({grid({190, 176, 162}, {20, 150, 280}) + text(24, 180, "Name") + text(154, 180, "Town") +
+                 text(24, 166, "Ada") + text(154, 166, "Rome") + text(22, 150, "Their marks of the year") +
+                 grid({140, 126, 112, 98}, {20, 85, 150, 215, 280}) + text(24, 130, "1,1") + text(89, 130, "1,2") +
+                 text(154, 130, "1,3") + text(219, 130, "1,4") + text(24, 116, "2,1") + text(89, 116, "2,2") +
+                 text(154, 116, "2,3") + text(219, 116, "2,4") + text(24, 102, "3,1") + text(89, 102, "3,2") +
+                 text(154, 102, "3,3") + text(219, 102, "3,4")});
+  ASSERT_EQ(content.items.size(), 3U);
+  EXPECT_TRUE(std::holds_alternative<ParaInfo>(content.items[1].what));
+  for (const std::size_t table : {0U, 2U}) EXPECT_TRUE(std::holds_alternative<VNKTable>(content.items[table].what));
+}
+
 TEST(TableCells, WordsInPlaceOfFiguresStandAsTheseDo) {
   std::string page = grid({180, 166, 152, 138, 124, 110}, {20, 160, 220, 280}) + text(24, 170, "Region") +
                      text(176, 170, "2012") + text(236, 170, "2007");
