@@ -28,6 +28,7 @@ TEST(FormBoxes, AreLostWhereNoTableShowsThem) {
   for (const int y : {10, 30, 50, 70, 90}) rows += line(10, y, 150);
   EXPECT_EQ(isDesigned(sides, 5), 1);
   EXPECT_EQ(isDesigned(sides, 0), 0) << "nobody fills it in";
+  EXPECT_EQ(isDesigned(sides + upright(48, 10, 90) + upright(54, 10, 90), 0), 1) << "it was, and is printed";
   EXPECT_EQ(isDesigned(sides + rows, 5), 0) << "a table keeps its lines";
   EXPECT_EQ(isDesigned(sides, 5, 1), 2) << "its instructions stay with it";
   EXPECT_EQ(isDesigned(sides, 5, 2), 1) << "but there is more to read than to fill in";
