@@ -249,7 +249,7 @@ bool vnkRowsFlowOn(DKTLStory& story, int& error) {
   }
   const double textDown = row.text - vnkStoryGetFoot(story), down = row.edge - edge;
   mover.Run(textDown, down);
-  if (dkTLStoryEnd(story) == 0) mover.Close();
+  if (dkTLStoryEnd(story) == 0 && !stays) mover.Close();
   dkTLOriginalsFollow(story, mover.moved());
   const bool higher = row.first - row.edge > kVNKRounding;
   if (row.more == 0 && !row.goes)
