@@ -56,4 +56,5 @@ struct VNKNewRow {
   bool IsOn(DKPage* on) const;
   /// The same, and a place in page space is within it.
   bool Holds(DKPage* on, Point at) const;
+  bool IsEmpty() const;
 };

@@ -498,6 +498,10 @@ bool VNKNewRow::Holds(DKPage* on, Point at) const {
   return IsOn(on) && read.y < top && read.y > findBottom(*this, read);
 }
 
+bool VNKNewRow::IsEmpty() const {
+  return findTexts(page, {top, table.left, bottom, table.right}).empty();
+}
+
 bool vnkGridHasRows(const VNKPage& page, const VNKGrid& grid) {
   return grid.ruled && grid.columns.size() > 2 && grid.rows.size() > 2 && dkMatrixIsIdentity(page.turns[grid.turn]);
 }

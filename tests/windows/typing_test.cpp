@@ -399,6 +399,31 @@ TEST_F(Typing, TablesTakeRowsAndGiveThemBack) {
   type("Cats");
   EXPECT_EQ(text(), "Seals/12/Bears/7/Frogs/Cats/Birds/40/All of them live here.");
 
+  // An empty row goes: one that nobody has filled, or not for long, and one that was emptied.
+  key(Qt::Key_Backspace);
+  for (const char* words : {"", "Frogs"}) {
+    while (text() != before && run(Cmd::Undo)) {
+    }
+    click("7", 1);
+    key(Qt::Key_Return);
+    type(words);
+    for (const char* each = words; *each; ++each) key(Qt::Key_Backspace);
+    key(Qt::Key_Backspace);
+    type("!");
+    EXPECT_EQ(text(), "Seals/12/Bears/7!/Birds/40/All of them live here.") << words;
+  }
+  while (text() != before && run(Cmd::Undo)) {
+  }
+  const QPoint below = placeOf("All of them");
+  click("7", 1);
+  key(Qt::Key_Backspace);
+  click("Bears", 5);
+  for (int i = 0; i < 5; ++i) key(Qt::Key_Backspace);
+  EXPECT_NEAR(placeOf("All of them").y(), below.y(), 2);
+  key(Qt::Key_Backspace);
+  EXPECT_EQ(text(), "Seals/12/Birds/40/All of them live here.");
+  EXPECT_NEAR(placeOf("All of them").y(), below.y() - 30, 2) << "10 points at three times their size";
+
   // All of a row is marked and goes, and is back in one step.
   while (text() != before && run(Cmd::Undo)) {
   }
@@ -722,8 +747,9 @@ TEST_F(Typing, TextThatBeginsAtTheTopGoesOnBelow) {
 
 // Behind its end stands the number of the next item.
 TEST_F(Typing, AnItemStaysSelectedWhenItsFormatIsTakenBack) {
-  open("BT /F 10 Tf 12 TL 10 80 Td (We need these things:) Tj T* (1. Roof repair) Tj T* (2. New chairs) Tj T* "
-       "(3. Paint) Tj ET");
+  open(
+      "BT /F 10 Tf 12 TL 10 80 Td (We need these things:) Tj T* (1. Roof repair) Tj T* (2. New chairs) Tj T* "
+      "(3. Paint) Tj ET");
   QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, placeOf("Roof", 2));
   click("Roof", 2);
   const std::string item = copied();

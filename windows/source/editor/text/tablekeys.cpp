@@ -1,5 +1,6 @@
 #include "editor/text/tablekeys.h"
 
+#include "corvan2/doc/replace/emptyrow.h"
 #include "corvan2/flow/rowbelow.h"
 #include "corvan2/flow/rows/listrows.h"
 #include "dkd/document/dkpage.h"
@@ -99,6 +100,27 @@ bool TableKeys::EndEmptyCell() {
   const std::optional<VNKTableWay> next = page ? vnkFindTableWay(page, at, false, made_) : std::nullopt;
   if (!next) return false;
   if (!next->to || next->to->box.top < at.y) addBelow(page, at);
+  return true;
+}
+
+bool TableKeys::TakeEmptyRow() {
+  CTalvekSevoDoc& document = frame_.GetActiveDocument();
+  const TextEditor::Mark mark = editor_.GetMark();
+  DKPage* page = dkDocGetPage(GetActiveDKDoc(), mark.page);
+  if (!page || !document.CheckPermission(DK_PERM_MODIFY)) return false;
+  // One that was just made goes as if it had never been, with what was typed there and deleted.
+  const std::size_t typed = editor_.IsNew() ? 0 : 1;
+  if (made_.Holds(page, mark.at) && made_.IsEmpty() && document.GetUndoName(typed) == translated(kStep)) {
+    for (std::size_t i = 0; i <= typed; ++i) document.ForgetUndoStep();
+    return true;
+  }
+  int error = 0;
+  const auto take = [&] {
+    error = vnkPageTakeEmptyRow(page, mark.at);
+    return 0;
+  };
+  if (!document.Edit("Delete Row", DK_PERM_MODIFY, kChange, take) || error) return vnkErrorClear(), false;
+  editor_.SetMark({mark.page, mark.at});
   return true;
 }
 

@@ -158,6 +158,7 @@ class TextEditor : public QObject, public CCmdTarget {
   DKTLPlace lineAway(int direction);
   DKTLPlace windowAway(int direction);
   bool turnsPage(const QKeyEvent& event);
+  bool takesRow(const QKeyEvent& event);
   bool typeFirst(const istr& text);
   int typeWithFormat(DKTLSelection& at, const istr& text);
   bool change(const char* name, const std::function<int(DKTLSelection&)>& edit);

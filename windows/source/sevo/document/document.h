@@ -122,7 +122,10 @@ class CTalvekSevoDoc : public QObject {
 
   bool CanUndo() const { return !undo_.empty(); }
   bool CanRedo() const { return !redo_.empty(); }
-  QString GetUndoName() const { return undo_.empty() ? QString() : undo_.back().name; }
+  /// Of the last step, or of one before it.
+  QString GetUndoName(std::size_t before = 0) const {
+    return before < undo_.size() ? undo_[undo_.size() - 1 - before].name : QString();
+  }
   QString GetRedoName() const { return redo_.empty() ? QString() : redo_.back().name; }
   void Undo();
   void Redo();
