@@ -13,9 +13,11 @@
 #include <QToolBar>
 #include <QToolButton>
 #include <QTreeWidget>
+#include <future>
 
 #include "commandnames.h"
 #include "dkd/document/dkchanges.h"
+#include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/font/dkfontremap.h"
@@ -30,6 +32,7 @@
 #include "sevo/shell/gating.h"
 #include "sevo/shell/languages.h"
 #include "sevo/shell/noticebar.h"
+#include "sevo/shell/openwindows.h"
 #include "sevo/shell/printing.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
@@ -238,6 +241,49 @@ TEST_F(Shell, WhereTextIsToStayPeopleBeginByTypingOntoThePages) {
   EXPECT_EQ(toolWith("<Greyed>OnMouseText OnTextPlus</Greyed>"), CTalvekSevoView::HandTool);
   EXPECT_EQ(toolWith(""), CTalvekSevoView::TextTool);
   GetTalvekPreferences().defaultTool = 1;
+}
+
+// From a file manager, say: each window is a process of its own.
+TEST_F(Shell, WhoOpensADocumentAgainIsShownItsWindow) {
+  const QString path = QString::fromStdString(pagesFile("open.pdf", 2)),
+                other = QString::fromStdString(pagesFile("other.pdf", 1));
+  ASSERT_TRUE(frame().OpenFile(path));
+  frame().showMinimized();
+  const auto ask = [](const QString& file) {
+    std::future<bool> shown = std::async(std::launch::async, [file] { return ShowWindowWith(file); });
+    EXPECT_TRUE(QTest::qWaitFor([&] { return shown.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }));
+    return shown.get();
+  };
+  EXPECT_FALSE(ask(other));
+  EXPECT_TRUE(frame().isMinimized());
+  EXPECT_TRUE(ask(path));
+  EXPECT_FALSE(frame().isMinimized());
+  // In this window it stays as it is, with its changes.
+  ASSERT_TRUE(document().Edit("Edit", 0, {DocChange::PageList},
+                              [&] { return dkDocInsertBlankPage(document().GetDKDoc(), 0, 100, 100) ? 0 : 1; }));
+  ASSERT_TRUE(frame().OpenFile(path));
+  EXPECT_EQ(pageWidths().size(), 3U);
+  document().Undo();
+}
+
+TEST_F(Shell, ANoticeLeavesThePageUnderTheMouse) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("notice.pdf", 3))));
+  QTest::qWait(10);
+  const auto placeOf = [&](int page) {
+    return view().viewport()->mapToGlobal(QPoint(0, view().column().page(page).top() - view().GetScrollPosition().y()));
+  };
+  QTest::keyClick(&view(), Qt::Key_Shift);
+  for (const int page : {0, 1}) {
+    view().GoToPageIndex(page);
+    const QPoint before = placeOf(page);
+    const int number = ShowNotice(QStringLiteral("What there is to say of this takes several lines. ").repeated(12));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return frame().GetNotices().height() > 30 && view().y() >= 0; }));
+    QTest::qWait(20);
+    EXPECT_EQ(placeOf(page).y(), before.y()) << page;
+    HideNotice(number);
+    QTest::qWait(20);
+    EXPECT_EQ(placeOf(page).y(), before.y()) << page;
+  }
 }
 
 TEST_F(Shell, EditionsLeaveOutWholeBarsAndTheSwatches) {

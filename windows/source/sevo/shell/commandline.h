@@ -22,4 +22,8 @@ struct CSevoCommandLineInfo {
   int newPages = 1;
 
   void ParseCommandLine(const QStringList& arguments);
+  /// One file is to be opened, and nothing done with it.
+  bool IsPlainFile() const {
+    return files.size() == 1 && page < 0 && command < 0 && view < 0 && topic.isEmpty() && !newDocument;
+  }
 };

@@ -8,6 +8,7 @@
 #include "platform/icons.h"
 #include "sevo/shell/app.h"
 #include "sevo/shell/commandline.h"
+#include "sevo/shell/openwindows.h"
 #include "utils/appservices.h"
 
 int main(int argc, char** argv) {
@@ -26,6 +27,7 @@ int main(int argc, char** argv) {
 
   CSevoCommandLineInfo commandLine;
   commandLine.ParseCommandLine(application.arguments().mid(1));
+  if (commandLine.IsPlainFile() && ShowWindowWith(commandLine.files[0])) return 0;
   if (!app.InitInstance(commandLine)) return 1;
   constexpr auto kStarted = std::chrono::seconds(1);
   QTimer::singleShot(kStarted, [] {  // for what is opened next; the start itself has no time for it

@@ -410,7 +410,22 @@ void CMainFrame::connectDocument() {
 // ---- The document comes and goes
 
 bool CMainFrame::OpenFile(const QString& path) {
+  const QString& shown = document_.GetPathName();
+  if (!shown.isEmpty() && QFileInfo(path) == QFileInfo(shown)) {
+    if (document_.IsModified()) {
+      SetStatusText(translated("This document is open already."));
+      return true;
+    }
+  } else if (ShowWindowWith(path)) {
+    return true;
+  }
   return document_.SaveModified() && document_.OnOpenDocument(path);
+}
+
+void CMainFrame::comeToFront() {
+  setWindowState(windowState() & ~Qt::WindowMinimized);
+  raise();
+  activateWindow();
 }
 
 // Undo comes here too: it writes nothing, and leaves the focus where it is.
@@ -661,6 +676,7 @@ void CMainFrame::UpdateDocumentIndicators() {
   setWindowTitle(title);
   setWindowModified(document_.IsModified());
   status_->ShowDocument(doc);
+  openWindow_.SetDocument(document_.GetPathName());
   showPosition();
 }
 

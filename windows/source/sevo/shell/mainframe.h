@@ -12,6 +12,7 @@
 #include "sevo/document/document.h"
 #include "sevo/shell/dropfiledlg.h"
 #include "sevo/shell/oemplugin.h"
+#include "sevo/shell/openwindows.h"
 #include "sevo/view/viewtool.h"
 
 class CTalvekSevoView;
@@ -156,6 +157,7 @@ class CMainFrame : public CFrameWndEx {
   void connectDocument();
   void contentLoaded(CTalvekSevoDoc::Load how);
   void showInitialView();
+  void comeToFront();
   void addRecentFile(const QString& path);
   void showPosition();
   void followLink(const QString& target, bool file, bool newWindow);
@@ -182,6 +184,7 @@ class CMainFrame : public CFrameWndEx {
   std::vector<CCmdTarget*> targets_;
   std::vector<DropChoice> dropChoices_;
   std::vector<MakePreferencesPage> preferencePages_;
+  OpenWindow openWindow_{[this] { comeToFront(); }};
   Place place_;                                      ///< where the view stood before a save
   std::pair<std::uint64_t, std::uint64_t> restsAt_;  ///< the state of the document that nobody has edited since `rest_`
   QElapsedTimer rest_;

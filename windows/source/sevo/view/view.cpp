@@ -38,6 +38,7 @@ CTalvekSevoView::CTalvekSevoView(CTalvekSevoDoc& document, QWidget* parent) : Pa
 
 void CTalvekSevoView::SetUpDocument(int page, int tool) {
   current_ = std::max(page, 0);
+  isUsed_ = page >= 0;
   SetToolMode(tool);
   layOut();
   // After a save or Undo the pages look as before until they are drawn anew.
@@ -427,15 +428,20 @@ CCmdTarget* CTalvekSevoView::GetToolCommands() const {
 }
 
 void CTalvekSevoView::resizeEvent(QResizeEvent*) {
+  const int top = viewport()->mapTo(window(), QPoint()).y(), moved = top - std::exchange(top_, top);
   if (column_.count() == 0 || keepsZoom_) return;
   const int page = current_;
-  const QPointF corner = column_.ToPage(page, GetScrollPosition());
-  const int above = column_.page(page).top() - GetScrollPosition().y();  // is as high at any zoom
+  // Who works with a page has it under the mouse: a notice that comes or goes above it moves nothing there.
+  const int down = isUsed_ ? moved : 0;
+  const QPoint scroll = GetScrollPosition() + QPoint(0, down);
+  const QPointF corner = column_.ToPage(page, scroll);
+  const int above = column_.page(page).top() - scroll.y();  // is as high at any zoom
   // The bounds of what is visible on a page cannot change with the window.
-  arrange(mode_ == Custom || mode_ == ActualSize ? zoom_ : isDrawing() && mode_ == FitVisible ? zoom_ : fitZoom(mode_));
+  const bool keeps = down != 0 || mode_ == Custom || mode_ == ActualSize || (isDrawing() && mode_ == FitVisible);
+  arrange(keeps ? zoom_ : fitZoom(mode_));
   verticalScrollBar()->setValue(above > 0 ? column_.page(page).top() - above
                                           : static_cast<int>(std::lround(column_.FromPage(page, corner).y())));
   current_ = page;
-  if (isFitted() && (!isDrawing() || mode_ != FitVisible)) alignSideways();
+  if (down == 0 && isFitted() && (!isDrawing() || mode_ != FitVisible)) alignSideways();
   Q_EMIT PositionChanged();
 }

@@ -158,6 +158,8 @@ class CTalvekSevoView : public PageCanvas, public CCmdTarget {
   std::vector<std::uint64_t> pages_;  ///< their references, as they lie in the column
   std::vector<QSizeF> sizesBefore_;   ///< of the pages of the document that went last
   bool keepsZoom_ = false;            ///< while scroll bars come and go
+  bool isUsed_ = false;               ///< somebody has pressed the mouse or a key since the document was opened
+  int top_ = 0;                       ///< of the pages' window within the main one, when it was laid out
   std::set<int> flawed_;              ///< pages of which the user knows that something is missing
   PageItems items_{*this};
   std::vector<PageTip> tips_;

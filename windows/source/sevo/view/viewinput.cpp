@@ -32,6 +32,7 @@ void CTalvekSevoView::SetToolMode(int tool) {
 }
 
 void CTalvekSevoView::mousePressEvent(QMouseEvent* event) {
+  isUsed_ = true;
   if (toolTakes(*event)) return;
   pressed_ = event->position().toPoint();
   pressedScroll_ = GetScrollPosition();
@@ -134,6 +135,7 @@ void CTalvekSevoView::keyReleaseEvent(QKeyEvent* event) {
 }
 
 void CTalvekSevoView::keyPressEvent(QKeyEvent* event) {
+  isUsed_ = true;
   updateCursor(viewport()->mapFromGlobal(QCursor::pos()), event->modifiers());  // Ctrl changes what some tools do
   if (lent_ && lent_->OnKey(*event)) return;
   if (ViewTool* tool = currentTool(); tool && tool->OnKey(*event)) return;
