@@ -1,12 +1,14 @@
 // Colours in the models that people choose them in.
 #include <QDoubleSpinBox>
 #include <QTabBar>
+#include <QToolButton>
 
 #include "dkd/document/dkdocpages.h"
 #include "dkd/visual/dkgstate.h"
 #include "tests/windows/editorwindow.h"
 #include "utils/colourpicker.h"
 #include "utils/colourvalue.h"
+#include "utils/objectcolour.h"
 
 namespace {
 constexpr auto Grey = ColourModel::Grey, HSL = ColourModel::HSL, RGB = ColourModel::RGB, CMYK = ColourModel::CMYK,
@@ -81,4 +83,19 @@ TEST_F(ColourPicker, AChosenColourStaysInTheInksOfTheOldOne) {
   EXPECT_GT(ink.value.Get(ColourModel::CMYK)[1], 80) << "red is printed with magenta";
   EXPECT_EQ(light.value.model(), ColourModel::RGB);
   EXPECT_EQ(light.value.Get(ColourModel::RGB)[0], 255);
+}
+
+// Else it would get a ground over what lies beneath, and stay as black as it was.
+TEST_F(ColourPicker, WhatHasOnlyALineGetsARedOneByOneClick) {
+  const ColourValue none(ColourValue::State::None), black(Grey, {100});
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("line.pdf", 1))));
+  for (const bool filled : {false, true}) {
+    ObjectColourDialog dialog({filled ? black : none, black}, 1.0, false, &frame());
+    for (QToolButton* each : dialog.Item<UsualColours>("usual")->findChildren<QToolButton*>())
+      if (each->toolTip() == "Red") each->click();
+    const ChosenColour &chosen = filled ? dialog.GetFill() : dialog.GetLine(),
+                       &other = filled ? dialog.GetLine() : dialog.GetFill();
+    EXPECT_EQ(chosen.value, ColourValue(RGB, {255, 0, 0})) << filled;
+    EXPECT_EQ(other.value.state(), ColourValue::State::NoValue) << filled;
+  }
 }

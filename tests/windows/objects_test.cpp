@@ -135,6 +135,22 @@ TEST_F(Objects, CellsThatOneTextShowsGoWithTheirOwnColumn) {
   for (const DKVisual* each : selected) EXPECT_GT(each->bbox.left, 100) << "and not the other cell of its text";
 }
 
+// As the address on an invoice, of which one line is to stand elsewhere.
+TEST_F(Objects, AnotherClickTakesOneParagraphOfABox) {
+  const PdfBuilder pdf = PdfBuilder::Page(
+      "BT /F 10 Tf 10 85 Td (1. The first one) Tj 0 -12 Td (2. The second one) Tj 0 -12 Td (3. The third) Tj ET",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("items.pdf", pdf.File()))));
+  ASSERT_TRUE(run(Cmd::ObjectTool));
+  QTest::qWait(50);
+  const QPoint second = view().DocToClient(view().column().FromPage(0, {40, 76}).toPoint());
+  for (const std::size_t count : {3U, 1U, 1U}) {
+    QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, second);
+    EXPECT_EQ(document().getSelection().places.size(), count);
+    QTest::qWait(QApplication::doubleClickInterval() + 20);
+  }
+}
+
 // Whatever pieces the file has, people take the whole box: with its links, and for good.
 TEST_F(Objects, TextBoxesAreMovedAndResizedAsOne) {
   PdfBuilder pdf = PdfBuilder::Page(

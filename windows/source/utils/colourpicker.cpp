@@ -9,6 +9,7 @@
 #include <QPainter>
 #include <QStyleOptionSlider>
 #include <QTabBar>
+#include <QToolButton>
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -85,7 +86,37 @@ void CColourSliderCtrl::paintEvent(QPaintEvent*) {
   style()->drawComplexControl(QStyle::CC_Slider, &option, &painter, this);
 }
 
+// ---- Usual colours
+
+UsualColours::UsualColours() {
+  constexpr struct {
+    const char* name;
+    ColourChannels rgb;
+  } kColours[] = {{"Red", {255, 0, 0}},      {"Orange", {255, 128, 0}},    {"Yellow", {255, 255, 0}},
+                  {"Green", {0, 128, 0}},    {"Turquoise", {0, 170, 170}}, {"Blue", {0, 0, 255}},
+                  {"Purple", {128, 0, 128}}, {"Pink", {255, 105, 180}},    {"Brown", {139, 69, 19}},
+                  {"Grey", {128, 128, 128}}};
+  auto* row = new QHBoxLayout(this);
+  row->setContentsMargins({});
+  row->setSpacing(2);
+  for (const auto& each : kColours) {
+    const ColourValue colour(ColourModel::RGB, each.rgb);
+    QPixmap picture(64, 64);
+    picture.fill(toQColor(colour));
+    auto* button = new QToolButton;
+    button->setAutoRaise(true);
+    button->setFocusPolicy(Qt::TabFocus);
+    button->setIcon(picture);
+    button->setToolTip(translated(each.name));
+    button->setAccessibleName(translated(each.name));
+    connect(button, &QToolButton::clicked, this, [this, colour] { chosen(colour); });
+    row->addWidget(button);
+  }
+  row->addStretch();
+}
+
 void CColourPicker::Register() {
+  Form::RegisterKind("usualcolours", [] { return new UsualColours; });
   Form::RegisterKind("colourslider", [] { return new CColourSliderCtrl; });
   Form::RegisterKind("colourtabs", [] {
     auto* tabs = new QTabBar;
@@ -100,6 +131,10 @@ void CColourPicker::Register() {
 
 ColourMixer::ColourMixer(CDialog& dialog) : dialog_(dialog), tabs_(dialog.Item<QTabBar>("model")) {
   QObject::connect(tabs_, &QTabBar::currentChanged, &dialog, [this] { changeModel(); });
+  dialog.Item<UsualColours>("usual")->chosen = [this](const ColourValue& colour) {
+    SetValue(colour, model_ == ColourModel::Grey);
+    if (changed) changed();
+  };
   for (int i = 0; i < kChannels; ++i) {
     dialog.OnUser(kSliders[i], [=, this] { changeChannel(i, dialog_.Item<QSlider>(kSliders[i])->value()); });
     dialog.OnUser(kNumbers[i], [=, this] { changeChannel(i, dialog_.Item<QDoubleSpinBox>(kNumbers[i])->value()); });

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <QSlider>
+#include <QWidget>
 #include <functional>
 
 #include "platform/dialog.h"
@@ -21,6 +22,13 @@ class CColourSliderCtrl : public QSlider {
 
  private:
   QGradientStops colours_;
+};
+
+/// The colours that people want most often, a button for each.
+class UsualColours : public QWidget {
+ public:
+  UsualColours();
+  std::function<void(const ColourValue& colour)> chosen;
 };
 
 /// The sliders and numbers that mix a colour, on a tab for each model. The form of their dialog includes "ColourMixer".
@@ -65,7 +73,7 @@ class CColourPicker : public CDialog {
   /// The chosen colour. It stays a mixture of inks when it was one.
   ColourValue value;
 
-  /// Makes the slider and the tabs kinds of controls that forms can have.
+  /// Makes the slider, the tabs and the usual colours kinds of controls that forms can have.
   static void Register();
 
  protected:

@@ -64,6 +64,8 @@ ObjectColourDialog::ObjectColourDialog(const ColourPair& colours, std::optional<
   width_ = widthBefore_ = width.value_or(number->minimum());
   Bind("width", width_);
   auto* pair = Item<ColourPairCtrl>("pair");
+  // What has only a line is to get another one, and no ground over what lies beneath.
+  if (colours.fill.state() == ColourValue::State::None && colours.line.HasColour()) pair->SetPart(ColourPairCtrl::Line);
   pair->chosen = [this](ColourPairCtrl::Part) { showColour(); };
   pair->swapped = [this] { swap(); };
   OnUser("none", [this] { take(ColourValue(ColourValue::State::None)); });
@@ -97,7 +99,8 @@ ObjectColourDialog::ObjectColourDialog(const ColourPair& colours, std::optional<
   if (swatches) mixer_.AddTab(translated("Swatches"));
   mixer_.tabChanged = [this] { showTab(); };
   if (onlySwatches) {
-    for (const char* name : {"model", "white", "black", "widthLabel", "width", "changeAll"}) item(name)->hide();
+    for (const char* name : {"usual", "model", "white", "black", "widthLabel", "width", "changeAll"})
+      item(name)->hide();
     setWindowTitle(translated("Swatches"));
   }
   // It opens on the page that was used last; at first, on that of the colour's own model.

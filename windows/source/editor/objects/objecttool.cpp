@@ -159,7 +159,7 @@ void ObjectTool::Select(QPoint client, bool add) {
   SetSelected(std::move(objects), index);
   const VNKTextBox* box = singleBox();
   toldParas_ = box && box->paras > 1;
-  if (toldParas_) SetStatusText(translated("This text box has several paragraphs. Alt+click takes one of them."));
+  if (toldParas_) SetStatusText(translated("This text box has several paragraphs. Click one again to take only that."));
 }
 
 void ObjectTool::selectAgain(const DocSelection& selection) {
@@ -415,16 +415,16 @@ void ObjectTool::press(QMouseEvent& event) {
   dragged_.Begin(grip_, pressed_);
 }
 
+bool ObjectTool::isSelected(const std::vector<DKVisual*>& objects) const {
+  return selected_.size() == objects.size() && std::is_permutation(selected_.begin(), selected_.end(), objects.begin());
+}
+
 // Goes deeper: from a text box to the paragraph, to the piece of a line that the file has, and to what lies beneath.
 void ObjectTool::clickBeneath() {
   int index;
   DKVisual* hit = objectAt(now_, index);
   DKPage* page = index < 0 ? nullptr : dkDocGetPage(GetActiveDKDoc(), index);
   if (!page) return;
-  const auto isSelected = [this](const std::vector<DKVisual*>& objects) {
-    return selected_.size() == objects.size() &&
-           std::is_permutation(selected_.begin(), selected_.end(), objects.begin());
-  };
   VNKTextBox box, para;
   const bool inBox = vnkPageFindTextBox(page, hit, box) && vnkPageFindTextPara(page, hit, para);
   if (inBox && isSelected(box.objects) && para.objects.size() < box.objects.size())
@@ -438,7 +438,7 @@ void ObjectTool::clickBeneath() {
   SetSelected(wholeOf(index, dkPageNextObjectBeneath(page, current, point, view.column().zoom())), index);
 }
 
-// Without Shift the one object that was clicked.
+// Without Shift the one object that was clicked; of a text box that is the only thing selected, one paragraph.
 void ObjectTool::click(Qt::KeyboardModifiers keys) {
   if (takesClick && takesClick(now_)) return;
   if (keys & Qt::AltModifier) return clickBeneath();
@@ -446,7 +446,10 @@ void ObjectTool::click(Qt::KeyboardModifiers keys) {
   if (keys & Qt::ShiftModifier) return Select(now_, true);
   int index;
   DKVisual* hit = objectAt(now_, index);
-  SetSelected(wholeOf(index, hit), hit ? index : -1);
+  VNKTextBox para;
+  const bool inBox = hit && vnkPageFindTextPara(dkDocGetPage(GetActiveDKDoc(), index), hit, para) &&
+                     (singleBox() || isSelected(para.objects));
+  SetSelected(inBox ? para.objects : wholeOf(index, hit), hit ? index : -1);
 }
 
 void ObjectTool::moveLineEnd(const DKMatrix& drag) {
@@ -514,7 +517,8 @@ void ObjectTool::release(QMouseEvent& event) {
   if (drag == Drag::Guide && !frame_.GetSwitches().PlaceGuide(guide_, now_))
     Select(now_, event.modifiers() & Qt::ShiftModifier);
   // Only now, for the second press can as well begin a drag.
-  const bool text = singleBox() || (selected_.size() == 1 && selected_[0]->kind == DKVisualKind::Text);
+  const bool text =
+      std::ranges::all_of(selected_, [](const DKVisual* each) { return each->kind == DKVisualKind::Text; });
   const bool opens = std::exchange(twice_, false) && !moved && drag == Drag::Move && text;
   if (moved && (drag == Drag::Move || drag == Drag::Handle))
     endDrag(event.modifiers());

@@ -119,6 +119,7 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   const VNKTextBox* singleBox() const;
   /// All that a click on this object takes.
   std::vector<DKVisual*> wholeOf(int page, DKVisual* hit) const;
+  bool isSelected(const std::vector<DKVisual*>& objects) const;
   void clickBeneath();
   void resizeBox(const DKMatrix& drag);
   bool rotates() const;
