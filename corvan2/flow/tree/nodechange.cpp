@@ -39,9 +39,18 @@ VNKStripFound VNKNodeChange::findOnPages(const Find& find, int pages) {
 }
 
 bool VNKNodeChange::findOnPage(const Find& find, bool tight) {
-  if (!strip_) tree_ = std::make_unique<VNKPageTree>(vnkPageMakeTree(page_));
-  const VNKPageTree& tree = strip_ ? strip_->pages().front().tree : *tree_;
-  const double feet = !tight ? HUGE_VAL : strip_ ? strip_->feetTop() : -HUGE_VAL;
+  if (strip_) return findOnTree(find, tight);
+  alone_ = std::make_unique<VNKLonePage>(vnkPageReadAlone(page_));
+  if (findOnTree(find, tight)) return true;
+  // The foot of an only page makes room when nothing else does.
+  if (alone_->tree.fixed.empty()) return false;
+  *alone_ = {vnkPageMakeTree(page_), -HUGE_VAL};
+  return findOnTree(find, tight);
+}
+
+bool VNKNodeChange::findOnTree(const Find& find, bool tight) {
+  const VNKPageTree& tree = strip_ ? strip_->pages().front().tree : alone_->tree;
+  const double feet = !tight ? HUGE_VAL : strip_ ? strip_->feetTop() : alone_->feetTop;
   // What follows would have to come back, as it does on no turned page.
   const auto goesOn = [&](const DKVisual* each) { return page_->rotation == 0 && strip_->GoesOn(*tree.Find(each)); };
   for (const bool squeeze : {false, true}) {

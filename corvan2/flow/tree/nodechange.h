@@ -7,6 +7,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "corvan2/flow/tree/fixedplaces.h"
 #include "corvan2/flow/tree/pagestrip.h"
 #include "corvan2/flow/tree/treemoves.h"
 
@@ -31,10 +32,11 @@ class VNKNodeChange {
  private:
   VNKStripFound findOnPages(const Find& find, int pages);
   bool findOnPage(const Find& find, bool tight);
+  bool findOnTree(const Find& find, bool tight);
 
   DKPage* page_;
   std::unique_ptr<VNKPageStrip> strip_;
-  std::unique_ptr<VNKPageTree> tree_;  ///< of a page by itself
+  std::unique_ptr<VNKLonePage> alone_;  ///< of a document with one page
   std::optional<VNKTreeMoves> moves_;
   std::unordered_set<const DKVisual*> gone_;
   bool flows_ = false;  ///< on the pages of the strip

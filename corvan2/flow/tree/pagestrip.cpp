@@ -5,6 +5,7 @@
 #include <map>
 #include <utility>
 
+#include "corvan2/flow/tree/fixedplaces.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/readpage.h"
@@ -123,24 +124,8 @@ const VNKNode* findLineAbove(const VNKNode& text) {
 
 }  // namespace
 
-bool vnkDocIsFromBrowser(DKDoc* doc) {
-  return istristr(dkDocGetInfo(doc, "Producer"), u"skia") != istr::npos;
-}
-
 bool vnkDocHasStrip(DKDoc* doc) {
   return dkDocGetPageCount(doc) > 1 || vnkDocIsFromBrowser(doc);
-}
-
-// Whether a text says the same on two pages, at one place. Numbers may differ.
-static bool isSameText(const VNKNode& text, const VNKNode& other) {
-  const auto readWords = [](const VNKNode& node) {
-    istr letters = vnkTextGetLetters(node);
-    std::erase_if(letters, [](ichar letter) { return vnkIsDigit(letter); });
-    return letters;
-  };
-  return other.kind == VNKNodeKind::Text && isNear(other.box.top, text.box.top) &&
-         isNear(other.box.bottom, text.box.bottom) && std::fabs(other.size - text.size) < 0.1 &&
-         readWords(text) == readWords(other);
 }
 
 // Whether most of two pages is the same, such as letters to many people.
@@ -148,7 +133,7 @@ static bool areVersions(const VNKPageTree& page, const VNKPageTree& other) {
   constexpr std::ptrdiff_t kFewest = 10;  // lines
   const std::vector<const VNKNode*> own = vnkNodeGetTexts(*page.root), others = vnkNodeGetTexts(*other.root);
   const auto same = std::ranges::count_if(own, [&others](const VNKNode* text) {
-    return std::ranges::any_of(others, [text](const VNKNode* each) { return isSameText(*text, *each); });
+    return std::ranges::any_of(others, [text](const VNKNode* each) { return vnkTextIsOnBothPages(*text, *each); });
   });
   return same >= kFewest && 2 * same > std::ssize(own);
 }
@@ -176,110 +161,6 @@ bool vnkTreeHasColumns(const VNKPageTree& tree) {
   return found;
 }
 
-// Things that stand at one place on two pages: heads, feet, and what lies behind all text.
-static std::unordered_set<const DKVisual*> findFixed(const VNKPageTree& page, const VNKPageTree& other) {
-  constexpr double kHigh = 0.5, kOuter = 0.2;  // of the paper; higher grounds are cut by each page
-  constexpr double kNear = 6;                  // points; a rule below a title belongs to that
-  std::unordered_set<const DKVisual*> fixed;
-  std::vector<const VNKNode*> others;
-  vnkNodeForEach(*other.root, [&others](const VNKNode& node) {
-    if (!node.visuals.empty()) others.push_back(&node);
-  });
-  const Rect& paper = page.root->box;
-  const auto isSame = [&](const VNKNode& node, const VNKNode* each) {
-    if (node.kind == VNKNodeKind::Text) return isSameText(node, *each);
-    return each->kind == node.kind && isNear(each->box.top, node.box.top) &&
-           isNear(each->box.bottom, node.box.bottom) && isNear(each->box.left, node.box.left) &&
-           isNear(each->box.right, node.box.right);
-  };
-  std::vector<const VNKNode*> same;
-  double first = -HUGE_VAL, last = HUGE_VAL;  // of what only this page has
-  vnkNodeForEach(*page.root, [&](const VNKNode& node) {
-    if (node.visuals.empty()) return;
-    const bool high = node.kind != VNKNodeKind::Text && !node.table && node.box.height() > kHigh * paper.height();
-    if (high && node.box.bottom > paper.bottom + kSame) return;
-    if (std::ranges::any_of(others, [&](const VNKNode* each) { return isSame(node, each); }))
-      same.push_back(&node);
-    else if (!high)
-      first = std::max(first, node.box.top), last = std::min(last, node.box.bottom);
-  });
-  // Lines and figures of tables may stand at one place by chance.
-  const auto isApart = [&](const VNKNode* node) {
-    return node->box.height() > kHigh * paper.height() ||
-           (node->box.bottom > first + kNear && node->box.bottom > paper.top - kOuter * paper.height()) ||
-           (node->box.top < last - kNear && node->box.top < paper.bottom + kOuter * paper.height());
-  };
-  for (auto rest = same.end(); (rest = std::ranges::partition(same, isApart).begin()) != same.end();) {
-    for (auto own = rest; own != same.end(); ++own)
-      first = std::max(first, (*own)->box.top), last = std::min(last, (*own)->box.bottom);
-    same.erase(rest, same.end());
-  }
-  for (const VNKNode* node : same) fixed.insert(node->visuals.begin(), node->visuals.end());
-  return fixed;
-}
-
-// Running heads that other pages don't have at the same place, such as those of left and right pages. Browsers print
-// none.
-static void addRunning(DKPage* page, std::unordered_set<const DKVisual*>& fixed) {
-  const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
-  std::unordered_set<const DKVisual*> others;
-  for (const bool running : {false, true})
-    for (const VNKLine& line : read->lines) {
-      if (line.running != running) continue;
-      for (const std::uint32_t word : line.words) {
-        const DKVisual* text = read->words[word].text;
-        if (!running)
-          others.insert(text);
-        else if (!others.contains(text))
-          fixed.insert(text);
-      }
-    }
-}
-
-// What is drawn beside a head or foot belongs to it, such as a bar that changes sides with the number of the page.
-static void addDrawnBeside(const VNKPageTree& page, std::unordered_set<const DKVisual*>& fixed) {
-  double first = -HUGE_VAL, last = HUGE_VAL;  // of the text
-  std::vector<const VNKNode*> heads;
-  for (const VNKNode* text : vnkNodeGetTexts(*page.root))
-    if (fixed.contains(text->visuals.front()))
-      heads.push_back(text);
-    else
-      first = std::max(first, text->box.top), last = std::min(last, text->box.bottom);
-  const auto isBeside = [](const VNKNode& drawn, const VNKNode* head) {
-    return drawn.box.bottom < head->box.top && drawn.box.top > head->box.bottom;
-  };
-  vnkNodeForEach(*page.root, [&](const VNKNode& node) {
-    if (node.kind == VNKNodeKind::Drawn && (node.box.bottom > first || node.box.top < last) &&
-        std::ranges::any_of(heads, [&](const VNKNode* head) { return isBeside(node, head); }))
-      fixed.insert(node.visuals.begin(), node.visuals.end());
-  });
-}
-
-// How high what stands at the foot of a page reaches.
-static double findFeetTop(const VNKPageTree& tree, const std::unordered_set<const DKVisual*>& fixed) {
-  double top = -HUGE_VAL;
-  for (const VNKNode* text : vnkNodeGetTexts(*tree.root))
-    if (text->box.top < rectCentre(tree.root->box).y && fixed.contains(text->visuals.front()))
-      top = std::max(top, text->box.top);
-  return top;
-}
-
-// Word processors draw the head and the foot of a page before its text. Then what was drawn first and yet stands below
-// all else is its foot, though no other page may have the same.
-static void addFeetDrawnFirst(const VNKPageTree& page, std::unordered_set<const DKVisual*>& fixed) {
-  constexpr std::size_t kMost = 3;  // more are a page that is drawn upwards
-  std::vector<const VNKNode*> texts = vnkNodeGetTexts(*page.root);
-  std::ranges::sort(texts, {}, &VNKNode::first);
-  double foot = HUGE_VAL;  // of what is drawn later
-  std::size_t feet = 0;
-  for (std::size_t i = texts.size(); i-- > 0;) {
-    feet = texts[i]->box.top < foot ? feet + 1 : 0;
-    foot = std::min(foot, texts[i]->box.bottom);
-  }
-  if (feet > kMost || feet == texts.size()) return;
-  for (std::size_t i = 0; i < feet; ++i) fixed.insert(texts[i]->visuals.begin(), texts[i]->visuals.end());
-}
-
 VNKPageStrip::VNKPageStrip(DKPage* first, int behind) {
   DKDoc* doc = first->doc;
   const int at = dkDocFindPage(doc, first->ref), count = dkDocGetPageCount(doc);
@@ -303,26 +184,23 @@ VNKPageStrip::VNKPageStrip(DKPage* first, int behind) {
   if (pageBefore_) before = vnkPageMakeTree(pageBefore_);
   if (before && !pages_.empty()) versions_ |= areVersions(*before, pages_.front().tree);
   for (std::size_t i = 0; i < pages_.size(); ++i) {
-    std::unordered_set<const DKVisual*>& own = fixed.emplace_back();
-    if (i > 0) own.merge(findFixed(pages_[i].tree, pages_[i - 1].tree));
-    if (i + 1 < pages_.size()) own.merge(findFixed(pages_[i].tree, pages_[i + 1].tree));
-    if (i == 0 && before) own.merge(findFixed(pages_[i].tree, *before));
-    if (browser_) continue;
-    addRunning(pages_[i].page, own);
-    addFeetDrawnFirst(pages_[i].tree, own);
-    addDrawnBeside(pages_[i].tree, own);
+    std::vector<const VNKPageTree*> others;
+    if (i > 0) others.push_back(&pages_[i - 1].tree);
+    if (i + 1 < pages_.size()) others.push_back(&pages_[i + 1].tree);
+    if (i == 0 && before) others.push_back(&*before);
+    fixed.push_back(vnkPageFindFixed(pages_[i].page, pages_[i].tree, others));
   }
   if (before && !pages_.empty()) findLineBefore(*before);
   for (std::size_t i = 0; i < pages_.size(); ++i) {
     if (fixed[i].empty()) continue;
-    feetTop_ = std::max(feetTop_, findFeetTop(pages_[i].tree, fixed[i]));
+    feetTop_ = std::max(feetTop_, vnkTreeFindFeetTop(pages_[i].tree, fixed[i]));
     pages_[i].tree = vnkPageMakeTree(pages_[i].page, fixed[i]);
   }
 }
 
 // The page before is full, too.
 void VNKPageStrip::findLineBefore(const VNKPageTree& before) {
-  const std::unordered_set<const DKVisual*> fixed = findFixed(before, pages_.front().tree);
+  const std::unordered_set<const DKVisual*> fixed = vnkTreeFindSame(before, pages_.front().tree);
   for (const VNKNode* text : vnkNodeGetTexts(*before.root))
     if (!fixed.contains(text->visuals.front()) && text->base < lineBefore_.base) lineBefore_ = {text->base, text->size};
 }

@@ -39,8 +39,6 @@ struct VNKStripLine {
   bool begins;  ///< a paragraph
 };
 
-/// Browsers give boxes their white. In other programs people also make it of blank lines.
-bool vnkDocIsFromBrowser(DKDoc* doc);
 /// Whether its pages may be known as a strip. A single one is when it shows where a browser cuts it.
 bool vnkDocHasStrip(DKDoc* doc);
 

@@ -11,6 +11,7 @@
 #include "corvan2/flow/state/flowstate.h"
 #include "corvan2/flow/state/knownstories.h"
 #include "corvan2/flow/state/pagekinds.h"
+#include "corvan2/flow/tree/fixedplaces.h"
 #include "corvan2/flow/tree/moveobjects.h"
 #include "corvan2/flow/tree/treemoves.h"
 #include "corvan2/page/tree/nodeslike.h"
@@ -344,6 +345,22 @@ static bool isInLevelColumns(const VNKNode& text) {
          std::ranges::all_of(column->up->kids, isLevel);
 }
 
+// Without the foot of the page, unless that is what somebody edits, or has made room before. Where other pages tell
+// more, they are asked later.
+VNKPageTree VNKTreeFlow::readPage(std::uint32_t galley) const {
+  DKPage* page = story_.galleys[galley].page;
+  if (vnkDocHasStrip(page->doc)) return vnkPageMakeTree(page);
+  VNKPageTree tree = vnkPageReadAlone(page).tree;
+  const auto isFixed = [&](const VNKFlowMark& line) {
+    return line.galley == galley && line.text && !tree.Find(line.text);
+  };
+  const auto hasMoved = [&tree](const VNKTreeSteps::Thing& thing) { return !tree.Find(thing.visual); };
+  const std::vector<VNKTreeSteps::Step>& steps = story_.flow->steps->steps;
+  const bool whole =
+      std::ranges::any_of(before_, isFixed) || (!steps.empty() && std::ranges::any_of(steps.back().things, hasMoved));
+  return whole ? vnkPageMakeTree(page) : std::move(tree);
+}
+
 bool VNKTreeFlow::Show(int& error) {
   if (!flows_ || !story_.flow || (story_.row && (story_.row->more != 0 || story_.row->goes))) return leave();
   pictures_.Carry();
@@ -356,7 +373,7 @@ bool VNKTreeFlow::Show(int& error) {
   if (!story_.flow->steps) story_.flow->steps = std::make_shared<VNKTreeSteps>();
   const std::optional<std::uint32_t> grown = findGrown(now);
   if (!grown) return leave();
-  const VNKPageTree tree = vnkPageMakeTree(story_.galleys[*grown].page);
+  const VNKPageTree tree = readPage(*grown);
   const std::optional<Change> change = findChange(tree, *grown, now);
   if (!change) return leave();
   VNKStripFlow pages = flowOnPages(*change, now);
@@ -371,7 +388,10 @@ bool VNKTreeFlow::Show(int& error) {
   // Its own page goes back in exact steps.
   const VNKPageTree& own = pages.HasTree() ? pages.tree() : tree;
   if (!vnkDocIsFromBrowser(story_.galleys[*grown].page->doc) && isInLevelColumns(*change->text)) return leave();
-  const std::optional<Layout> layout = lay(own, *change, found ? std::optional(pages.foot()) : std::nullopt);
+  std::optional<Layout> layout = lay(own, *change, found ? std::optional(pages.foot()) : std::nullopt);
+  std::optional<VNKPageTree> whole;  // the foot of an only page makes room when nothing else does
+  if (!layout && !pages.HasTree() && change->by > 0)
+    layout = lay(whole.emplace(vnkPageMakeTree(story_.galleys[*grown].page)), *change, {});
   const bool comesBack = !found && change->by < 0 && pages.GoesOn(change->text->visuals.front());  // what follows it
   if (!layout || (comesBack && !layout->isBack)) {
     story_.flow->steps->steps.clear();

@@ -45,6 +45,7 @@ class VNKTreeFlow {
   bool leave();
   bool isUnchanged(const std::vector<VNKFlowMark>& now) const;
   std::optional<std::uint32_t> findGrown(const std::vector<VNKFlowMark>& now) const;
+  VNKPageTree readPage(std::uint32_t galley) const;
   std::optional<Change> findChange(const VNKPageTree& tree, std::uint32_t grown,
                                    const std::vector<VNKFlowMark>& all) const;
   std::optional<std::size_t> findBegun(const std::vector<VNKFlowMark>& now, const std::vector<VNKFlowMark>& own,

@@ -147,7 +147,8 @@ VNKTreeMoves::VNKTreeMoves(const VNKPageTree& tree, std::optional<double> cut) :
   foot_ = cut ? *cut : std::max(std::min(paper.bottom + margin, all.bottom), paper.bottom);
   for (const Rect& fixed : tree.fixed)
     if (any && fixed.bottom < all.bottom && fixed.top < paper.bottom + kFeet * paper.height())
-      foot_ = std::max(foot_, fixed.top);
+      feet_ = std::max(feet_, fixed.top);
+  foot_ = std::max(foot_, feet_);
 }
 
 void VNKTreeMoves::Shift(const VNKNode& node, double down) {
@@ -355,10 +356,14 @@ void VNKTreeMoves::Grow(const VNKNode& from, double by) {
 
 bool VNKTreeMoves::Fits(double feet) const {
   const double foot = std::min(foot_, std::max(tree_->root->box.bottom + kLeastMargin, feet));
-  return cut_ || std::ranges::all_of(down_, [this, foot](const auto& each) {
-           const auto& [node, down] = each;
-           return down <= 0 || boxOf(*node).bottom > std::min(foot, node->box.bottom) - kSame;
-         });
+  const auto hasRoom = [this, foot](const auto& each) {
+    const auto& [node, down] = each;
+    return down <= 0 || boxOf(*node).bottom > std::min(foot, node->box.bottom) - kSame;
+  };
+  const auto endsAboveFeet = [this](const auto& each) {
+    return boxOf(*each.first).bottom > std::min(feet_, each.first->box.bottom) - kSame;
+  };
+  return cut_ || (std::ranges::all_of(down_, hasRoom) && std::ranges::all_of(longer_, endsAboveFeet));
 }
 
 // Where it is when all has moved.

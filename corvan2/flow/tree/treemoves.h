@@ -108,7 +108,8 @@ class VNKTreeMoves {
 
   const VNKPageTree* tree_;
   std::optional<double> cut_, part_;
-  double foot_;  ///< of what a page may hold
+  double foot_;              ///< of what a page may hold
+  double feet_ = -HUGE_VAL;  ///< the upper end of what has its place there
   bool takesWhite_ = false, squeezes_ = false;
   std::unordered_map<const VNKNode*, double> down_;
   std::unordered_map<const VNKNode*, std::vector<Longer>> longer_;

@@ -340,3 +340,18 @@ TEST(TreeFlow, TheCurveOfAChartKeepsItsShape) {
   while (!isCurve(curve)) curve = curve->next;
   EXPECT_NEAR(dkPathGetBounds(static_cast<const DKPathObject*>(curve)->path).height(), 100, 0.1);
 }
+
+// Nothing tells that but its own looks, and no more white is above it than between other things.
+TEST(TreeFlow, TheFootOfAnOnlyPageStaysWhereTextGetsShorter) {
+  std::string content = "BT /F 9 Tf ";
+  for (int line = 0; line < 60; ++line)
+    content += "1 0 0 1 60 " + std::to_string(760 - 12 * line) + " Tm (" + std::to_string(100 + line) +
+               " goes on with words that are as long as those of all others here, to its end) Tj ";
+  const EditedPage edited(letterPage(content +
+                                     "ET 0 0 .6 rg 60 20 400 14 re f 1 g BT /F 7 Tf 1 0 0 1 64 25 Tm (74) Tj "
+                                     "1 0 0 1 90 25 Tm (Income Fund) Tj 1 0 0 1 400 25 Tm (funds.example) Tj ET"));
+  const std::string foot = placeOf(edited.page(), u"Income"), above = placeOf(edited.page(), u"158");
+  Typed(edited, u" 130 goes on with words that are as long as those of all others here, to its end").Delete(81);
+  EXPECT_NE(placeOf(edited.page(), u"158"), above);
+  EXPECT_EQ(placeOf(edited.page(), u"Income"), foot);
+}

@@ -1,0 +1,166 @@
+#include "corvan2/flow/tree/fixedplaces.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/readpage.h"
+#include "corvan2/page/tree/nodeslike.h"
+#include "dkd/document/dkdoc.h"
+#include "dkd/document/dkpage.h"
+#include "global/ichartype.h"
+#include "global/vnkutils.h"
+
+namespace {
+
+constexpr double kSame = 1.5;  // points
+
+bool isNear(double a, double b) {
+  return std::fabs(a - b) < kSame;
+}
+
+// Running heads that other pages don't have at the same place, such as those of left and right pages. Browsers print
+// none.
+void addRunning(DKPage* page, std::unordered_set<const DKVisual*>& fixed) {
+  const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
+  std::unordered_set<const DKVisual*> others;
+  for (const bool running : {false, true})
+    for (const VNKLine& line : read->lines) {
+      if (line.running != running) continue;
+      for (const std::uint32_t word : line.words) {
+        const DKVisual* text = read->words[word].text;
+        if (!running)
+          others.insert(text);
+        else if (!others.contains(text))
+          fixed.insert(text);
+      }
+    }
+}
+
+// What is drawn beside a head or foot belongs to it, such as a bar that changes sides with the number of the page, and
+// so does its ground.
+void addDrawnBeside(const VNKPageTree& page, std::unordered_set<const DKVisual*>& fixed) {
+  double first = -HUGE_VAL, last = HUGE_VAL;  // of the text
+  std::vector<const VNKNode*> heads;
+  for (const VNKNode* text : vnkNodeGetTexts(*page.root))
+    if (fixed.contains(text->visuals.front()))
+      heads.push_back(text);
+    else
+      first = std::max(first, text->box.top), last = std::min(last, text->box.bottom);
+  const auto isBeside = [](const VNKNode& drawn, const VNKNode* head) {
+    return drawn.box.bottom < head->box.top && drawn.box.top > head->box.bottom;
+  };
+  const auto isHead = [&fixed](const VNKNode* text) { return fixed.contains(text->visuals.front()); };
+  vnkNodeForEach(*page.root, [&](const VNKNode& node) {
+    if (node.kind == VNKNodeKind::Card && node.up && node.HasText() &&
+        std::ranges::all_of(vnkNodeGetTexts(node), isHead))
+      return vnkNodeForEach(node,
+                            [&fixed](const VNKNode& each) { fixed.insert(each.visuals.begin(), each.visuals.end()); });
+    if (node.kind == VNKNodeKind::Drawn && (node.box.bottom > first || node.box.top < last) &&
+        std::ranges::any_of(heads, [&](const VNKNode* head) { return isBeside(node, head); }))
+      fixed.insert(node.visuals.begin(), node.visuals.end());
+  });
+}
+
+// Word processors draw the head and the foot of a page before its text. Then what was drawn first and yet stands below
+// all else is its foot, though no other page may have the same.
+void addFeetDrawnFirst(const VNKPageTree& page, std::unordered_set<const DKVisual*>& fixed) {
+  constexpr std::size_t kMost = 3;  // more are a page that is drawn upwards
+  std::vector<const VNKNode*> texts = vnkNodeGetTexts(*page.root);
+  std::ranges::sort(texts, {}, &VNKNode::first);
+  double foot = HUGE_VAL;  // of what is drawn later
+  std::size_t feet = 0;
+  for (std::size_t i = texts.size(); i-- > 0;) {
+    feet = texts[i]->box.top < foot ? feet + 1 : 0;
+    foot = std::min(foot, texts[i]->box.bottom);
+  }
+  if (feet > kMost || feet == texts.size()) return;
+  for (std::size_t i = 0; i < feet; ++i) fixed.insert(texts[i]->visuals.begin(), texts[i]->visuals.end());
+}
+
+}  // namespace
+
+bool vnkDocIsFromBrowser(DKDoc* doc) {
+  return istristr(dkDocGetInfo(doc, "Producer"), u"skia") != istr::npos;
+}
+
+bool vnkTextIsOnBothPages(const VNKNode& text, const VNKNode& other) {
+  const auto readWords = [](const VNKNode& node) {
+    istr letters = vnkTextGetLetters(node);
+    std::erase_if(letters, [](ichar letter) { return vnkIsDigit(letter); });
+    return letters;
+  };
+  return other.kind == VNKNodeKind::Text && isNear(other.box.top, text.box.top) &&
+         isNear(other.box.bottom, text.box.bottom) && std::fabs(other.size - text.size) < 0.1 &&
+         readWords(text) == readWords(other);
+}
+
+std::unordered_set<const DKVisual*> vnkTreeFindSame(const VNKPageTree& page, const VNKPageTree& other) {
+  constexpr double kHigh = 0.5, kOuter = 0.2;  // of the paper; higher grounds are cut by each page
+  constexpr double kNear = 6;                  // points; a rule below a title belongs to that
+  std::unordered_set<const DKVisual*> fixed;
+  std::vector<const VNKNode*> others;
+  vnkNodeForEach(*other.root, [&others](const VNKNode& node) {
+    if (!node.visuals.empty()) others.push_back(&node);
+  });
+  const Rect& paper = page.root->box;
+  const auto isSame = [&](const VNKNode& node, const VNKNode* each) {
+    if (node.kind == VNKNodeKind::Text) return vnkTextIsOnBothPages(node, *each);
+    return each->kind == node.kind && isNear(each->box.top, node.box.top) &&
+           isNear(each->box.bottom, node.box.bottom) && isNear(each->box.left, node.box.left) &&
+           isNear(each->box.right, node.box.right);
+  };
+  std::vector<const VNKNode*> same;
+  double first = -HUGE_VAL, last = HUGE_VAL;  // of what only this page has
+  vnkNodeForEach(*page.root, [&](const VNKNode& node) {
+    if (node.visuals.empty()) return;
+    const bool high = node.kind != VNKNodeKind::Text && !node.table && node.box.height() > kHigh * paper.height();
+    if (high && node.box.bottom > paper.bottom + kSame) return;
+    if (std::ranges::any_of(others, [&](const VNKNode* each) { return isSame(node, each); }))
+      same.push_back(&node);
+    else if (!high)
+      first = std::max(first, node.box.top), last = std::min(last, node.box.bottom);
+  });
+  // Lines and figures of tables may stand at one place by chance.
+  const auto isApart = [&](const VNKNode* node) {
+    return node->box.height() > kHigh * paper.height() ||
+           (node->box.bottom > first + kNear && node->box.bottom > paper.top - kOuter * paper.height()) ||
+           (node->box.top < last - kNear && node->box.top < paper.bottom + kOuter * paper.height());
+  };
+  for (auto rest = same.end(); (rest = std::ranges::partition(same, isApart).begin()) != same.end();) {
+    for (auto own = rest; own != same.end(); ++own)
+      first = std::max(first, (*own)->box.top), last = std::min(last, (*own)->box.bottom);
+    same.erase(rest, same.end());
+  }
+  for (const VNKNode* node : same) fixed.insert(node->visuals.begin(), node->visuals.end());
+  return fixed;
+}
+
+double vnkTreeFindFeetTop(const VNKPageTree& tree, const std::unordered_set<const DKVisual*>& fixed) {
+  double top = -HUGE_VAL;
+  for (const VNKNode* text : vnkNodeGetTexts(*tree.root))
+    if (text->box.top < rectCentre(tree.root->box).y && fixed.contains(text->visuals.front()))
+      top = std::max(top, text->box.top);
+  return top;
+}
+
+std::unordered_set<const DKVisual*> vnkPageFindFixed(DKPage* page, const VNKPageTree& tree,
+                                                     std::span<const VNKPageTree* const> others) {
+  std::unordered_set<const DKVisual*> fixed;
+  for (const VNKPageTree* other : others) fixed.merge(vnkTreeFindSame(tree, *other));
+  if (vnkDocIsFromBrowser(page->doc)) return fixed;
+  addRunning(page, fixed);
+  addFeetDrawnFirst(tree, fixed);
+  addDrawnBeside(tree, fixed);
+  return fixed;
+}
+
+VNKLonePage vnkPageReadAlone(DKPage* page) {
+  VNKLonePage alone{vnkPageMakeTree(page), -HUGE_VAL};
+  const std::unordered_set<const DKVisual*> fixed = vnkPageFindFixed(page, alone.tree, {});
+  if (fixed.empty()) return alone;
+  alone.feetTop = vnkTreeFindFeetTop(alone.tree, fixed);
+  alone.tree = vnkPageMakeTree(page, fixed);
+  return alone;
+}

@@ -1,0 +1,31 @@
+// What has its place on the paper, whatever the text does: heads, feet, and what lies behind all of it.
+#pragma once
+
+#include <span>
+#include <unordered_set>
+
+#include "corvan2/page/tree/pagetree.h"
+
+struct DKDoc;
+struct DKPage;
+
+/// Browsers give boxes their white, and print no heads and feet. In other programs people also make white of blank
+/// lines.
+bool vnkDocIsFromBrowser(DKDoc* doc);
+
+/// Whether a text says the same on two pages, at one place. Numbers may differ.
+bool vnkTextIsOnBothPages(const VNKNode& text, const VNKNode& other);
+/// What stands at one place on two pages: heads, feet, and what lies behind all text.
+std::unordered_set<const DKVisual*> vnkTreeFindSame(const VNKPageTree& page, const VNKPageTree& other);
+/// The same by all that tells it. `others`: the pages before and behind it.
+std::unordered_set<const DKVisual*> vnkPageFindFixed(DKPage* page, const VNKPageTree& tree,
+                                                     std::span<const VNKPageTree* const> others);
+/// How high what stands at the foot of a page reaches.
+double vnkTreeFindFeetTop(const VNKPageTree& tree, const std::unordered_set<const DKVisual*>& fixed);
+
+/// The tree of a page by itself, without that.
+struct VNKLonePage {
+  VNKPageTree tree;
+  double feetTop;
+};
+VNKLonePage vnkPageReadAlone(DKPage* page);
