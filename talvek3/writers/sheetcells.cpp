@@ -58,11 +58,11 @@ SheetPlace placeOf(const std::vector<DItem>& items, const std::vector<CharStyle>
     const ParaInfo* para = std::get_if<ParaInfo>(&item.what);
     if (!para || para->runs.empty()) continue;
     if (place.line > 0) {
-      place.box = rectUnion(place.box, item.box);
+      place.box = place.text = rectUnion(place.text, item.box);
       continue;
     }
     const double size = styles[static_cast<std::size_t>(para->runs.front().style)].size;
-    place = {item.page, item.column.number, item.box, item.turn, std::min(size, item.box.height())};
+    place = {item.page, item.column.number, item.box, item.box, item.turn, std::min(size, item.box.height())};
   }
   return place;
 }

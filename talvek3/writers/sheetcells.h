@@ -11,7 +11,8 @@
 /// Where the text of a cell stands on its page.
 struct SheetPlace {
   int page = 0, column = 0;  ///< of running text
-  Rect box = {};
+  Rect box = {};             ///< of the cell, where its table tells that; else of the text
+  Rect text = {};
   double turn = 0, line = 0;  ///< how high its first line is
 };
 

@@ -25,22 +25,18 @@ void makeRoom(std::vector<SheetCell>& cells, int at, int SheetCell::*place, int 
   }
 }
 
-// Heads and sums are short, labels of forms needn't be.
+// Heads and sums are short, labels of forms needn't be. Titles of several lines are bold.
 bool isWordy(const SheetCell& text) {
-  constexpr std::ptrdiff_t kMostBlanks = 20;
-  return std::ranges::count(text.text, u' ') >= kMostBlanks;
+  constexpr std::ptrdiff_t kMostBlanks = 20, kMostWrapped = 8;
+  constexpr double kOneLine = 1.8;
+  const bool wraps = !text.bold && text.place.text.height() > kOneLine * text.place.line;
+  return std::ranges::count(text.text, u' ') >= (wraps ? kMostWrapped : kMostBlanks);
 }
-
-struct Distance {
-  double lines;  ///< 0 on those of the table
-  double aside;  ///< points
-  auto operator<=>(const Distance&) const = default;
-};
 
 // A table on one of its pages, and what stands near it there.
 class NearTable {
  public:
-  NearTable(SheetTable& table, int page) : table_(table), page_(page) {
+  NearTable(SheetTable& table, int page, const std::vector<Rect>& prose) : table_(table), page_(page), prose_(prose) {
     rows_.assign(static_cast<std::size_t>(table.rows), kNothing);
     columns_.assign(table.columns.size(), kNothing);
     for (const SheetCell& cell : table.cells) {
@@ -55,17 +51,24 @@ class NearTable {
     own_ = down_;
   }
 
-  // How far above or below the table a text stands; nothing where that is too far.
-  std::optional<Distance> FindDistance(const SheetCell& text) const {
+  // How many lines a text stands from the table, 0 between its rows and columns; nothing where it doesn't belong there.
+  // `others`: all that are in no table.
+  std::optional<double> FindDistance(const SheetCell& text, const std::vector<SheetCell>& others) const {
     constexpr double kFarAbove = 3.5, kFarBelow = 1.5;  // lines
+    constexpr double kBeside = 0.5, kWide = 20;         // as far as a head is at most; lines for one more
     const Rect& box = text.place.box;
     const double line = text.place.line;
     if (text.place.column != column_ || !(down_.from < down_.to)) return std::nullopt;
-    if (down_.Has(middleOf(text))) return Distance{0, std::max({box.left - across_.to, across_.from - box.right, 0.0})};
+    if (down_.Has(middleOf(text))) {
+      const double aside = std::max({box.left - across_.to, across_.from - box.right, 0.0});
+      if (aside == 0) return 0;
+      return standsInRows(text, others) ? std::optional(kBeside + aside / line / kWide) : std::nullopt;
+    }
     if (isWordy(text) || box.left > across_.to || box.right < across_.from) return std::nullopt;
     const bool above = middleOf(text) > down_.to;
     const double distance = std::max((above ? box.bottom - down_.to : down_.from - box.top) / line, 0.0);
-    return distance < (above ? kFarAbove : kFarBelow) ? std::optional(Distance{distance, 0}) : std::nullopt;
+    return distance < (above ? kFarAbove : kFarBelow) && !isNearerToProse(text, distance) ? std::optional(distance)
+                                                                                          : std::nullopt;
   }
 
   void Take(SheetCell text) {
@@ -87,7 +90,33 @@ class NearTable {
 
  private:
   static constexpr Span kNothing{HUGE_VAL, -HUGE_VAL};
-  static double middleOf(const SheetCell& text) { return text.place.box.top - text.place.line / 2; }
+  static double middleOf(const SheetCell& text) { return text.place.text.top - text.place.line / 2; }
+
+  // Whether what stands below and above a text beside the table is on the lines of its rows, as labels are. Other texts
+  // have lines of their own.
+  bool standsInRows(const SheetCell& text, const std::vector<SheetCell>& others) const {
+    std::ptrdiff_t all = 0, level = 0;
+    for (const SheetCell& other : others) {
+      if (!rectOverlapX(other.place.box, text.place.box) || !own_.Has(middleOf(other))) continue;
+      ++all;
+      level += std::ranges::any_of(table_.cells, [&](const SheetCell& cell) {
+        const double near = std::min(cell.place.line, other.place.line) / 3;
+        return cell.place.page == page_ && !cell.text.empty() &&
+               (std::fabs(middleOf(cell) - middleOf(other)) < near ||
+                std::fabs(cell.place.text.bottom - other.place.text.bottom) < near);
+      });
+    }
+    return 3 * level >= 2 * all;
+  }
+
+  // Headings stand at what follows them, and short lines of a text at the others. `distance`: lines to the table.
+  bool isNearerToProse(const SheetCell& text, double distance) const {
+    const Rect& box = text.place.box;
+    return std::ranges::any_of(prose_, [&](const Rect& other) {
+      const double white = std::max(other.bottom - box.top, box.bottom - other.top);
+      return rectOverlapX(other, box) && white > -text.place.line && white < distance * text.place.line;
+    });
+  }
 
   int findRow(const SheetCell& text) {
     const double middle = middleOf(text);
@@ -158,7 +187,8 @@ class NearTable {
   }
 
   SheetTable& table_;
-  int page_;
+  const int page_;
+  const std::vector<Rect>& prose_;
   std::vector<Span> rows_, columns_;                           // what their texts cover
   Span across_ = kNothing, down_ = kNothing, own_ = kNothing;  // the last one without texts that came later
   int column_ = 0;
@@ -172,7 +202,7 @@ bool canBeNear(const SheetCell& text) {
 // Texts go to the nearest table, one after the other: the next one may stand at them.
 bool takeNearest(std::vector<NearTable>& tables, std::vector<SheetCell>& texts) {
   struct Near {
-    Distance distance;
+    double distance;
     std::size_t text;
     NearTable* table;
   };
@@ -180,7 +210,7 @@ bool takeNearest(std::vector<NearTable>& tables, std::vector<SheetCell>& texts) 
   for (std::size_t i = 0; i < texts.size(); ++i) {
     std::optional<Near> nearest;
     for (NearTable& table : tables)
-      if (const std::optional<Distance> distance = table.FindDistance(texts[i]);
+      if (const std::optional<double> distance = table.FindDistance(texts[i], texts);
           distance && (!nearest || *distance < nearest->distance))
         nearest = {*distance, i, &table};
     if (nearest) near.push_back(*nearest);
@@ -188,10 +218,10 @@ bool takeNearest(std::vector<NearTable>& tables, std::vector<SheetCell>& texts) 
   if (near.empty()) return false;
   // Those on its lines come all at once, others one by one.
   std::ranges::stable_sort(near, {}, &Near::distance);
-  const double most = near.front().distance.lines;
+  const double most = near.front().distance;
   std::vector<char> taken(texts.size());
   for (const Near& each : near) {
-    if (each.distance.lines > most) break;
+    if (each.distance > most) break;
     each.table->Take(texts[each.text]);
     taken[each.text] = 1;
   }
@@ -204,13 +234,16 @@ bool takeNearest(std::vector<NearTable>& tables, std::vector<SheetCell>& texts) 
 
 void sheetTakeNear(std::vector<SheetTable>& tables, SheetTable& rest) {
   std::map<int, std::vector<SheetCell>> pages;
+  std::map<int, std::vector<Rect>> prose;
   std::vector<SheetCell> others;
+  for (const SheetCell& cell : rest.cells)
+    if (isWordy(cell)) prose[cell.place.page].push_back(cell.place.box);
   for (SheetCell& cell : rest.cells) (canBeNear(cell) ? pages[cell.place.page] : others).push_back(std::move(cell));
   for (auto& [page, texts] : pages) {
     std::vector<NearTable> near;
     for (SheetTable& table : tables)
       if (std::ranges::any_of(table.cells, [page](const SheetCell& cell) { return cell.place.page == page; }))
-        near.emplace_back(table, page);
+        near.emplace_back(table, page, prose[page]);
     while (takeNearest(near, texts)) {
     }
     std::ranges::move(texts, std::back_inserter(others));

@@ -293,6 +293,39 @@ TEST(Sheets, TextsAtATableStandInItsRowsAndColumns) {
   EXPECT_EQ(sheetReadTables(content)[0].columns.size(), 2U) << "as other formats have it";
 }
 
+TEST(Sheets, TextsThatBelongToSomethingElseStayOutOfTables) {
+  const auto at = [](VNKTableCell cell, double top, double left, double right) {
+    cell.items[0].box = {top, left, top - 10, right};
+    return cell;
+  };
+  const auto tableAt = [&](double left) {
+    VNKContent content =
+        withTable({{at(cell(u"3"), 160, left, left + 10), at(cell(u"189.00"), 160, left + 50, left + 80)},
+                   {at(cell(u"1"), 146, left, left + 10), at(cell(u"24.50"), 146, left + 55, left + 80)}});
+    content.items[0].box = {162, left - 2, 134, left + 82};
+    return content;
+  };
+  VNKContent content = tableAt(200);
+  addText(content, u"Delivery", {122, 200, 112, 240});
+  addText(content,
+          u"All that we have in store leaves our house on the day on which you order it, and others a week later",
+          {110, 200, 80, 280});
+  for (const double top : {166, 153, 140}) addText(content, u"A note by the side", {top, 80, top - 10, 160});
+  EXPECT_EQ(sheetReadTables(content, true).at(0).cells.size(), 4U);
+
+  // The head of one table stands on the first line of the other.
+  content = tableAt(200);
+  content.items.push_back(tableAt(100).items[0]);
+  for (VNKTableCell& each : std::get<VNKTable>(content.items[1].what).rows[0]) each.items[0].box.top -= 28;
+  std::get<VNKTable>(content.items[1].what).rows.pop_back();
+  for (VNKTableCell& each : std::get<VNKTable>(content.items[1].what).rows[0]) each.items[0].box.bottom -= 28;
+  addText(content, u"Price", {146, 150, 136, 180});
+  const std::vector<SheetTable> tables = sheetReadTables(content, true);
+  ASSERT_EQ(tables.size(), 2U);
+  EXPECT_EQ(tables[0].cells.size(), 4U);
+  EXPECT_EQ(tables[1].cells[0].text, u"Price");
+}
+
 TEST(Sheets, MoreTextsAboveATableThanItHasColumnsKeepTheirOrder) {
   VNKContent content = withTable({{cell(u"Apples"), cell(u"3")}});
   for (VNKTableCell& each : std::get<VNKTable>(content.items[0].what).rows[0])
