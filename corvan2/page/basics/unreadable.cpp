@@ -76,9 +76,11 @@ std::set<const DKFont*> vnkPageFindUnreadableFonts(DKPage* page, bool signs) {
   };
   std::map<const DKFont*, Balance> balance;
   const DKGroup* root = dkPageGetContent(page)->root;
+  const DKSpokenTexts spoken = dkPageGetSpoken(page);
   for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
     if (each->kind != DKVisualKind::Text) continue;
     const auto* text = static_cast<const DKText*>(each);
+    if (spoken.contains(text)) continue;  // the document tells its letters
     auto& [sum, codes] = balance[text->font];
     dkTextForEachChar(text, [&](const DKPlacedChar& c) {
       const auto [known, fresh] = codes.try_emplace(c.code);

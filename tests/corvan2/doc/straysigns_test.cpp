@@ -58,6 +58,8 @@ TEST(StraySigns, AreReadByTheirLooks) {
 TEST(StraySigns, AreWhatTheFileSays) {
   EXPECT_EQ(readWith(u"□", "BT /F 10 Tf 10 80 Td (low) Tj /Span<</ActualText<FEFF0029>>>BDC /G 10 Tf <0001> Tj EMC ET"),
             u"low)");
+  EXPECT_EQ(readWith(u"□", "BT 10 80 Td /Span<</ActualText(25)>>BDC /G 10 Tf <00010001> Tj EMC ET"), u"25")
+      << "and no picture, though the font tells nothing";
 }
 
 // Word processors say so of the high ones in formulas.
