@@ -55,18 +55,21 @@ class NearTable {
   // `others`: all that are in no table.
   std::optional<double> FindDistance(const SheetCell& text, const std::vector<SheetCell>& others) const {
     constexpr double kFarAbove = 3.5, kFarBelow = 1.5;  // lines
-    constexpr double kBeside = 0.5, kWide = 20;         // as far as a head is at most; lines for one more
+    constexpr double kBeside = 2, kWide = 20;           // farther than most heads; lines for one more
+    constexpr double kTitle = 2;                        // times as far, for titles stand above
     const Rect& box = text.place.box;
     const double line = text.place.line;
     if (text.place.column != column_ || !(down_.from < down_.to)) return std::nullopt;
     if (down_.Has(middleOf(text))) {
       const double aside = std::max({box.left - across_.to, across_.from - box.right, 0.0});
       if (aside == 0) return 0;
-      return standsInRows(text, others) ? std::optional(kBeside + aside / line / kWide) : std::nullopt;
+      const std::ptrdiff_t rows = countRows(text, others);
+      return rows > 0 ? std::optional((rows > 1 ? 0 : kBeside) + aside / line / kWide) : std::nullopt;
     }
     if (isWordy(text) || box.left > across_.to || box.right < across_.from) return std::nullopt;
     const bool above = middleOf(text) > down_.to;
-    const double distance = std::max((above ? box.bottom - down_.to : down_.from - box.top) / line, 0.0);
+    const double white = std::max((above ? box.bottom - down_.to : down_.from - box.top) / line, 0.0);
+    const double distance = !above && text.bold && !text.number ? kTitle * white : white;
     return distance < (above ? kFarAbove : kFarBelow) && !isNearerToProse(text, distance) ? std::optional(distance)
                                                                                           : std::nullopt;
   }
@@ -92,9 +95,9 @@ class NearTable {
   static constexpr Span kNothing{HUGE_VAL, -HUGE_VAL};
   static double middleOf(const SheetCell& text) { return text.place.text.top - text.place.line / 2; }
 
-  // Whether what stands below and above a text beside the table is on the lines of its rows, as labels are. Other texts
-  // have lines of their own.
-  bool standsInRows(const SheetCell& text, const std::vector<SheetCell>& others) const {
+  // How many texts stand on the lines of rows where a text does beside the table, as labels do. 0 where most have lines
+  // of their own.
+  std::ptrdiff_t countRows(const SheetCell& text, const std::vector<SheetCell>& others) const {
     std::ptrdiff_t all = 0, level = 0;
     for (const SheetCell& other : others) {
       if (!rectOverlapX(other.place.box, text.place.box) || !own_.Has(middleOf(other))) continue;
@@ -106,7 +109,7 @@ class NearTable {
                 std::fabs(cell.place.text.bottom - other.place.text.bottom) < near);
       });
     }
-    return 3 * level >= 2 * all;
+    return 3 * level >= 2 * all ? level : 0;
   }
 
   // Headings stand at what follows them, and short lines of a text at the others. `distance`: lines to the table.
