@@ -326,6 +326,51 @@ TEST(Sheets, TextsThatBelongToSomethingElseStayOutOfTables) {
   EXPECT_EQ(tables[1].cells[0].text, u"Price");
 }
 
+// A table whose cells have texts from one place to another.
+static DItem tableAt(int page, double top, const std::vector<std::vector<std::pair<istr, std::pair<int, int>>>>& rows) {
+  std::vector<std::vector<VNKTableCell>> cells;
+  for (const auto& row : rows) {
+    cells.emplace_back();
+    for (const auto& [text, place] : row) {
+      cells.back().push_back(cell(text));
+      DItem& item = cells.back().back().items[0];
+      item.page = page;
+      item.box = {top, static_cast<double>(place.first), top - 10, static_cast<double>(place.second)};
+    }
+    top -= 14;
+  }
+  DItem item = withTable(std::move(cells)).items[0];
+  item.page = page;
+  return item;
+}
+
+TEST(Sheets, RowsBelowOthersShareTheirSheetAndItsColumns) {
+  const auto read = [](std::vector<DItem> items) {
+    VNKContent content = withTable({{}});
+    content.items = std::move(items);
+    std::string found;
+    for (const SheetTable& table : sheetReadTables(content, true)) {
+      for (const SheetCell& each : table.cells)
+        found += std::to_string(each.row) + "," + std::to_string(each.column) + " ";
+      found += "| ";
+    }
+    return found;
+  };
+  const DItem head = tableAt(0, 200, {{{u"Name", {50, 80}}, {u"Scores", {200, 240}}}});
+  EXPECT_EQ(read({head, tableAt(0, 180, {{{u"Ann", {50, 70}}, {u"6.5", {190, 205}}, {u"7", {230, 240}}}})}),
+            "0,0 0,1 1,0 1,1 1,2 | ")
+      << "a head in a frame of its own";
+  EXPECT_EQ(read({head, tableAt(0, 180, {{{u"Town", {50, 70}}, {u"Country", {200, 240}}}})}), "0,0 0,1 | 0,0 0,1 | ")
+      << "the head of another table";
+  const DItem bill =
+      tableAt(0, 200, {{{u"Item", {50, 80}}, {u"Price", {200, 240}}}, {{u"Tea", {50, 70}}, {u"3", {230, 240}}}});
+  EXPECT_EQ(
+      read({bill, tableAt(1, 700,
+                          {{{u"Item", {50, 80}}, {u"Price", {200, 240}}}, {{u"Cake", {50, 75}}, {u"4", {230, 240}}}})}),
+      "0,0 0,1 1,0 1,1 2,0 2,1 3,0 3,1 | ")
+      << "on the next page";
+}
+
 TEST(Sheets, MoreTextsAboveATableThanItHasColumnsKeepTheirOrder) {
   VNKContent content = withTable({{cell(u"Apples"), cell(u"3")}});
   for (VNKTableCell& each : std::get<VNKTable>(content.items[0].what).rows[0])
