@@ -4,13 +4,13 @@
 
 #include <algorithm>
 #include <array>
-#include <functional>
 #include <map>
 #include <set>
 #include <string_view>
 #include <utility>
 
 #include "dkd/document/dkdoc.h"
+#include "dkd/file/dkhiddenway.h"
 #include "dkd/file/dkscan.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/file/dkxrefrepair.h"
@@ -40,7 +40,8 @@ class Addition {
       const std::size_t begin = scanner_.position();
       if (!(accept("xref") ? readTable(begin) : readObject(begin))) return false;
     }
-    return !scanner_.forgave() && table_ == now_->xref.start && hasAllObjects() && !replacesUnused() &&
+    return !scanner_.forgave() && table_ == now_->xref.start && hasAllObjects() &&
+           !dkDocHidesWay(old_, [this](std::uint32_t number) { return isOther(number); }) &&
            !(hidesNewer() && leadsNowhere());
   }
 
@@ -214,7 +215,7 @@ class Addition {
 
   // Who looks for objects by himself may find some within the data and the strings of others.
   static bool hidesObject(std::string_view text) {
-    if (nextObject(text, 0) != text.npos) return true;
+    if (dkFindObject(text, 0) != text.npos) return true;
     for (std::size_t found = text.find("trailer"); found != text.npos; found = text.find("trailer", found + 1)) {
       const std::size_t next = text.find_first_not_of(" \t\r\n\f\0", found + 7);
       if (next != text.npos && text.substr(next).starts_with("<<")) return true;
@@ -222,76 +223,20 @@ class Addition {
     return false;
   }
 
-  // Where the next "12 0 obj" begins that ends behind this place.
-  static std::size_t nextObject(std::string_view text, std::size_t from) {
-    std::size_t at = 0;
-    const auto passBack = [&](const auto& is) {
-      const std::size_t end = at;
-      while (at > 0 && is(text[at - 1])) --at;
-      return at < end;
-    };
-    const auto isSpace = [](char c) { return static_cast<unsigned char>(c) <= ' '; };
-    const auto isDigit = [](char c) { return c >= '0' && c <= '9'; };
-    for (std::size_t found = text.find("obj", from); found != text.npos; found = text.find("obj", found + 1)) {
-      at = found;
-      passBack(isSpace);
-      if (passBack(isDigit) && passBack(isSpace) && passBack(isDigit)) return at;
-    }
-    return text.npos;
-  }
-
   // Programs that miss an object look for all of them by themselves, and take the last one of each number. In some
   // files that is another one than the table names: an addition must not make anybody miss anything then.
   bool hidesNewer() const {
     const auto* bytes = reinterpret_cast<const char*>(now_->source->Data(0, from_));
     const std::string_view text(bytes, bytes ? from_ : 0);
-    for (std::size_t at = nextObject(text, 0); at != text.npos; at = nextObject(text, text.find("obj", at) + 3)) {
-      std::uint64_t number = 0;
-      if (!DKScanner(text.substr(at, 20)).Unsigned(number) || number >= old_->xref.entries.size()) continue;
-      const DKXRefEntry* entry = &old_->xref.entries[number];
-      if (entry->kind == DKXRefEntry::InStream && entry->place < old_->xref.entries.size())
-        entry = &old_->xref.entries[entry->place];
-      if (entry->kind == DKXRefEntry::InFile && at > entry->place + now_->headerOffset &&
-          !isBlank(text.substr(entry->place + now_->headerOffset, at - entry->place - now_->headerOffset)))
-        return true;
-    }
+    for (std::size_t at = dkFindObject(text, 0); at != text.npos; at = dkFindObject(text, text.find("obj", at) + 3))
+      if (dkIsNewerTwin(old_, text, at)) return true;
     return false;
   }
   bool leadsNowhere() const {
     std::vector<DKObj> open{DKObj(now_->xref.trailer)};
     for (const auto& [number, place] : places_)
       open.push_back(DKObj::Ref(dkRefMake(number, static_cast<std::uint32_t>(place.generation))));
-    return !follow(now_, std::move(open), [this](DKRef ref) { return isThere(ref); });
-  }
-
-  // Others find a way to an object where this program found none, and now show the one that takes its place.
-  bool replacesUnused() const {
-    std::set<std::uint32_t> unused;
-    for (const auto& [number, place] : places_)
-      if (isUsed(number)) unused.insert(number);
-    if (unused.empty()) return false;
-    return follow(old_, {DKObj(old_->xref.trailer)}, [&unused](DKRef ref) {
-      unused.erase(dkRefNumber(ref));
-      return !unused.empty();
-    });
-  }
-
-  // Goes to all that some values lead to, while `goesOn` says so of each reference. Returns whether it always did.
-  static bool follow(DKDoc* doc, std::vector<DKObj> open, const std::function<bool(DKRef)>& goesOn) {
-    std::set<DKRef> seen;
-    while (!open.empty()) {
-      DKObj each = open.back();
-      open.pop_back();
-      if (each.type == DKType::Ref) {
-        if (!seen.insert(each.ref).second) continue;
-        if (!goesOn(each.ref)) return false;
-        each = dkDocGetObj(doc, each.ref);
-      }
-      if (each.type == DKType::Array) open.insert(open.end(), each.array->items, each.array->items + each.array->count);
-      if (const DKDict* dict = each.asDict())
-        for (const DKDictEntry& entry : *dict) open.push_back(entry.value);
-    }
-    return true;
+    return !dkDocFollow(now_, std::move(open), [this](DKRef ref) { return isThere(ref); });
   }
 
   bool isThere(DKRef ref) const {
@@ -388,7 +333,8 @@ class Addition {
     while (least > 0 && !isUsed(least - 1)) --least;
     if (!places_.empty()) least = std::max<std::int64_t>(least, places_.rbegin()->first + std::int64_t{1});
     if (!root || root->type != DKType::Ref || !isThere(root->ref) || !isAsBefore(DKN.Encrypt, find(DKN.Encrypt)) ||
-        !size || size->type != DKType::Int || size->integer < least ||
+        (find(DKN.Encrypt) && dkDictFind(old_->xref.trailer, DKN.ID) && !find(DKN.ID)) || !size ||
+        size->type != DKType::Int || size->integer < least ||
         size->integer > std::max(least, dkDictGetInt(old_->xref.trailer, DKN.Size)) + kMostUnused ||
         (previous ? !leadsTo(previous, table_) : old_->xref.forgave > 0) ||
         (beside && (tables_.empty() || !leadsTo(beside, tables_.back()))))
@@ -433,6 +379,11 @@ class Addition {
                ? entry.kind == DKXRefEntry::InStream && entry.place == place.container && entry.index == place.index
                : entry.kind == DKXRefEntry::InFile && entry.generation == place.generation &&
                      standsAt(place.begin, entry.place);
+  }
+  // Whether the number leads elsewhere than in the signed bytes.
+  bool isOther(std::uint32_t number) const {
+    return places_.contains(number) || (isUsed(number) && (number >= now_->xref.entries.size() ||
+                                                           now_->xref.entries[number].kind == DKXRefEntry::Free));
   }
   bool isAsBefore(std::uint32_t number) const {
     const DKXRefEntry& entry = now_->xref.entries[number];

@@ -209,10 +209,10 @@ bool DKScanner::number(DKObj& result) {
 bool DKScanner::reference(DKObj& number) {
   const unsigned char* start = at_;
   std::uint64_t generation;
-  if (number.integer <= 0xFFFFFFFF && at_ != end_ && dkIsSpace(*at_) && Unsigned(generation, 5) && SkipSpace() &&
-      *at_ == 'R' && (at_ + 1 == end_ || !dkIsRegular(at_[1]))) {
+  if (number.integer <= 0xFFFFFFFF && at_ != end_ && (dkIsSpace(*at_) || *at_ == '%') && Unsigned(generation, 5) &&
+      SkipSpace() && *at_ == 'R' && (at_ + 1 == end_ || !dkIsRegular(at_[1]))) {
     while (dkIsSpace(*start)) ++start;
-    forgave_ |= *start == '0' && isDigit(start[1]);
+    forgave_ |= (*start == '0' && isDigit(start[1])) || std::find(start, at_, '%') != at_;
     ++at_;
     const DKRef ref = dkRefMake(static_cast<std::uint32_t>(number.integer), static_cast<std::uint32_t>(generation));
     number = doc_ ? dkXRefNoteNamed(doc_, ref) : DKObj::Ref(ref);

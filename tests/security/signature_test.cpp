@@ -627,6 +627,43 @@ TEST_F(Signatures, NothingHangsOnWhoDrawsIt) {
     EXPECT_EQ(changedBy(rewritten(file, each.number, each.old, each.now, true), file), each.where) << each.now;
 }
 
+// What was signed can be written so that others read references there that this program passes over.
+TEST_F(Signatures, NothingNewIsFoundOnAHiddenWay) {
+  const struct {
+    const char *contents, *others;  // further objects
+    bool sound = false;
+  } cases[] = {
+      {"/Contents 4 0 R", "", true},
+      {"/Contents 4 0 R/PieceInfo(6 0)", "", true},
+      {"/Cont#65nts 6 0 R/Contents 4 0 R", ""},
+      {"/Contents 6 0 R/Contents 4 0 R/PieceInfo 6 0 R", ""},
+      {"/Contents 6%1\r0 R/Contents 4 0 R", ""},
+      {"/Contents 6.0 0 R/Contents 4 0 R", ""},
+      {"/Contents 4294967302 0 R/Contents 4 0 R", ""},
+      {"/Contents -4294967290 0 R/Contents 4 0 R", ""},
+      {"/Contents[4 0 R endobj 6 0 R]", ""},
+      {"/Contents 5 0 R/Contents 4 0 R", "5 0 obj\n[6 0 R]\nendobj\n"},
+      {"/Contents 4 0 R", "3 0 obj\n<</Contents 6 0 R>>\nendobj\n"},
+      {"/Contents[4 0 R 5 0 R]", "5 0 obj\n[6 0 R]\nendobj\n"},  // which the table lacks
+  };
+  for (const auto& each : cases) {
+    PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
+    pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]" + std::string(each.contents) + ">>");
+    std::string file = pdf.File();
+    const std::size_t table = file.rfind("\nxref") + 1;
+    file = file.substr(0, table) + each.others + file.substr(table, file.rfind("startxref") - table) + "startxref\n" +
+           std::to_string(table + std::string_view(each.others).size()) + "\n%%EOF\n";
+    const std::size_t length = file.size();
+    const std::string added = "6 0 obj\n<</Length 14>>\nstream\n0 0 99 99 re f\nendstream\nendobj\n";
+    char row[21];
+    std::snprintf(row, sizeof row, "%010zu 00000 n ", length);
+    file += added + "xref\n6 1\n" + row + "\ntrailer\n<</Size 7/Root 1 0 R/Prev " +
+            std::to_string(table + std::string_view(each.others).size()) + ">>\nstartxref\n" +
+            std::to_string(length + added.size()) + "\n%%EOF\n";
+    EXPECT_EQ(changedBy(file, file.substr(0, length)), each.sound ? "" : "trailer") << each.contents << each.others;
+  }
+}
+
 // Others may read a reference where this program finds none, and what is drawn last hides what lies below it.
 TEST_F(Signatures, OnlyWhatWasUsedIsReplacedAndNothingIsDrawnTwice) {
   PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
@@ -635,7 +672,7 @@ TEST_F(Signatures, OnlyWhatWasUsedIsReplacedAndNothingIsDrawnTwice) {
   pdf.Add("<</Subtype/Square/Contents(999)/F 4/Rect[10 40 90 56]>>");
   pdf.AddStream("", "0 0 9 9 re f");
   const std::string file = sign(pdf.File(), *anna_, {18, 100, 2, 190}, DKSignRoad::Append);
-  EXPECT_EQ(check(rewritten(file, 7, "9 9", "99 99", true))[0].reason, "changed later: trailer");
+  EXPECT_EQ(check(rewritten(file, 7, "9 9", "8 8", true))[0].reason, "changed later: Root/Pages/0/Contents");
   EXPECT_EQ(check(rewritten(file, 3, "[5 0 R 6 0 R", "[5 0 R 6 0 R 5 0 R", true))[0].reason,
             "changed later: Root/Pages/0/Annots");
 }

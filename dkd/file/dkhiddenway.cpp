@@ -1,0 +1,311 @@
+// All programs need two numbers and an R. So these are looked for in the bytes, whatever stands around and between
+// them, and then counted in the values that this program reads there.
+#include "dkd/file/dkhiddenway.h"
+
+#include <algorithm>
+#include <map>
+#include <set>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "dkd/document/dkdoc.h"
+#include "dkd/file/dkscan.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/file/dkxrefrepair.h"
+#include "dkd/object/dknames.h"
+#include "global/vnkchain.h"
+#include "global/vnkfile.h"
+
+namespace {
+
+using Wanted = std::function<bool(std::uint32_t)>;
+using Counts = std::map<std::uint32_t, int>;
+
+class Finder {
+ public:
+  Finder(std::string_view text, const Wanted& isWanted) : text_(text), isWanted_(isWanted) {}
+
+  /// Calls `visit` with the number of each possible reference, and where it ends.
+  template <class Visit>
+  void Run(const Visit& visit) {
+    for (std::size_t at = 0; at < text_.size(); ++at) {
+      const char c = text_[at];
+      if (isDigit(c)) {
+        at = readNumber(at);
+      } else if (c == 'R') {
+        for (const std::uint32_t number : number_) visit(number, at);
+        forget();
+      } else if (c == '\r' || c == '\n') {
+        endComment();
+      } else if (c == '%' && !inComment_) {
+        inComment_ = true;
+        numberBefore_ = number_;
+        generationBefore_ = generation_;
+      } else if (static_cast<unsigned char>(c) > ' ' && !isInNumber(c)) {
+        forget();
+      }
+      inToken_ = isDigit(c) || (inToken_ && isInNumber(c));
+    }
+  }
+
+ private:
+  // The wanted ones of the numbers that stand in one token, such as "30.0".
+  using Token = std::set<std::uint32_t>;
+
+  static bool isDigit(char c) { return c >= '0' && c <= '9'; }
+  static bool isInNumber(char c) { return c == '.' || c == '-' || c == '+'; }
+
+  // Numbers that are too large begin anew for some programs. Returns the place of the last digit.
+  std::size_t readNumber(std::size_t at) {
+    std::uint32_t value = 0;
+    const bool negative = at > 0 && text_[at - 1] == '-';
+    for (; at < text_.size() && isDigit(text_[at]); ++at)
+      value = value * 10 + static_cast<std::uint32_t>(text_[at] - '0');
+    if (!inToken_) number_ = std::exchange(generation_, {});
+    for (const std::uint32_t each : {value, negative ? 0 - value : value})
+      if (isWanted_(each)) generation_.insert(each);
+    return at - 1;
+  }
+
+  void forget() {
+    number_.clear();
+    generation_.clear();
+  }
+
+  // What looks like a comment may stand in a string, so both what it says and what stood before it can go on.
+  void endComment() {
+    if (!std::exchange(inComment_, false)) return;
+    number_.merge(numberBefore_);
+    generation_.merge(generationBefore_);
+  }
+
+  std::string_view text_;
+  const Wanted& isWanted_;
+  Token number_, generation_, numberBefore_, generationBefore_;
+  bool inToken_ = false, inComment_ = false;
+};
+
+// Adds how often a value names each object.
+void countIn(const DKObj& value, Counts& counts) {
+  std::vector<DKObj> open{value};
+  while (!open.empty()) {
+    const DKObj each = open.back();
+    open.pop_back();
+    if (each.type == DKType::Ref) ++counts[dkRefNumber(each.ref)];
+    if (const DKArray* array = each.asArray()) open.insert(open.end(), array->begin(), array->end());
+    if (const DKDict* dict = each.asDict())
+      for (const DKDictEntry& entry : *dict) open.push_back(entry.value);
+  }
+}
+
+bool hasMore(const Counts& possible, const Counts& read) {
+  return std::ranges::any_of(possible, [&read](const auto& each) {
+    const auto found = read.find(each.first);
+    return found == read.end() || found->second < each.second;
+  });
+}
+
+// Counts what the value names that comes next. Returns where others may see its end at the latest.
+std::size_t readValue(DKScanner& scanner, Counts& read) {
+  VNKChain scratch;
+  scanner.SetTarget(nullptr, scratch);
+  DKObj value;
+  if (scanner.Value(value)) countIn(value, read);
+  return scanner.forgave() ? scanner.size() : scanner.position();
+}
+
+// The tables of a file stand between its objects.
+void addTables(const DKDoc* doc, std::string_view text, std::map<std::size_t, std::uint32_t>& begins) {
+  std::set<std::size_t> seen;
+  std::size_t at = doc->xref.start + doc->headerOffset;
+  while (at < text.size() && seen.insert(at).second) {
+    DKScanner scanner(text.substr(at));
+    VNKChain scratch;
+    scanner.SetTarget(nullptr, scratch);
+    std::uint64_t number = 0;
+    DKObj trailer;
+    if (scanner.Accept("xref"))
+      scanner.Seek(std::min(text.find("trailer", at), text.size()) - at + std::string_view("trailer").size());
+    else if (!scanner.Unsigned(number) || !scanner.Unsigned(number) || !scanner.Accept("obj"))
+      break;
+    scanner.Value(trailer);
+    at = static_cast<std::size_t>(dkDictGetInt(trailer.asDict(), DKN.Prev)) + doc->headerOffset;
+  }
+  for (const std::size_t each : seen) begins.try_emplace(each, 0);
+}
+
+// Documents are attached to others, and have objects of their own.
+bool isData(DKDoc* doc, std::size_t begin, std::size_t at) {
+  DKObj value;
+  DKRef ref = 0;
+  return dkReadIndirect(doc, begin, false, value, ref) && value.asStream() &&
+         at < value.stream->offset + value.stream->length;
+}
+
+// The number of the object that begins there; 0 when it is none.
+std::uint32_t numberAt(std::string_view text, std::size_t begin) {
+  constexpr std::size_t kLongest = 20;
+  std::uint64_t number = 0;
+  const bool read = begin < text.size() && DKScanner(text.substr(begin, kLongest)).Unsigned(number, 9);
+  return read ? static_cast<std::uint32_t>(number) : 0;
+}
+
+class FileSearch {
+ public:
+  FileSearch(DKDoc* doc, const Wanted& isNew, const std::set<std::uint32_t>& reached)
+      : doc_(doc), isNew_(isNew), reached_(reached) {
+    const std::uint64_t size = doc->source->size();
+    const auto* bytes = reinterpret_cast<const char*>(doc->source->Data(0, size));
+    text_ = {bytes, bytes ? size : 0};
+    begins_ = {{0, 0}, {text_.size(), 0}};
+    const std::vector<DKXRefEntry>& entries = doc->xref.entries;
+    for (std::uint32_t i = 0; i < entries.size(); ++i)
+      if (entries[i].kind == DKXRefEntry::InFile) begins_[entries[i].place + doc->headerOffset] = i;
+    addTables(doc, text_, begins_);
+    for (std::size_t at = dkFindObject(text_, 0); at != text_.npos; at = dkFindObject(text_, text_.find("obj", at) + 3))
+      written_.insert(numberAt(text_, at));
+  }
+
+  /// Whether an object of that number is there, be it for this program or for others.
+  bool Has(std::uint32_t number) const {
+    const std::vector<DKXRefEntry>& entries = doc_->xref.entries;
+    return written_.contains(number) || (number < entries.size() && entries[number].kind == DKXRefEntry::InStream);
+  }
+
+  bool Run(const Wanted& isWanted) {
+    std::map<std::size_t, std::vector<Possible>> found;  // by the object that they follow
+    Finder(text_, isWanted).Run([&](std::uint32_t number, std::size_t at) {
+      found[std::prev(begins_.upper_bound(at))->first].push_back({number, at});
+    });
+    return std::ranges::any_of(found, [this](const auto& each) { return isHidden(each.first, each.second); });
+  }
+
+ private:
+  struct Possible {
+    std::uint32_t number;
+    std::size_t at;
+  };
+
+  bool isHidden(std::size_t begin, const std::vector<Possible>& found) {
+    const auto object = begins_.find(begin);
+    Counts possible, read;
+    const std::size_t end = object->second ? begin + readObject(begin, std::next(object)->first, read) : begin;
+    const bool isReached = reached_.contains(object->second);
+    std::size_t other = dkFindObject(text_, end), next = other;
+    for (const auto& [number, at] : found) {
+      for (; next < at; next = dkFindObject(text_, text_.find("obj", next) + 3)) other = next;
+      if (at < end)
+        possible[number] += isReached;
+      else if (other < at && isNew_(number) && isFoundByOthers(other) && !isData(doc_, begin, at))
+        return true;
+    }
+    return hasMore(possible, read);
+  }
+
+  // Returns the length of what others may take for the object.
+  std::size_t readObject(std::size_t begin, std::size_t end, Counts& read) const {
+    DKScanner scanner(text_.substr(begin, end - begin));
+    std::uint64_t number = 0, generation = 0;
+    if (!scanner.Unsigned(number) || !scanner.Unsigned(generation) || !scanner.Accept("obj")) return scanner.size();
+    const std::size_t behind = readValue(scanner, read);
+    return scanner.Accept("endobj") || scanner.Accept("stream") ? behind : scanner.size();
+  }
+
+  // For this program an object of that number lies elsewhere, or nowhere.
+  bool isFoundByOthers(std::size_t begin) const {
+    const std::uint32_t number = numberAt(text_, begin);
+    const std::vector<DKXRefEntry>& entries = doc_->xref.entries;
+    const bool isFree = number >= entries.size() || entries[number].kind == DKXRefEntry::Free;
+    return isFree ? reached_.contains(number) : dkIsNewerTwin(doc_, text_, begin);
+  }
+
+  DKDoc* doc_;
+  const Wanted& isNew_;
+  const std::set<std::uint32_t>& reached_;
+  std::string_view text_;
+  std::set<std::uint32_t> written_;
+  std::map<std::size_t, std::uint32_t> begins_;  // of objects, by their numbers, and of tables
+};
+
+bool isHiddenInStream(DKDoc* doc, std::uint32_t container, const Wanted& isWanted) {
+  const DKObj value = dkDocGetObj(doc, dkRefMake(container, 0));
+  DKStreamData data;
+  if (!value.asStream() || dkStreamDecode(value.stream, data) != 0) return false;
+  Counts possible, read;
+  Finder(data.bytes, isWanted).Run([&](std::uint32_t number, std::size_t) { ++possible[number]; });
+  if (possible.empty()) return false;
+  const auto first = static_cast<std::size_t>(std::max<std::int64_t>(0, dkDictGetInt(value.asDict(), DKN.First)));
+  DKScanner header(data.bytes), objects(data.bytes);
+  std::set<std::uint64_t> seen;
+  std::uint64_t number = 0, offset = 0;
+  while (header.position() < first && header.Unsigned(number) && header.Unsigned(offset)) {
+    objects.Seek(first + offset);
+    if (seen.insert(number).second) readValue(objects, read);
+  }
+  return hasMore(possible, read);
+}
+
+}  // namespace
+
+std::size_t dkFindObject(std::string_view text, std::size_t from) {
+  std::size_t at = 0;
+  const auto passBack = [&](const auto& is) {
+    const std::size_t end = at;
+    while (at > 0 && is(text[at - 1])) --at;
+    return at < end;
+  };
+  const auto isSpace = [](char c) { return static_cast<unsigned char>(c) <= ' '; };
+  const auto isDigit = [](char c) { return c >= '0' && c <= '9'; };
+  for (std::size_t found = text.find("obj", from); found != text.npos; found = text.find("obj", found + 1)) {
+    at = found;
+    passBack(isSpace);
+    if (passBack(isDigit) && passBack(isSpace) && passBack(isDigit)) return at;
+  }
+  return text.npos;
+}
+
+bool dkIsNewerTwin(const DKDoc* doc, std::string_view text, std::size_t begin) {
+  const std::vector<DKXRefEntry>& entries = doc->xref.entries;
+  const std::uint32_t number = numberAt(text, begin);
+  if (number >= entries.size()) return false;
+  const DKXRefEntry* entry = &entries[number];
+  if (entry->kind == DKXRefEntry::InStream && entry->place < entries.size()) entry = &entries[entry->place];
+  const std::size_t place = entry->place + doc->headerOffset;
+  return entry->kind == DKXRefEntry::InFile && begin > place &&
+         text.substr(place, begin - place).find_first_not_of(std::string_view("\0\t\n\f\r ", 6)) != text.npos;
+}
+
+bool dkDocFollow(DKDoc* doc, std::vector<DKObj> open, const std::function<bool(DKRef)>& goesOn) {
+  std::set<DKRef> seen;
+  while (!open.empty()) {
+    DKObj each = open.back();
+    open.pop_back();
+    if (each.type == DKType::Ref) {
+      if (!seen.insert(each.ref).second) continue;
+      if (!goesOn(each.ref)) return false;
+      each = dkDocGetObj(doc, each.ref);
+    }
+    if (each.type == DKType::Array) open.insert(open.end(), each.array->items, each.array->items + each.array->count);
+    if (const DKDict* dict = each.asDict())
+      for (const DKDictEntry& entry : *dict) open.push_back(entry.value);
+  }
+  return true;
+}
+
+bool dkDocHidesWay(DKDoc* doc, const Wanted& isNew) {
+  std::set<std::uint32_t> reached;
+  FileSearch search(doc, isNew, reached);  // where the table says, which is rebuilt when an object isn't there
+  dkDocFollow(doc, {DKObj(doc->xref.trailer)}, [&reached](DKRef ref) {
+    reached.insert(dkRefNumber(ref));
+    return true;
+  });
+  const Wanted isWanted = [&](std::uint32_t number) {
+    return isNew(number) || (!reached.contains(number) && search.Has(number));
+  };
+  std::set<std::uint32_t> containers;
+  for (const DKXRefEntry& entry : doc->xref.entries)
+    if (entry.kind == DKXRefEntry::InStream) containers.insert(static_cast<std::uint32_t>(entry.place));
+  return search.Run(isWanted) ||
+         std::ranges::any_of(containers, [&](std::uint32_t each) { return isHiddenInStream(doc, each, isWanted); });
+}
