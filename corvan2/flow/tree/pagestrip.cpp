@@ -22,8 +22,9 @@
 
 namespace {
 
-constexpr double kSame = 1.5;     // points
-constexpr double kMiddle = 0.35;  // ems from the baseline to the middle of a line with its leading
+constexpr double kSame = 1.5;      // points
+constexpr double kSameSize = 0.1;  // points
+constexpr double kMiddle = 0.35;   // ems from the baseline to the middle of a line with its leading
 
 bool isNear(double a, double b) {
   return std::fabs(a - b) < kSame;
@@ -519,7 +520,8 @@ std::optional<double> VNKPageStrip::findBoxGap(std::size_t last, std::size_t fir
 
 // Brings all to its place in the strip.
 void VNKPageStrip::joinPages() {
-  constexpr double kMargin = 50;  // points; what begins farther down stands in the middle of something
+  constexpr double kMargin = 50;    // points; what begins farther down stands in the middle of something
+  constexpr double kCutWhite = 20;  // points
   for (std::size_t i = 0; i < read_.size(); ++i) read_[i].from += top_, read_[i].to += top_;
   std::optional<std::size_t> last;
   std::size_t begin = 0;
@@ -545,7 +547,9 @@ void VNKPageStrip::joinPages() {
           // More white than the half of a line belongs to it: its box has that, or an empty paragraph.
           if (!own.gap && browser_) own.gap = findBoxGap(*last, *first);  // grounds of cells touch each other
           const bool blank = !browser_ && white > line_ / 2;
-          if (!own.gap) own.gap = blank ? spacing_ : browser_ && white > 2 * kSame ? 0 : findGap(*last, *first);
+          // The foot of a page may have cut white between two boxes: both parts of it are left.
+          const double rest = before.begin + height() - read_[*last].to, cut = rest < kCutWhite ? rest : 0;
+          if (!own.gap) own.gap = blank ? spacing_ : browser_ && white > 2 * kSame ? cut : findGap(*last, *first);
           own.begin = read_[*last].to + *own.gap;
           for (std::size_t i = begin; i < end; ++i)
             if (read_[i].kind != VNKStripKind::Ground && read_[i].from < white + kSame) read_[i].inset = read_[i].from;
@@ -562,6 +566,23 @@ void VNKPageStrip::joinPages() {
     }
     begin = end;
     if (lowest) last = lowest;
+  }
+}
+
+// A browser parts no row from the white above its text: where one begins a page with that, others like it do, too.
+void VNKPageStrip::findWhiteOfRows() {
+  const auto hasWhite = [this](const VNKStripThing& line, double white) {
+    return std::ranges::none_of(read_, [&](const VNKStripThing& each) {
+      return each.kind != VNKStripKind::Ground && each.from < line.from - kSame &&
+             each.to > line.from - white + kSame && each.left < line.right && each.right > line.left;
+    });
+  };
+  for (const VNKStripThing& head : std::vector(read_)) {
+    if (head.kind != VNKStripKind::Line || head.inset < kSame) continue;
+    for (VNKStripThing& each : read_)
+      if (each.kind == VNKStripKind::Line && each.inset == 0 && isNear(each.left, head.left) &&
+          std::fabs(each.size - head.size) < kSameSize && hasWhite(each, head.inset))
+        each.inset = head.inset;
   }
 }
 
@@ -623,7 +644,7 @@ bool VNKPageStrip::Learn() {
   findSpacing();
   joinPages();
   joinGrounds();
-  if (!browser_) findBlankLines();
+  browser_ ? findWhiteOfRows() : findBlankLines();
   for (int tries = 0; tries < kMostTries; ++tries) {
     vnkStripCut(read_, height(), habits_);
     const std::optional<std::size_t> wrong = findWrong();

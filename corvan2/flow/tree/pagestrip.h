@@ -99,6 +99,7 @@ class VNKPageStrip {
   void findBlankLines();
   bool hasHeadAgain() const;
   void joinPages();
+  void findWhiteOfRows();
   bool standsThere() const;
   std::optional<std::size_t> findWrong() const;
   bool explain(std::size_t wrong);

@@ -21,6 +21,19 @@ namespace {
 
 constexpr double kLeast = 0.02, kSame = 1.5;  // points
 
+// The outermost one around an object. Browsers make forms of what is see-through.
+DKGroup* findForm(const DKVisual* visual) {
+  DKGroup* form = dkVisGetFormGroup(visual);
+  while (form && dkVisGetFormGroup(form)) form = dkVisGetFormGroup(form);
+  return form;
+}
+
+bool isMoved(const VNKPageStrip& strip, std::size_t i) {
+  const VNKStripThing& thing = strip.things()[i];
+  const VNKStripItem& item = strip.items()[i];
+  return thing.page != item.page || std::fabs(thing.at - item.at) >= kLeast;
+}
+
 using Damage = std::function<void(DKPage* page, const Rect& area, bool annots)>;
 
 class Mover {
@@ -103,6 +116,16 @@ class Mover {
     });
   }
 
+  // With the forms around some of them, each only once.
+  std::vector<DKVisual*> asWholes(const std::vector<DKVisual*>& objects) {
+    std::vector<DKVisual*> wholes;
+    for (DKVisual* each : objects) {
+      DKGroup* form = findForm(each);
+      if (!form || forms_.insert(form).second) wholes.push_back(form ? form : each);
+    }
+    return wholes;
+  }
+
   void moveWhole(std::size_t i) {
     std::vector<DKVisual*> objects;
     for (DKVisual* each : item(i).pieces.empty() ? item(i).node->visuals : std::vector{item(i).pieces.front().visual})
@@ -111,10 +134,8 @@ class Mover {
     const double down = downOf(i);
     if (thing(i).page == item(i).page) {
       if (std::fabs(down) < kLeast) return;
-      for (DKVisual* each : objects) {
-        change(from, each, dkMatrixTranslation(0, -down));
-        result_.moved[each].y -= down;
-      }
+      for (DKVisual* each : asWholes(objects)) change(from, each, dkMatrixTranslation(0, -down));
+      for (const DKVisual* each : objects) result_.moved[each].y -= down;
       return;
     }
     DKPage* to = page(thing(i).page);
@@ -123,7 +144,8 @@ class Mover {
         copyTo(page(thing(i).page - 1), each, item(i).at - strip_.GetEnd(thing(i).page - 1));
     for (const DKVisual* each : objects) note(from, each);
     DKVisAway away;
-    if (dkVisMoveToPage(from, to, objects, dkMatrixTranslation(0, -down), nullptr, away)) return vnkErrorClear();
+    if (dkVisMoveToPage(from, to, asWholes(objects), dkMatrixTranslation(0, -down), nullptr, away))
+      return vnkErrorClear();
     for (const DKVisual* each : away.copies) note(to, each);
     result_.gone.insert(objects.begin(), objects.end());
     result_.reached.insert(to);
@@ -156,6 +178,7 @@ class Mover {
   void moveGround(std::size_t i) {
     const VNKStripThing& ground = thing(i);
     std::vector<VNKStripItem::Piece> pieces = item(i).pieces;
+    if (findForm(pieces.front().visual) && isMoved(strip_, i)) return moveWhole(i);
     const double top = strip_.top();
     const auto placeOn = [&](int number, const Rect& was) {
       const double foot = ground.right - ground.left < kVNKNodeThin ? top - strip_.GetEnd(number) : strip_.foot();
@@ -236,6 +259,7 @@ class Mover {
   const VNKPageStrip& strip_;
   const std::unordered_set<const DKVisual*>& own_;
   const Damage& damage_;
+  std::unordered_set<const DKGroup*> forms_;  ///< that have moved
   VNKStripMoved result_;
 };
 
@@ -257,16 +281,39 @@ static bool canMakePages(const VNKPageStrip& strip) {
   return known;
 }
 
-bool vnkStripCanMove(const VNKPageStrip& strip, const std::unordered_set<const DKVisual*>& own) {
-  if (!canMakePages(strip)) return false;
+// Whether all that is in forms goes with them, or none of it.
+static bool keepsForms(const VNKPageStrip& strip, const std::unordered_set<const DKVisual*>& own) {
+  struct Way {
+    int from, to;
+    double down;
+  };
+  std::unordered_map<const DKGroup*, Way> forms;
   for (std::size_t i = 0; i < strip.things().size(); ++i) {
     const VNKStripItem& item = strip.items()[i];
     const VNKStripThing& thing = strip.things()[i];
-    if (item.line || (thing.page == item.page && std::fabs(thing.at - item.at) < kLeast)) continue;
-    for (const DKVisual* each : item.node->visuals)
-      if (!own.contains(each) && dkVisGetFormGroup(each)) return false;  // it would have to go as a whole
+    if (item.line) continue;
+    const bool moves = isMoved(strip, i);
+    const Way way{item.page, thing.page, moves ? thing.at - item.at : 0};
+    const bool asHigh = item.pieces.empty() || thing.kind != VNKStripKind::Ground ||
+                        (item.pieces.size() == 1 && thing.last == thing.page &&
+                         std::fabs(thing.end - thing.at - item.pieces.front().box.height()) < kLeast);
+    for (const DKVisual* each : item.node->visuals) {
+      const DKGroup* form = own.contains(each) ? nullptr : findForm(each);
+      if (!form) continue;
+      const Way& first = forms.try_emplace(form, way).first->second;
+      if ((moves && !asHigh) || first.from != way.from || first.to != way.to ||
+          std::fabs(first.down - way.down) > kLeast)
+        return false;
+    }
   }
-  return true;
+  return std::ranges::none_of(own, [&forms](const DKVisual* each) {
+    const auto form = forms.find(findForm(each));
+    return form != forms.end() && (form->second.from != form->second.to || form->second.down != 0);
+  });
+}
+
+bool vnkStripCanMove(const VNKPageStrip& strip, const std::unordered_set<const DKVisual*>& own) {
+  return canMakePages(strip) && keepsForms(strip, own);
 }
 
 VNKStripMoved vnkStripMove(const VNKPageStrip& strip, const std::unordered_set<const DKVisual*>& own,

@@ -11,7 +11,9 @@
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/tree/drawnlists.h"
 #include "corvan2/page/tree/textpieces.h"
+#include "dkd/document/dkdoc.h"
 #include "dkd/document/dkpage.h"
+#include "global/vnkutils.h"
 
 namespace {
 
@@ -803,6 +805,10 @@ class Builder {
 };
 
 }  // namespace
+
+bool vnkDocIsFromBrowser(DKDoc* doc) {
+  return istristr(dkDocGetInfo(doc, "Producer"), u"skia") != istr::npos;
+}
 
 bool vnkPageIsSheet(const DKPage* page) {
   constexpr double kLeast = 250;  // points

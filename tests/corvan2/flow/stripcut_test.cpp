@@ -104,3 +104,21 @@ TEST(StripCut, ASinglePageOfABrowserGoesOnWhereThatCutsIt) {
   EXPECT_EQ(placeOf(edited.page(), u"150"), "");
   EXPECT_NE(placeOf(dkDocGetPage(edited.doc(), 1), u"150"), "");
 }
+
+// Browsers make a form of what is see-through, with all that is in it.
+TEST(StripCut, ASeeThroughButtonGoesToTheNextPageAsAWhole) {
+  PdfBuilder pdf = letterPage("q 28 56 539 758 re W n 0.9 g 28 40 539 774 re f 0 g " + textOf(0, 48) + "/B Do Q",
+                              std::string(kFonts) + "/XObject<</B 5 0 R>>");
+  pdf.AddStream(
+      std::string("/Type/XObject/Subtype/Form/BBox[0 0 595 842]/Group<</S/Transparency>>/Resources<<") + kFonts + ">>",
+      "0.5 0.7 1 rg 50 62 90 18 re f 0 g BT /F 10 Tf 60 67 Td (Press here) Tj ET");
+  EditedPage edited(pdf);
+  dkDocSetInfo(edited.doc(), "Producer", u"Skia/PDF m150");
+  Typed(edited, u"103 goes").Type(kSentence);
+  ASSERT_EQ(dkDocGetPageCount(edited.doc()), 2);
+  EXPECT_EQ(placeOf(edited.page(), u"Press"), "");
+  EXPECT_NE(placeOf(edited.page(1), u"Press"), "");
+  EXPECT_EQ(placeOf(edited.page(), u"147").substr(0, 2), "50");
+  edited.SaveAndReopen(false);
+  EXPECT_NE(placeOf(edited.page(1), u"Press"), "");
+}
