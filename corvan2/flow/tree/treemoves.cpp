@@ -49,9 +49,15 @@ double padOf(const VNKNode& card) {
   double top = contentOf(card).box.top;
   for (const auto& kid : contentOf(card).kids)
     if (top > card.box.top) top = kid->box.top;  // below a badge that sticks out
-  const Rect& content = contentOf(card).box;
-  const double above = std::min(card.box.top - top, kMost), below = content.bottom - card.box.bottom;
-  const double around = std::max(above, content.left - card.box.left);
+  double left = contentOf(card).box.left - card.box.left;
+  if (left < kSame && contentOf(card).kind == VNKNodeKind::Stack) {  // a bar may fill its head
+    left = HUGE_VAL;
+    for (const auto& kid : contentOf(card).kids)
+      if (kid->kind == VNKNodeKind::Text) left = std::min(left, kid->box.left - card.box.left);
+    if (left == HUGE_VAL) left = 0;
+  }
+  const double above = std::min(card.box.top - top, kMost), below = contentOf(card).box.bottom - card.box.bottom;
+  const double around = std::max(above, left);
   return below - around > kGivenWhite ? std::max(around, 0.0) : below;
 }
 

@@ -83,6 +83,16 @@ TEST(TreeFlow, AColumnMovesNothingInTheOneBesideIt) {
   EXPECT_EQ(placeOf(edited.page(), u"What stands"), below);
 }
 
+// The white around a text is that of the text, not of the bar above it.
+TEST(TreeFlow, ABoxWithABarAtItsHeadKeepsTheWhiteAtItsFoot) {
+  const EditedPage edited(letterPage("40 575 300 105 re S .8 g 41 650 298 29 re f 0 g " + lines(60, 660, {"News"}) +
+                                     lines(60, 620, {"There is a text in this box", "and white around it."}) +
+                                     lines(40, 530, {"Below the box"})));
+  const int below = std::stoi(placeOf(edited.page(), u"Below").substr(3));
+  Typed(edited, u"around it.").Type(u"\nOne more line");
+  EXPECT_EQ(std::stoi(placeOf(edited.page(), u"Below").substr(3)), below - 16);
+}
+
 // Its letters are much smaller than the title is high.
 TEST(TreeFlow, ASubtitleGoesDownWithItsTitle) {
   const EditedPage edited(letterPage("BT /F 90 Tf 40 500 Td (Big) Tj /F 9 Tf 0 -32 Td (Small Text) Tj ET"));
