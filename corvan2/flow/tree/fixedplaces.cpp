@@ -7,10 +7,8 @@
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/readpage.h"
 #include "corvan2/page/tree/nodeslike.h"
-#include "dkd/document/dkdoc.h"
 #include "dkd/document/dkpage.h"
 #include "global/ichartype.h"
-#include "global/vnkutils.h"
 
 namespace {
 
@@ -80,10 +78,6 @@ void addFeetDrawnFirst(const VNKPageTree& page, std::unordered_set<const DKVisua
 }
 
 }  // namespace
-
-bool vnkDocIsFromBrowser(DKDoc* doc) {
-  return istristr(dkDocGetInfo(doc, "Producer"), u"skia") != istr::npos;
-}
 
 bool vnkTextIsOnBothPages(const VNKNode& text, const VNKNode& other) {
   const auto readWords = [](const VNKNode& node) {

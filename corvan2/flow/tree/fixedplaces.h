@@ -6,12 +6,7 @@
 
 #include "corvan2/page/tree/pagetree.h"
 
-struct DKDoc;
 struct DKPage;
-
-/// Browsers give boxes their white, and print no heads and feet. In other programs people also make white of blank
-/// lines.
-bool vnkDocIsFromBrowser(DKDoc* doc);
 
 /// Whether a text says the same on two pages, at one place. Numbers may differ.
 bool vnkTextIsOnBothPages(const VNKNode& text, const VNKNode& other);

@@ -28,7 +28,8 @@ struct VNKPageTree {
 /// From the space in which people read a page to page space.
 DKMatrix vnkPageGetReadingTurn(const DKPage* page);
 bool vnkIsTurnedAlike(const DKMatrix& a, const DKMatrix& b);
-/// Browsers give boxes their white, and no text leaves its box. In other programs people also make white of blank lines.
+/// Browsers give boxes their white, let no text leave its box, and print no heads and feet. In other programs people also
+/// make white of blank lines.
 bool vnkDocIsFromBrowser(DKDoc* doc);
 /// Whether it is a sheet of paper. White tells other things on labels and tickets.
 bool vnkPageIsSheet(const DKPage* page);
