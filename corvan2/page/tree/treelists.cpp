@@ -316,6 +316,13 @@ VNKTreeList vnkRowGetList(const VNKNode& row) {
   std::erase_if(list.columns, [](const VNKTreeColumn& column) {
     return std::ranges::none_of(column.cells, [](const VNKTreeCell& cell) { return vnkTextSays(*cell.text); });
   });
+  // Dashes say that there is nothing, but before all words of a list they are its signs.
+  const auto isDash = [](const VNKTreeCell& cell) {
+    const istr letters = vnkTextGetLetters(*cell.text);
+    return letters == u"-" || letters == u"\u2013";
+  };
+  if (list.columns.size() > 1 && std::ranges::all_of(list.columns.front().cells, isDash))
+    list.columns.erase(list.columns.begin());
   return list;
 }
 

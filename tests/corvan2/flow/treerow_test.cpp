@@ -2,6 +2,7 @@
 #include "corvan2/flow/treerow.h"
 
 #include "corvan2/flow/newrows.h"
+#include "corvan2/flow/rowbelow.h"
 #include "corvan2/page/basics/rules.h"
 #include "tests/corvan2/flowingpages.h"
 
@@ -173,4 +174,32 @@ TEST(TreeRow, ComesAndGoesOnTurnedPages) {
   ASSERT_TRUE(cell);
   EXPECT_TRUE(rectHasPoint(cell->room, {595 - 464 - 3, 165})) << cell->room.left << ' ' << cell->room.bottom;
   EXPECT_TRUE(made.Holds(edited.page(), {595 - 464 - 3, 165}));
+}
+
+// Some programs write the dashes of a list last, each by itself. In a table they say that there is nothing.
+TEST(TreeRow, BeginsBehindTheDashOfItsList) {
+  std::string content = "BT /F 9 Tf ";
+  for (int y = 700; y > 620; y -= 18) content += at(80, y, "Do step " + std::to_string(y)) + at(60, y, "-");
+  const EditedPage edited(letterPage(content + at(60, 600, "All of them are ready.") + "ET"));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {82, 684}, made), 0);
+  ASSERT_EQ(made.cells.size(), 1U);
+  EXPECT_NEAR(made.cells.front().room.left, 80, 1);
+  EXPECT_EQ(std::ranges::count(vnkPageGetText(edited.page()).text, u'-'), 6);
+}
+
+// Contents of books have numbers in larger letters, which stand a little higher than the words behind them.
+TEST(TreeRow, ItsNumberLooksLikeThoseAboveIt) {
+  std::string content = "0 0 .3 rg 0 0 595 842 re f 1 g BT ";
+  for (int i = 1; i < 6; ++i) {
+    const int y = 700 - 13 * i;
+    content += "/F 9.5 Tf 1 0 0 1 60 " + std::to_string(y) + ".8 Tm (1." + std::to_string(i) + ") Tj /F 9 Tf " +
+               at(80, y, "Our history in " + std::to_string(i)) + at(280, y, std::to_string(10 + i));
+  }
+  const EditedPage edited(letterPage(content + "ET"));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {282, 637}, made), 0);
+  const std::optional<DKTLFormat> letters = vnkGetFormatAt(edited.page(), made.places.front());
+  ASSERT_TRUE(letters && letters->fill);
+  EXPECT_EQ(letters->script.value_or(0), 0);
 }
