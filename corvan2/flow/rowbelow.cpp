@@ -304,20 +304,29 @@ int vnkBeginNoteBelow(DKPage* page, const VNKOwnRow& row, DKTLSelection& caret) 
 
 std::optional<DKTLFormat> vnkGetFormatAt(DKPage* page, const VNKRowPlace& place) {
   std::optional<DKTLFormat> format;
+  double nearest = HUGE_VAL;  // numbers may stand a little higher than the words behind them
   forEachLine(page, [&](DKTLStory& story, const DKTLLine& line) {
-    if (!vnkIsSamePlace(line.y, place.base) || line.x >= place.right || line.x + line.width <= place.left) return;
+    const double off = std::fabs(line.y - place.base);
+    if (!vnkIsInRow(line.y, place.base, line.size) || off > nearest || line.x >= place.right ||
+        line.x + line.width <= place.left)
+      return;
+    nearest = off;
+    double words = line.x;  // behind the signs before them, which have looks of their own
+    for (std::uint32_t sign = line.first; sign < line.end && story.chars[sign].flags & DKTL_LABEL; ++sign)
+      words += dkTLCharGetWidth(story, line, sign);
+    const std::uint32_t others = DKTL_GAP | DKTL_BLANK | (place.right > words ? DKTL_LABEL : 0);
     std::uint32_t at = line.first;
-    // Signs before it have looks of their own.
     for (double x = line.x; at + 1 < line.end; ++at) {
       const double width = dkTLCharGetWidth(story, line, at);
-      if (!(story.chars[at].flags & (DKTL_LABEL | DKTL_GAP | DKTL_BLANK)) && x + width / 2 > place.left) break;
+      if (!(story.chars[at].flags & others) && x + width / 2 > place.left) break;
       x += width;
     }
     format = dkTLSelectGetFormat({&story, at, at + 1});
     std::uint32_t last = line.end - 1;
     while (last > at && story.chars[last].flags & (DKTL_PARA_END | DKTL_BLANK | DKTL_GAP)) --last;
     const DKTLFormat end = dkTLSelectGetFormat({&story, last, last + 1});
-    if (format->bold == true && end.bold == false) format = end;  // only its first words stand out
+    if (format->bold == true && end.bold == false) format = end;                // only its first words stand out
+    if (format->script.value_or(0) != 0) format->script = 0, format->rise = 0;  // nothing stands beside it
   });
   return format;
 }
