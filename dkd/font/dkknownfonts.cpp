@@ -32,7 +32,9 @@ constexpr std::uint32_t kCalibriDigits = 1004;
 // From 0x21 and from 0x80 on. Where Unicode has the very picture only among rare characters, a usual one that looks
 // like it.
 constexpr char32_t kWingdingsLow[] =
-    U"✏✂✁👓🔔📖🕯☎✆✉✉📪📫📬📭📁📂📄📄📄🗄⌛⌨🖰🖲💻🖴💾💾✇✍✍✌👌👍👎☜☞☝☟✋☺😐☹💣☠⚐⚐✈☼💧❄✝✞✝✠✡☪☯ॐ"
+    U"✏✂✁👓🔔📖🕯☎✆✉✉📪📫📬📭📁📂📄📄📄🗄⌛⌨🖰🖲💻🖴💾💾✇✍✍✌👌👍👎☜☞☝☟✋☺😐☹💣☠⚐⚐✈☼💧❄✝✞✝✠✡☪"
+    U"☯"
+    U"ॐ"
     U"☸"
     U"♈"
     U"♉"
@@ -99,6 +101,10 @@ char32_t dkKnownFontGlyphToUnicode(std::string_view name, std::uint32_t glyph) {
   return wide && glyph >= kFirstWide && glyph < kFirstWide + kWide.size() ? kWide[glyph - kFirstWide] : 0;
 }
 
+bool dkKnownFontHasWindowsGlyphs(std::string_view name) {
+  return startsWithAny(name, {"Arial", "Times", "Courier", "Georgia", "Verdana", "Tahoma", "Trebuchet"});
+}
+
 char32_t dkKnownFontSymbol(std::string_view name, std::uint32_t code) {
   code &= 0xFF;  // some files have them in the private area
   if (startsWithAny(name, {"WPTypographicSymbols", "WP TypographicSymbols"}))
@@ -120,7 +126,8 @@ bool dkKnownFontHasNoLetters(std::string_view name) {
 }
 
 bool dkKnownFontDraws(std::string_view name) {
-  return startsWithAny(name, {"line10", "linew10", "lcircle", "lasy6", "xydash", "xyatip", "xybtip", "xybsql", "xycirc"});
+  return startsWithAny(name,
+                       {"line10", "linew10", "lcircle", "lasy6", "xydash", "xyatip", "xybtip", "xybsql", "xycirc"});
 }
 
 char32_t dkKnownFontPublicSign(std::string_view name, char32_t c) {

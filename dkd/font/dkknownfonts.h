@@ -12,6 +12,8 @@ DKDict* dkFontCreateStandard(DKDoc* doc, DKName name);
 /// The character of a glyph's number in the order that most fonts made for Windows have; 0 where it is not known. Some
 /// files name glyphs by these numbers and tell nothing else.
 char32_t dkKnownFontGlyphToUnicode(std::string_view fontName, std::uint32_t glyph);
+/// Whether it surely has that order, not only when nothing else is known.
+bool dkKnownFontHasWindowsGlyphs(std::string_view fontName);
 
 /// What a code shows in fonts of signs that files call by the codes of letters: Wingdings, and that in which
 /// WordPerfect has its quotation marks and bullets. 0 for other fonts and where Unicode has no such sign.

@@ -8,6 +8,8 @@
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/font/dkfontface.h"
+#include "global/icharencode.h"
+#include "global/ichartype.h"
 
 namespace {
 
@@ -74,8 +76,20 @@ bool isAsWideAs(istrview ligature, const Letter& letter, const Letter& first, co
 
 }  // namespace
 
+// Others have a sign of the keyboard there, but the glyph has its name.
+static void takeNames(const DKFont& font, DKCMap& map) {
+  constexpr std::uint32_t kCodes = 256;
+  for (std::uint32_t code = 0; code < kCodes; ++code)
+    if (const std::string& name = font.glyphName(code); name.size() > 1 && name[0] == 'f') {
+      const auto ligature = std::ranges::find(kLigatures, utf8toistr(name));
+      const istr text = map.Unicode(code);
+      if (ligature != std::end(kLigatures) && !text.empty() && !vnkIsAlpha(text[0])) map.SetText(code, *ligature);
+    }
+}
+
 void dkFontMendLigatures(DKFont& font, DKCMap& map) {
   constexpr std::size_t kMostCodes = 0x10000;
+  if (font.kind() == DKFont::Kind::Simple) takeNames(font, map);
   if (!font.embedded()) return;
   std::map<ichar, std::vector<Letter>> letters;
   map.ForEachText(kMostCodes, [&](std::uint32_t code, const istr& text) {

@@ -1,4 +1,4 @@
-// Ligatures that a file's map of characters calls by one of their letters.
+// Ligatures that a file's map of characters calls by one of their letters, or by a sign that is none.
 #pragma once
 
 class DKCMap;

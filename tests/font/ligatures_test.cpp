@@ -43,3 +43,16 @@ TEST(Ligatures, AreMoreThanTheLetterThatTheirMapTells) {
   for (const unsigned glyph : glyphs) read += istrtoUTF8(text->font->Unicode(glyph, 2)) + " ";
   EXPECT_EQ(read, "f i l fi fl l a ");
 }
+
+TEST(Ligatures, HaveTheirNamesWhereTheMapTellsAKey) {
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 80 Td (!a) Tj ET", "/Font<</F 5 0 R>>");
+  pdf.Add(
+      "<</Type/Font/Subtype/Type1/BaseFont/Text/FirstChar 33/LastChar 33/Widths[599]/ToUnicode 6 0 R"
+      "/Encoding<</Type/Encoding/Differences[33/ff/fi]>>>>");
+  pdf.AddStream("", "2 beginbfchar <21> <21B5> <22> <0066> endbfchar");
+  const EditedPage edited(pdf);
+  const auto* text = static_cast<const DKText*>(edited.At(0));
+  ASSERT_TRUE(text);
+  EXPECT_EQ(text->font->Unicode('!', 1), u"ff");
+  EXPECT_EQ(text->font->Unicode('"', 1), u"f") << "a letter may be meant";
+}
