@@ -620,8 +620,9 @@ void addRowsBelowRule(const VNKPageFacts& own, double usual, const Rect& crop, R
 }
 
 // Over a line as wide as its page's text, smaller than that or higher than any text of the others: a document of two
-// pages has a head on the second one only. A program that stands on a ground has such a line, too.
-bool isHeadOverRule(const VNKPageFacts& own, const std::vector<const Facts*>& others, double usual) {
+// pages has a head on the second one only. A program that stands on a ground has such a line, too. Small letters with
+// the number of the page need no line.
+bool isHeadOfFew(const VNKPageFacts& own, int index, const std::vector<const Facts*>& others, double usual) {
   constexpr double kThin = 2, kWide = 0.9;  // points; of the widest line
   if (own.margins.empty() || own.extents.empty()) return false;
   const Row& row = own.margins.front();
@@ -640,9 +641,10 @@ bool isHeadOverRule(const VNKPageFacts& own, const std::vector<const Facts*>& ot
   const auto beginsLower = [&row](const Facts* page) {
     return page->margins.empty() || page->margins.front().base < row.base - row.size / 2;
   };
-  constexpr double kSmaller = 0.9;  // than the usual text
-  return std::ranges::any_of(own.drawn, isRule) && std::ranges::none_of(own.drawn, isGround) &&
-         (row.size < kSmaller * usual || std::ranges::all_of(others, beginsLower));
+  constexpr double kSmaller = 0.95;  // than the usual text
+  const bool small = row.size < kSmaller * usual, higher = std::ranges::all_of(others, beginsLower);
+  if (std::ranges::any_of(own.drawn, isGround)) return false;
+  return std::ranges::any_of(own.drawn, isRule) ? small || higher : small && higher && row.number == index + 1;
 }
 
 // Some programs write the line below a head with signs. What stands outside of it where another page has its head is
@@ -766,7 +768,7 @@ VNKRunningHeads vnkFindRunning(const VNKPage& page, int index, const VNKPageFact
   if (const std::size_t rows = index > 0 ? countLetterhead(around) : 0; rows > kMarginRows)
     for (std::size_t i = 0; i < rows; ++i)
       for (Running* all : {&running, &high}) all->push_back({own.letterhead[i].base, own.letterhead[i].size});
-  if (index > 0 && isHeadOverRule(own, others, usual))
+  if (index > 0 && isHeadOfFew(own, index, others, usual))
     running.push_back({own.margins.front().base, own.margins.front().size});
   for (const Row& row : own.feet)
     if (row.base < middle && countsAtAnotherHeight(around, row)) running.push_back({row.base, row.size});

@@ -247,6 +247,17 @@ TEST(RunningHeads, AProgramOnItsGroundIsNoneThoughALineEndsIt) {
   EXPECT_EQ(runningOn(pages, ground + line)[1], "");
 }
 
+TEST(RunningHeads, SmallNumberedLinesAboveTheSecondOfTwoPagesAre) {
+  const auto onSecond = [](int size, const char* number) {
+    return runningOn(
+        {{{10, 50, 600, kText}, {10, 50, 588, kText}},
+         {{size, 50, 652, number}, {size, 90, 652, "Z. Smith"}, {10, 50, 625, kText}, {10, 50, 613, kText}}})[1];
+  };
+  EXPECT_NE(onSecond(9, "2"), "");
+  EXPECT_EQ(onSecond(9, "3"), "") << "counts something else";
+  EXPECT_EQ(onSecond(10, "2"), "") << "may be a heading";
+}
+
 TEST(RunningHeads, NumbersThatWereAddedLaterMayBeLargerThanTheText) {
   Pages pages(2);
   for (std::size_t i = 0; i < pages.size(); ++i) {
