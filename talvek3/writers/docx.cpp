@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <map>
 #include <optional>
 #include <set>
@@ -99,12 +100,16 @@ class DocxWriter {
                                 bool continues = false) {
     std::string xml = "<w:sectPr>";
     const bool ownFirst =
-        !continues && &section == &sections_[0] &&
+        !continues && !section.placed && &section == &sections_[0] &&
         (content_.bareHeader || content_.bareFooter || !headers_.first.empty() || !footers_.first.empty());
     const auto refer = [&](const char* kind, const char* pages, const std::string& name) {
       xml += std::string("<w:") + kind + "Reference w:type=\"" + pages + "\" r:id=\"" + name + "\"/>";
     };
     const auto referAll = [&](const char* kind, const RunningNames& names, bool bare) {
+      if (section.placed) {  // these have theirs among their texts
+        if (!names.none.empty()) refer(kind, "default", names.none), refer(kind, "even", names.none);
+        return;
+      }
       const bool isLeft = section.number % 2 == 0 && !names.even.empty();
       const std::string& first = bare || !names.first.empty() ? names.first : isLeft ? names.even : names.all;
       if (ownFirst && !first.empty()) refer(kind, "first", first);
@@ -139,6 +144,10 @@ class DocxWriter {
                 relate(content_.firstHeader, "header", "header3.xml")};
     footers_ = {relate(content_.footer, "footer", "footer1.xml"), relate(content_.evenFooter, "footer", "footer2.xml"),
                 relate(content_.firstFooter, "footer", "footer3.xml")};
+    if (!content_.placed.empty() && !headers_.all.empty())
+      headers_.none = file_.Relate(kDocument, "header", "header4.xml");
+    if (!content_.placed.empty() && !footers_.all.empty())
+      footers_.none = file_.Relate(kDocument, "footer", "footer4.xml");
     const double step = progress_.total() / 2 / static_cast<double>(std::max<std::size_t>(content_.items.size(), 1));
     const std::vector<DItem>& items = content_.items;
     white_ = exportFindWhite(content_, sections_);
@@ -151,19 +160,23 @@ class DocxWriter {
     if (first != items.end()) first_ = &*first;
     fits_ = docxFitPages(
         content_, *widths_, [this](std::size_t i) { return whiteAround(i); }, sections_);
-    const bool levels = !items.empty() && exportLevelsColumns(items, sections_[sectionOf(items.back())]);
+    const PlacedPages placed(content_);
+    const bool endsPlaced = !placed.pages.empty() && (items.empty() || placed.pages.back().page > items.back().page);
+    const bool levels = !items.empty() && !endsPlaced && exportLevelsColumns(items, sections_[sectionOf(items.back())]);
     bool continues = false;  // the page of the section before
     for (std::size_t i = 0; i < items.size(); ++i) {
       if (progress_.Add(step) || progress_.Poll()) return VNK_CANCEL;
+      if (i == 0 || items[i - 1].page != items[i].page)
+        if (const int error = addPlaced(xml, placed, i == 0 ? -1 : items[i - 1].page, items[i].page)) return error;
       const ExportSection& section = sections_[sectionOf(items[i])];
       const VNKTextColumn& columns = items[i].column;
       width_ = (section.width - section.left - section.right - (columns.count - 1) * columns.gap) / columns.count;
       std::string end;
       const bool last = i + 1 == items.size();
-      if (last ? levels
+      if (last ? levels || endsPlaced
                : sectionOf(items[i + 1]) != sectionOf(items[i]) || items[i + 1].column.count != columns.count) {
         end = sectionProperties(section, columns, continues);
-        continues = last || sectionOf(items[i + 1]) == sectionOf(items[i]);
+        continues = last ? levels : sectionOf(items[i + 1]) == sectionOf(items[i]);
       }
       if (i > 0 && exportBeginsList(items[i - 1], items[i]) && !pageBegins_.contains(&items[i]))
         xml += lowLine({}, {}, 0, "<w:r><w:br w:type=\"column\"/></w:r>");
@@ -176,6 +189,7 @@ class DocxWriter {
       body_.Add(xml);
       xml.clear();
     }
+    if (endsPlaced) return addPlaced(xml, placed, items.empty() ? -1 : items.back().page);
     if (items.empty()) xml += "<w:p/>";
     if (levels) xml += lowLine();
     xml += sectionProperties(items.empty() ? sections_[0] : sections_[sectionOf(items.back())],
@@ -183,10 +197,38 @@ class DocxWriter {
     return 0;
   }
 
+  // What VNKContent::placed has, among text that flows.
+  struct PlacedPages {
+    explicit PlacedPages(const VNKContent& content) {
+      if (content.placed.empty()) return;
+      texts.items = content.placed;
+      texts.styles = content.styles;
+      std::ranges::copy_if(content.pages, std::back_inserter(texts.pages), &VNKPageLook::designed);
+      frames.emplace(texts, exportWordAscent, ExportSteps());
+    }
+    VNKContent texts;
+    const std::vector<VNKPageLook>& pages = texts.pages;
+    std::optional<ExportFrameFinder> frames;
+  };
+  // Those between two pages, or to the end of the document.
+  int addPlaced(std::string& xml, const PlacedPages& placed, int behind, std::optional<int> before = {}) {
+    for (const VNKPageLook& page : placed.pages) {
+      if (page.page <= behind || (before && page.page >= *before)) continue;
+      const auto items = std::ranges::equal_range(placed.texts.items, page.page, {}, &DItem::page);
+      if (const int error = addPage(xml, page, *placed.frames, {items.begin(), items.end()})) return error;
+      const std::string section = sectionProperties(sections_[sectionOf_.at(page.page)]);
+      xml += before || &page != &placed.pages.back() ? lowLine(section) : section;
+    }
+    return 0;
+  }
+
   // `after`: its distance to the next one. `section` ends with it.
   void addItem(std::string& xml, const DItem& item, int after, const std::string& section = {}) {
     if (const ParaInfo* para = std::get_if<ParaInfo>(&item.what)) {
-      addPara(xml, item, *para, after, section);
+      if (!inCell_ && exportStandsTurned(content_, item))
+        addTurned(xml, item, *para, section);
+      else
+        addPara(xml, item, *para, after, section);
       return;
     }
     // Tables can't say that they begin a page, and an office program puts a line above one that begins a text with
@@ -236,6 +278,29 @@ class DocxWriter {
     xml += "</w:p>";
   }
 
+  // In the margin, as the stamp of an archive, or beside a drawing: there it has its place on the page.
+  void addTurned(std::string& xml, const DItem& item, const ParaInfo& para, const std::string& section) {
+    constexpr double kWider = 1.1;  // other fonts may be
+    const auto look = std::ranges::find(content_.pages, item.page, &VNKPageLook::page);
+    ExportFrame frame{{}, item.box, item.turn};
+    rectGrow(frame.box, 0, (kWider - 1) / 2 * item.box.height());
+    frame.items.push_back(item);
+    DItem upright = item;
+    upright.turn = 0;
+    upright.targets.clear();
+    ParaInfo& text = std::get<ParaInfo>(upright.what);
+    text.props.start = text.props.first = text.props.end = 0;
+    const double outer = std::exchange(width_, frame.box.height());
+    std::string words;
+    addPara(words, upright, text, 0, {});
+    width_ = outer;
+    std::string box;
+    for (const int target : item.targets) addBookmark(box, target);
+    addBox(box, *look, frame, words);
+    const bool newPage = para.newPage || pageBegins_.contains(&item);
+    xml += lowLine(section, newPage ? "<w:pageBreakBefore/>" : "", 0, box);
+  }
+
   // Titles and slides may begin farther down than other pages.
   double whiteAbove(const DItem& item) const {
     constexpr double kLeast = 12;  // points
@@ -262,6 +327,7 @@ class DocxWriter {
   double whiteAround(std::size_t i) const {
     const DItem& item = content_.items[i];
     if (standsBeside(item)) return -item.box.height();
+    if (exportStandsTurned(content_, item)) return 0;
     const auto* table = std::get_if<VNKTable>(&item.what);
     const double after = table ? std::max(table->spaceAfter, whiteBelow(item) / 20.0) : whiteBehind(i) / 20.0;
     return after + (pageBegins_.contains(&item) || &item == first_ ? whiteAbove(item) : 0);
@@ -440,30 +506,37 @@ class DocxWriter {
   int writePages(std::string& xml) {
     constexpr double kMargin = 18;
     const ExportFrameFinder frames(content_, exportWordAscent, {});
-    letters_ = &frames.letters();
     std::string section;  // of the page before
     const int error = exportForEachPage(content_, [&](const VNKPageLook& page, std::span<const DItem> items) -> int {
       if (progress_.Add(progress_.total() / 2 / static_cast<double>(content_.pages.size())) || progress_.CheckCancel())
         return VNK_CANCEL;
-      xml += "<w:p><w:pPr><w:spacing w:before=\"0\" w:after=\"0\" w:line=\"20\" w:lineRule=\"exact\"/></w:pPr>";
-      if (const int failed = addGround(xml, page)) return failed;
-      for (ExportFrame& frame : frames.Find(items)) {
-        if (exportIsSlanted(frame.turn)) {
-          for (const DItem& item : frame.items)
-            for (const int target : item.targets) addBookmark(xml, target);
-          continue;
-        }
-        exportTurnByQuarters(frame);
-        addFrame(xml, page, frame);
-      }
-      xml += "</w:p>";
+      if (const int failed = addPage(xml, page, frames, items)) return failed;
       section = sectionProperties({page.width, page.height, kMargin, kMargin, kMargin, kMargin, {}});
       if (&page != &content_.pages.back()) xml += lowLine(section);
       return 0;
     });
-    letters_ = nullptr;
     xml += section;
     return error;
+  }
+
+  int addPage(std::string& xml, const VNKPageLook& page, const ExportFrameFinder& frames,
+              std::span<const DItem> items) {
+    letters_ = &frames.letters();
+    std::string boxes;
+    if (const int error = addGround(boxes, page)) return error;
+    for (ExportFrame& frame : frames.Find(items)) {
+      if (exportIsSlanted(frame.turn)) {
+        for (const DItem& item : frame.items)
+          for (const int target : item.targets) addBookmark(boxes, target);
+        continue;
+      }
+      exportTurnByQuarters(frame);
+      addFrame(boxes, page, frame);
+    }
+    letters_ = nullptr;
+    fit_ = 1;
+    xml += lowLine({}, {}, 0, boxes);
+    return 0;
   }
 
   // A place on the page, for `what` is drawn there. `down`: how far below the top of the paragraph that has it, if it
@@ -508,22 +581,26 @@ class DocxWriter {
   }
 
   void addFrame(std::string& xml, const VNKPageLook& page, const ExportFrame& frame) {
-    const Rect& box = frame.box;
     std::string text;
     for (std::size_t i = 0; i < frame.items.size(); ++i) {
       fit_ = frame.fits[i];
       addLaidPara(text, frame.items[i], std::get<ParaInfo>(frame.items[i].what));
     }
+    addBox(xml, page, frame, text);
+  }
+
+  // `frame`: its place, and how its lines go. The text box is as high as its text.
+  void addBox(std::string& xml, const VNKPageLook& page, const ExportFrame& frame, const std::string& text) {
     const auto emu = [](double points) { return number(std::max(std::llround(points * kEMU), 1LL)); };
     const char* flow = frame.turn == 0                                         ? "horz"
                        : frame.turn > 0                                        ? "vert270"
                        : std::get<ParaInfo>(frame.items.front().what).vertical ? "eaVert"
                                                                                : "vert";
     xml += "<w:r><mc:AlternateContent><mc:Choice Requires=\"wps\"><w:drawing>";
-    anchor(xml, page, box, false,
+    anchor(xml, page, frame.box, false,
            kShapeStart +
                std::string("<wps:cNvSpPr txBox=\"1\"/><wps:spPr><a:xfrm><a:off x=\"0\" y=\"0\"/><a:ext cx=\"") +
-               emu(box.width()) + "\" cy=\"" + emu(box.height()) +
+               emu(frame.box.width()) + "\" cy=\"" + emu(frame.box.height()) +
                "\"/></a:xfrm><a:prstGeom prst=\"rect\"><a:avLst/></a:prstGeom><a:noFill/></wps:spPr><wps:txbx>"
                "<w:txbxContent>" +
                text + "</w:txbxContent></wps:txbx><wps:bodyPr vert=\"" + flow +
@@ -816,7 +893,9 @@ class DocxWriter {
   void writeRunning(const char* name, const char* count, const char* element, const std::vector<DItem>& items) {
     if (items.empty()) return;
     part_ = std::string("word/") + name + count + ".xml";
-    width_ = sections_[0].width - sections_[0].left - sections_[0].right;
+    const auto found = std::ranges::find(sections_, false, &ExportSection::placed);
+    const ExportSection& section = found == sections_.end() ? sections_[0] : *found;
+    width_ = section.width - section.left - section.right;
     std::string xml = std::string(kXMLStart) + "<" + element + kSpaces;
     findBesideHeads(items);
     for (std::size_t i = 0; i < items.size(); ++i) {
@@ -829,12 +908,18 @@ class DocxWriter {
         ParaInfo counted = *para;
         docxMarkPageCount(counted, content_.pages.size());
         fitTabs(counted);
-        addPara(xml, items[i], counted, after, {});
+        exportStandsTurned(content_, items[i]) ? addTurned(xml, items[i], counted, {})
+                                               : addPara(xml, items[i], counted, after, {});
       } else {
         addItem(xml, items[i], after);
       }
     }
     add(part_, (std::string(name) + "+xml").c_str(), xml + "</" + element + ">");
+  }
+
+  void writeBare(const std::string& name, const std::string& element) {
+    add("word/" + name + "4.xml", (name + "+xml").c_str(),
+        std::string(kXMLStart) + "<" + element + kSpaces + "<w:p/></" + element + ">");
   }
 
   void writeNotes() {
@@ -861,6 +946,8 @@ class DocxWriter {
     writeRunning("footer", "1", "w:ftr", content_.footer);
     writeRunning("footer", "2", "w:ftr", content_.evenFooter);
     writeRunning("footer", "3", "w:ftr", content_.firstFooter);
+    if (!headers_.none.empty()) writeBare("header", "w:hdr");
+    if (!footers_.none.empty()) writeBare("footer", "w:ftr");
     writeNotes();
     add("word/styles.xml", "styles+xml", kXMLStart + docxWriteStyles(styles_, content_.language));
     relate("styles", "styles.xml");
@@ -890,6 +977,7 @@ class DocxWriter {
   std::optional<double> cellEdge_ = {};  ///< see DocxTablePlace::edge
   struct RunningNames {                  ///< of the parts that have them; empty for none
     std::string all, even, first;
+    std::string none = {};  ///< for pages that have none, where others do
   };
   RunningNames headers_, footers_;
   std::vector<ExportSection> sections_;

@@ -6,6 +6,7 @@
 
 #include "talvek3/writers/exportletters.h"
 #include "talvek3/writers/exportsections.h"
+#include "talvek3/writers/exportturned.h"
 
 namespace {
 
@@ -140,6 +141,7 @@ std::map<int, DocxFit> docxFitPages(const VNKContent& content, const ExportLette
       Height& need = needs[page];
       const auto items = std::ranges::equal_range(content.items, page, {}, &DItem::page);
       for (const DItem& item : items) {
+        if (exportStandsTurned(content, item)) continue;
         const VNKTextColumn& column = item.column;
         const Height own = heights.Of(item, (width - (column.count - 1) * column.gap) / column.count);
         const bool goesOn = &item == &items.back() && page != content.pages.back().page;

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <numeric>
 
-#include "corvan2/doc/content/contentheads.h"
 #include "corvan2/page/basics/annots.h"
 #include "global/vnkerror.h"
 #include "global/vnkutils.h"
@@ -11,6 +10,7 @@
 #include "talvek3/writers/epub.h"
 #include "talvek3/writers/exportimages.h"
 #include "talvek3/writers/exportpieces.h"
+#include "talvek3/writers/exportplaced.h"
 #include "talvek3/writers/exportrules.h"
 #include "talvek3/writers/exportwords.h"
 #include "talvek3/writers/palmdoc.h"
@@ -72,24 +72,8 @@ ExportCount exportCount(const std::vector<int>& pages, const VNKContent& content
   const bool keeps = kind.read.grounds;
   const bool leaves = std::string_view(kind.suffix) == "csv";  // Excel has a sheet for what is in no table
   SheetLeft left = leaves ? sheetFindLeft(content) : SheetLeft();
-  return {static_cast<int>(pages.size()), content.scans,         keeps ? 0 : static_cast<int>(content.backdrops.size()),
-          std::move(left.figures),        std::move(left.names), false};
-}
-
-// Who makes a Word file of a poster wants to change words in it, not to set it anew. The last lines of a page of cards
-// may have gone over to another one.
-static bool keepsDesign(const ExportKind& kind, const ExportSettings& settings, const VNKContent& content) {
-  if (!kind.read.grounds || settings.retainLayout) return false;
-  const auto designed = 2 * std::ranges::count_if(content.pages, &VNKPageLook::designed);
-  if (designed != std::ssize(content.pages)) return designed > std::ssize(content.pages);
-  std::size_t most = 0, all = 0;
-  for (const VNKPageLook& page : content.pages)
-    for (const DItem& item : std::ranges::equal_range(content.items, page.page, {}, &DItem::page)) {
-      const std::size_t letters = vnkItemsGetText({item}).size();
-      all += letters;
-      if (page.designed) most += letters;
-    }
-  return 2 * most > all;
+  return {static_cast<int>(pages.size()), content.scans, keeps ? 0 : static_cast<int>(content.backdrops.size()),
+          std::move(left.figures), std::move(left.names)};
 }
 
 int exportWritePages(DKDoc* doc, const std::vector<int>& pages, const ExportKind& kind, const ExportSettings& chosen,
@@ -102,14 +86,22 @@ int exportWritePages(DKDoc* doc, const std::vector<int>& pages, const ExportKind
   }
   VNKContent content;
   if (const int error = exportReadContent(doc, pages, options, settings, progress, content)) return error;
-  const bool designed = keepsDesign(kind, settings, content);
-  if (designed) {
-    settings.retainLayout = 1;
-    options = exportGetReadOptions(kind, settings);
-    if (const int error = exportReadContent(doc, pages, options, settings, progress, content)) return error;
+  const std::vector<int> placed =
+      kind.read.grounds && !settings.retainLayout ? exportFindPlaced(content) : std::vector<int>();
+  if (!placed.empty()) {
+    ExportSettings layout = settings;
+    layout.retainLayout = 1;
+    options = exportGetReadOptions(kind, layout);
+    const bool all = placed.size() == content.pages.size();
+    VNKContent some;
+    if (const int error = exportReadContent(doc, placed, options, layout, progress, all ? content : some)) return error;
+    if (all)
+      settings = std::move(layout);
+    else
+      exportPlacePages(std::move(some), content);
   }
   count = exportCount(pages, content, kind);
-  count.keepsDesign = designed;
+  count.placed = static_cast<int>(placed.size());
   if (content.items.empty() && count.scans > 0 && !options.layout && !kind.IsFolder())
     return vnkErrorSet(VNK_NOT_AVAILABLE,
                        "These pages are pictures without text, so there is nothing to export. Document > Recognise "

@@ -32,7 +32,7 @@ struct ExportCount {
   int backdrops = 0;               ///< what was drawn behind texts, and the format has no place for
   std::vector<istr> figures = {};  ///< that stand in no table, where the format has nothing else
   std::vector<istr> names = {};    ///< likewise, of columns and rows
-  bool keepsDesign = false;        ///< texts stand in boxes at their places, though nobody asked for that
+  int placed = 0;                  ///< pages whose texts stand in boxes at their places, though nobody asked for that
 };
 ExportCount exportCount(const std::vector<int>& pages, const VNKContent& content, const ExportKind& kind);
 

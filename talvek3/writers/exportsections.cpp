@@ -32,7 +32,8 @@ std::vector<ExportSection> exportFindSections(const VNKContent& content) {
   bool wasScan = false;
   for (const VNKPageLook& page : content.pages) {
     const bool isScan = fillsPage(content, page), isOther = std::exchange(wasScan, isScan) != isScan;
-    if (alike.empty() || isOther || std::fabs(alike.back()[0]->width - page.width) > kSame ||
+    if (alike.empty() || isOther || page.designed || alike.back()[0]->designed ||
+        std::fabs(alike.back()[0]->width - page.width) > kSame ||
         std::fabs(alike.back()[0]->height - page.height) > kSame)
       alike.emplace_back();
     alike.back().push_back(&page);
@@ -40,6 +41,7 @@ std::vector<ExportSection> exportFindSections(const VNKContent& content) {
   std::vector<ExportSection> sections;
   for (const auto& pages : alike) {
     ExportSection section{pages[0]->width, pages[0]->height};
+    section.placed = pages[0]->designed;
     const auto usual = [&](double VNKPageLook::*side, double otherwise, double part = 0.25) {
       std::vector<double> margins;
       for (const VNKPageLook* page : pages)
@@ -50,7 +52,8 @@ std::vector<ExportSection> exportFindSections(const VNKContent& content) {
     section.right = std::min(usual(&VNKPageLook::right, section.right), section.width / 3);
     section.top = std::min(usual(&VNKPageLook::top, section.top), section.height / 3);
     section.bottom = std::min(usual(&VNKPageLook::bottom, section.bottom, kFull), section.height / 3);
-    if (fillsPage(content, *pages[0])) section.left = section.right = section.top = section.bottom = kEdge;
+    if (section.placed || fillsPage(content, *pages[0]))
+      section.left = section.right = section.top = section.bottom = kEdge;
     // Pages that end early, as slides do, don't tell how far down their text may reach: as near to the edge as it
     // begins, or to its foot.
     constexpr double kAboveFoot = 9, kEarly = 0.2;  // points; of the page

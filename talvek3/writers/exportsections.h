@@ -15,6 +15,7 @@ struct ExportSection {
   int number = 1;           ///< of its first page
   char numbers = 'D';       ///< how they are written, as DKPageLabel::style
   bool countsAnew = false;  ///< its numbers don't go on from those before
+  bool placed = false;      ///< one page, whose texts are in VNKContent::placed
 };
 
 /// At least one, in the order of the pages. Margins are those that most of its pages keep free.

@@ -8,6 +8,8 @@
 
 namespace {
 
+constexpr double kQuarter = 90, kSame = 1;  // degrees
+
 // What the texts of a page tell about it.
 struct PageTurn {
   int up = 0, down = 0;   ///< texts whose lines go up and down the page
@@ -18,7 +20,6 @@ struct PageTurn {
 };
 
 void look(const DItem& item, PageTurn& page) {
-  constexpr double kQuarter = 90, kSame = 1;  // degrees
   if (const auto* table = std::get_if<VNKTable>(&item.what)) {
     page.hasTable |= !table->placed;
     for (const auto& row : table->rows)
@@ -78,4 +79,10 @@ std::optional<VNKContent> exportTurnPages(const VNKContent& content) {
     if (const auto found = pages.find(page.page); found != pages.end())
       turnPage(page, result.items, found->second.up > 0);
   return result;
+}
+
+bool exportStandsTurned(const VNKContent& content, const DItem& item) {
+  if (std::fabs(std::fabs(item.turn) - kQuarter) > kSame || !std::holds_alternative<ParaInfo>(item.what)) return false;
+  return std::ranges::any_of(std::ranges::equal_range(content.items, item.page, {}, &DItem::page),
+                             [](const DItem& other) { return other.turn == 0; });
 }

@@ -103,7 +103,7 @@ int exportFile(DKDoc* doc, const Options&, const Words& words) {
                              : exportWritePages(doc, allOf(range), *kind, settings, words[1], progress, count);
   if (error) return error;
   std::printf("%d pages, %d of them scans\n", count.pages, count.scans);
-  if (count.keepsDesign) std::printf("texts stand in boxes\n");
+  if (count.placed > 0) std::printf("pages with texts in boxes: %d\n", count.placed);
   for (const istr& each : count.figures) std::printf("in no table: %s\n", istrtoUTF8(each).c_str());
   for (const istr& each : count.names) std::printf("beside a table: %s\n", istrtoUTF8(each).c_str());
   return 0;

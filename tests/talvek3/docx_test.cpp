@@ -10,6 +10,7 @@
 #include "global/vnkzip.h"
 #include "talvek3/writers/docxstyles.h"
 #include "talvek3/writers/exportkinds.h"
+#include "talvek3/writers/exportplaced.h"
 #include "tests/support/tempfolder.h"
 #include "tests/talvek3/textitem.h"
 #include "tests/visual/editedpage.h"
@@ -569,4 +570,49 @@ TEST(Docx, DesignedPagesKeepTheirPlaces) {
   };
   EXPECT_TRUE(hasBoxes("0 0 0.4 rg 0 0 1000 1000 re f 1 g "));
   EXPECT_FALSE(hasBoxes(""));
+}
+
+TEST(Docx, ACoverKeepsItsPlacesThoughTheTextBehindItFlows) {
+  const auto onPage = [](int page, istrview words) {
+    DItem item = text(words);
+    item.page = page;
+    item.box = {350, 50, 340, 200};
+    return item;
+  };
+  VNKContent content = contentOf({onPage(0, u"Cover set anew"), onPage(1, u"Running text"), onPage(4, u"End")});
+  for (int page = 0; page < 5; ++page) content.pages.push_back({page, 400, 400, 50, 50, 50, 50});
+  content.pages[0].designed = content.pages[1].designed = true;
+  content.pages[1].runs = true;
+  EXPECT_EQ(exportFindPlaced(content), std::vector{0});
+  content.header = {onPage(1, u"Head")};
+  content.notes = {{onPage(0, u"of the cover")}, {onPage(1, u"of the text")}};
+  std::get<ParaInfo>(content.items[1].what).runs.push_back({u"2", 0, -1, 1});
+  content.items[0].targets = {0};
+  VNKContent placed = contentOf({onPage(0, u"Cover")});
+  placed.styles[0].family = "Poster";
+  std::get<ParaInfo>(placed.items[0].what).lines = {{{50, 342}, 30, 9, -2, {{0, 5, 0, 30}}}};
+  placed.pages = {content.pages[0]};
+  exportPlacePages(std::move(placed), content);
+  const std::string xml = partOf(content, "word/document.xml");
+  const std::size_t box = xml.find("<w:txbxContent>"), cover = xml.find("Cover<"), section = xml.find("<w:sectPr>"),
+                    running = xml.find("Running text");
+  EXPECT_TRUE(box < cover && cover < section && section < running && running != std::string::npos) << xml;
+  EXPECT_EQ(countOf(xml, "<w:txbxContent>"), 1U);
+  EXPECT_EQ(countOf(xml, "<w:sectPr>"), 2U);
+  EXPECT_EQ(xml.find("set anew"), std::string::npos);
+  EXPECT_LT(xml.find("Poster"), section) << "its own look";
+  EXPECT_LT(xml.find("_Place0"), section) << "is still led to";
+  EXPECT_LT(xml.find("w:type=\"even\""), running) << "a bare head: the cover has all that it shows";
+  EXPECT_NE(xml.find("<w:footnoteReference w:id=\"1\"/>"), std::string::npos) << "the cover's note is gone";
+}
+
+TEST(Docx, StampsInTheMarginStayThere) {
+  VNKContent content = contentOf({text(u"Text"), text(u"arXiv")});
+  content.pages = {{0, 400, 400, 50, 50, 50, 50}};
+  content.items[0].box = {350, 50, 340, 350};
+  content.items[1].box = {300, 10, 200, 22};
+  content.items[1].turn = 90;
+  EXPECT_EQ(countOf(partOf(content, "word/document.xml"), "vert=\"vert270\""), 1U);
+  content.items[0].turn = 90;  // all of the page
+  EXPECT_EQ(countOf(partOf(content, "word/document.xml"), "vert=\"vert270\""), 0U);
 }

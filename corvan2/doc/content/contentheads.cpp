@@ -190,11 +190,13 @@ void joinRows(VNKTable& table) {
       if (auto* para = std::get_if<ParaInfo>(&item.what)) para->props.spaceAfter = 0;
 }
 
-// From top to bottom. What stands on one line stays one, with tabs.
-std::vector<DItem> joinLines(const std::vector<DItem>& items, const VNKPageLook& look) {
+// From top to bottom. What stands on one line stays one, with tabs; what stands on its side has its own place.
+std::vector<DItem> joinLines(std::vector<DItem> items, const VNKPageLook& look) {
   constexpr double kSameLine = 2;       // points: smaller letters beside a title reach less far down
   constexpr std::size_t kMostTabs = 3;  // parts of lines below each other
-  std::vector<DItem> joined;
+  const auto turned = std::ranges::stable_partition(items, [](const DItem& item) { return item.turn == 0; });
+  std::vector<DItem> joined(turned.begin(), turned.end());
+  items.erase(turned.begin(), turned.end());
   for (DItem& item : vnkArrangeBeside(items, look.width - look.right)) {
     std::vector<DItem> parts;
     if (auto* table = std::get_if<VNKTable>(&item.what)) {

@@ -147,6 +147,8 @@ void vnkItemsJoinPages(VNKPageItems& items) {
   if (!alike || !goesOn) return;
   vnkParaAppend(para, rest);
   items.Erase(next);
+  items.goesOn = true;
+  if (!items.content.pages.empty()) items.content.pages.back().runs = true;
 }
 
 void vnkItemsJoinCentred(VNKPageItems& items) {

@@ -59,6 +59,20 @@ bool hasGround(const DItem& item) {
          });
 }
 
+// Of paragraphs that have several lines, also where they stand beside each other.
+std::size_t countRunning(const DItem& item) {
+  constexpr double kLines = 2.5;
+  std::size_t count = 0;
+  if (const auto* table = std::get_if<VNKTable>(&item.what); table && table->placed)
+    for (const auto& row : table->rows)
+      for (const VNKTableCell& cell : row)
+        for (const DItem& each : cell.items) count += countRunning(each);
+  const auto* para = std::get_if<ParaInfo>(&item.what);
+  if (!para || item.turn != 0 || item.box.height() < kLines * std::max(para->props.leading, 1.0)) return count;
+  for (const TextRun& run : para->runs) count += run.text.size();
+  return count;
+}
+
 // On a band that runs to the edge of the paper. It stays where it is, and each text that follows another one there goes
 // a little farther down in other fonts.
 std::size_t countOnBands(const VNKContent& content, const VNKPageLook& page) {
@@ -170,6 +184,10 @@ void vnkContentFindDesigned(VNKContent& content, const std::map<int, int>& lost,
       if (number != page.page || (isLarge && letters.all > kFew) || std::ranges::any_of(items, isShown)) continue;
       for (const DItem& item : items) letters.framed += countFramed(item, frame);
     }
+    std::size_t running = 0;
+    for (const DItem& item : std::ranges::equal_range(content.items, page.page, {}, &DItem::page))
+      running += countRunning(item);
+    page.runs |= 2 * running > letters.all;
     const auto signs = lost.find(page.page);
     const auto areMore = [&letters](std::size_t count, double part) {
       return static_cast<double>(count) > part * static_cast<double>(letters.all);

@@ -10,8 +10,9 @@
 struct VNKContent;
 struct VNKTextGround;
 
-/// Sets VNKPageLook::designed. All items have their places by now, and letters their own colours still.
-/// `lost`: how many signs no item shows, by page. `grounds`: those of texts. `frames`: lines around these, by page.
+/// Sets VNKPageLook::designed and VNKPageLook::runs. All items have their places by now, and letters their own colours
+/// still. `lost`: how many signs no item shows, by page. `grounds`: those of texts. `frames`: lines around these, by
+/// page.
 void vnkContentFindDesigned(VNKContent& content, const std::map<int, int>& lost = {},
                             std::span<const VNKTextGround> grounds = {},
                             std::span<const std::pair<int, Rect>> frames = {});

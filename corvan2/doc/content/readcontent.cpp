@@ -135,6 +135,7 @@ Rect findTextArea(const VNKPageItems& items, const std::vector<DKTLStory*>& stor
 VNKPageLook lookOf(const VNKPageItems& items, bool wraps) {
   const Rect& text = items.text;
   VNKPageLook look{items.index, dkPageGetShownWidth(items.page), dkPageGetShownHeight(items.page)};
+  look.runs = items.goesOn;
   if (text.width() <= 0) return look;
   look.left = std::max(text.left, 0.0);
   look.right = std::max(look.width - text.right, 0.0);

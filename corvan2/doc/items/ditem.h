@@ -174,10 +174,12 @@ struct VNKPageLook {
   int number = 1;                                   ///< that header and footer show
   char numbers = 'D';                               ///< how they write it, as DKPageLabel::style
   bool designed = false;                            ///< text that flows loses much of it
+  bool runs = false;                                ///< most of it is running text, or some goes on from page to page
 };
 
 struct VNKContent {
   std::vector<DItem> items;                     ///< in the order in which people read them
+  std::vector<DItem> placed;                    ///< of pages where all keeps its place; `items` has none of these then
   std::vector<DItem> header, footer;            ///< what most pages have; U+FFFC in a text is the number of the page
   std::vector<DItem> evenHeader, evenFooter;    ///< of left pages that have others, with VNKReadOptions::sides
   std::vector<DItem> firstHeader, firstFooter;  ///< of a first page that has others, with VNKReadOptions::sides

@@ -20,6 +20,7 @@ void VNKPageItems::Begin(DKPage* next, int number) {
   charts.clear();
   tables.clear();
   turns.clear();
+  goesOn = false;
 }
 
 void VNKPageItems::Add(DItem item, Point start) {

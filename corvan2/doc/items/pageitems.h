@@ -84,6 +84,7 @@ struct VNKPageItems {
   std::vector<Rect> charts = {};              ///< within boxes of text
   std::vector<VNKTableArea> tables = {};      ///< of which those that were read are items
   std::vector<DKMatrix> turns = {};           ///< as tables name them
+  bool goesOn = false;                        ///< its text began on the page before
 
   static constexpr Point kNowhere{HUGE_VAL, HUGE_VAL};
 

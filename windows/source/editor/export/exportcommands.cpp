@@ -130,7 +130,8 @@ void ExportCommands::exportDocument(const std::vector<int>& pages, const ExportK
       (count.pages == 1 ? translated("Exported 1 page to %2") : translated("Exported %1 pages to %2").arg(count.pages))
           .arg(QFileInfo(target).fileName());
   if (count.scans > 0) text += translated("; pages without text: %1").arg(count.scans);
-  if (count.keepsDesign) text += translated("; texts stand in boxes, so that the design stays");
+  if (count.placed > 0)
+    text += translated("; pages whose texts stand in boxes, so that their design stays: %1").arg(count.placed);
   if (count.backdrops > 0) text += translated("; drawings behind text left out: %1").arg(count.backdrops);
   if (!count.figures.empty())
     text += translated("; figures that are in no table: %1 (%2)").arg(count.figures.size()).arg(firstOf(count.figures));
