@@ -144,6 +144,9 @@ TEST_F(Fields, TextsKeepTheirLimitsAndLines) {
   EXPECT_EQ(value(Code), "ab c") << "in one line";
   click(Fixed);
   EXPECT_EQ(QApplication::focusWidget(), &view()) << "read-only";
+  const int tool = view().GetToolMode();
+  type("zoo");
+  EXPECT_EQ(view().GetToolMode(), tool) << "letters are meant for the field, not for tools";
   click(Notes, 0.9);
   key(Qt::Key_Home, Qt::ControlModifier);
   key(Qt::Key_Down);

@@ -125,6 +125,19 @@ TEST_F(Formatting, TheFieldsShowAndSetFontAndSize) {
   EXPECT_TRUE(QTest::qWaitFor([&] { return box("fontSize")->currentText().isEmpty(); })) << "they differ";
 }
 
+// The document has the family in bold only.
+TEST_F(Formatting, TheFontOfATitleIsNotBoldInAText) {
+  open("BT /G 12 Tf 20 170 Td (Title) Tj /F 10 Tf 0 -30 Td (one two three) Tj ET",
+       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/G<</Type/Font/Subtype/TrueType/FirstChar 32"
+       "/LastChar 33/Widths[348 456]/BaseFont/DejaVuSans-Bold>>>>");
+  select("three");
+  enter("fontName", "DejaVu Sans");
+  const DKTLFormat format = formatOf(u"three");
+  ASSERT_TRUE(format.font);
+  EXPECT_EQ((*format.font)->baseFont()->view().find("Bold"), std::string_view::npos)
+      << (*format.font)->baseFont()->view();
+}
+
 TEST_F(Formatting, TheColourButtonShowsTheLettersThatAreEdited) {
   open("BT /F 12 Tf 20 150 Td 1 0 0 rg (one) Tj 0 0 1 rg ( two) Tj ET");
   const auto shown = [] { return CommandRouter::get().Action(Cmd::ObjectColours)->icon().pixmap(24).toImage(); };

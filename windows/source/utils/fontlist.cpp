@@ -2,8 +2,10 @@
 
 #include <QAbstractItemView>
 #include <QLineEdit>
+#include <algorithm>
 
 #include "dkd/document/dkdoc.h"
+#include "dkd/font/dkfontnames.h"
 #include "global/vnkutils.h"
 #include "platform/form.h"
 #include "utils/appservices.h"
@@ -11,7 +13,16 @@
 
 namespace {
 constexpr int kFieldWidth = 170, kListWidth = 300;
+
+// Who chooses a family of which the document has only a bold title means its usual letters.
+const FontVariation& usualOf(const FontFamily& family) {
+  const FontVariation& own = family.variations.front();
+  if (own.installed || dkFontGetStyleCode(own.name) == DKFontStyle::Regular) return own;
+  const std::vector<FontFamily>& installed = GetInstalledFamilies();
+  const auto same = std::ranges::find(installed, family.name, &FontFamily::name);
+  return same == installed.end() ? own : same->variations.front();
 }
+}  // namespace
 
 CCustFontComboBox::CCustFontComboBox() {
   setLineEdit(new BarField);
@@ -48,9 +59,7 @@ void CCustFontComboBox::fill() {
   const QString shown = currentText();
   const QSignalBlocker quiet(this);
   clear();
-  const auto add = [this](const FontFamily& family) {
-    addItem(family.name, QVariant::fromValue(family.variations.front()));
-  };
+  const auto add = [this](const FontFamily& family) { addItem(family.name, QVariant::fromValue(usualOf(family))); };
   for (const FontFamily& family : GetDocumentFamilies(doc)) add(family);
   if (count() && !GetInstalledFamilies().empty()) insertSeparator(count());
   for (const FontFamily& family : GetInstalledFamilies()) add(family);

@@ -15,6 +15,7 @@
 #include "sevo/view/pageitems.h"
 
 class CMainFrame;
+class QKeyEvent;
 class CTalvekSevoView;
 class WidgetField;
 
@@ -56,6 +57,7 @@ class FieldFilling : public QObject, public PageItemKind {
 
  private:
   void tellOfFields();
+  bool keepsLetter(const QKeyEvent& key);
   bool enterSeen(bool back);
   DocChange extentOf(DKDict* widget) const;
   void forgetIdleVisit();
@@ -77,6 +79,7 @@ class FieldFilling : public QObject, public PageItemKind {
   };
   Place placeOf(int page, const DKDict* widget) const;
   Place last_;                  ///< that had the keyboard
+  QString locked_;              ///< why the field that was clicked last takes no letters
   bool returns_ = false;        ///< there, as soon as the document is back
   std::pair<int, int> marked_;  ///< the selection in its text
 };
