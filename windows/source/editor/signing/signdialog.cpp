@@ -158,6 +158,7 @@ void SignDialog::showSelected() {
   Item<QLabel>("from")->setText(shown.from);
   Item<QLabel>("to")->setText(shown.to);
   Enable({"ok", "certificate"}, index >= 0);
+  item("why")->setVisible(certificates_.empty());
 }
 
 // Tries with a password until it is the right one. False when the user gave up, or has seen what is wrong.
