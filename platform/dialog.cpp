@@ -146,6 +146,12 @@ CPropertySheet::CPropertySheet(const QString& title, const QString& key, QWidget
   grid->addWidget(pages_, 0, 1);
   grid->setColumnStretch(1, 1);
   connect(titles_, &QListWidget::currentRowChanged, this, [this](int row) { showPage(row); });
+  for (const auto& [key, step] : {std::pair("Ctrl+Tab", 1), {"Ctrl+Shift+Tab", -1}}) {
+    connect(new QShortcut(QKeySequence(key), this), &QShortcut::activated, this, [this, by = step] {
+      const int count = pages_->count();
+      titles_->setCurrentRow((titles_->currentRow() + by + count) % count);
+    });
+  }
 }
 
 // Behind the pages, so that Tab comes to them last.

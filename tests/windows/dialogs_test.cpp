@@ -4,6 +4,7 @@
 #include <QDoubleSpinBox>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QStackedWidget>
 #include <QTest>
 
 #include "commandnames.h"
@@ -41,6 +42,21 @@ TEST_F(Dialogs, KeysOfAnOpenListStayInItsDialog) {
     dialog.reject();
   };
   answering({press}, [&] { EXPECT_TRUE(run(Cmd::ResizePages)); });
+}
+
+TEST_F(Dialogs, CtrlTabTurnsThePagesOfASheet) {
+  const auto turn = [](QDialog& dialog) {
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&dialog));
+    const auto* pages = dialog.findChild<QStackedWidget*>();
+    const int first = pages->currentIndex();
+    QTest::keyClick(dialog.focusWidget(), Qt::Key_Tab, Qt::ControlModifier);
+    EXPECT_EQ(pages->currentIndex(), (first + 1) % pages->count());
+    for (int i = 0; i < 2; ++i)
+      QTest::keyClick(dialog.focusWidget(), Qt::Key_Tab, Qt::ControlModifier | Qt::ShiftModifier);
+    EXPECT_EQ(pages->currentIndex(), (first + pages->count() - 1) % pages->count());
+    dialog.reject();
+  };
+  answering({turn}, [&] { EXPECT_TRUE(run(Cmd::Preferences)); });
 }
 
 TEST_F(Dialogs, NumbersKeepTheirDigits) {
