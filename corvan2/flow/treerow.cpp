@@ -328,7 +328,7 @@ bool hasLeaders(const VNKNode& row) {
 class Addition {
  public:
   Addition(DKPage* page, const std::function<const VNKNode*(const VNKPageTree& tree)>& findRow, bool tight = true)
-      : page_(page), change_(page, tight, [&](const VNKPageTree& tree, VNKNodeChange::Nodes& nodes) {
+      : page_(page), change_(page, nullptr, tight, [&](const VNKPageTree& tree, VNKNodeChange::Nodes& nodes) {
           turn_ = tree.turn;
           row_ = findRow(tree);
           return row_ && find(nodes);

@@ -10,7 +10,8 @@
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
 
-VNKNodeChange::VNKNodeChange(DKPage* page, bool tight, const Find& find) : page_(page) {
+VNKNodeChange::VNKNodeChange(DKPage* page, const DKVisual* text, bool tight, const Find& find)
+    : page_(page), text_(text) {
   flows_ = vnkDocHasStrip(page->doc) && !vnkPageIsSlide(*vnkPageRead(page)) &&
            vnkStripFind([&](int pages) { return findOnPages(find, pages); });
   sound_ = flows_ || findOnPage(find, tight);
@@ -18,7 +19,7 @@ VNKNodeChange::VNKNodeChange(DKPage* page, bool tight, const Find& find) : page_
 
 VNKStripFound VNKNodeChange::findOnPages(const Find& find, int pages) {
   constexpr double kSame = 0.5;  // points
-  strip_ = std::make_unique<VNKPageStrip>(page_, pages);
+  strip_ = std::make_unique<VNKPageStrip>(page_, pages, text_);
   if (!strip_->Learn()) return VNKStripFound::Nothing;
   const VNKPageTree& tree = strip_->pages().front().tree;
   moves_.emplace(tree, strip_->foot());

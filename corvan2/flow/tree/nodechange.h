@@ -23,8 +23,8 @@ class VNKNodeChange {
   /// Asked for the tree of the page, perhaps more than once. False where nothing can change.
   using Find = std::function<bool(const VNKPageTree& tree, Nodes& nodes)>;
 
-  /// Finds places for all, and changes nothing. `tight`: see VNKTreeMoves::Fits.
-  VNKNodeChange(DKPage* page, bool tight, const Find& find);
+  /// Finds places for all, and changes nothing. `text`: one that stands there. `tight`: see VNKTreeMoves::Fits.
+  VNKNodeChange(DKPage* page, const DKVisual* text, bool tight, const Find& find);
   bool IsSound() const { return sound_; }
   /// Brings all there, but for what goes.
   void Move() const;
@@ -35,6 +35,7 @@ class VNKNodeChange {
   bool findOnTree(const Find& find, bool tight);
 
   DKPage* page_;
+  const DKVisual* text_;
   std::unique_ptr<VNKPageStrip> strip_;
   std::unique_ptr<VNKLonePage> alone_;  ///< of a document with one page
   std::optional<VNKTreeMoves> moves_;

@@ -6,6 +6,8 @@
 #include <utility>
 
 #include "corvan2/flow/tree/fixedplaces.h"
+#include "corvan2/flow/tree/textcolumns.h"
+#include "corvan2/page/basics/blocks.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/readpage.h"
@@ -162,7 +164,7 @@ bool vnkTreeHasColumns(const VNKPageTree& tree) {
   return found;
 }
 
-VNKPageStrip::VNKPageStrip(DKPage* first, int behind) {
+VNKPageStrip::VNKPageStrip(DKPage* first, int behind, const DKVisual* text) {
   DKDoc* doc = first->doc;
   const int at = dkDocFindPage(doc, first->ref), count = dkDocGetPageCount(doc);
   const int end = std::min(count, at + 1 + behind);
@@ -197,6 +199,85 @@ VNKPageStrip::VNKPageStrip(DKPage* first, int behind) {
     feetTop_ = std::max(feetTop_, vnkTreeFindFeetTop(pages_[i].tree, fixed[i]));
     pages_[i].tree = vnkPageMakeTree(pages_[i].page, fixed[i]);
   }
+  if (!browser_ && text) readColumns(text, fixed);
+}
+
+// Each column of running text becomes a page of its own, and footnotes are no text.
+void VNKPageStrip::readColumns(const DKVisual* text, const std::vector<std::unordered_set<const DKVisual*>>& fixed) {
+  constexpr double kSameColumn = 12;  // points
+  std::vector<VNKTextPage> read;
+  std::vector<double> lefts{0};
+  bool any = false;
+  for (const Page& page : pages_) {
+    const VNKTextPage& own = read.emplace_back(vnkPageReadColumns(page.page));
+    any |= !own.notes.empty();
+    across_ |= std::ranges::any_of(own.notes, [](const VNKFootnote& note) { return !note.column; });
+    if (own.columns.size() <= lefts.size()) continue;
+    lefts.clear();
+    for (const VNKReadColumn& column : own.columns) lefts.push_back(column.left);
+  }
+  if (lefts.size() < 2 && !any) return;
+  for (const VNKTextPage& page : read) lowest_ = std::min(lowest_, page.lowest);
+  std::vector<Page> columns;
+  std::vector<std::vector<const VNKFootnote*>> notes;
+  for (std::size_t i = 0; i < pages_.size(); ++i) {
+    std::size_t known = 0;
+    for (const double left : lefts) {
+      const auto column = std::ranges::find_if(read[i].columns, [&](const VNKReadColumn& each) {
+        return lefts.size() < 2 || std::fabs(each.left - left) < kSameColumn;
+      });
+      const bool found = column != read[i].columns.end();
+      const auto number = static_cast<std::size_t>(column - read[i].columns.begin());
+      const bool last = columns.size() % lefts.size() + 1 == lefts.size();
+      std::unordered_set<const DKVisual*> others = fixed[i];
+      others.insert(read[i].running.begin(), read[i].running.end());
+      for (const auto& [visual, node] : pages_[i].tree.nodes)
+        if (lefts.size() > 1 && !(found && column->things.contains(visual))) others.insert(visual);
+      std::vector<const VNKFootnote*>& own = notes.emplace_back();
+      for (const VNKFootnote& note : read[i].notes) {
+        others.insert(note.things.begin(), note.things.end());
+        if (across_ ? last : found && note.column == number) own.push_back(&note);
+      }
+      columns.push_back({pages_[i].page, vnkPageMakeTree(pages_[i].page, others)});
+      columns.back().left = left;
+      known += found;
+      if (found) columns.back().under = column->under;
+    }
+    if (known < read[i].columns.size() || known == 0) return;
+  }
+  const auto first = std::ranges::find_if(columns, [text](const Page& page) { return page.tree.Find(text); });
+  if (first == columns.end()) return;
+  columns_ = static_cast<int>(lefts.size());
+  notes_ = false;
+  notes.erase(notes.begin(), notes.begin() + (first - columns.begin()));
+  columns.erase(columns.begin(), first);
+  pages_ = std::move(columns);
+  for (std::size_t i = 0; i < pages_.size(); ++i) feet_.Add(pages_[i].page, static_cast<int>(i), notes[i]);
+}
+
+// The page at whose foot the notes of a text stand: notes below all columns are those of the last one.
+int VNKPageStrip::footOf(int page) const {
+  return across_ ? page + ((static_cast<int>(pages_.size()) - 1 - page) % columns_ + columns_) % columns_ : page;
+}
+
+double VNKPageStrip::TopOf(int page) const {
+  return page < std::ssize(pages_) ? pages_[static_cast<std::size_t>(page)].top.value_or(top_) : top_;
+}
+
+double VNKPageStrip::FootOf(int page) const {
+  const std::optional<double> notes = feet_.TopOf(footOf(page));
+  return notes ? *notes + whiteAboveNotes_ : foot_;
+}
+
+double VNKPageStrip::LeftOf(int page) const {
+  while (page >= std::ssize(pages_)) page -= columns_;
+  return pages_[static_cast<std::size_t>(page)].left;
+}
+
+std::vector<double> VNKPageStrip::getHeights() const {
+  std::vector<double> heights;
+  for (int i = 0; i <= std::ssize(pages_); ++i) heights.push_back(heightOf(i));
+  return heights;
 }
 
 // The page before is full, too.
@@ -209,12 +290,17 @@ void VNKPageStrip::findLineBefore(const VNKPageTree& before) {
 bool VNKPageStrip::GoesOn(const VNKNode& text) const {
   const VNKPageTree& tree = pages_.front().tree;
   if (isInBox(text)) return false;
-  return vnkTreeHasColumns(tree) || (pages_.size() > 1 && VNKTreeMoves(tree).IsFull());
+  return HasColumns() || vnkTreeHasColumns(tree) || (pages_.size() > 1 && VNKTreeMoves(tree).IsFull());
 }
 
-int VNKPageStrip::FindPage(const DKPage* page) const {
-  const auto found = std::ranges::find(pages_, page, &Page::page);
-  return found == pages_.end() ? -1 : static_cast<int>(found - pages_.begin());
+int VNKPageStrip::FindPage(const DKPage* page, double x) const {
+  constexpr double kOut = 12;  // points
+  int found = -1;
+  for (int i = 0; i < std::ssize(pages_); ++i) {
+    const Page& each = pages_[static_cast<std::size_t>(i)];
+    if (each.page == page && (!HasColumns() || each.left < x + kOut)) found = i;
+  }
+  return found;
 }
 
 // ---- What stands there
@@ -223,13 +309,17 @@ void VNKPageStrip::addGround(const VNKNode& node, DKVisual* visual, int page) {
   Rect box;
   if (!vnkGetDrawnBox(pages_[static_cast<std::size_t>(page)].page, visual, box)) box = node.box;
   const bool cut = isCut(visual, box, browser_ || node.kind != VNKNodeKind::Drawn);
-  read_.push_back({cut ? VNKStripKind::Ground : VNKStripKind::Whole, box.left, box.right, -box.top, -box.bottom});
+  const double left = LeftOf(page);
+  read_.push_back(
+      {cut ? VNKStripKind::Ground : VNKStripKind::Whole, box.left - left, box.right - left, -box.top, -box.bottom});
   readItems_.push_back({page, 0, &node, {{page, visual, box}}});
 }
 
 void VNKPageStrip::readNode(const VNKNode& node, int page) {
   if (node.kind == VNKNodeKind::Text) {
-    read_.push_back({VNKStripKind::Line, node.box.left, node.box.right, -node.base, -node.base, node.size});
+    const double left = LeftOf(page);
+    read_.push_back(
+        {VNKStripKind::Line, node.box.left - left, node.box.right - left, -node.base, -node.base, node.size});
     readItems_.push_back({page, 0, &node});
   } else if (node.up) {
     for (DKVisual* each : node.visuals) addGround(node, each, page);
@@ -237,11 +327,11 @@ void VNKPageStrip::readNode(const VNKNode& node, int page) {
   for (const auto& kid : node.kids) readNode(*kid, page);
 }
 
-bool VNKPageStrip::goesOn(const VNKNode& last, const VNKNode& next, double right) const {
+bool VNKPageStrip::goesOn(const VNKNode& last, const VNKNode& next, double right, double aside) const {
   constexpr double kIndent = 3, kOutdent = 8;  // ems
   const double size = last.size;
-  return std::fabs(next.size - size) < 0.05 * size && next.box.left - last.box.left < kIndent * size &&
-         last.box.left - next.box.left < kOutdent * size &&
+  const double indent = next.box.left - aside - last.box.left;
+  return std::fabs(next.size - size) < 0.05 * size && indent < kIndent * size && -indent < kOutdent * size &&
          right - last.box.right < widthOfFirstWord(next) + 0.5 * size;
 }
 
@@ -316,10 +406,11 @@ void VNKPageStrip::readNotes() {
 void VNKPageStrip::Note(const std::vector<DKPage*>& pages) const {
   std::vector<double> first(pages.size(), HUGE_VAL), last(pages.size(), -HUGE_VAL);
   for (const VNKStripThing& thing : things_) {
+    if (thing.kind == VNKStripKind::Note) continue;
     const auto begin = static_cast<std::size_t>(thing.page), end = static_cast<std::size_t>(thing.last);
     const bool ground = thing.kind == VNKStripKind::Ground;
     if (!ground) first[begin] = std::min(first[begin], thing.from - thing.inset);
-    if (!ground || thing.end < height() - kSame) last[end] = std::max(last[end], thing.to);
+    if (!ground || thing.end < heightOf(thing.last) - kSame) last[end] = std::max(last[end], thing.to);
   }
   for (std::size_t i = 0; i < pages.size(); ++i) {
     const double gap = i > 0 && first[i] < HUGE_VAL && last[i - 1] > -HUGE_VAL ? first[i] - last[i - 1] : 0;
@@ -361,12 +452,49 @@ std::optional<Rect> VNKPageStrip::findWindow() const {
   return window;
 }
 
+// Those below a title begin together, and those above notes end as near to them as any.
+void VNKPageStrip::findColumnEnds() {
+  std::vector<double> tops(pages_.size(), -HUGE_VAL), feet(pages_.size(), HUGE_VAL);
+  for (std::size_t i = 0; i < read_.size(); ++i) {
+    const auto page = static_cast<std::size_t>(readItems_[i].page);
+    tops[page] = std::max(tops[page], -read_[i].from);
+    feet[page] = std::min(feet[page], -read_[i].to);
+  }
+  top_ = std::ranges::max(tops);
+  for (std::size_t i = 0; i < pages_.size(); ++i) {
+    Page& own = pages_[i];
+    if (!own.under) continue;
+    double top = -HUGE_VAL;
+    for (std::size_t j = 0; j < pages_.size(); ++j)
+      if (pages_[j].page == own.page) top = std::max(top, tops[j]);
+    if (top > -HUGE_VAL) own.top = top;
+  }
+  foot_ = std::ranges::min(feet);
+  findWhiteAboveNotes(feet);
+}
+
+// Text ends as near to notes as on any page, or a little nearer: where it ends higher up, there was no room for a line.
+void VNKPageStrip::findWhiteAboveNotes(const std::vector<double>& feet) {
+  const double size = line_ / leading_, line = line_;
+  foot_ = std::min(foot_, lowest_ + (kVNKBlockDown + kMiddle) * size - line / 2);
+  double most = HUGE_VAL, least = 0;
+  std::vector<double> whites;
+  for (std::size_t i = 0; i < pages_.size(); ++i)
+    if (const auto notes = feet_.TopAtFirst(footOf(static_cast<int>(i)))) whites.push_back(feet[i] - *notes);
+  for (const double white : whites) most = std::min(most, white);
+  if (most == HUGE_VAL) return;
+  for (const double white : whites)
+    if (white - line < most) least = std::max(least, white - line);
+  whiteAboveNotes_ = (std::min(least, most) + std::min(most, line)) / 2;
+}
+
 // Where text begins and ends on full pages.
 void VNKPageStrip::findEnds() {
   if (const std::optional<Rect> window = findWindow()) {
     top_ = window->top, foot_ = window->bottom;
     return;
   }
+  if (HasColumns()) return findColumnEnds();
   if (dkDocGetPageCount(pages_.front().page->doc) == 1) return;  // nothing tells
   const Rect& paper = pages_.front().tree.root->box;
   double top = -HUGE_VAL;
@@ -383,18 +511,22 @@ void VNKPageStrip::findEnds() {
   // together higher up.
   const double even = paper.bottom + paper.top - top, several = 3 * leading_ * 10;
   const double foot = std::ranges::min(feet);
-  if (!more_) feet.pop_back();  // the last page may end anywhere
-  const auto together = std::ranges::count_if(feet, [=](double each) { return each < foot + several; });
+  const auto full = std::span(feet).first(feet.size() - (more_ ? 0 : 1));  // the last page may end anywhere
+  const auto together = std::ranges::count_if(full, [=](double each) { return each < foot + several; });
   const bool higher = together > 1 && foot - even > several;
   const bool isEven = even < foot + kSame && !higher && feetTop_ < even + kSame;
   foot_ = std::max(paper.bottom, isEven ? even : std::min(foot, paper.top));
+  feet.erase(feet.begin());
+  feet.resize(pages_.size(), HUGE_VAL);
+  findWhiteAboveNotes(feet);
 }
 
 // Whether a paragraph goes on from one line to another, which may be on the next page.
 bool VNKPageStrip::isOneText(std::size_t last, std::size_t next) const {
   if (read_[last].kind != VNKStripKind::Line || read_[next].kind != VNKStripKind::Line) return false;
   const VNKNode &text = *readItems_[last].node, &goes = *readItems_[next].node;
-  return goesOn(text, goes, std::max(findRight(text), findRight(goes)));
+  const double aside = LeftOf(readItems_[next].page) - LeftOf(readItems_[last].page);
+  return goesOn(text, goes, std::max(findRight(text), findRight(goes) - aside), aside);
 }
 
 // How far paragraphs stand apart, and how high their lines are. More white between them is that of blank lines.
@@ -460,7 +592,7 @@ void VNKPageStrip::findBlankLines() {
     // They would stand at the head of this page.
     const int page = readItems_[white.thing].page;
     if (readItems_[white.above].page < page && thing.inset < kLeast * line_ &&
-        thing.from - blank + line_ > pages_[static_cast<std::size_t>(page) - 1].begin + height())
+        thing.from - blank + line_ > pages_[static_cast<std::size_t>(page) - 1].begin + heightOf(page - 1))
       continue;
     const bool isInBox = std::ranges::any_of(read_, [&](const VNKStripThing& ground) {
       return ground.kind == VNKStripKind::Ground && ground.from < thing.from - white.high + kSame &&
@@ -522,7 +654,10 @@ std::optional<double> VNKPageStrip::findBoxGap(std::size_t last, std::size_t fir
 void VNKPageStrip::joinPages() {
   constexpr double kMargin = 50;    // points; what begins farther down stands in the middle of something
   constexpr double kCutWhite = 20;  // points
-  for (std::size_t i = 0; i < read_.size(); ++i) read_[i].from += top_, read_[i].to += top_;
+  for (std::size_t i = 0; i < read_.size(); ++i) {
+    const double top = TopOf(readItems_[i].page);
+    read_[i].from += top, read_[i].to += top;
+  }
   std::optional<std::size_t> last;
   std::size_t begin = 0;
   for (int page = 0; page < std::ssize(pages_); ++page) {
@@ -531,7 +666,7 @@ void VNKPageStrip::joinPages() {
     for (; end < read_.size() && readItems_[end].page == page; ++end) {
       // Also the foot of a card.
       if (read_[end].kind == VNKStripKind::Ground && (!lowest || read_[end].to > read_[*lowest].to) &&
-          read_[end].to < height() - kSame)
+          read_[end].to < heightOf(page) - kSame)
         lowest = end;
       if (read_[end].kind == VNKStripKind::Ground) continue;
       if (!first || read_[end].from < read_[*first].from - kSame) first = end;
@@ -540,7 +675,7 @@ void VNKPageStrip::joinPages() {
     Page& own = pages_[static_cast<std::size_t>(page)];
     if (page > 0) {
       const Page& before = pages_[static_cast<std::size_t>(page) - 1];
-      own.begin = before.begin + height();
+      own.begin = before.begin + heightOf(page - 1);
       if (first && last) {
         const double white = read_[*first].from;
         if (white < kMargin) {
@@ -548,7 +683,7 @@ void VNKPageStrip::joinPages() {
           if (!own.gap && browser_) own.gap = findBoxGap(*last, *first);  // grounds of cells touch each other
           const bool blank = !browser_ && white > line_ / 2;
           // The foot of a page may have cut white between two boxes: both parts of it are left.
-          const double rest = before.begin + height() - read_[*last].to, cut = rest < kCutWhite ? rest : 0;
+          const double rest = before.begin + heightOf(page - 1) - read_[*last].to, cut = rest < kCutWhite ? rest : 0;
           if (!own.gap) own.gap = blank ? spacing_ : browser_ && white > 2 * kSame ? cut : findGap(*last, *first);
           own.begin = read_[*last].to + *own.gap;
           for (std::size_t i = begin; i < end; ++i)
@@ -587,14 +722,18 @@ void VNKPageStrip::findWhiteOfRows() {
 }
 
 bool VNKPageStrip::goesOnInGround(const VNKStripItem::Piece& last, const VNKStripItem::Piece& next) const {
-  return last.page + 1 == next.page && isNear(last.box.bottom, foot_) && isNear(next.box.top, top_) &&
-         isNear(last.box.left, next.box.left) && isNear(last.box.right, next.box.right);
+  const double aside = LeftOf(next.page) - LeftOf(last.page);
+  return last.page + 1 == next.page && isNear(last.box.bottom, FootOf(last.page)) &&
+         isNear(next.box.top, TopOf(next.page)) && isNear(last.box.left, next.box.left - aside) &&
+         isNear(last.box.right, next.box.right - aside);
 }
 
 // What a page has cut from the foot of a ground may be as low as a line.
 void VNKPageStrip::findRests() {
   for (std::size_t i = 0; i < read_.size(); ++i) {
-    if (read_[i].kind != VNKStripKind::Whole || !isNear(readItems_[i].pieces.front().box.top, top_)) continue;
+    if (read_[i].kind != VNKStripKind::Whole ||
+        !isNear(readItems_[i].pieces.front().box.top, TopOf(readItems_[i].page)))
+      continue;
     for (std::size_t j = i; j-- > 0;)
       if (read_[j].kind == VNKStripKind::Ground &&
           goesOnInGround(readItems_[j].pieces.front(), readItems_[i].pieces.front()))
@@ -632,21 +771,22 @@ bool VNKPageStrip::Learn() {
   if (pages_.empty() || notes_ || versions_ || std::ranges::any_of(pages_, isTurned) ||
       !std::ranges::all_of(pages_, hasSameSize))
     return false;
-  if (!browser_ && std::ranges::any_of(pages_, vnkTreeHasColumns, &Page::tree)) return false;
+  if (!browser_ && !HasColumns() && std::ranges::any_of(pages_, vnkTreeHasColumns, &Page::tree)) return false;
   for (int i = 0; i < std::ssize(pages_); ++i) readNode(*pages_[static_cast<std::size_t>(i)].tree.root, i);
   if (read_.empty()) return false;
   findParagraphs();
   joinNumbers();
+  findSpacing();
   findEnds();
   readNotes();
-  if (height() < kLeast || hasHeadAgain()) return false;
+  if (top_ - foot_ < kLeast || hasHeadAgain()) return false;
   findRests();
   findSpacing();
   joinPages();
   joinGrounds();
   browser_ ? findWhiteOfRows() : findBlankLines();
   for (int tries = 0; tries < kMostTries; ++tries) {
-    vnkStripCut(read_, height(), habits_);
+    vnkStripCut(read_, getHeights(), habits_);
     const std::optional<std::size_t> wrong = findWrong();
     if (!wrong) return standsThere();
     if (!explain(*wrong)) return false;
@@ -683,7 +823,8 @@ bool VNKPageStrip::explain(std::size_t wrong) {
   constexpr double kWide = 0.15;  // of a page; so much white was wanted
   VNKStripThing& thing = read_[wrong];
   if (thing.page > readItems_[wrong].page) {
-    const double end = pages_[static_cast<std::size_t>(readItems_[wrong].page)].begin + height();
+    const int page = readItems_[wrong].page;
+    const double end = pages_[static_cast<std::size_t>(page)].begin + heightOf(page);
     if (thing.kind == VNKStripKind::Line && thing.to > end && shrinkLines(thing, end)) return true;
     if (browser_ && !std::exchange(thing.footless, true)) return true;
     const bool begins = std::ranges::none_of(
@@ -691,8 +832,9 @@ bool VNKPageStrip::explain(std::size_t wrong) {
     return !std::exchange(begins ? habits_.first : habits_.last, true);
   }
   // It could have stood there.
-  const double white = pages_[static_cast<std::size_t>(thing.page)].begin + height() - thing.from;
-  const double needs = white > kWide * height() ? HUGE_VAL : white + 1;
+  const double height = heightOf(thing.page);
+  const double white = pages_[static_cast<std::size_t>(thing.page)].begin + height - thing.from;
+  const double needs = white > kWide * height ? HUGE_VAL : white + 1;
   return std::exchange(thing.needs, needs) < needs;
 }
 
@@ -738,7 +880,8 @@ void VNKPageStrip::pushPages(VNKStripPush& push) {
   std::unordered_set<const VNKNode*> cut;
   for (const VNKStripItem& item : items_)
     for (std::size_t i = 1; i < item.pieces.size(); ++i) cut.insert(findNode(item.pieces[i]));
-  for (std::size_t i = 1; i < pages_.size(); ++i) push.Push(*pages_[i].tree.root, pages_[i].begin + top_, cut);
+  for (std::size_t i = 1; i < pages_.size(); ++i)
+    push.Push(*pages_[i].tree.root, pages_[i].begin + TopOf(static_cast<int>(i)), cut);
   for (std::size_t i = 0; i < things_.size(); ++i) {
     VNKStripThing& thing = things_[i];
     const VNKStripItem& item = items_[i];
@@ -750,24 +893,41 @@ void VNKPageStrip::pushPages(VNKStripPush& push) {
   }
 }
 
+// Text in columns goes on from one to the next.
+void VNKPageStrip::pushColumns(double down) {
+  for (std::size_t i = 0; i < things_.size(); ++i) {
+    VNKStripThing& thing = things_[i];
+    const VNKStripItem& item = items_[i];
+    if (item.page > 0 && item.node) thing.from += down;
+    if (item.pieces.size() > 1 || (item.page > 0 && item.node)) thing.to += down;
+    if (down < 0) thing.needs = thing.needs > 0 ? HUGE_VAL : 0;
+  }
+}
+
 void VNKPageStrip::Cut(const VNKTreeMoves& moves, const std::unordered_set<const DKVisual*>& gone,
                        const std::vector<VNKStripLine>& lines) {
   things_.clear();
   items_.clear();
   VNKStripPush push(pages_.front().tree.root->box);
+  double before = 0, now = 0;  // where the first column ends
   std::unordered_map<const VNKNode*, std::size_t> known;
   int paras = 0;
   const auto add = [&](const VNKStripThing& thing, const VNKStripItem& item) {
     things_.push_back(thing);
     items_.push_back(item);
-    if (item.page == 0 && item.pieces.size() < 2) push.AddNow(thing.left, thing.right, thing.to);
+    if (item.page > 0 || item.pieces.size() > 1) return;
+    push.AddNow(thing.left, thing.right, thing.to);
+    now = std::max(now, thing.to);
   };
   for (std::size_t i = 0; i < read_.size(); ++i) {
     VNKStripThing thing = read_[i];
     const VNKStripItem& item = readItems_[i];
     paras = std::max(paras, thing.para + 1);
     known[item.node] = i;
-    if (item.page == 0 && item.pieces.size() < 2) push.AddBefore(thing.left, thing.right, thing.to);
+    if (item.page == 0 && item.pieces.size() < 2) {
+      push.AddBefore(thing.left, thing.right, thing.to);
+      before = std::max(before, thing.to);
+    }
     const bool isOwn =
         std::ranges::any_of(item.node->visuals, [&gone](const DKVisual* each) { return gone.contains(each); });
     if (item.page == 0) {
@@ -795,9 +955,10 @@ void VNKPageStrip::Cut(const VNKTreeMoves& moves, const std::unordered_set<const
     const double height = was != known.end() ? read_[was->second].to - read_[was->second].from
                           : last             ? last->to - last->from
                                              : leading_ * line.size;
-    const double from =
-        pages_[static_cast<std::size_t>(line.page)].begin + top_ - line.base - kMiddle * line.size - height / 2;
-    VNKStripThing thing{VNKStripKind::Line, line.left, line.right, from, from + height, line.size, paras};
+    const double from = pages_[static_cast<std::size_t>(line.page)].begin + TopOf(line.page) - line.base -
+                        kMiddle * line.size - height / 2;
+    const double left = LeftOf(line.page);
+    VNKStripThing thing{VNKStripKind::Line, line.left - left, line.right - left, from, from + height, line.size, paras};
     if (last) thing.footless = last->footless;
     if (was != known.end()) {
       const VNKStripThing& old = read_[was->second];
@@ -813,13 +974,60 @@ void VNKPageStrip::Cut(const VNKTreeMoves& moves, const std::unordered_set<const
     add(thing, {line.page, from - pages_[static_cast<std::size_t>(line.page)].begin, line.node, {}, i});
     last = &things_.back();
   }
-  pushPages(push);
-  begins_ = vnkStripCut(things_, height(), habits_);
+  HasColumns() ? pushColumns(now - before) : pushPages(push);
+  constexpr int kMostTries = 12;
+  feet_.Begin();
+  for (int tries = 0; tries < kMostTries; ++tries) {
+    begins_ = vnkStripCut(things_, getHeights(), habits_);
+    if (!followSigns(lines)) break;
+  }
+  moveNotes();
+}
+
+// Whether some footnote has to go to another page. Then there is room for other lines.
+bool VNKPageStrip::followSigns(const std::vector<VNKStripLine>& lines) {
+  const auto findSign = [&](const VNKFootnote& note, int home) {
+    std::optional<std::size_t> found;
+    for (std::size_t i = 0; i < things_.size(); ++i) {
+      const VNKStripItem& item = items_[i];
+      const bool holds = item.line
+                             ? std::ranges::find(lines[*item.line].signs, note.label) != lines[*item.line].signs.end()
+                             : std::ranges::find(item.node->visuals, note.sign) != item.node->visuals.end();
+      if (holds && (!found || std::abs(item.page - home) < std::abs(items_[*found].page - home))) found = i;
+    }
+    return note.sign ? found : std::nullopt;
+  };
+  return feet_.Follow(
+      [&](const VNKFootnote& note, int home) {
+        const std::optional<std::size_t> sign = findSign(note, home);
+        return sign ? footOf(things_[*sign].page) : -1;
+      },
+      [&](const VNKFootnote& note, int home) {
+        if (const std::optional<std::size_t> sign = findSign(note, home)) things_[*sign].needs = HUGE_VAL;
+      });
+}
+
+void VNKPageStrip::moveNotes() {
+  rules_.clear();
+  for (const VNKStripNotes::Way& way : feet_.GetWays()) {
+    if (way.copy || way.to < 0) {
+      rules_.push_back(way);
+      continue;
+    }
+    const Rect& box = way.node->box;
+    const double from = TopOf(way.from) - box.top, to = TopOf(way.to) - box.top - way.up;
+    VNKStripThing thing{VNKStripKind::Note, box.left, box.right, 0, 0};
+    thing.page = thing.last = way.to;
+    thing.at = to;
+    things_.push_back(thing);
+    items_.push_back({way.from, from, way.node});
+  }
 }
 
 double VNKPageStrip::GetEnd(int page) const {
   const auto next = static_cast<std::size_t>(page) + 1;
-  return browser_ || next >= begins_.size() ? height() : std::min(height(), begins_[next] - begins_[next - 1]);
+  const double height = heightOf(page);
+  return browser_ || next >= begins_.size() ? height : std::min(height, begins_[next] - begins_[next - 1]);
 }
 
 bool VNKPageStrip::Flows() const {
@@ -852,5 +1060,5 @@ bool VNKPageStrip::IsOpen() const {
 
 double VNKPageStrip::GetBase(std::size_t i) const {
   const VNKStripThing& line = things_[i];
-  return top_ - line.at - (line.to - line.from) / 2 - kMiddle * line.size;
+  return TopOf(line.page) - line.at - (line.to - line.from) / 2 - kMiddle * line.size;
 }

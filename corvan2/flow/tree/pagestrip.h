@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "corvan2/flow/tree/stripcut.h"
+#include "corvan2/flow/tree/stripnotes.h"
 #include "corvan2/flow/tree/strippush.h"
 #include "corvan2/flow/tree/treemoves.h"
 
@@ -36,7 +37,8 @@ struct VNKStripLine {
   const VNKNode* node;  ///< that showed it before; nullptr for a new one
   int page;
   double base, size, left, right;
-  bool begins;  ///< a paragraph
+  bool begins;                   ///< a paragraph
+  std::vector<istr> signs = {};  ///< of footnotes
 };
 
 /// Whether its pages may be known as a strip. A single one is when it shows where a browser cuts it.
@@ -47,21 +49,31 @@ bool vnkTreeHasColumns(const VNKPageTree& tree);
 
 class VNKPageStrip {
  public:
+  /// Or one of the columns of a page.
   struct Page {
     DKPage* page;
     VNKPageTree tree;
     double begin = 0;                ///< how far below the head of the strip
     std::optional<double> gap = {};  ///< from the last thing above, where that is known
+    double left = 0;                 ///< of a column
+    bool under = false;              ///< likewise: something stands above all of them
+    std::optional<double> top = {};  ///< where its text begins, unless it does as on others
   };
 
-  /// Reads a page and as many behind it.
-  VNKPageStrip(DKPage* first, int behind);
+  /// Reads a page and as many behind it. In columns the strip begins with that of a text.
+  VNKPageStrip(DKPage* first, int behind, const DKVisual* text);
   const std::vector<Page>& pages() const { return pages_; }
-  int FindPage(const DKPage* page) const;
+  /// `x`: where something stands on it.
+  int FindPage(const DKPage* page, double x) const;
+  bool HasColumns() const { return columns_ > 1; }
+  int columns() const { return columns_; }
   /// Whether a text of the first page goes on, there or on the next one. Those in boxes don't.
   bool GoesOn(const VNKNode& text) const;
-  double top() const { return top_; }          ///< where text begins on its pages
-  double foot() const { return foot_; }        ///< and has to end
+  double TopOf(int page) const;   ///< where text begins there, also on new pages
+  double FootOf(int page) const;  ///< and has to end
+  double LeftOf(int page) const;  ///< of a column
+  const std::vector<VNKStripNotes::Way>& rules() const { return rules_; }  ///< of footnotes that come or go
+  double foot() const { return FootOf(0); }
   double feetTop() const { return feetTop_; }  ///< of what stands below the text of all pages
   /// Whether the cut is known. Asked first.
   bool Learn();
@@ -93,6 +105,7 @@ class VNKPageStrip {
   const VNKNode* findNode(const VNKStripItem::Piece& piece) const;
   void pushPages(VNKStripPush& push);
   void findEnds();
+  void findColumnEnds();
   void readNotes();
   void findSpacing();
   bool isHeading(std::size_t i) const;
@@ -110,13 +123,26 @@ class VNKPageStrip {
   bool isOneText(std::size_t last, std::size_t next) const;
   std::optional<double> findBoxGap(std::size_t last, std::size_t first) const;
   double findGap(std::size_t last, std::size_t next) const;
-  bool goesOn(const VNKNode& last, const VNKNode& next, double right) const;
-  double height() const { return top_ - foot_; }
+  bool goesOn(const VNKNode& last, const VNKNode& next, double right, double aside = 0) const;
+  double heightOf(int page) const { return TopOf(page) - FootOf(page); }
+  void readColumns(const DKVisual* text, const std::vector<std::unordered_set<const DKVisual*>>& fixed);
+  std::vector<double> getHeights() const;
+  int footOf(int page) const;
+  void findWhiteAboveNotes(const std::vector<double>& feet);
+  bool followSigns(const std::vector<VNKStripLine>& lines);
+  void moveNotes();
+  void pushColumns(double down);
 
   std::vector<Page> pages_;
-  bool more_ = false;      ///< pages follow
-  bool notes_ = false;     ///< there are footnotes, which nobody here knows
-  bool versions_ = false;  ///< its pages say the same
+  int columns_ = 1;      ///< of each page
+  bool more_ = false;    ///< pages follow
+  bool notes_ = false;   ///< there are footnotes that nobody here knows
+  bool across_ = false;  ///< others stand below all columns of their page
+  VNKStripNotes feet_;
+  std::vector<VNKStripNotes::Way> rules_;
+  double whiteAboveNotes_ = 0;
+  double lowest_ = HUGE_VAL;  ///< where text ends on the pages around, as blocks do
+  bool versions_ = false;     ///< its pages say the same
   DKPage* pageBefore_ = nullptr;
   bool browser_ = false;   ///< its program parts titles from their text
   VNKStripHabits habits_;  ///< of its program

@@ -29,7 +29,8 @@ bool isCaption(const VNKStripThing& picture, const VNKStripThing& text) {
 
 class Cutter {
  public:
-  Cutter(std::vector<VNKStripThing>& things, double height, VNKStripHabits habits) : height_(height), habits_(habits) {
+  Cutter(std::vector<VNKStripThing>& things, const std::vector<double>& heights, VNKStripHabits habits)
+      : heights_(heights), habits_(habits) {
     for (VNKStripThing& thing : things) (thing.kind == VNKStripKind::Ground ? grounds_ : rest_).push_back(&thing);
     std::ranges::stable_sort(rest_, {}, &VNKStripThing::from);
     std::ranges::stable_sort(grounds_, {}, &VNKStripThing::from);
@@ -53,7 +54,8 @@ class Cutter {
   }
 
  private:
-  double end() const { return begin_ + height_; }
+  double heightOf(std::size_t page) const { return heights_[std::min(page, heights_.size() - 1)]; }
+  double end() const { return begin_ + heightOf(begins_.size() - 1); }
 
   // The last thing in a box needs room for its foot, too. More white than that is no padding.
   void findLast(const VNKStripThing& ground) {
@@ -207,14 +209,16 @@ class Cutter {
       if (each->from > ground.from - kHair && each->to < ground.to + kHair && each->left > ground.left - kHair &&
           each->right < ground.right + kHair)
         ground.last = std::max(ground.last, each->page);
-    while (ground.to - begins_[static_cast<std::size_t>(ground.last)] > height_ + kHair &&
+    while (ground.to - begins_[static_cast<std::size_t>(ground.last)] >
+               heightOf(static_cast<std::size_t>(ground.last)) + kHair &&
            ground.last + 1 < std::ssize(begins_))
       ++ground.last;
     ground.at = ground.from - begins_[static_cast<std::size_t>(ground.page)];
-    ground.end = std::min(ground.to - begins_[static_cast<std::size_t>(ground.last)], height_);
+    const auto last = static_cast<std::size_t>(ground.last);
+    ground.end = std::min(ground.to - begins_[last], heightOf(last));
   }
 
-  double height_;
+  const std::vector<double>& heights_;
   VNKStripHabits habits_;
   std::unordered_map<const VNKStripThing*, double> feet_;  ///< of the boxes that end with a thing
   bool fits_ = false;            ///< what begins the next page has room itself, but not the foot of its box
@@ -225,6 +229,7 @@ class Cutter {
 
 }  // namespace
 
-std::vector<double> vnkStripCut(std::vector<VNKStripThing>& things, double height, VNKStripHabits habits) {
-  return Cutter(things, height, habits).Run();
+std::vector<double> vnkStripCut(std::vector<VNKStripThing>& things, const std::vector<double>& heights,
+                                VNKStripHabits habits) {
+  return Cutter(things, heights, habits).Run();
 }

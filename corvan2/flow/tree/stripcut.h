@@ -11,6 +11,7 @@ enum class VNKStripKind : std::uint8_t {
   Line,    ///< of text
   Whole,   ///< a picture, a level rule, a sign
   Ground,  ///< a ground, a border, an upright line
+  Note,    ///< at the foot of a page, which isn't cut
 };
 
 struct VNKStripThing {
@@ -39,5 +40,6 @@ struct VNKStripHabits {
   bool feet = false;                 ///< the foot of a box may not: its last line goes along
 };
 
-/// All pages are as high. Returns where they begin.
-std::vector<double> vnkStripCut(std::vector<VNKStripThing>& things, double height, VNKStripHabits habits);
+/// `heights`: of the pages; more of them are as high as the last one. Returns where they begin.
+std::vector<double> vnkStripCut(std::vector<VNKStripThing>& things, const std::vector<double>& heights,
+                                VNKStripHabits habits);

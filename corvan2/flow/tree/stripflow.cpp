@@ -31,12 +31,13 @@ bool VNKStripFlow::leavesCaption() const {
 }
 
 VNKStripFound VNKStripFlow::findOn(int pages) {
-  strip_ = std::make_unique<VNKPageStrip>(story_.galleys[change_.galley].page, pages);
+  const DKVisual* last = nullptr;  // that was edited
+  for (std::size_t i = change_.before.size() - change_.behind; i-- > 0 && !last;)
+    if (change_.before[i].galley == change_.galley) last = change_.before[i].text;
+  strip_ = std::make_unique<VNKPageStrip>(story_.galleys[change_.galley].page, pages, last);
   if (!strip_->Learn()) return VNKStripFound::Nothing;
   const VNKPageTree& tree = strip_->pages().front().tree;
-  const VNKNode* edited = nullptr;
-  for (std::size_t i = change_.before.size() - change_.behind; i-- > 0 && !edited;)
-    if (change_.before[i].galley == change_.galley) edited = tree.Find(change_.before[i].text);
+  const VNKNode* edited = last ? tree.Find(last) : nullptr;
   if (!edited) return VNKStripFound::Nothing;
   VNKTreeMoves moves(tree, strip_->foot());
   moves.GrowText(*edited, change_.by, change_.begun.has_value());
@@ -59,12 +60,29 @@ const VNKFlowMark* VNKStripFlow::findBefore(std::size_t line) const {
   return line + change_.behind < was ? &change_.before[line] : nullptr;
 }
 
+// The raised numbers and stars in a line.
+static std::vector<istr> findSigns(const DKTLStory& story, const DKTLLine& line) {
+  constexpr double kUp = 0.1;  // of the size
+  std::vector<istr> signs;
+  bool within = false;
+  for (std::uint32_t i = line.first; i < line.end; ++i) {
+    const DKTLChar& c = story.chars[i];
+    const DKTLStyle& style = story.styles[c.style];
+    const bool raised = style.shape.f + style.rise * style.shape.d > kUp * static_cast<double>(line.size) &&
+                        !(c.flags & (DKTL_PARA_END | DKTL_LINE_BREAK)) && c.unit != u' ';
+    if (raised && !within) signs.emplace_back();
+    if (raised) signs.back() += static_cast<ichar>(c.unit);
+    within = raised;
+  }
+  return signs;
+}
+
 std::vector<VNKStripLine> VNKStripFlow::getLines(const VNKTreeMoves& moves) {
   things_.assign(vnkFlowGetMarks(story_).size(), {});
   std::vector<VNKStripLine> lines;
   for (std::size_t i = 0; i < things_.size(); ++i) {
     const DKTLLine& line = story_.lines[i];
-    const int page = strip_->FindPage(story_.galleys[line.galley].page);
+    const int page = strip_->FindPage(story_.galleys[line.galley].page, line.x);
     if (page < 0) continue;
     const VNKFlowMark* was = findBefore(i);
     const VNKNode* node = was ? strip_->pages()[static_cast<std::size_t>(page)].tree.Find(was->text) : nullptr;
@@ -72,7 +90,8 @@ std::vector<VNKStripLine> VNKStripFlow::getLines(const VNKTreeMoves& moves) {
     things_[i] = lines.size();
     const double y = line.y - (i == change_.begun ? change_.white : 0), size = line.size;
     lines.push_back({node, page, moves0 ? was->y - moves.Of(*node) : y, size, line.x,
-                     line.x + std::max<double>(line.width, size), (line.flags & DKTL_LINE_FIRST) != 0});
+                     line.x + std::max<double>(line.width, size), (line.flags & DKTL_LINE_FIRST) != 0,
+                     findSigns(story_, line)});
   }
   return lines;
 }
@@ -102,19 +121,22 @@ int VNKStripFlow::Show() {
 
 // Blank lines go with the one above them.
 void VNKStripFlow::placeLines(const std::vector<DKPage*>& pages) {
-  DKPage* above = nullptr;
+  int above = -1;  // page
   double down = 0;
   for (std::size_t i = 0; i < story_.lines.size(); ++i) {
     DKTLLine& line = story_.lines[i];
     DKPage* from = story_.galleys[line.galley].page;
-    if (strip_->FindPage(from) < 0) continue;
+    const int was = strip_->FindPage(from, line.x);
+    if (was < 0) continue;
     double y = line.y - down;
     if (i < things_.size() && things_[i]) {
-      above = pages[static_cast<std::size_t>(strip_->things()[*things_[i]].page)];
+      above = strip_->things()[*things_[i]].page;
       y = strip_->GetBase(*things_[i]);
       down = line.y - y;
     }
-    const std::uint32_t galley = galleyOn(above ? above : from, line.galley);
+    const int to = above < 0 ? was : above;
+    const std::uint32_t galley =
+        galleyOn(pages[static_cast<std::size_t>(to)], line.galley, strip_->LeftOf(to) - strip_->LeftOf(was));
     if (galley == line.galley && std::fabs(y - line.y) < kSame) continue;
     if (story_.galleys[galley].page != from && !line.texts.empty()) dkTLLineLeave(story_, line);
     line.x += story_.galleys[galley].box.left - story_.galleys[line.galley].box.left;
@@ -124,22 +146,24 @@ void VNKStripFlow::placeLines(const std::vector<DKPage*>& pages) {
   }
   for (std::uint32_t i = 0; i < story_.galleys.size(); ++i) {
     const auto first = std::ranges::find(story_.lines, i, &DKTLLine::galley);
-    if (first != story_.lines.end() && strip_->FindPage(story_.galleys[i].page) >= 0)
+    if (first != story_.lines.end() && strip_->FindPage(story_.galleys[i].page, first->x) >= 0)
       vnkFlowBeginAt(story_, i, {first->y, static_cast<double>(first->size)});
   }
 }
 
 // The frame of the story that a line comes to. Those of other pages are made when lines need them.
-std::uint32_t VNKStripFlow::galleyOn(DKPage* page, std::uint32_t from) {
+std::uint32_t VNKStripFlow::galleyOn(DKPage* page, std::uint32_t from, double aside) {
   const DKTLGalley& own = story_.galleys[from];
-  if (own.page == page) return from;
+  if (own.page == page && aside == 0) return from;
   for (std::uint32_t i = 0; i < story_.galleys.size(); ++i) {
     const DKTLGalley& each = story_.galleys[i];
-    if (each.page == page && std::fabs(each.box.left - own.box.left) < own.box.width() / 2) return i;
+    if (each.page == page && std::fabs(each.box.left - aside - own.box.left) < own.box.width() / 2) return i;
   }
   DKTLGalley galley = own;
   galley.id = galley.previous = galley.next = 0;
   galley.page = page;
+  galley.box.left += aside;
+  galley.box.right += aside;
   galley.stored = nullptr;
   galley.dict = nullptr;  // it is the other page's, and goes with it
   galley.around.clear();

@@ -30,6 +30,7 @@ class VNKStripFlow {
   bool Flows() const { return strip_->Flows(); }
   /// The changed page without what stands there on all pages, and where its text has to end.
   bool HasTree() const { return strip_ != nullptr; }
+  bool HasColumns() const { return strip_->HasColumns(); }
   const VNKPageTree& tree() const { return strip_->pages().front().tree; }
   double foot() const { return strip_->foot(); }
   /// Whether the text goes on to other columns or pages.
@@ -46,7 +47,7 @@ class VNKStripFlow {
   const VNKFlowMark* findBefore(std::size_t line) const;
   std::vector<VNKStripLine> getLines(const VNKTreeMoves& moves);
   void placeLines(const std::vector<DKPage*>& pages);
-  std::uint32_t galleyOn(DKPage* page, std::uint32_t from);
+  std::uint32_t galleyOn(DKPage* page, std::uint32_t from, double aside);
 
   DKTLStory& story_;
   Change change_;

@@ -44,6 +44,7 @@ class Mover {
   VNKStripMoved Run() {
     makePages();
     moveAnnots();
+    for (const VNKStripNotes::Way& way : strip_.rules()) moveRule(way);
     // Grounds come below the words that go with them.
     for (std::size_t i = 0; i < strip_.things().size(); ++i)
       if (thing(i).kind == VNKStripKind::Ground) moveGround(i);
@@ -65,8 +66,9 @@ class Mover {
     for (const VNKPageStrip::Page& each : strip_.pages()) result_.pages.push_back(each.page);
     while (std::ssize(result_.pages) <= last) {
       DKPage* before = result_.pages.back();
-      result_.pages.push_back(dkDocInsertPageLike(before->doc, dkDocFindPage(before->doc, before->ref) + 1, before));
-      vnkPageCopyHeads(result_.pages.back());
+      DKPage* page = dkDocInsertPageLike(before->doc, dkDocFindPage(before->doc, before->ref) + 1, before);
+      vnkPageCopyHeads(page);
+      result_.pages.insert(result_.pages.end(), static_cast<std::size_t>(strip_.columns()), page);
     }
   }
 
@@ -77,10 +79,14 @@ class Mover {
       used[i] = std::ranges::find(strip_.items(), static_cast<int>(i), &VNKStripItem::page) == strip_.items().end();
     for (const VNKStripThing& each : strip_.things())
       for (int i = each.page; i <= each.last; ++i) used[static_cast<std::size_t>(i)] = true;
-    while (used.size() > 1 && !used.back()) {
-      dkDocSetPageApart(result_.pages.back());
-      result_.pages.pop_back();
-      used.pop_back();
+    while (!used.back()) {
+      DKPage* page = result_.pages.back();
+      const auto first = static_cast<std::size_t>(std::ranges::find(result_.pages, page) - result_.pages.begin());
+      if (first == 0 || std::find(used.begin() + static_cast<std::ptrdiff_t>(first), used.end(), true) != used.end())
+        break;
+      dkDocSetPageApart(page);
+      result_.pages.resize(first);
+      used.resize(first);
     }
   }
 
@@ -96,14 +102,32 @@ class Mover {
     note(page, visual);
   }
 
-  double downOf(std::size_t i) const { return thing(i).at - item(i).at; }
+  Point moveOf(std::size_t i) const {
+    const double top = strip_.TopOf(thing(i).page) - strip_.TopOf(item(i).page);
+    return {strip_.LeftOf(thing(i).page) - strip_.LeftOf(item(i).page), top + item(i).at - thing(i).at};
+  }
 
-  DKVisual* copyTo(DKPage* to, const DKVisual* visual, double up) const {
+  DKVisual* copyTo(DKPage* to, const DKVisual* visual, Point by) const {
     DKVisual* copy = dkVisCopyToPage(to, visual);
     DKGroup* root = dkPageGetContent(to)->root;
     if (dkVisInsertAfter(to, root, root->last, copy)) return vnkErrorClear(), nullptr;
-    change(to, copy, dkMatrixTranslation(0, up));
+    change(to, copy, dkMatrixTranslation(by.x, by.y));
     return copy;
+  }
+
+  // The line above footnotes comes with the first ones of a page, and goes with the last ones.
+  void moveRule(const VNKStripNotes::Way& way) {
+    for (DKVisual* each : way.node->visuals)
+      if (way.to >= 0)
+        copyTo(page(way.to), each, {strip_.LeftOf(way.to) - strip_.LeftOf(way.from), way.up});
+      else
+        remove(page(way.from), each);
+  }
+
+  void remove(DKPage* from, DKVisual* visual) {
+    note(from, visual);
+    if (dkPageRemoveVisObject(from, visual)) vnkErrorClear();
+    result_.gone.insert(visual);
   }
 
   // Whether a line between two rows is parted from the upper one, which then has one, too.
@@ -131,20 +155,23 @@ class Mover {
     for (DKVisual* each : item(i).pieces.empty() ? item(i).node->visuals : std::vector{item(i).pieces.front().visual})
       if (!own_.contains(each)) objects.push_back(each);
     DKPage* from = page(item(i).page);
-    const double down = downOf(i);
-    if (thing(i).page == item(i).page) {
-      if (std::fabs(down) < kLeast) return;
-      for (DKVisual* each : asWholes(objects)) change(from, each, dkMatrixTranslation(0, -down));
-      for (const DKVisual* each : objects) result_.moved[each].y -= down;
+    const Point by = moveOf(i);
+    if (page(thing(i).page) == from) {
+      if (std::fabs(by.x) + std::fabs(by.y) < kLeast) return;
+      for (DKVisual* each : asWholes(objects)) change(from, each, dkMatrixTranslation(by.x, by.y));
+      for (const DKVisual* each : objects) {
+        result_.moved[each].x += by.x;
+        result_.moved[each].y += by.y;
+      }
       return;
     }
     DKPage* to = page(thing(i).page);
     if (endsRowAbove(i))
       for (const DKVisual* each : objects)
-        copyTo(page(thing(i).page - 1), each, item(i).at - strip_.GetEnd(thing(i).page - 1));
+        copyTo(page(thing(i).page - 1), each, {0, item(i).at - strip_.GetEnd(thing(i).page - 1)});
     for (const DKVisual* each : objects) note(from, each);
     DKVisAway away;
-    if (dkVisMoveToPage(from, to, asWholes(objects), dkMatrixTranslation(0, -down), nullptr, away))
+    if (dkVisMoveToPage(from, to, asWholes(objects), dkMatrixTranslation(by.x, by.y), nullptr, away))
       return vnkErrorClear();
     for (const DKVisual* each : away.copies) note(to, each);
     result_.gone.insert(objects.begin(), objects.end());
@@ -153,6 +180,10 @@ class Mover {
 
   // Brings an object with this box into another one. Its upper and its lower half keep their shape.
   void reshape(DKPage* page, DKVisual* visual, const Rect& box, const Rect& now) const {
+    if (const double aside = now.left - box.left; std::fabs(aside) >= kLeast) {
+      change(page, visual, dkMatrixTranslation(aside, 0));
+      return reshape(page, visual, {box.top, now.left, box.bottom, now.right}, now);
+    }
     const double up = now.top - box.top, down = now.bottom - box.bottom;
     if (std::fabs(up) < kLeast && std::fabs(down) < kLeast) return;
     if (std::fabs(up - down) < kLeast) return change(page, visual, dkMatrixTranslation(0, up));
@@ -179,15 +210,16 @@ class Mover {
     const VNKStripThing& ground = thing(i);
     std::vector<VNKStripItem::Piece> pieces = item(i).pieces;
     if (findForm(pieces.front().visual) && isMoved(strip_, i)) return moveWhole(i);
-    const double top = strip_.top();
-    const auto placeOn = [&](int number, const Rect& was) {
-      const double foot = ground.right - ground.left < kVNKNodeThin ? top - strip_.GetEnd(number) : strip_.foot();
-      Rect now = was;
+    const auto placeOn = [&](int number, const VNKStripItem::Piece& piece) {
+      const Rect& was = piece.box;
+      const double top = strip_.TopOf(number), end = strip_.FootOf(number);
+      const double foot = ground.right - ground.left < kVNKNodeThin ? top - strip_.GetEnd(number) : end;
+      const double aside = strip_.LeftOf(number) - strip_.LeftOf(piece.page);
+      Rect now{was.top, was.left + aside, was.bottom, was.right + aside};
       now.top = number == ground.page ? top - ground.at : std::fabs(was.top - top) < kSame ? was.top : top;
       now.bottom = number == ground.last ? top - ground.end : std::fabs(was.bottom - foot) < kSame ? was.bottom : foot;
       // It may reach beyond the text of its page.
-      if (std::fabs(now.top - was.top) < kLeast && ground.end >= top - strip_.foot() - kLeast &&
-          was.bottom < strip_.foot())
+      if (std::fabs(now.top - was.top) < kLeast && ground.end >= top - end - kLeast && was.bottom < end)
         now.bottom = was.bottom;
       return now;
     };
@@ -195,17 +227,15 @@ class Mover {
     for (int number = ground.page; number <= ground.last; ++number) {
       if (std::ranges::find(pieces, number, &VNKStripItem::Piece::page) != pieces.end()) continue;
       DKPage* to = page(number);
-      if (DKVisual* copy = copyTo(to, model.visual, 0)) reshape(to, copy, model.box, placeOn(number, model.box));
+      if (DKVisual* copy = copyTo(to, model.visual, {})) reshape(to, copy, model.box, placeOn(number, model));
     }
     for (const VNKStripItem::Piece& piece : pieces) {
       DKPage* on = page(piece.page);
       if (piece.page >= ground.page && piece.page <= ground.last) {
-        reshape(on, piece.visual, piece.box, placeOn(piece.page, piece.box));
+        reshape(on, piece.visual, piece.box, placeOn(piece.page, piece));
         continue;
       }
-      note(on, piece.visual);
-      if (dkPageRemoveVisObject(on, piece.visual)) vnkErrorClear();
-      result_.gone.insert(piece.visual);
+      remove(on, piece.visual);
     }
   }
 
@@ -214,7 +244,7 @@ class Mover {
     struct Way {
       DKDict* annot;
       DKPage *from, *to;
-      double down;
+      Point by;
     };
     std::vector<Way> ways;
     for (int number = 0; number < std::ssize(strip_.pages()); ++number) {
@@ -225,15 +255,16 @@ class Mover {
         if (!annot || !dkAnnotGetRect(annot, box)) continue;
         const std::optional<std::size_t> under = findUnder(number, box);
         if (!under || item(*under).line) continue;
-        if (thing(*under).page != number || std::fabs(downOf(*under)) > kLeast)
-          ways.push_back({annot, from, page(thing(*under).page), downOf(*under)});
+        const Point by = moveOf(*under);
+        if (thing(*under).page != number || std::fabs(by.y) > kLeast)
+          ways.push_back({annot, from, page(thing(*under).page), by});
       }
     }
     for (const Way& way : ways) {
       Rect box;
       dkAnnotGetRect(way.annot, box);
       damage_(way.from, box, true);
-      dkAnnotMove(way.annot, dkMatrixTranslation(0, -way.down));
+      dkAnnotMove(way.annot, dkMatrixTranslation(way.by.x, way.by.y));
       if (way.from != way.to) {
         dkPageDeleteAnnot(way.from, dkPageFindAnnot(way.from, way.annot), true);
         if (!way.annot->ref) dkDocAddObj(way.to->doc, DKObj(way.annot));

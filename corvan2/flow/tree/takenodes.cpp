@@ -126,7 +126,7 @@ double findHeight(const Run& run) {
 class Removal {
  public:
   Removal(DKPage* page, const Texts& texts)
-      : page_(page), change_(page, false, [&](const VNKPageTree& tree, VNKNodeChange::Nodes& nodes) {
+      : page_(page), change_(page, *texts.begin(), false, [&](const VNKPageTree& tree, VNKNodeChange::Nodes& nodes) {
           return find(tree, texts, nodes);
         }) {}
 

@@ -387,7 +387,9 @@ bool VNKTreeFlow::Show(int& error) {
   }
   // Its own page goes back in exact steps.
   const VNKPageTree& own = pages.HasTree() ? pages.tree() : tree;
-  if (!vnkDocIsFromBrowser(story_.galleys[*grown].page->doc) && isInLevelColumns(*change->text)) return leave();
+  if (!(found && pages.HasColumns()) && !vnkDocIsFromBrowser(story_.galleys[*grown].page->doc) &&
+      isInLevelColumns(*change->text))
+    return leave();
   std::optional<Layout> layout = lay(own, *change, found ? std::optional(pages.foot()) : std::nullopt);
   std::optional<VNKPageTree> whole;  // the foot of an only page makes room when nothing else does
   if (!layout && !pages.HasTree() && change->by > 0)

@@ -16,7 +16,7 @@ VNKStripThing thing(VNKStripKind kind, double from, double to, double left = 0, 
 }
 
 std::string cut(std::vector<VNKStripThing> things, VNKStripHabits habits = {}) {
-  vnkStripCut(things, 50, habits);
+  vnkStripCut(things, {50}, habits);
   std::string told;
   for (const VNKStripThing& each : things) {
     told += std::to_string(each.page) + ":" + std::to_string(std::lround(each.at)) + " ";

@@ -1,0 +1,122 @@
+#include "corvan2/flow/tree/textcolumns.h"
+
+#include <algorithm>
+#include <cmath>
+#include <span>
+
+#include "corvan2/page/columns/vnkblock.h"
+#include "corvan2/page/lines/linefacts.h"
+#include "corvan2/page/readpage.h"
+#include "corvan2/page/sheet/lookaround.h"
+
+namespace {
+
+class Reader {
+ public:
+  explicit Reader(DKPage* page) : read_(*vnkPageRead(page)) {
+    const VNKSurroundings around = vnkPageLookAround(read_, kPagesAround);
+    result_.lowest = around.lowest;
+    vnkPageFindBlocks(read_, around);
+  }
+
+  VNKTextPage Run() {
+    findSigns();
+    for (std::uint32_t i = 0; i < read_.blocks.size(); ++i)
+      if (block(i).kind == VNKBlockKind::Running) add(i, result_.running);
+    std::vector<Rect> boxes;
+    for (const VNKColumn& column : read_.columns) {
+      if (isAcross(column) || areNotes(column)) continue;
+      result_.columns.emplace_back(column.box.left);
+      boxes.push_back(column.box);
+      for (const std::uint32_t i : column.blocks)
+        isNote(i) ? addNotes(i, result_.columns.size() - 1) : add(i, result_.columns.back().things);
+    }
+    for (const VNKColumn& column : read_.columns) {
+      if (areNotes(column)) {
+        for (const std::uint32_t i : column.blocks) addNotes(i, {});
+      } else if (isAcross(column)) {
+        for (std::size_t i = 0; i < boxes.size(); ++i) {
+          if (column.box.bottom < boxes[i].top - kSame) return {};
+          result_.columns[i].under = true;
+        }
+      }
+    }
+    for (std::size_t i = 0; i < boxes.size(); ++i)
+      for (std::size_t j = 0; j < i; ++j)
+        if (rectOverlapX(boxes[i], boxes[j])) return {};
+    return std::move(result_);
+  }
+
+ private:
+  static constexpr double kSame = 3;  // points
+
+  const VNKBlock& block(std::uint32_t i) const { return read_.blocks[i]; }
+  bool isNote(std::uint32_t i) const { return block(i).kind == VNKBlockKind::Note && block(i).placed; }
+  // Short ones are read as text that is placed there.
+  bool areNotes(const VNKColumn& column) const {
+    return std::ranges::all_of(column.blocks, [this](std::uint32_t i) { return isNote(i); }) ||
+           (isAcross(column) &&
+            std::ranges::all_of(column.blocks, [this](std::uint32_t i) { return block(i).placed; }) &&
+            std::ranges::all_of(read_.columns, [&](const VNKColumn& each) { return each.box.top >= column.box.top; }));
+  }
+
+  // Whether it stands above or below others that are beside each other.
+  bool isAcross(const VNKColumn& column) const {
+    std::vector<const VNKColumn*> under;
+    for (const VNKColumn& other : read_.columns)
+      if (&other != &column && rectOverlapX(other.box, column.box)) under.push_back(&other);
+    return std::ranges::any_of(under, [&under](const VNKColumn* one) {
+      return std::ranges::any_of(under, [one](const VNKColumn* other) { return !rectOverlapX(one->box, other->box); });
+    });
+  }
+
+  void findSigns() {
+    for (const VNKBlock& each : read_.blocks)
+      if (each.kind != VNKBlockKind::Note && each.kind != VNKBlockKind::Table && each.column >= 0)
+        for (const std::uint32_t i : each.lines) {
+          const VNKLine& line = read_.lines[i];
+          for (std::size_t at = 1; at < line.words.size(); ++at)
+            if (vnkLineHasNote(read_, line, line.words[at])) signs_.push_back(&read_.words[line.words[at]]);
+        }
+  }
+
+  void addLine(std::uint32_t i, std::unordered_set<const DKVisual*>& things) const {
+    for (const std::uint32_t word : read_.lines[i].words) things.insert(read_.words[word].text);
+  }
+
+  void add(std::uint32_t i, std::unordered_set<const DKVisual*>& things) const {
+    things.insert(block(i).drawn.begin(), block(i).drawn.end());
+    for (const std::uint32_t line : block(i).lines) addLine(line, things);
+    for (const std::uint32_t part : block(i).parts) add(part, things);
+  }
+
+  void addNotes(std::uint32_t i, std::optional<std::size_t> column) {
+    const std::size_t first = result_.notes.size();
+    bool begins = true;
+    for (const std::uint32_t number : block(i).lines) {
+      const istrview label = vnkWordText(read_, read_.words[read_.lines[number].words.front()]);
+      const auto sign =
+          std::ranges::find_if(signs_, [&](const VNKWord* each) { return vnkWordText(read_, *each) == label; });
+      if (begins || sign != signs_.end())
+        result_.notes.push_back({istr(label), sign == signs_.end() ? nullptr : (*sign)->text, column});
+      if (sign != signs_.end()) signs_.erase(sign);
+      if (begins) result_.notes.back().things.insert(block(i).drawn.begin(), block(i).drawn.end());
+      addLine(number, result_.notes.back().things);
+      begins = false;
+    }
+    const auto notes = std::span(result_.notes).subspan(first);
+    if (!column || std::ranges::any_of(notes, &VNKFootnote::sign)) return;
+    result_.notes.resize(first);  // they belong to a table
+    add(i, result_.columns[*column].things);
+  }
+
+  VNKPage read_;
+  std::vector<const VNKWord*> signs_;  ///< whose notes weren't found yet
+  VNKTextPage result_;
+};
+
+}  // namespace
+
+VNKTextPage vnkPageReadColumns(DKPage* page) {
+  return Reader(page).Run();
+}

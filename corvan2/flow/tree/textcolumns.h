@@ -1,0 +1,36 @@
+// The columns of running text that a page has beside each other, and its footnotes. Text goes on from the foot of one
+// column to the head of the next.
+#pragma once
+
+#include <optional>
+#include <unordered_set>
+#include <vector>
+
+#include "global/ichar.h"
+#include "global/quad.h"
+
+struct DKPage;
+struct DKVisual;
+
+struct VNKReadColumn {
+  double left;
+  bool under = false;  ///< something stands above all columns
+  std::unordered_set<const DKVisual*> things{};
+};
+
+struct VNKFootnote {
+  istr label;
+  const DKVisual* sign;               ///< in the text; nullptr where nobody knows it
+  std::optional<std::size_t> column;  ///< that it stands below; none: below all of them
+  std::unordered_set<const DKVisual*> things{};
+};
+
+struct VNKTextPage {
+  std::vector<VNKReadColumn> columns;  ///< in the order in which they are read
+  std::vector<VNKFootnote> notes;      ///< from top to bottom. The first one of a foot has what is drawn above it
+  std::unordered_set<const DKVisual*> running;  ///< heads and feet
+  double lowest = 0;                            ///< where the last line of the pages around ends, as blocks do
+};
+
+/// No columns where something else than notes stands below or between them.
+VNKTextPage vnkPageReadColumns(DKPage* page);

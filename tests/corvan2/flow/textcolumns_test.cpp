@@ -1,0 +1,55 @@
+#include "tests/corvan2/flowingpages.h"
+
+namespace {
+
+// Lines of a column that is as long as a sheet of paper; each third one ends its paragraph.
+std::string linesAt(int left, int top, int first, int count, int noted = -1) {
+  std::string content = "1 0 0 1 " + std::to_string(left) + " " + std::to_string(top) + " Tm ";
+  for (int i = first; i < first + count; ++i) {
+    content += "(" + std::to_string(100 + i) +
+               (i % 3 == 2 ? " ends it" : " goes on with words to the end of its li" + std::string(1, 'a' + i % 26));
+    content += i == noted ? ") Tj /F 6 Tf 4 Ts (1) Tj 0 Ts /F 10 Tf T* " : ") Tj T* ";
+  }
+  return content;
+}
+
+PdfBuilder papers(const std::string& first, const std::string& second) {
+  PdfBuilder pdf = letterPage("BT /F 10 Tf 12 TL " + first + "ET");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 595 842]>>");
+  pdf.Add(std::string("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<") + kFonts + ">>>>");
+  pdf.AddStream("", "BT /F 10 Tf 12 TL " + second + "ET");
+  return pdf;
+}
+
+constexpr int kLeft = 57, kRight = 308, kTop = 776, kLines = 60;
+
+}  // namespace
+
+TEST(TextColumns, GoOnInTheNextOneAndOnTheNextPageAndComeBack) {
+  EditedPage edited(papers(linesAt(kLeft, kTop, 0, kLines) + linesAt(kRight, kTop, kLines, kLines),
+                           linesAt(kLeft, kTop, 2 * kLines, kLines) + linesAt(kRight, kTop, 3 * kLines, 30)));
+  const DrawnPage first(edited.doc(), 2), second(edited.doc(), 2, 1);
+  const std::string right = placeOf(edited.page(), u"160"), next = placeOf(edited.page(1), u"220");
+  Typed(edited, u"103 goes").Type(istr(kSentence) + istr(kSentence));
+  EXPECT_EQ(placeOf(edited.page(), u"157"), right);
+  EXPECT_EQ(placeOf(edited.page(1), u"217"), next);
+  edited.SaveAndReopen(false);
+  Typed again(edited, u"by hand. One more sentence was typed here by hand.");
+  again.Delete(2 * kSentence.size());
+  EXPECT_EQ(placeOf(edited.page(), u"160"), right);
+  EXPECT_EQ(first.Difference(DrawnPage(edited.doc(), 2)), 0);
+  EXPECT_EQ(second.Difference(DrawnPage(edited.doc(), 2, 1)), 0);
+}
+
+// A line goes with its note, and the rule above that comes along.
+TEST(TextColumns, TakeTheirFootnotesAlong) {
+  const std::string note = "ET 0.5 w 57 76 m 150 76 l S BT /F 8 Tf 1 0 0 1 57 66 Tm (1 Told by a friend.) Tj ";
+  PdfBuilder pdf = papers(linesAt(kLeft, kTop, 0, 57, 56) + note, linesAt(kLeft, kTop, 57, 30));
+  const EditedPage edited(pdf);
+  EXPECT_NE(placeOf(edited.page(), u"Told by"), "");
+  Typed typed(edited, u"103 goes");
+  typed.Type(istr(kSentence) + istr(kSentence) + istr(kSentence));
+  EXPECT_EQ(placeOf(edited.page(), u"156"), "");
+  EXPECT_EQ(placeOf(edited.page(), u"Told by"), "");
+  EXPECT_NE(placeOf(edited.page(1), u"Told by"), "");
+}
