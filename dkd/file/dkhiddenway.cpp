@@ -50,8 +50,12 @@ class Finder {
   }
 
  private:
-  // The wanted ones of the numbers that stand in one token, such as "30.0".
-  using Token = std::set<std::uint32_t>;
+  // The wanted ones of the numbers that stand in one token, such as "30.0". Nobody reads one behind many others.
+  using Token = std::vector<std::uint32_t>;
+  static void add(std::uint32_t number, Token& token) {
+    constexpr std::size_t kMost = 8;
+    if (token.size() < kMost && std::ranges::find(token, number) == token.end()) token.push_back(number);
+  }
 
   static bool isDigit(char c) { return c >= '0' && c <= '9'; }
   static bool isInNumber(char c) { return c == '.' || c == '-' || c == '+'; }
@@ -64,7 +68,7 @@ class Finder {
       value = value * 10 + static_cast<std::uint32_t>(text_[at] - '0');
     if (!inToken_) number_ = std::exchange(generation_, {});
     for (const std::uint32_t each : {value, negative ? 0 - value : value})
-      if (isWanted_(each)) generation_.insert(each);
+      if (isWanted_(each)) add(each, generation_);
     return at - 1;
   }
 
@@ -76,8 +80,8 @@ class Finder {
   // What looks like a comment may stand in a string, so both what it says and what stood before it can go on.
   void endComment() {
     if (!std::exchange(inComment_, false)) return;
-    number_.merge(numberBefore_);
-    generation_.merge(generationBefore_);
+    for (const std::uint32_t each : std::exchange(number_, numberBefore_)) add(each, number_);
+    for (const std::uint32_t each : std::exchange(generation_, generationBefore_)) add(each, generation_);
   }
 
   std::string_view text_;
@@ -135,14 +139,6 @@ void addTables(const DKDoc* doc, std::string_view text, std::map<std::size_t, st
   for (const std::size_t each : seen) begins.try_emplace(each, 0);
 }
 
-// Documents are attached to others, and have objects of their own.
-bool isData(DKDoc* doc, std::size_t begin, std::size_t at) {
-  DKObj value;
-  DKRef ref = 0;
-  return dkReadIndirect(doc, begin, false, value, ref) && value.asStream() &&
-         at < value.stream->offset + value.stream->length;
-}
-
 // The number of the object that begins there; 0 when it is none.
 std::uint32_t numberAt(std::string_view text, std::size_t begin) {
   constexpr std::size_t kLongest = 20;
@@ -189,27 +185,38 @@ class FileSearch {
 
   bool isHidden(std::size_t begin, const std::vector<Possible>& found) {
     const auto object = begins_.find(begin);
+    const std::string_view text = text_.substr(0, std::next(object)->first);
     Counts possible, read;
-    const std::size_t end = object->second ? begin + readObject(begin, std::next(object)->first, read) : begin;
+    const std::size_t end = object->second ? begin + readObject(text.substr(begin), read) : begin;
     const bool isReached = reached_.contains(object->second);
-    std::size_t other = dkFindObject(text_, end), next = other;
-    for (const auto& [number, at] : found) {
-      for (; next < at; next = dkFindObject(text_, text_.find("obj", next) + 3)) other = next;
-      if (at < end)
-        possible[number] += isReached;
-      else if (other < at && isNew_(number) && isFoundByOthers(other) && !isData(doc_, begin, at))
-        return true;
+    auto each = found.begin();
+    for (; each != found.end() && each->at < end; ++each) possible[each->number] += isReached;
+    if (hasMore(possible, read)) return true;
+    if (each == found.end()) return false;
+    const std::size_t dataEnd = object->second ? findDataEnd(begin) : begin;
+    std::size_t other = dkFindObject(text, end), next = other;
+    for (; each != found.end(); ++each) {
+      for (; next < each->at; next = dkFindObject(text, text.find("obj", next) + 3)) other = next;
+      if (other < each->at && each->at >= dataEnd && isNew_(each->number) && isFoundByOthers(other)) return true;
     }
-    return hasMore(possible, read);
+    return false;
   }
 
   // Returns the length of what others may take for the object.
-  std::size_t readObject(std::size_t begin, std::size_t end, Counts& read) const {
-    DKScanner scanner(text_.substr(begin, end - begin));
+  static std::size_t readObject(std::string_view text, Counts& read) {
+    DKScanner scanner(text);
     std::uint64_t number = 0, generation = 0;
     if (!scanner.Unsigned(number) || !scanner.Unsigned(generation) || !scanner.Accept("obj")) return scanner.size();
     const std::size_t behind = readValue(scanner, read);
     return scanner.Accept("endobj") || scanner.Accept("stream") ? behind : scanner.size();
+  }
+
+  // Documents are attached to others, and have objects of their own.
+  std::size_t findDataEnd(std::size_t begin) const {
+    DKObj value;
+    DKRef ref = 0;
+    const bool isStream = dkReadIndirect(doc_, begin, false, value, ref) && value.asStream();
+    return isStream ? value.stream->offset + value.stream->length : begin;
   }
 
   // For this program an object of that number lies elsewhere, or nowhere.
