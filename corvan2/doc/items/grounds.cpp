@@ -11,6 +11,7 @@
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dkpathshape.h"
+#include "dkd/visual/dkvisquery.h"
 
 namespace {
 
@@ -92,7 +93,7 @@ void VNKGrounds::addPath(const DKPathObject& path, const Rect& seen, const DKMat
   const bool shaped =
       path.fill && (state.fill.isPattern() || !vnkIsWhite(state.fill.rgb())) && pathSegmentStats(path.path).curved();
   const bool bar =
-      path.stroke && state.lineWidth > kThin && (state.stroke.isPattern() || !vnkIsWhite(state.stroke.rgb()));
+      path.stroke && dkVisGetLineWidth(&path) > kThin && (state.stroke.isPattern() || !vnkIsWhite(state.stroke.rgb()));
   if (shaped || bar) shapes_.push_back(seen);
   const bool round = path.fill && pathSegmentStats(path.path).curved(), card = round && !isRoundBox(path.path);
   if (path.fill && state.fillAlpha > 0 && (!card || isCard(path.path))) {
@@ -107,7 +108,7 @@ void VNKGrounds::addPath(const DKPathObject& path, const Rect& seen, const DKMat
     }
   }
   if (!path.stroke || state.strokeAlpha <= 0 || state.stroke.isPattern()) return;
-  const double scale = std::sqrt(std::fabs(shown.a * shown.d - shown.b * shown.c));
+  const double thick = dkVisGetLineWidth(&path) * std::sqrt(std::fabs(shown.a * shown.d - shown.b * shown.c));
   dkPathForEachRule(path.path, [&](Point from, Point to) {
     from = dkPointTransform(from, shown);
     to = dkPointTransform(to, shown);
@@ -117,7 +118,7 @@ void VNKGrounds::addPath(const DKPathObject& path, const Rect& seen, const DKMat
       lines_.push_back({.box = box,
                         .colour = vnkGetOnPaper(state.stroke.rgb(), state.strokeAlpha),
                         .dashed = state.dash.count > 0,
-                        .height = state.lineWidth * scale});
+                        .height = thick});
   });
 }
 

@@ -155,7 +155,8 @@ TEST(TableCells, LinesDrawnInPiecesStayAboveTheirRows) {
 
 // Lines stand anywhere in the white between columns, and some columns have none.
 TEST(TableCells, HaveTheLinesThatTheirPageHas) {
-  std::string page = line(20, 170, 280) + line(20, 154, 280) + line(20, 96, 280) + "1 0 0 RG 2 w 125 96 m 125 170 l S ";
+  std::string page = line(20, 170, 280) + line(20, 154, 280) + line(20, 96, 280) +
+                     "q 1 0 0 RG .1 0 0 .1 0 0 cm 20 w 1250 960 m 1250 1700 l S Q ";
   int row = 0;
   for (const std::array<const char*, 3>& cells :
        std::initializer_list<std::array<const char*, 3>>{{"State", "1991", "2001"},
@@ -172,7 +173,7 @@ TEST(TableCells, HaveTheLinesThatTheirPageHas) {
     EXPECT_FALSE(cells[0].ruleLeft || cells[1].ruleRight || cells[2].ruleLeft || cells[2].ruleRight);
     ASSERT_TRUE(cells[0].ruleRight && cells[1].ruleLeft);
     EXPECT_EQ(cells[0].ruleRight->colour, (DKRGB{1, 0, 0}));
-    EXPECT_EQ(cells[0].ruleRight->height, 2);
+    EXPECT_NEAR(cells[0].ruleRight->height, 2, 0.01);
   }
 }
 
