@@ -28,11 +28,12 @@ bool fillsPage(const VNKContent& content, const VNKPageLook& page) {
 
 std::vector<ExportSection> exportFindSections(const VNKContent& content) {
   constexpr double kSame = 2, kFull = 0.1, kEdge = 9;  // points; of the pages; points around scans
+  const auto isPlaced = [&content](const VNKPageLook& page) { return page.designed && !content.placed.empty(); };
   std::vector<std::vector<const VNKPageLook*>> alike;
   bool wasScan = false;
   for (const VNKPageLook& page : content.pages) {
     const bool isScan = fillsPage(content, page), isOther = std::exchange(wasScan, isScan) != isScan;
-    if (alike.empty() || isOther || page.designed || alike.back()[0]->designed ||
+    if (alike.empty() || isOther || isPlaced(page) || isPlaced(*alike.back()[0]) ||
         std::fabs(alike.back()[0]->width - page.width) > kSame ||
         std::fabs(alike.back()[0]->height - page.height) > kSame)
       alike.emplace_back();
@@ -41,7 +42,7 @@ std::vector<ExportSection> exportFindSections(const VNKContent& content) {
   std::vector<ExportSection> sections;
   for (const auto& pages : alike) {
     ExportSection section{pages[0]->width, pages[0]->height};
-    section.placed = pages[0]->designed;
+    section.placed = isPlaced(*pages[0]);
     const auto usual = [&](double VNKPageLook::*side, double otherwise, double part = 0.25) {
       std::vector<double> margins;
       for (const VNKPageLook* page : pages)

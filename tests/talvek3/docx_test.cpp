@@ -584,6 +584,7 @@ TEST(Docx, ACoverKeepsItsPlacesThoughTheTextBehindItFlows) {
   content.pages[0].designed = content.pages[1].designed = true;
   content.pages[1].runs = true;
   EXPECT_EQ(exportFindPlaced(content), std::vector{0});
+  EXPECT_EQ(countOf(partOf(content, "word/document.xml"), "<w:sectPr>"), 1U) << "until its places are known";
   content.header = {onPage(1, u"Head")};
   content.notes = {{onPage(0, u"of the cover")}, {onPage(1, u"of the text")}};
   std::get<ParaInfo>(content.items[1].what).runs.push_back({u"2", 0, -1, 1});

@@ -356,7 +356,42 @@ static std::vector<DItem> listLine(const DItem& item) {
   return texts;
 }
 
+// What is left on a page tells its margins.
+static void fitMargins(const VNKPageItems& items, VNKPageLook& look) {
+  Rect text;
+  for (const DItem& item : std::ranges::equal_range(items.content.items, look.page, {}, &DItem::page))
+    text = rectAddRect(text, item.box);
+  look.top = std::max(look.top, look.height - text.top);
+  look.bottom = std::max(look.bottom, text.bottom);
+}
+
+// First pages may have a foot of their own, with a date and the number of the form: it stands where others have theirs.
+static void takeFirstFoot(VNKPageItems& items) {
+  constexpr double kSlack = 3, kEdge = 0.12;  // points; of the page
+  if (!items.options.sides || items.content.pages.size() < 2) return;
+  VNKPageLook& look = items.content.pages.front();
+  double foot = 0;
+  for (const DItem& item : items.running)
+    if (item.page != look.page && item.turn == 0 && item.box.top < kEdge * look.height)
+      foot = std::max(foot, item.box.top + kSlack);
+  bool any = false;
+  while (foot > 0) {
+    const auto own = std::ranges::equal_range(items.content.items, look.page, {}, &DItem::page);
+    if (own.size() < 3) break;
+    const auto lowest = std::ranges::min_element(own, {}, [](const DItem& item) { return item.box.top; });
+    const std::vector<DItem> line = lowest->turn == 0 ? listLine(*lowest) : std::vector<DItem>();
+    istr number = vnkItemsGetText(line);
+    std::erase_if(number, [](ichar c) { return !isWordSign(c); });
+    if (line.empty() || (lowest->box.top > foot && readNumber(number, 'D') != look.page + 1)) break;
+    items.running.insert(items.running.end(), line.begin(), line.end());
+    items.Erase(static_cast<std::size_t>(lowest - items.content.items.begin()));
+    any = true;
+  }
+  if (any) fitMargins(items, look);
+}
+
 void vnkItemsTakeHeads(VNKPageItems& items) {
+  takeFirstFoot(items);
   constexpr double kEdge = 0.12, kNear = 12;  // of the page; points: left pages may lie a little higher than right ones
   std::map<istr, std::vector<std::pair<int, double>>> said;  // pages and heights, by what they say there
   const auto note = [&said](const DItem& item) {
@@ -393,12 +428,7 @@ void vnkItemsTakeHeads(VNKPageItems& items) {
       continue;
     for (DItem& text : listLine(item)) items.running.push_back(std::move(text));
     items.Erase(at);
-    const auto look = std::ranges::find(items.content.pages, item.page, &VNKPageLook::page);
-    const auto left = std::ranges::equal_range(items.content.items, item.page, {}, &DItem::page);
-    Rect text;
-    for (const DItem& each : left) text = rectAddRect(text, each.box);
-    look->top = std::max(look->top, look->height - text.top);
-    look->bottom = std::max(look->bottom, text.bottom);
+    fitMargins(items, *std::ranges::find(items.content.pages, item.page, &VNKPageLook::page));
   }
 }
 

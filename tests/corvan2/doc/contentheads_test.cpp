@@ -303,6 +303,33 @@ TEST(ContentHeads, FirstPagesMayHaveTheirOwn) {
   EXPECT_EQ(istrtoUTF8(vnkItemsGetText(readPages(pages).items)).find("Fruit news"), 0U) << "others say it in the text";
 }
 
+// A form has its date and number there, others have that of the page.
+TEST(ContentHeads, TheFirstFootMaySayWhatNoOtherDoes) {
+  VNKContent content;
+  const VNKReadOptions options{.sides = true};
+  VNKPageItems items{content, options};
+  content.styles = {{.size = 10}};
+  const auto add = [](std::vector<DItem>& list, int page, const istr& text, double bottom) {
+    ParaInfo para;
+    para.runs = {{text}};
+    list.push_back({.page = page, .box = {bottom + 10, 20, bottom, 120}, .what = para});
+  };
+  for (int page = 0; page < 2; ++page) content.pages.push_back({.page = page, .width = 200, .height = 300});
+  for (const auto& [text, bottom] : {std::pair(u"Apples", 200.0),
+                                     {u"are red", 100.0},
+                                     {u"and pears are not", 35.0},
+                                     {u"-1-", 22.0},
+                                     {u"June 2013", 8.0}})
+    add(content.items, 0, text, bottom);
+  add(content.items, 1, u"Plums", 200);
+  add(items.running, 1, u"-2-", 10);
+  items.starts.resize(items.size());
+  vnkItemsTakeHeads(items);
+  EXPECT_EQ(vnkItemsGetText(content.items), u"Apples are red and pears are not Plums");
+  EXPECT_EQ(items.running.size(), 3U);
+  EXPECT_EQ(content.pages[0].bottom, 35);
+}
+
 TEST(ContentHeads, LogosOfAllPagesAreOne) {
   std::vector<std::string> pages;
   for (const char* text : {"Apples are red", "Pears are not", "Plums are blue"})
