@@ -741,6 +741,7 @@ static bool isCounted(DKPage* page, Point at) {
 static int addOldRow(DKPage* page, Point at, VNKNewRow& made) {
   const std::optional<Place> place = findPlace(page, at, false);
   const auto refuse = [] { return vnkErrorSet(VNK_NOT_IN_SCOPE, "This table takes no more rows"); };
+  const auto refuseRoom = [] { return vnkErrorSet(VNK_NOT_IN_SCOPE, "The page has no room for another row"); };
   if (vnkPageKeepsPlaces(page)) return refuse();
   const std::optional<VNKOwnRow> noted = vnkFindRowWithNote(page, at);
   if (noted && (!place || hasNoteBelow(*place->grid, *noted))) return addBelow(page, *noted, made);
@@ -802,6 +803,8 @@ static int addOldRow(DKPage* page, Point at, VNKNewRow& made) {
         base = std::min<double>(base, (*text)->lines.back().y);
     }
   }
+  const Rect higher = {page->cropBox.top, page->cropBox.left, row.GetTop(), page->cropBox.right};
+  const std::size_t stay = findTexts(page, higher).size();
   // What the net takes for harm, such as parted lines, is no reason to leave a row out.
   const auto grow = [more](DKTLStory& text) { return vnkRowMakeHigher(text, more); };
   for (DKTLStory* story : texts) {
@@ -813,6 +816,8 @@ static int addOldRow(DKPage* page, Point at, VNKNewRow& made) {
       vnkErrorClear();
       continue;
     }
+    // The box of a form would go to the next page as a whole.
+    if (findTexts(page, higher).size() < stay) return refuseRoom();
     const DKTLLine& first = story->lines.front();
     const double top = first.y + ascent, bottom = top - row.GetHeight() - more;
     // White above the first sum stays there.
@@ -835,7 +840,7 @@ static int addOldRow(DKPage* page, Point at, VNKNewRow& made) {
     if (!findTexts(made.page, inner).empty()) {
       const auto takeBack = [more](DKTLStory& text) { return vnkRowMakeHigher(text, -more); };
       if (const int error = on == page ? vnkChangeStory(*story, takeBack) : 0) return error;
-      return vnkErrorSet(VNK_NOT_IN_SCOPE, "The page has no room for another row");
+      return refuseRoom();
     }
     if (note) countRow(made);
     const VNKHighRow high{top, edge, bottom, drawn.left, drawn.right};

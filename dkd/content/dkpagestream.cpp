@@ -17,8 +17,10 @@
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dkpatterns.h"
 #include "dkd/visual/dkspoken.h"
+#include "dkd/visual/dktreeedit.h"
 #include "global/vnkerror.h"
 
 namespace {
@@ -74,6 +76,17 @@ DKStream* addForm(DKDoc* doc, const DKStream* original, DKStream* form) {
   return form;
 }
 
+// The box of a form may have got larger for what moved in it.
+void putBox(DKDoc* doc, const DKGroup& form, const DKMatrix& toForm, DKDict* dict) {
+  constexpr double kSame = 0.01;  // units of the form
+  Rect old;
+  if (!dkVisIsFormBox(form.first) || !dkArrayToRect(dkDictGetArray(dict, DKN.BBox), old)) return;
+  const DKPath& path = static_cast<const DKGroup*>(form.first)->path;
+  const Rect box = dkRectTransform(dkPathGetBounds(path), toForm);
+  if (!dkPathIsRectangle(path) || rectInsideTol(box, old, kSame)) return;
+  dkDictPut(dict, DKN.BBox, DKObj(dkRectToArray(doc, box)));
+}
+
 // A changed form becomes a new object, so that other places and pages which draw it keep the old one.
 int writeForm(DKPage* page, DKGroup* group, const DKDict* outerResources) {
   DKDoc* doc = page->doc;
@@ -95,6 +108,7 @@ int writeForm(DKPage* page, DKGroup* group, const DKDict* outerResources) {
 
   DKDict* dict = dkDictCopy(doc, doc->pool, group->form->dict);
   dkDictPut(dict, DKN.Resources, DKObj(resources));
+  putBox(doc, *group, toForm, dict);
   if (group->transparency && !dkDictGet(dkDictGetDict(dict, DKN.Group), DKN.S).isName(DKN.Transparency)) {
     DKDict* attributes = dkDictCreate(doc, doc->pool);
     dkDictPut(attributes, DKN.Type, DKObj(DKN.Group));

@@ -733,8 +733,10 @@ static bool isLineWithin(const DKPathObject* path, const DKGroup* clip) {
 void dkPathReshape(DKPage* page, DKPathObject* path, const Point* points) {
   const DKGroup* clip = path->parent;
   const bool cut = clip && clip->type == GroupType::Clip && dkVisIsCutBy(path, clip) && !isLineWithin(path, clip);
+  const std::vector<DKGroup*> forms = dkVisGetFormsAround(path);
   dkPathSetPoints(page, path, points);
   if (!cut) dkVisLeaveClip(page, path);
+  if (dkVisKeepInForms(page, path, forms)) vnkErrorClear();  // then the form cuts it
 }
 
 // How far ink may lie outside of an object's box: letters reach over their cells, those of icons by half their size.

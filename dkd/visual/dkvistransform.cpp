@@ -126,23 +126,50 @@ void moveMasks(DKPage* page, DKVisual* visual, const DKMatrix& matrix) {
   states.Apply(visual, DKStateCopies::All);
 }
 
-// The forms that show all of an object, from the inside to the outside.
-std::vector<DKGroup*> formsAround(const DKVisual* visual) {
+// Makes the box of a form larger for an object in it, unless others would be seen then that it hides.
+bool widenForm(DKPage* page, DKGroup* form, const DKVisual* visual) {
+  constexpr double kHidden = 3;  // points; ends of lines may be cut
+  auto* clip = static_cast<DKGroup*>(form->first);
+  if (!dkPathIsRectangle(clip->path)) return false;
+  const Rect box = rectUnion(dkPathGetBounds(clip->path), visual->bbox);
+  const auto isOfVisual = [visual](const DKVisual* each) {
+    while (each && each != visual) each = each->parent;
+    return each != nullptr;
+  };
+  for (const DKVisual* each = clip->first; each; each = dkVisGetNextInTree(each, clip))
+    if (each->kind != DKVisualKind::Group && rectOverlap(each->bbox, box) &&
+        !rectInsideTol(each->bbox, clip->bbox, kHidden) && !isOfVisual(each))
+      return false;
+  const auto widen = [&](DKGroup* around) {
+    const Rect wide = rectUnion(dkPathGetBounds(around->path), box);
+    around->path = dkPathFromRect(dkPageGetContent(page)->pool, wide);
+    dkVisUpdateBounds(around);
+    dkVisSetChanged(page, around);
+  };
+  widen(clip);
+  const DKVisual* whole = dkVisWithOwnClip(form);  // programs put another clip around that
+  for (const DKVisual* each = form; each != whole; each = each->parent)
+    if (each->parent->type == DKGroup::Type::Clip && dkPathIsRectangle(each->parent->path)) widen(each->parent);
+  return true;
+}
+
+}  // namespace
+
+std::vector<DKGroup*> dkVisGetFormsAround(const DKVisual* visual) {
   std::vector<DKGroup*> forms;
   for (DKGroup* each = visual->parent; each; each = each->parent)
     if (dkVisIsFormBox(each) && !dkVisIsCutBy(visual, each)) forms.push_back(each->parent);
   return forms;
 }
 
-// The box of a form stays when something in it moves: what it would cut now is drawn behind the form.
-int leaveForms(DKPage* page, DKVisual* visual, const std::vector<DKGroup*>& forms) {
+int dkVisKeepInForms(DKPage* page, DKVisual* visual, const std::vector<DKGroup*>& forms) {
+  for (auto form = forms.rbegin(); form != forms.rend(); ++form)
+    if (dkVisIsCutBy(visual, static_cast<const DKGroup*>((*form)->first)) && !widenForm(page, *form, visual)) break;
   const auto cutting = std::find_if(forms.rbegin(), forms.rend(), [visual](const DKGroup* form) {
     return dkVisIsCutBy(visual, static_cast<const DKGroup*>(form->first));
   });
   return cutting == forms.rend() ? 0 : dkVisMoveOutOf(page, *cutting, visual);
 }
-
-}  // namespace
 
 int dkVisListTransform(DKPage* page, std::vector<DKVisual*> objects, const DKMatrix& matrix, double lineScale) {
   DKMatrix back;
@@ -152,12 +179,12 @@ int dkVisListTransform(DKPage* page, std::vector<DKVisual*> objects, const DKMat
   if (const int error = dkVisListLeaveClips(page, objects)) return error;
   for (DKVisual* each : objects) {
     const DKAttachedOff attached(page, each);
-    const std::vector<DKGroup*> forms = formsAround(each);
+    const std::vector<DKGroup*> forms = dkVisGetFormsAround(each);
     dkVisListMovePatterns(page, {each}, matrix, dkVisGetPatternSpace(each));
     moveMasks(page, each, matrix);
     Transform(page, matrix).Apply(each, penTurn(matrix, std::fabs(lineScale)));
     dkVisSetChanged(page, each);
-    if (const int error = leaveForms(page, each, forms)) return error;
+    if (const int error = dkVisKeepInForms(page, each, forms)) return error;
   }
   return 0;
 }

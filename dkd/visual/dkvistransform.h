@@ -13,6 +13,12 @@ struct DKPage;
 int dkVisListTransform(DKPage* page, std::vector<DKVisual*> objects, const DKMatrix& matrix, double lineScale = 1);
 int dkVisualTransform(DKPage* page, DKVisual* visual, const DKMatrix& matrix, double lineScale = 1);
 
+/// The forms that show all of an object, from the inside to the outside.
+std::vector<DKGroup*> dkVisGetFormsAround(const DKVisual* visual);
+/// They go on doing so once it has changed: their boxes get larger. Where others would be seen then that these hide, it
+/// is drawn behind the form.
+int dkVisKeepInForms(DKPage* page, DKVisual* visual, const std::vector<DKGroup*>& forms);
+
 /// A movement on the page as it is shown, in page space.
 DKMatrix dkPageFromShown(const DKPage* page, const DKMatrix& shown);
 

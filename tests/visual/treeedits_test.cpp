@@ -1,5 +1,6 @@
 // Edits of the tree of page objects last: the saved page has the same objects and looks as it did after the edit.
 #include "dkd/visual/dktreeedit.h"
+#include "dkd/visual/dkvisquery.h"
 
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dksigngroup.h"
@@ -344,19 +345,26 @@ TEST(TreeEdits, ObjectsMoveIntoForms) {
 
 // Letters may reach far over their cells, and those of a font of little pages have any unit.
 // Lines of a listing that is a form go down one by one.
-TEST(TreeEdits, ObjectsLeaveTheBoxOfTheirForm) {
-  PdfBuilder pdf = PdfBuilder::Page("/F Do", "/XObject<</F 5 0 R>>");
-  pdf.AddStream(
-      "/Type/XObject/Subtype/Form/BBox[0 40 100 80]/Resources<</Font<</F<</Type/Font/Subtype/Type1"
-      "/BaseFont/Helvetica>>>>>>",
-      "BT /F 10 Tf 10 70 Td (One) Tj 0 -12 Td (two) Tj 0 -12 Td (three) Tj ET");
-  EditedPage edited(pdf);
-  ASSERT_EQ(edited.Tree(), "form(clip(TTT))");
-  for (DKVisual* each : {edited.At(2), edited.At(3), edited.At(4)})
-    ASSERT_EQ(dkVisualTransform(edited.page(), each, dkMatrixTranslation(0, -18)), 0);
-  EXPECT_EQ(edited.Tree(), "form(clip(T))TT");
-  EXPECT_GT(edited.At(3)->bbox.bottom, edited.At(4)->bbox.bottom) << "in the order in which people read";
-  edited.SaveAndReopen();
+// The box of a form gets larger for what moves in it. Where that would show what it hides, this leaves the form.
+TEST(TreeEdits, AFormCutsNothingThatMovesInIt) {
+  for (const bool hides : {false, true}) {
+    PdfBuilder pdf = PdfBuilder::Page("/F Do", "/XObject<</F 5 0 R>>");
+    pdf.AddStream(
+        "/Type/XObject/Subtype/Form/BBox[0 40 100 80]/Resources<</Font<</F<</Type/Font/Subtype/Type1"
+        "/BaseFont/Helvetica>>>>>>",
+        std::string("BT /F 10 Tf 10 70 Td (One) Tj 0 -12 Td (two) Tj 0 -12 Td (three) Tj ") +
+            (hides ? "0 -25 Td (four) Tj ET" : "ET"));
+    EditedPage edited(pdf);
+    ASSERT_EQ(edited.Tree(), hides ? "form(clip(TTTT))" : "form(clip(TTT))");
+    for (DKVisual* each : {edited.At(2), edited.At(3), edited.At(4)})
+      ASSERT_EQ(dkVisualTransform(edited.page(), each, dkMatrixTranslation(0, -18)), 0);
+    EXPECT_EQ(edited.Tree(), hides ? "form(clip(TTT))T" : "form(clip(TTT))");
+    edited.SaveAndReopen();
+    Rect seen;
+    const DKVisual* last = edited.At(hides ? 5 : 4);
+    ASSERT_TRUE(dkVisGetVisibleRect(edited.page(), last, seen));
+    EXPECT_LT(seen.bottom, last->bbox.bottom + 1);
+  }
 }
 
 TEST(TreeEdits, AFormCutsNoLetters) {
