@@ -445,20 +445,13 @@ bool VNKTreeMoves::IsSound(const std::unordered_set<const DKVisual*>& own) const
     bool text, rule, moves;
   };
   std::vector<Thing> things;
-  bool torn = false;  // a form, whose parts would go by themselves
-  std::unordered_map<const DKGroup*, double> forms;
   vnkNodeForEach(*tree_->root, [&](const VNKNode& node) {
     if (node.visuals.empty() || own.contains(node.visuals.front())) return;
     const Rect now = boxOf(node);
     const bool moves = std::fabs(now.top - node.box.top) > kLeast || std::fabs(now.bottom - node.box.bottom) > kLeast;
-    for (const DKVisual* each : node.visuals)
-      if (const DKGroup* form = dkVisGetFormGroup(each)) {
-        const double down = node.box.top - now.top, before = forms.emplace(form, down).first->second;
-        torn |= std::fabs(before - down) > kLeast || std::fabs(node.box.bottom - now.bottom - down) > kLeast;
-      }
     things.push_back({node.box, now, node.kind == VNKNodeKind::Text, isThin(node), moves});
   });
-  if (things.size() > kMost || torn || bendsAny()) return false;
+  if (things.size() > kMost || bendsAny()) return false;
   const auto touch = [](const Rect& a, const Rect& b, double by) {
     return a.left < b.right + by && b.left < a.right + by && a.bottom < b.top + by && b.bottom < a.top + by;
   };
