@@ -6,6 +6,7 @@
 #include <QPushButton>
 #include <QTabBar>
 #include <QTest>
+#include <QToolBar>
 #include <QTreeWidget>
 #include <tuple>
 
@@ -21,6 +22,7 @@
 #include "dkd/visual/dkvispaint.h"
 #include "dkd/visual/dkvisplaces.h"
 #include "dkd/visual/dkvisquery.h"
+#include "platform/profile.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
 #include "utils/colourpicker.h"
@@ -566,6 +568,18 @@ TEST_F(Objects, ShapesAreDrawnInTheChosenColours) {
   QTest::mouseMove(window, at(110, 40));
   QTest::mouseRelease(window, Qt::LeftButton, {}, at(120, 50));
   EXPECT_NEAR(dkPathComputeBBoxes(last()->path).at(0).width(), 20, 1);
+}
+
+TEST_F(Objects, WhoDrawsForTheFirstTimeSeesWhatLinesCanHave) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("drawing.pdf", 1))));
+  QToolBar* bar = frame().Bar("DrawBar");
+  bar->hide();
+  profile().remove("DovraPrefs/DrawingBarShown");
+  ASSERT_TRUE(run(Cmd::LineTool));
+  EXPECT_FALSE(bar->isHidden());
+  bar->hide();
+  ASSERT_TRUE(run(Cmd::RectangleTool));
+  EXPECT_TRUE(bar->isHidden()) << "as he wants it";
 }
 
 TEST_F(Objects, ColoursThatWereNotChosenAnewStay) {

@@ -4,6 +4,7 @@
 #include <QMouseEvent>
 #include <QPainter>
 #include <QPainterPath>
+#include <QToolBar>
 #include <algorithm>
 
 #include "dkd/document/dkpage.h"
@@ -13,6 +14,7 @@
 #include "dkd/visual/dkvisquery.h"
 #include "editor/objects/objecttool.h"
 #include "global/vnkerror.h"
+#include "platform/profile.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/shell/wishes.h"
@@ -76,7 +78,22 @@ static const char* stepOf(ShapeTracker::Shape shape) {
   }
 }
 
-DrawTool::DrawTool(CMainFrame& frame) : frame_(frame), tracker_(frame.GetSevoView()) {}
+// Arrow heads, dashes and widths stand on a bar that is off at first. Whoever draws for the first time sees it; if he
+// takes it away then, it stays so.
+static void showBarOnce(const CMainFrame& frame) {
+  constexpr char kShown[] = "DovraPrefs/DrawingBarShown";
+  QToolBar* bar = frame.Bar(QStringLiteral("DrawBar"));
+  if (!bar || profile().value(kShown).toBool()) return;
+  profile().setValue(kShown, true);
+  bar->show();
+}
+
+DrawTool::DrawTool(CMainFrame& frame) : frame_(frame), tracker_(frame.GetSevoView()) {
+  const CTalvekSevoView& view = frame.GetSevoView();
+  QObject::connect(&view, &CTalvekSevoView::ToolChanged, &view, [this, &frame, &view] {
+    if (view.GetTool(view.GetToolMode()) == this) showBarOnce(frame);
+  });
+}
 
 const char* DrawTool::GetHint(int tool) const {
   switch (tool) {
