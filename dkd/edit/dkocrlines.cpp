@@ -70,13 +70,16 @@ class PrintedLine {
     const auto [darkest, lightest] = std::ranges::minmax(greys);
     if (lightest - darkest < kContrast) return false;
     const int limit = (darkest + lightest) / 2;
+    int begin = std::clamp(static_cast<int>(word.left - left), 0, columns - 1),
+        behind = std::clamp(static_cast<int>(word.right - left), begin + 1, columns);
+    // How high it is only its own columns tell: beside it the rule of a table may go through all rows.
     std::vector<int> counts(static_cast<std::size_t>(rows));
     for (int row = 0; row < rows; ++row)
-      for (int column = 0; column < columns; ++column)
+      for (int column = begin; column < behind; ++column)
         counts[static_cast<std::size_t>(row)] += greyOf(column, row) < limit;
     const auto isInk = [&](int row) {
       const int count = counts[static_cast<std::size_t>(row)];
-      return count > 0 && count < kRule * columns;
+      return count > 0 && count < kRule * (behind - begin);
     };
     int first = static_cast<int>(kSmall / 2 * size_) - low, end = first;
     while (first > 0 && isInk(first - 1)) --first;
@@ -88,8 +91,6 @@ class PrintedLine {
       return false;
     };
     const double gap = kGap * size_;
-    int begin = std::clamp(static_cast<int>(word.left - left), 0, columns - 1),
-        behind = std::clamp(static_cast<int>(word.right - left), 1, columns);
     for (int column = begin; column >= 0 && begin - column <= gap; --column)
       if (hasInk(column)) begin = column;
     for (int column = behind - 1; column < columns && column - behind < gap; ++column)

@@ -243,6 +243,29 @@ TEST(Recognise, LettersTakeThePlaceOfThePrintedOnesAndTheRestStays) {
   EXPECT_EQ(drawn.At(100, 21), "0000FF");
 }
 
+// Rules right beside the words of a table are no part of their letters, on a scan that lies a little askew, either.
+TEST(Recognise, WordsBetweenRulesKeepTheirSize) {
+  std::string content = "q 0.99998 -0.00698 0.00698 0.99998 0 1 cm 0.5 w BT /F 8 Tf ";
+  for (const auto& [y, item, price] :
+       {std::tuple{82, "Chairs", "480.00"}, {62, "Desks", "920.00"}, {42, "Lamps", "135.50"}})
+    content += "1 0 0 1 22 " + std::to_string(y) + " Tm (" + item + ") Tj 1 0 0 1 102 " + std::to_string(y) + " Tm (" +
+               price + ") Tj ";
+  content +=
+      "ET 20 36 m 20 96 l 100 36 m 100 96 l 180 36 m 180 96 l 20 36 m 180 36 l 20 56 m 180 56 l 20 76 m 180 76 l "
+      "20 96 m 180 96 l S Q";
+  const EditedPage printed(PdfBuilder::Page(content, "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
+  const std::unique_ptr<DKDoc> doc = scan(printed);
+  ASSERT_EQ(makeEditable(doc.get()), 0);
+  const DKGroup* root = dkPageGetContent(dkDocGetPage(doc.get(), 0))->root;
+  int words = 0;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    if (each->kind != DKVisualKind::Text) continue;
+    EXPECT_NEAR(static_cast<const DKText*>(each)->size, 8, 1);
+    ++words;
+  }
+  EXPECT_GE(words, 6);
+}
+
 // The words of both fonts are about as wide; only their strokes tell them apart.
 TEST(Recognise, LettersAreAsWideAndOfTheSameKindHoweverThePageLies) {
   for (const auto& [printedFont, wanted] :
