@@ -38,7 +38,7 @@ namespace {
 
 constexpr std::uint16_t kSigns = DKTL_PARA_END | DKTL_LINE_BREAK | DKTL_TAB;
 constexpr double kRisen = 0.05;                           // of the size; less is no rise
-constexpr double kSmaller = 0.95;                         // times the letters around them are superscripts at most
+constexpr double kSmaller = 0.9;                          // times the letters around them are superscripts at most
 constexpr double kScriptSize = 0.625, kScriptRise = 0.5;  // of new ones, in parts of the size around and of their own
 constexpr double kNearScript = 1.4;                       // points by which those that are there may differ in size
 constexpr double kLeastGap = 0.1, kMostGap = 0.7;         // ems, between two words

@@ -333,6 +333,8 @@ TEST(Formats, SuperscriptsGoBackToTheLettersAroundThem) {
   EXPECT_EQ(page.Get(u"two").script, 1);
   ASSERT_EQ(page.Set(u"two", script(0)), 0);
   EXPECT_EQ(page.Get(u"two three").size, 20);
+  ASSERT_EQ(page.Set(u"two", {.size = 18.6, .rise = 2}), 0);
+  EXPECT_EQ(page.Get(u"two").script, 0) << "the number of a title, a little smaller and higher";
 }
 
 // It stands alone in its paragraph until more is typed, which is to be as high.
