@@ -163,6 +163,7 @@ std::size_t countOnBand(const VNKContent& content, const VNKPageLook& page, cons
 void vnkContentFindDesigned(VNKContent& content, const std::map<int, int>& lost, std::span<const VNKTextGround> grounds,
                             std::span<const std::pair<int, Rect>> frames) {
   constexpr std::size_t kMost = 2500;  // letters: more are there to be read
+  constexpr double kDark = 0.5;        // of them are light on a page that is dark throughout
   constexpr double kLight = 0.01, kBoxed = 0.08, kBled = 0.15, kFramed = 0.15;
   constexpr double kUp = 0.15;  // of the page
   constexpr int kSigns = 5;
@@ -193,7 +194,7 @@ void vnkContentFindDesigned(VNKContent& content, const std::map<int, int>& lost,
       return static_cast<double>(count) > part * static_cast<double>(letters.all);
     };
     page.designed =
-        letters.all > 0 && letters.all < kMost &&
+        letters.all > 0 && (letters.all < kMost || areMore(letters.light, kDark)) &&
         (areMore(letters.light, kLight) || areMore(letters.boxed, kBoxed) || areMore(letters.bled, kBled) ||
          areMore(letters.framed, kFramed) || letters.up > kUp || (signs != lost.end() && signs->second >= kSigns));
   }

@@ -20,6 +20,7 @@ TEST(DesignedPages, LoseTheDarkBehindWhiteLetters) {
       {"white on a dark page", "0.1 0.2 0.2 rg 0 0 300 200 re f 1 g " + lines(3, 8), true},
       {"white in a dark foot", foot + lines(3, 8), true},
       {"the same with much to read", foot + lines(60, 1), false},
+      {"nothing but white on dark", "0.1 0.2 0.2 rg 0 0 300 200 re f 1 g " + lines(60, 1), true},
   };
   for (const Case& each : cases) {
     const VNKContent content = readPages({each.page}, {.sides = true, .grounds = true});
