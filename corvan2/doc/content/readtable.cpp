@@ -88,7 +88,9 @@ void joinLines(std::vector<DItem>& items, const DKMatrix& upright, double room) 
       joined.push_back(std::move(item));
       continue;
     }
-    above->runs.back().text += u' ';
+    istr& end = above->runs.back().text;
+    const bool parted = end.size() > 1 && end.back() == u'-' && vnkIsAlpha(char32_t{end[end.size() - 2]});
+    if (!parted) end += u' ';
     std::ranges::move(para->runs, std::back_inserter(above->runs));
     joined.back().box = rectAddRect(joined.back().box, item.box);
     joined.back().targets.insert(joined.back().targets.end(), item.targets.begin(), item.targets.end());
