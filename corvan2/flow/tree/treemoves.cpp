@@ -5,6 +5,8 @@
 #include <utility>
 
 #include "corvan2/page/tree/nodeslike.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/object/dknames.h"
 #include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dktreeedit.h"
 
@@ -43,9 +45,23 @@ double whiteAbove(const VNKNode& row) {
   return std::max(row.box.top - top, 0.0);
 }
 
+// Whether a picture fills it that nobody has cut: it was made for a box of this height. One with a shape of its own,
+// such as round corners, would lose that, and browsers copy a photo as it is only where all of it is shown.
+bool isPicture(const VNKNode& card) {
+  const auto isWhole = [](const DKDict* image) {
+    return dkDictFind(image, DKN.SMask) || dkDictGetName(image, DKN.Filter) == DKN.DCTDecode;
+  };
+  return std::ranges::any_of(card.visuals, [&](const DKVisual* each) {
+    return each->kind == DKVisualKind::Image && std::fabs(each->bbox.height() - card.box.height()) < kSame &&
+           std::fabs(each->bbox.width() - card.box.width()) < kSame &&
+           isWhole(static_cast<const DKImage*>(each)->stream->dict);
+  });
+}
+
 // The white below the content of a card as far as it is no more than above or beside: else its author gave it a height.
 double padOf(const VNKNode& card) {
   constexpr double kMost = 24;  // points
+  if (isPicture(card)) return 0;
   double top = contentOf(card).box.top;
   for (const auto& kid : contentOf(card).kids)
     if (top > card.box.top) top = kid->box.top;  // below a badge that sticks out
