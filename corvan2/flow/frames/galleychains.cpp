@@ -263,11 +263,33 @@ Flow flowOf(const VNKStoryPart& from, const VNKStoryPart& to) {
   return {true, (next ? from.frame()->lastLine : to.frame()->lineBefore) != DKTLLineEnd::Para};
 }
 
+// Browsers draw a text from its beginning to its end, whatever stands below its first columns.
+std::size_t findDrawnBefore(const std::vector<VNKStoryChain>& chains, const VNKStoryPart& part) {
+  const auto lastWord = [](const VNKStoryChain& chain) {
+    const VNKStoryPart& last = chain.back();
+    return last.page->lines[last.get().lines.back()].words.back();
+  };
+  const std::uint32_t first = part.page->lines[part.get().lines.front()].words.front();
+  std::size_t found = chains.size();
+  for (std::size_t i = 0; i < chains.size(); ++i)
+    if (lastWord(chains[i]) < first && (found == chains.size() || lastWord(chains[i]) > lastWord(chains[found])))
+      found = i;
+  return found;
+}
+
 // The column before may have notes or pictures with small text below it. Where a sentence goes on, it may have begun
 // before their captions, too.
 // `open`: the chains behind which a paragraph may go on.
 bool addToChain(std::vector<VNKStoryChain>& chains, const std::set<std::size_t, std::greater<>>& open,
                 VNKStoryPart& part, std::size_t& added) {
+  if (!part.frame() && vnkDocIsFromBrowser(part.page->page->doc)) {
+    added = findDrawnBefore(chains, part);
+    if (added == chains.size() || chains[added].back().frame()) return false;
+    const Flow flow = flowOf(chains[added].back(), part);
+    part.continues = flow.para;
+    if (flow.linked) chains[added].push_back(part);
+    return flow.linked;
+  }
   const bool goesOn = part.page->lines[part.get().lines.front()].lower;
   bool passed = false;
   for (std::size_t at = chains.size(); at > 0;) {

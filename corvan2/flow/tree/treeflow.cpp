@@ -11,6 +11,7 @@
 #include "corvan2/flow/state/flowstate.h"
 #include "corvan2/flow/state/knownstories.h"
 #include "corvan2/flow/state/pagekinds.h"
+#include "corvan2/flow/tree/evencolumns.h"
 #include "corvan2/flow/tree/fixedplaces.h"
 #include "corvan2/flow/tree/moveobjects.h"
 #include "corvan2/flow/tree/treemoves.h"
@@ -315,6 +316,42 @@ int VNKTreeFlow::apply(const Change& change, const Layout& layout) {
   return 0;
 }
 
+// A text through columns of a browser, which end at one height. False where these are others.
+bool VNKTreeFlow::fillColumns(const std::vector<VNKFlowMark>& now, int& error) {
+  constexpr double kSameWidth = 0.1;  // of it; ragged lines don't tell where their column ends
+  const std::vector<DKTLGalley>& galleys = story_.galleys;
+  DKPage* page = galleys.front().page;
+  if (galleys.size() < 2 || !vnkDocIsFromBrowser(page->doc)) return false;
+  for (std::size_t i = 1; i < galleys.size(); ++i)
+    if (galleys[i].page != page || galleys[i].box.left < galleys[i - 1].box.right ||
+        std::fabs(galleys[i].box.width() - galleys[0].box.width()) > kSameWidth * galleys[0].box.width())
+      return false;
+  const std::optional<VNKEvenColumns> even = vnkColumnsFill(before_, now);
+  if (!even) return false;
+  const VNKPageTree tree = vnkPageMakeTree(page);
+  Change change;
+  change.by = even->higher;
+  change.text = tree.Find(std::ranges::min_element(before_, {}, &VNKFlowMark::y)->text);
+  if (!change.text) return false;
+  Layout layout{VNKTreeMoves(tree), {}};
+  layout.moves.GrowText(*change.text, change.by);
+  if (!layout.moves.Fits() || !layout.moves.IsSound(getOwn(change, true))) return false;
+  for (std::size_t i = 0; i < even->lines.size(); ++i) {
+    DKTLLine& line = story_.lines[i];
+    const auto& [galley, y] = even->lines[i];
+    line.x += galleys[galley].box.left - galleys[line.galley].box.left;
+    line.y = y;
+    line.galley = galley;
+    line.flags |= DKTL_LINE_MOVED;
+  }
+  for (std::uint32_t i = 0; i < galleys.size(); ++i) {
+    const auto first = std::ranges::find(story_.lines, i, &DKTLLine::galley);
+    if (first != story_.lines.end()) vnkFlowBeginAt(story_, i, {first->y, static_cast<double>(first->size)});
+  }
+  error = apply(change, layout);
+  return true;
+}
+
 // With the pages behind its own.
 VNKStripFlow VNKTreeFlow::flowOnPages(const Change& change, const std::vector<VNKFlowMark>& now) const {
   std::size_t behind = 0;  // lines of other frames, and those that only make room
@@ -371,6 +408,7 @@ bool VNKTreeFlow::Show(int& error) {
     return true;
   }
   if (!story_.flow->steps) story_.flow->steps = std::make_shared<VNKTreeSteps>();
+  if (fillColumns(now, error)) return true;
   const std::optional<std::uint32_t> grown = findGrown(now);
   if (!grown) return leave();
   const VNKPageTree tree = readPage(*grown);

@@ -62,6 +62,7 @@ class VNKTreeFlow {
                 VNKTreeMoves& moves) const;
   std::optional<Layout> lay(const VNKPageTree& tree, Change change, std::optional<double> cut = {}) const;
   int apply(const Change& change, const Layout& layout);
+  bool fillColumns(const std::vector<VNKFlowMark>& now, int& error);
   VNKStripFlow flowOnPages(const Change& change, const std::vector<VNKFlowMark>& now) const;
   void noteShown();
   void widenWhiteAbove(const Change& change);
