@@ -166,9 +166,13 @@ void VNKParaReader::readPara(DKTLStory& story, std::uint32_t para, const std::ve
   items_.frameCount = std::max(items_.frameCount, item.frame + 1);
   const double along = dkTLGalleyIsFromRight(galley) ? -1 : 1;  // its space mirrors the page
   item.turn = radToDeg(std::atan2(along * turn.b, along * turn.a));
-  for (const DKTLLine* line : lines)
-    if (story.galleys[line->galley].page == items_.page)
-      item.box = rectAddRect(item.box, items_.GetShownBox(story, *line));
+  for (const DKTLLine* line : lines) {
+    if (story.galleys[line->galley].page != items_.page) break;
+    const Rect box = items_.GetShownBox(story, *line);
+    // What goes on at the head of the next column stands where it begins.
+    if (line->galley != lines.front()->galley && box.left > item.box.right && box.bottom > item.box.top) break;
+    item.box = rectAddRect(item.box, box);
+  }
   const bool watermark = !options_.layout && isAcrossPage(item);
   if (!watermark && !items_.tables.empty() && vnkItemsReadCells(items_, runs_, story, para, lines, item)) return;
   if (isBeyondPage(item.box)) return;

@@ -229,13 +229,15 @@ Flow findFlow(const VNKPage& page, const VNKGalley& from, const VNKPage& next, c
   // A first line doesn't tell where the others begin.
   const bool aligned = centred || (runsOn && last.end - last.first == 1) ||
                        std::abs(below.left - to.box.left - last.props.start) < 0.3 * size;
-  // A sentence can end with a full line; then the next paragraph shows only by its indent. What is narrower on the next
-  // page is some example, unless it begins within a sentence, and so are a few lines beside others.
+  // A sentence can end with a full line; then the next paragraph shows only by its indent, or by being a line alone, as
+  // headings are. What is narrower on the next page is some example, unless it begins within a sentence, and so are a
+  // few lines beside others.
   constexpr std::size_t kFew = 2;
   const bool likely = below.lower || (&page == &next ? from.lines.size() > kFew : alike);
   const bool para = full && aligned && likely && !below.label && !above.leader && !above.endsAtEdge &&
                     above.bold == below.bold && !last.props.keepLines &&
-                    (below.lower || !above.sentenceEnd || last.end - last.first > 1);
+                    (below.lower || !above.sentenceEnd ||
+                     std::min(last.end - last.first, to.paras.front().end - to.paras.front().first) > 1);
   const bool goesOn = columns && (&page == &next || roomBelow(from) < kLineLeft * size);
   if (!para && !alike && !goesOn) return {};
   if (&page == &next && !para && partsCard(page, from, to)) return {};

@@ -76,3 +76,18 @@ TEST(ContentJoins, SentencesGoOnOnTheNextPageBehindNotesAndTables) {
   EXPECT_EQ(join(u"What it costs is", u"", u"for each of them."), "What it costs is|table|a note.|for each of them.|")
       << "a table within a sentence";
 }
+
+// The last line of a column may be full, and a title begins the next one.
+TEST(ContentJoins, ATitleAtTheHeadOfAColumnIsNoEndOfTheTextBefore) {
+  const auto column = [](int x, const std::string& title, const std::string& first) {
+    std::string text = "BT /F 8 Tf 10 TL " + std::to_string(x) + " 170 Td (" + title + ") Tj 0 -8 Td ";
+    for (const char* rest :
+         {" is all that they ask for, and", " is what we have to say to it.", " may come and ask us for help."})
+      text += "T* (" + first + rest + ") Tj ";
+    return text + "ET ";
+  };
+  std::string all;
+  for (const DItem& item : readPages({column(20, "Our teams", "This") + column(160, "How we can help", "That")}).items)
+    all += istrtoUTF8(textOf(item)) + "|";
+  EXPECT_NE(all.find("help.|How we can help|That"), std::string::npos) << all;
+}
