@@ -714,6 +714,20 @@ class DocxWriter {
     return para && item.turn == 0 && !rectOverlapX(item.box, picture) &&
            item.box.height() < kLines * std::max(para->props.leading, 1.0);
   }
+  // A sign at the edge of a paragraph whose first lines leave it room, or all of them: text runs around it in Word,
+  // too.
+  static bool runsAround(const DItem& item, const Rect& picture) {
+    constexpr double kSlack = 6, kMost = 0.4, kNear = 24;  // points; of the paragraph; points
+    const Rect& text = item.box;
+    if (!std::holds_alternative<ParaInfo>(item.what) || item.turn != 0 || picture.width() > kMost * text.width() ||
+        std::fabs(picture.top - text.top) > kSlack)
+      return false;
+    if (!rectOverlapX(text, picture))
+      return std::max(text.left - picture.right, picture.left - text.right) < kNear &&
+             text.height() < picture.height() + 2 * kSlack;
+    return picture.bottom > text.bottom - kSlack &&
+           (std::fabs(picture.left - text.left) < kSlack || std::fabs(picture.right - text.right) < kSlack);
+  }
   void findBeside() {
     for (const DItem& picture : content_.items) {
       const auto* info = std::get_if<PictureInfo>(&picture.what);
@@ -723,7 +737,7 @@ class DocxWriter {
       for (const DItem& item : std::ranges::equal_range(content_.items, picture.page, {}, &DItem::page)) {
         const bool elsewhere = item.column.count > 1 && item.column.number != picture.column.number;
         if (&item == &picture || elsewhere || !rectOverlapY(item.box, picture.box)) continue;
-        alone &= isFree(item, picture.box);
+        alone &= isFree(item, picture.box) || runsAround(item, picture.box);
         tables |= std::holds_alternative<VNKTable>(item.what);
         if (!first || item.box.top > first->box.top) first = &item;
       }

@@ -150,6 +150,8 @@ TEST(Docx, LogosStandBesideTheLinesOfTheSender) {
   EXPECT_EQ(countOf(beside, "<w:p>"), 2U) << "it needs no line of its own";
   const std::string column = partOf(sheet({{98, 10, 92, 80}, {90, 10, 40, 80}}), "word/document.xml", page.doc());
   EXPECT_EQ(countOf(column, "<wp:anchor"), 0U) << "running text may be another column";
+  const std::string sign = partOf(sheet({{90, 60, 50, 180}}), "word/document.xml", page.doc());
+  EXPECT_EQ(countOf(sign, "<wp:wrapSquare"), 1U) << "the first lines of a paragraph leave it room";
   VNKContent labels = sheet({{90, 10, 60, 140}});
   VNKTable table{.placed = true, .columns = {30, 150}, .rows = {{{.items = {labels.items[0]}}, VNKTableCell()}}};
   labels.items[0].what = table;
