@@ -442,6 +442,22 @@ TEST_F(Typing, TablesTakeRowsAndGiveThemBack) {
   EXPECT_EQ(text(), before);
 }
 
+// Whoever corrects a slip there must not lose the row.
+TEST_F(Typing, RowsThatWaitToBeFilledInStay) {
+  open(
+      "0.5 w 10 80 180 10 re S 10 70 180 10 re S 10 60 180 10 re S 100 60 m 100 90 l S BT /F 6 Tf 10 TL 12 82 Td "
+      "(Seals) Tj 92 0 Td (12) Tj -92 -20 Td (Birds) Tj 92 0 Td (40) Tj ET BT /F 6 Tf 10 45 Td (All of them live "
+      "here.) Tj ET");
+  const QPoint below = placeOf("All of them");
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {},
+                    view().DocToClient(view().column().FromPage(0, {40, 75}).toPoint()));
+  key(Qt::Key_Backspace);
+  type("x");
+  EXPECT_NE(text().find("x"), std::string::npos);
+  for (int i = 0; i < 3; ++i) key(Qt::Key_Backspace);
+  EXPECT_EQ(placeOf("All of them"), below);
+}
+
 TEST_F(Typing, AClickBelowTheTextOfACellGoesIntoIt) {
   open(
       "0.5 w 10 33 180 22 re S 10 55 180 22 re S 100 33 m 100 77 l S BT /F 8 Tf 12 68 Td (Seals) Tj 92 0 Td (Hall) Tj "

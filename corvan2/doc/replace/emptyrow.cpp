@@ -5,6 +5,7 @@
 
 #include "corvan2/doc/replace/deletetext.h"
 #include "corvan2/flow/rows/emptycell.h"
+#include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/textboxes.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/readpage.h"
@@ -36,23 +37,28 @@ static std::optional<Rect> findEmptyRow(DKPage* page, Point at) {
 }
 
 // What is left of texts that were emptied.
-static int removeEmptied(DKPage* page, const Rect& row) {
+static std::vector<DKVisual*> findEmptied(DKPage* page, const Rect& row) {
   std::vector<DKVisual*> emptied;
   const DKGroup* root = dkPageGetContent(page)->root;
   for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
     const auto* text = each->kind == DKVisualKind::Text ? static_cast<const DKText*>(each) : nullptr;
     if (text && text->pieceCount == 0 && rectHasPoint(row, {text->matrix.e, text->matrix.f})) emptied.push_back(each);
   }
-  for (DKVisual* each : emptied)
+  return emptied;
+}
+
+static int removeEmptied(DKPage* page, const Rect& row) {
+  for (DKVisual* each : findEmptied(page, row))
     if (const int error = dkPageRemoveVisObject(page, each)) return error;
   return 0;
 }
 
 // A letter that stands there for a moment lets the row go as any other does.
 int vnkPageTakeEmptyRow(DKPage* page, Point at) {
-  constexpr double kUsualSize = 10;  // points
-  const std::optional<Rect> row = findEmptyRow(page, at);
-  if (!row) return vnkErrorSet(VNK_NOT_IN_SCOPE, "There is no empty row");
+  constexpr double kUsualSize = 10;     // points
+  constexpr std::size_t kFewTexts = 2;  // one may only have been typed by mistake, in a row that waits for text
+  const std::optional<Rect> row = vnkPageKeepsPlaces(page) ? std::nullopt : findEmptyRow(page, at);
+  if (!row || findEmptied(page, *row).size() < kFewTexts) return vnkErrorSet(VNK_NOT_IN_SCOPE, "There is no empty row");
   if (const int error = removeEmptied(page, *row)) return error;
   const std::optional<VNKEmptyCell> cell = vnkPageFindEmptyCell(page, at);
   if (!cell) return vnkErrorSet(VNK_NOT_IN_SCOPE, "There is no empty row");

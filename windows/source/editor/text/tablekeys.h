@@ -21,7 +21,7 @@ class TableKeys {
   /// Return in an empty cell: behind the last one of a row the next row begins, the others stay as they are. False
   /// outside of tables.
   bool EndEmptyCell();
-  /// Backspace or Delete in a row without any text: it goes. False elsewhere.
+  /// Backspace or Delete in a row that was just made, or has lost all its texts: it goes. False elsewhere.
   bool TakeEmptyRow();
   /// Return has begun a line more of a text. Tab behind its words makes them a row.
   void BeginLine();

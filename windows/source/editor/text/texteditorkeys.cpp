@@ -81,7 +81,7 @@ bool TextEditor::OnKey(QKeyEvent& event) {
   if (fresh_) {
     if (tab && tableKeys_.GoOn(event.key() == Qt::Key_Backtab)) return true;
     if ((event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter) && tableKeys_.EndEmptyCell()) return true;
-    if (takesRow(event)) return true;
+    if (event.key() == Qt::Key_Backspace || event.key() == Qt::Key_Delete) return takesRow(event), true;
     if (isTyped(event)) return Type(event.text()), true;
     // In a new row: who has pressed it twice stays there.
     if (event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter) return true;
@@ -130,8 +130,7 @@ bool TextEditor::OnKey(QKeyEvent& event) {
 
 // Who holds the key down only empties the cell.
 bool TextEditor::takesRow(const QKeyEvent& event) {
-  return (event.key() == Qt::Key_Backspace || event.key() == Qt::Key_Delete) && !event.isAutoRepeat() &&
-         tableKeys_.TakeEmptyRow();
+  return !event.isAutoRepeat() && tableKeys_.TakeEmptyRow();
 }
 
 bool TextEditor::GoOnInList(const std::optional<VNKListPlace>& place) {
