@@ -143,9 +143,12 @@ std::map<int, DocxFit> docxFitPages(const VNKContent& content, const ExportLette
       for (const DItem& item : items) {
         if (exportStandsTurned(content, item)) continue;
         const VNKTextColumn& column = item.column;
-        const Height own = heights.Of(item, (width - (column.count - 1) * column.gap) / column.count);
-        const bool goesOn = &item == &items.back() && page != content.pages.back().page;
-        need.texts += (goesOn ? std::min(own.texts, item.box.height()) : own.texts) / column.count;
+        Height own = heights.Of(item, (width - (column.count - 1) * column.gap) / column.count);
+        if (&item == &items.back() && page != content.pages.back().page) {  // it goes on on the next one
+          own.texts = std::min(own.texts, item.box.height());
+          own.white = std::min(own.white, item.box.height() - own.texts);
+        }
+        need.texts += own.texts / column.count;
         need.white += (own.white + white(static_cast<std::size_t>(&item - content.items.data()))) / column.count;
       }
       // Columns end with whole lines, and titles go on with their texts.

@@ -486,6 +486,22 @@ TEST(Docx, FullPagesGoOnOnTheNext) {
   EXPECT_EQ(countOf(partOf(content, "word/document.xml"), "<w:pageBreakBefore/>"), 0U);
 }
 
+// A table that is too high for its page gets lower rows, but not where it has two pages.
+TEST(Docx, RowsGiveTheirWhiteToFullPages) {
+  const auto heightOf = [](int pages) {
+    VNKTable table;
+    table.columns = {100};
+    table.heights.assign(12, 30);
+    for (int row = 0; row < 12; ++row) table.rows.push_back({VNKTableCell{.items = {text(u"Row")}}});
+    VNKContent content = contentOf({{.box = {350, 50, 50, 150}, .what = table}});
+    for (int page = 0; page < pages; ++page) content.pages.push_back({page, 300, 400, 50, 50, 50, 50});
+    const std::string xml = partOf(content, "word/document.xml");
+    return std::stoi(xml.substr(xml.find("<w:trHeight w:val=\"") + 19));
+  };
+  EXPECT_LT(heightOf(1), 560);
+  EXPECT_EQ(heightOf(2), 600);
+}
+
 // Only paragraphs can say that they begin a page.
 TEST(Docx, TablesBeginTheirPage) {
   VNKTable table;

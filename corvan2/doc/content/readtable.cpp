@@ -405,8 +405,10 @@ void settleOnLines(const VNKPage& page, const DKMatrix& toGrid, VNKGrid& grid) {
 // Edges of coloured cells make a table, too: which of them are lines that people see?
 void findLines(const VNKGrid& grid, const DKMatrix& shown, const VNKGrounds& grounds, VNKTable& table) {
   int edges = 0, across = 0, upright = 0;
+  bool coloured = false;
   const auto look = [&](Point from, Point to, int& count) {
-    std::optional<ParaRule> rule = grounds.AlongLine(dkPointTransform(from, shown), dkPointTransform(to, shown));
+    std::optional<ParaRule> rule =
+        grounds.AlongLine(dkPointTransform(from, shown), dkPointTransform(to, shown), coloured);
     count += rule.has_value();
     return rule;
   };
@@ -414,6 +416,7 @@ void findLines(const VNKGrid& grid, const DKMatrix& shown, const VNKGrounds& gro
   for (auto& row : table.rows) {
     for (VNKTableCell& each : row) {
       const Rect& box = cell++->box;
+      coloured = each.ground.has_value();
       edges += 2;
       each.ruleAbove = look({box.left, box.top}, {box.right, box.top}, across);
       each.ruleBelow = look({box.left, box.bottom}, {box.right, box.bottom}, across);

@@ -146,7 +146,7 @@ bool VNKGrounds::IsPaper(const Rect& box) const {
   return true;
 }
 
-std::optional<ParaRule> VNKGrounds::AlongLine(Point from, Point to) const {
+std::optional<ParaRule> VNKGrounds::AlongLine(Point from, Point to, bool white) const {
   const bool across = std::fabs(from.y - to.y) < std::fabs(from.x - to.x);
   const double at = across ? from.y : from.x, first = across ? std::min(from.x, to.x) : std::min(from.y, to.y),
                end = across ? std::max(from.x, to.x) : std::max(from.y, to.y);
@@ -155,7 +155,7 @@ std::optional<ParaRule> VNKGrounds::AlongLine(Point from, Point to) const {
   for (const Area& line : lines_) {
     const Rect& box = line.box;
     const double place = across ? (box.top + box.bottom) / 2 : (box.left + box.right) / 2;
-    if (!vnkIsSameWall(place, at) || !line.colour || vnkIsWhite(*line.colour)) continue;
+    if (!vnkIsSameWall(place, at) || !line.colour || (!white && vnkIsWhite(*line.colour))) continue;
     const double common = std::min(across ? box.right : box.top, end) - std::max(across ? box.left : box.bottom, first);
     if (common <= 0) continue;
     covered += common;

@@ -35,8 +35,9 @@ class VNKGrounds {
   std::optional<DKRGB> At(const Rect& box, bool cards = false) const;
   /// Whether white letters there would be seen by nobody. Where that isn't sure they would.
   bool IsPaper(const Rect& box) const;
-  /// The line that runs along most of the way between two points, which lie beside or above each other.
-  std::optional<ParaRule> AlongLine(Point from, Point to) const;
+  /// The line that runs along most of the way between two points, which lie beside or above each other. `white`: there
+  /// is a ground on which people see white lines, too.
+  std::optional<ParaRule> AlongLine(Point from, Point to, bool white = false) const;
   /// Coloured areas in drawing order, without those of pictures.
   std::vector<VNKGroundLine> GetAreas() const;
   /// All lines from left to right that are so long and can be seen.

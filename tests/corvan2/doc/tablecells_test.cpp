@@ -177,6 +177,19 @@ TEST(TableCells, HaveTheLinesThatTheirPageHas) {
   }
 }
 
+TEST(TableCells, WhiteLinesCountOnColouredCells) {
+  std::string page = "0.6 0.2 0 rg 20 166 260 14 re f 1 G 2 w 150 166 m 150 180 l S 0 g 0 G 1 w " +
+                     grid({166, 152, 138}, {20, 150, 280}) + "1 g " + text(24, 170, "Name") + text(154, 170, "Town") +
+                     "0 g " + text(24, 156, "Ada") + text(154, 156, "Rome") + text(24, 142, "Tom") +
+                     text(154, 142, "Paris");
+  const VNKContent content = readPages({page});
+  const VNKTable& table = tableIn(content);
+  ASSERT_EQ(table.rows.size(), 3U);
+  ASSERT_TRUE(table.rows[0][0].ruleRight && table.rows[1][0].ruleRight);
+  EXPECT_EQ(table.rows[0][0].ruleRight->colour, (DKRGB{1, 1, 1}));
+  EXPECT_EQ(table.rows[1][0].ruleRight->colour, (DKRGB{0, 0, 0}));
+}
+
 TEST(TableCells, ATitleBetweenTwoTablesIsInNoneOfThem) {
   const VNKContent content =
       readPages({grid({190, 176, 162}, {20, 150, 280}) + text(24, 180, "Name") + text(154, 180, "Town") +
