@@ -45,10 +45,11 @@ bool isText(const VNKNode* node) {
   return node->kind == VNKNodeKind::Text;
 }
 
-// Whether the lines on both sides of a strip stand apart by other distances: rows have theirs at one height.
+// Whether the lines on both sides of a strip stand apart by other distances: rows have theirs at one height, but for
+// the names of columns, which may have several lines.
 bool areUneven(const std::vector<VNKBand>& bands, double strip) {
   constexpr std::size_t kLeast = 4;
-  constexpr double kMore = 1.5;  // points
+  constexpr double kMore = 1.5, kRows = 0.8;  // points; of all lines
   std::vector<double> off;
   for (const VNKBand& band : bands) {
     const VNKBand before = textsBetween(band, -HUGE_VAL, strip), behind = textsBetween(band, strip, HUGE_VAL);
@@ -61,8 +62,10 @@ bool areUneven(const std::vector<VNKBand>& bands, double strip) {
     off.push_back(before.back()->base - behind.front()->base);
   }
   if (off.size() < kLeast) return false;
-  const auto [least, most] = std::ranges::minmax(off);
-  return most - least > kMore;
+  std::ptrdiff_t level = 0;
+  for (const double one : off)
+    level = std::max(level, std::ranges::count_if(off, [&](double each) { return std::fabs(each - one) < kMore; }));
+  return static_cast<double>(level) < kRows * static_cast<double>(off.size());
 }
 
 // Whether what stands between two sides is a list by itself: names with their values.

@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <map>
+#include <optional>
 #include <span>
 #include <utility>
 
@@ -460,6 +461,31 @@ bool isBehindColumn(const VNKNode& picture, const Nodes& texts) {
   return std::ranges::any_of(texts, goesOn);
 }
 
+bool canHold(const VNKNode& node) {
+  return node.kind == VNKNodeKind::Drawn && std::min(node.box.width(), node.box.height()) > 2 * kVNKRuleThin;
+}
+
+// Whether a box is the ground of a column: its texts and those beside it were drawn row by row, and few rows lack one.
+bool isBehindRows(const Rect& ground, const Nodes& texts) {
+  constexpr int kLeast = 7;        // changes: four rows
+  constexpr double kMostly = 0.8;  // of the texts beside it
+  std::vector<const VNKNode*> own, others;
+  int changes = 0;
+  std::optional<bool> last;
+  for (const Node& text : texts) {  // in the order of drawing
+    const bool here = rectInsideTol(text->box, ground, kOver);
+    if (!here && (text->box.bottom < ground.bottom || text->box.top > ground.top)) continue;
+    changes += last && *last != here;
+    last = here;
+    (here ? own : others).push_back(text.get());
+  }
+  const auto isInRow = [&own](const VNKNode* text) {
+    return std::ranges::any_of(own, [text](const VNKNode* each) { return rectOverlapY(each->box, text->box); });
+  };
+  return changes >= kLeast &&
+         static_cast<double>(std::ranges::count_if(others, isInRow)) > kMostly * static_cast<double>(others.size());
+}
+
 // Lines around a box are its own, and so are pictures behind all of it.
 void takeEdges(VNKNode& box, Nodes& things) {
   const Rect around = box.box;
@@ -667,10 +693,6 @@ Node lay(Nodes nodes, const std::vector<Rect>& rules) {
 
 // ---- Boxes
 
-bool canHold(const VNKNode& node) {
-  return node.kind == VNKNodeKind::Drawn && std::min(node.box.width(), node.box.height()) > 2 * kVNKRuleThin;
-}
-
 // A badge may stick out at the head of its card.
 bool isOn(const Rect& thing, const Rect& box) {
   constexpr double kMost = 0.5, kSmall = 0.25;
@@ -736,8 +758,8 @@ class Builder {
         return isPartlyOn(*thing, boxes[i]->box) && (thing->HasText() || isAbove(*thing, *boxes[i]));
       };
       behind[i] = canHold(*boxes[i]) && !boxes[i]->table &&
-                  (isBehindColumn(*boxes[i], texts) || std::ranges::any_of(texts, isPartlyThere) ||
-                   std::ranges::any_of(boxes, isPartlyThere));
+                  (isBehindColumn(*boxes[i], texts) || isBehindRows(boxes[i]->box, texts) ||
+                   std::ranges::any_of(texts, isPartlyThere) || std::ranges::any_of(boxes, isPartlyThere));
     }
     std::vector<Nodes> in(boxes.size() + 1);  // the last one is the paper
     const auto holder = [&](const VNKNode& thing, std::size_t end) {

@@ -203,3 +203,16 @@ TEST(TreeRow, ItsNumberLooksLikeThoseAboveIt) {
   ASSERT_TRUE(letters && letters->fill);
   EXPECT_EQ(letters->script.value_or(0), 0);
 }
+
+// Tariffs and spreadsheets colour whole columns: these are no boxes beside each other.
+TEST(TreeRow, RunsThroughTheGroundsOfColumns) {
+  std::string content = ".9 g 58 630 120 90 re f .8 g 178 610 330 110 re f 0 g BT /F 9 Tf ";
+  for (int y = 700; y > 630; y -= 12)
+    content += at(60, y, "Region " + std::to_string(y)) + at(250, y, "26." + std::to_string(y)) + at(450, y, "33.6");
+  const EditedPage edited(letterPage(content + "ET"));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {452, 678}, made), 0);
+  EXPECT_EQ(made.cells.size(), 3U);
+  for (const istrview word : {u"Region 664", u"26.664"})
+    EXPECT_TRUE(placeOf(edited.page(), word).ends_with(" 649")) << istrtoUTF8(word);
+}
