@@ -155,14 +155,17 @@ std::map<int, DocxFit> docxFitPages(const VNKContent& content, const ExportLette
       if (!items.empty() && items.back().column.count > 1) need.texts += kLine;
       over = std::max(over, need.all() - high + section.bottom);
     }
-    // Where nothing goes on, nobody sees how low it may reach. Columns would end at other lines.
-    const bool alone = section.pages.size() == 1 && std::ranges::none_of(content.items, [&section](const DItem& item) {
-                         return item.page == section.pages.front() && item.column.count > 1;
-                       });
-    if (alone) over = HUGE_VAL;
+    // Where nothing goes on, nobody sees how low it may reach. Columns would end at other lines; some of their white
+    // gives way sooner, for no page behind them takes what is too much.
+    constexpr double kSparedLines = 2;
+    const bool alone = section.pages.size() == 1;
+    const bool columns = alone && std::ranges::any_of(content.items, [&section](const DItem& item) {
+                           return item.page == section.pages.front() && item.column.count > 1;
+                         });
+    if (alone && !columns) over = HUGE_VAL;
     section.bottom = std::min(section.bottom, std::max(section.bottom - over, lowest));
     for (const auto& [page, need] : needs) {
-      const double room = high - section.bottom - need.texts;
+      const double room = high - section.bottom - need.texts - (columns ? kSparedLines * kLine : 0);
       if (need.white <= room) continue;
       const double white = need.white > 0 ? std::clamp(room / need.white, kLeast, 1.0) : 1;
       const double leading = (room + need.texts - white * need.white) / std::max(need.texts, 1.0);

@@ -165,7 +165,7 @@ void vnkContentFindDesigned(VNKContent& content, const std::map<int, int>& lost,
   constexpr std::size_t kMost = 2500;  // letters: more are there to be read
   constexpr double kDark = 0.5;        // of them are light on a page that is dark throughout
   constexpr double kLight = 0.01, kBoxed = 0.08, kBled = 0.15, kFramed = 0.15;
-  constexpr double kUp = 0.15;  // of the page
+  constexpr double kUp = 0.15, kTorn = 0.4;  // of the page; nobody can read such text when it flows, however much it is
   constexpr int kSigns = 5;
   constexpr double kLarge = 0.6;      // of the page: a frame around all of it
   constexpr std::size_t kFew = 1000;  // letters of an invitation or a menu; else the frame adorns what flows in it
@@ -188,13 +188,14 @@ void vnkContentFindDesigned(VNKContent& content, const std::map<int, int>& lost,
     std::size_t running = 0;
     for (const DItem& item : std::ranges::equal_range(content.items, page.page, {}, &DItem::page))
       running += countRunning(item);
-    page.runs |= 2 * running > letters.all;
+    const bool torn = letters.up > kTorn;
+    page.runs |= !torn && 2 * running > letters.all;
     const auto signs = lost.find(page.page);
     const auto areMore = [&letters](std::size_t count, double part) {
       return static_cast<double>(count) > part * static_cast<double>(letters.all);
     };
     page.designed =
-        letters.all > 0 && (letters.all < kMost || areMore(letters.light, kDark)) &&
+        letters.all > 0 && (letters.all < kMost || torn || areMore(letters.light, kDark)) &&
         (areMore(letters.light, kLight) || areMore(letters.boxed, kBoxed) || areMore(letters.bled, kBled) ||
          areMore(letters.framed, kFramed) || letters.up > kUp || (signs != lost.end() && signs->second >= kSigns));
   }

@@ -30,13 +30,13 @@ TEST(DesignedPages, LoseTheDarkBehindWhiteLetters) {
 }
 
 TEST(DesignedPages, AreTornWhereTextsStandHigherThanThoseBefore) {
-  const auto isDesigned = [](const std::vector<Rect>& boxes, int columns = 1) {
+  const auto isDesigned = [](const std::vector<Rect>& boxes, int columns = 1, std::size_t letters = 10) {
     VNKContent content;
     content.styles.resize(1);
     content.pages = {{.page = 0, .width = 300, .height = 200}};
     for (int number = 0; const Rect& box : boxes) {
       DItem item{.box = box, .column = {columns, columns > 1 ? number++ : 0}};
-      item.what.emplace<ParaInfo>().runs = {{.text = u"Some words"}};
+      item.what.emplace<ParaInfo>().runs = {{.text = istr(letters, u'a')}};
       content.items.push_back(std::move(item));
     }
     vnkContentFindDesigned(content);
@@ -46,6 +46,9 @@ TEST(DesignedPages, AreTornWhereTextsStandHigherThanThoseBefore) {
   EXPECT_FALSE(isDesigned({left, below}));
   EXPECT_TRUE(isDesigned({left, right, below})) << "cards beside each other";
   EXPECT_FALSE(isDesigned({left, right}, 2)) << "columns of running text";
+  const Rect low{70, 20, 20, 140}, high{195, 160, 150, 280}, lower{50, 160, 30, 280}, middle{80, 160, 60, 280};
+  EXPECT_FALSE(isDesigned({low, middle, lower}, 1, 2000)) << "there is much to read";
+  EXPECT_TRUE(isDesigned({low, high, lower}, 1, 2000)) << "but not when all of it is torn";
 }
 
 // Lines in other fonts would leave the box behind them; a band along the edge of the page stays where it is.
