@@ -46,7 +46,7 @@ TEST(DesignedPages, AreTornWhereTextsStandHigherThanThoseBefore) {
   EXPECT_FALSE(isDesigned({left, below}));
   EXPECT_TRUE(isDesigned({left, right, below})) << "cards beside each other";
   EXPECT_FALSE(isDesigned({left, right}, 2)) << "columns of running text";
-  const Rect low{70, 20, 20, 140}, high{195, 160, 150, 280}, lower{50, 160, 30, 280}, middle{80, 160, 60, 280};
+  const Rect low{70, 20, 20, 140}, high{195, 160, 150, 280}, lower{22, 160, 5, 280}, middle{80, 160, 60, 280};
   EXPECT_FALSE(isDesigned({low, middle, lower}, 1, 2000)) << "there is much to read";
   EXPECT_TRUE(isDesigned({low, high, lower}, 1, 2000)) << "but not when all of it is torn";
 }
