@@ -574,6 +574,14 @@ static VNKNewRow findMoved(DKPage* page, const VNKPage& read, const VNKNewRow& m
   return moved.places.size() == made.places.size() ? moved : made;
 }
 
+std::optional<VNKCellArea> vnkFindNewCell(DKPage* page, Point at, const VNKNewRow& made) {
+  if (!made.Holds(page, at)) return {};
+  const VNKNewRow row = findMoved(page, *vnkPageRead(page), made, at);
+  const auto behind = std::ranges::upper_bound(row.columns, findRead(made, at).x);
+  if (behind == row.columns.begin() || behind == row.columns.end()) return {};
+  return row.GetCell(static_cast<std::size_t>(behind - row.columns.begin() - 1));
+}
+
 std::optional<VNKTableWay> vnkFindTableWay(DKPage* page, Point from, bool back, const VNKNewRow& made) {
   if (made.Holds(page, from)) {
     const std::shared_ptr<const VNKPage> read = vnkPageRead(page);

@@ -21,6 +21,9 @@ struct VNKTableWay {
 /// None outside of such a table. `made`: the last row that was.
 std::optional<VNKTableWay> vnkFindTableWay(DKPage* page, Point from, bool back, const VNKNewRow& made);
 
+/// The cell at a place of the row that was just made; none beside it. While that row is empty no reading may find it.
+std::optional<VNKCellArea> vnkFindNewCell(DKPage* page, Point at, const VNKNewRow& made);
+
 /// Where somebody goes on in a cell: in a text of its own, or else at the end of what stands there, which is `end`
 /// then.
 std::optional<VNKEmptyCell> vnkEnterCell(const VNKCellArea& cell, DKTLSelection& end);

@@ -336,6 +336,34 @@ TEST_F(Typing, ReturnMakesARowBetweenLevelLines) {
   EXPECT_NE(all.find("7.25/Crabs/3.50/Birds/40.75"), std::string::npos) << all;
 }
 
+// Not every reading of a table finds an empty row, least of all above a sum and the title of the next part.
+TEST_F(Typing, ANewRowIsFilledInWithTheMouse) {
+  std::string content = "0.5 w 0.9 g 10 45 180 8 re f 0 g ";
+  const auto add = [&content](int y, std::initializer_list<std::pair<int, const char*>> texts, bool line) {
+    for (const auto& [x, text] : texts)
+      content += "BT /F 5 Tf " + std::to_string(x) + " " + std::to_string(y + 2) + " Td (" + text + ") Tj ET ";
+    if (line) content += "10 " + std::to_string(y) + " m 190 " + std::to_string(y) + " l S ";
+  };
+  add(85, {{12, "Item"}, {90, "Number"}, {160, "Price"}}, true);
+  add(77, {{12, "Apples"}, {90, "12"}, {160, "4.50"}}, true);
+  add(69, {{12, "Pears"}, {90, "7"}, {160, "3.20"}}, true);
+  add(61, {{12, "Plums"}, {90, "30"}, {160, "9.90"}}, true);
+  add(53, {{140, "Sum 17.60"}}, false);
+  add(45, {{12, "Vegetables"}}, true);
+  add(37, {{12, "Leeks"}, {90, "4"}, {160, "2.80"}}, true);
+  add(29, {{12, "Beans"}, {90, "55"}, {160, "1.40"}}, true);
+  open(content.c_str());
+  click("9.90", 4);
+  key(Qt::Key_Return);
+  const QPoint row(0, placeOf("Sum").y() - (placeOf("Sum").y() - placeOf("9.90").y()) / 2);
+  for (const auto& [under, typed] : {std::pair{"30", "81"}, {"9.90", "6.10"}}) {
+    QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, {placeOf(under, 1).x(), row.y()});
+    type(typed);
+    EXPECT_NEAR(placeOf(typed).y(), row.y(), 6) << text();
+  }
+  EXPECT_NE(text().find("Vegetables/"), std::string::npos) << text();
+}
+
 // In one of two days beside each other.
 TEST_F(Typing, TabMakesAnEventOfABegunLine) {
   std::string content = "BT /F 5 Tf ";

@@ -20,6 +20,12 @@ constexpr DocChange kChange{DocChange::Look | DocChange::Text};
 
 }  // namespace
 
+std::optional<VNKEmptyCell> TableKeys::FindNewCell(DKPage* page, Point at) const {
+  const std::optional<VNKCellArea> cell = vnkFindNewCell(page, at, made_);
+  DKTLSelection end;
+  return cell ? vnkEnterCell(*cell, end) : std::nullopt;
+}
+
 bool TableKeys::GoOn(bool back) {
   DKPage* page = dkDocGetPage(GetActiveDKDoc(), editor_.GetPage());
   if (!page) return false;

@@ -13,6 +13,8 @@ class TableKeys {
  public:
   TableKeys(CMainFrame& frame, TextEditor& editor) : frame_(frame), editor_(editor) {}
 
+  /// Where text begins that is typed at a place of the row that was just made; none where it has some, and elsewhere.
+  std::optional<VNKEmptyCell> FindNewCell(DKPage* page, Point at) const;
   /// Tab: the caret goes on to the next cell, or back to the one before. Behind the last one it begins a row. False
   /// outside of tables.
   bool GoOn(bool back);

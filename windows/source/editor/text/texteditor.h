@@ -51,6 +51,8 @@ class TextEditor : public QObject, public CCmdTarget {
   void Begin(int page, const QRectF& box, double size);
   /// The same in a table, where text looks like that of its neighbours.
   void BeginIn(int page, const VNKEmptyCell& cell);
+  /// See TableKeys.
+  std::optional<VNKEmptyCell> FindNewCell(DKPage* page, Point at) const { return tableKeys_.FindNewCell(page, at); }
   /// Of the letters of new text, in points.
   static double GetNewSize();
   double GetSizeOfNew() const;

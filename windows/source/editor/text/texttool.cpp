@@ -213,7 +213,9 @@ std::optional<VNKEmptyCell> TextTool::emptyCellAt(QPoint client) const {
   const CTalvekSevoView& view = frame_.GetSevoView();
   Point point;
   DKPage* page = view.GetDKPage(view.PointToPageSpace(client, point));
-  return page ? vnkPageFindEmptyCell(page, point) : std::nullopt;
+  if (!page) return {};
+  const std::optional<VNKEmptyCell> made = editor_.FindNewCell(page, point);
+  return made ? made : vnkPageFindEmptyCell(page, point);
 }
 
 // Of a field that can't be filled in, unless it lies over a text of the page.
