@@ -324,6 +324,7 @@ class CellMaker {
     std::size_t walls = 0;
     for (std::size_t i = 1; i < bands_.size(); ++i) walls += isWallBetween(bands_[i - 1], bands_[i]);
     const bool ruled = walls >= kLeastWalls && kMostLines * walls >= bands_.size();
+    const std::vector<std::size_t> strips = ruled ? findStrips() : std::vector<std::size_t>();
     std::vector<double> limits(edges_.size() + 1, -HUGE_VAL);  // where the lines of each column end
     for (const VNKBand& band : bands_)
       for (const VNKPiece& piece : band.pieces)
@@ -333,7 +334,7 @@ class CellMaker {
                titles = !ruled && hasTitles(limits);
     rows_ = {0};
     std::vector<char> filled = isFilled(0);
-    for (std::size_t i = 1; i < bands_.size(); ++i) {
+    for (std::size_t i = 1; i < (strips.empty() ? bands_.size() : isStrip(strips.front()) ? 1 : strips.front()); ++i) {
       const std::vector<char> own = isFilled(i);
       if (const std::size_t last = findFoot(i, limits); last > i) {
         rows_.push_back(i);
@@ -353,6 +354,32 @@ class CellMaker {
       rows_.push_back(i);
       filled = own;
     }
+    rows_.insert(rows_.end(), strips.begin(), strips.end());
+  }
+  // Where one line of each strip between two walls begins with a text, such as the number of an item, each strip is a
+  // row, whatever stands above and below that line. The first one may have the head, too, and isn't among them.
+  std::vector<std::size_t> findStrips() const {
+    std::vector<std::size_t> strips;
+    std::size_t begun = 1;  // lines with a text in the first column, since the last wall
+    for (std::size_t i = 1; i < bands_.size(); ++i) {
+      if (isWallBetween(bands_[i - 1], bands_[i])) {
+        if (begun != 1) return {};
+        strips.push_back(i);
+        begun = 0;
+      }
+      begun += !strips.empty() && isFilled(i)[0];
+    }
+    return begun == 1 ? strips : std::vector<std::size_t>();
+  }
+  // Whether the first lines are such a row, too, and have no head.
+  bool isStrip(std::size_t end) const {
+    const auto begins = [this](const VNKBand& band) {
+      return isFilled(static_cast<std::size_t>(&band - bands_.data()))[0];
+    };
+    const auto last = bands_.begin() + static_cast<std::ptrdiff_t>(end),
+               first = std::find_if(bands_.begin(), last, begins);
+    return first != last && std::none_of(first + 1, last, begins) &&
+           std::ranges::any_of(first->pieces, [](const VNKPiece& piece) { return piece.number; });
   }
   // Spreadsheets set short texts beside the last line of a longer one. Where a row begins with such a line: its last
   // one. `limits`: where the lines of each column end.

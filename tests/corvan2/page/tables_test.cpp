@@ -454,6 +454,21 @@ TEST(Tables, RowsMayBeNumberedAndShaded) {
   EXPECT_EQ(sizesOf(grounds + "0 g " + rows), "8x4 ");
 }
 
+// Every other row has a ground. Long texts begin above the line that has all the others.
+TEST(Tables, GroundsTellWhichLinesAreARow) {
+  std::string grounds = ".9 g ", rows;
+  for (int i = 0, y = 90; i < 6; ++i) {
+    const bool high = i % 3 == 1;
+    const int top = y, bottom = y - (high ? 16 : 8);
+    if (i % 2 == 0) grounds += "10 " + std::to_string(bottom) + " 180 " + std::to_string(top - bottom) + " re f ";
+    if (high) rows += text(90, y - 6, "East Apache");
+    rows += text(12, bottom + 2, std::to_string(i + 4711)) + text(40, bottom + 2, i % 2 ? "Anna Marsh" : "Bert Fox") +
+            text(90, bottom + 2, high ? "Street" : "Terminal") + text(160, bottom + 2, i % 2 ? "74.50" : "9.10");
+    y = bottom;
+  }
+  EXPECT_EQ(sizesOf(grounds + "0 g " + rows), "6x4 ");
+}
+
 // The labels of sums begin wherever their amounts let them.
 TEST(Tables, SumsBelowAnInvoicePartNoColumnsLess) {
   std::string content;
