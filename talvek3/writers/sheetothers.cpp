@@ -18,9 +18,14 @@ struct Text {
 
 class OthersReader {
  public:
-  explicit OthersReader(const VNKContent& content) : styles_(content.styles) {
-    for (const std::vector<DItem>* items : {&content.header, &content.items, &content.footer}) addAll(*items);
-    for (const std::vector<DItem>& note : content.notes) addAll(note);
+  explicit OthersReader(const VNKContent& content) : styles_(content.styles), header_(content.header) {
+    // Some other page may have told what they all have. A sheet has it once, where a table may begin with it.
+    if (!content.bareHeader && !content.pages.empty())
+      vnkForEachItem(header_, [&content](DItem& item) { item.page = content.pages.front().page; });
+    addAll(header_, false);
+    addAll(content.items, true);
+    addAll(content.footer, false);
+    for (const std::vector<DItem>& note : content.notes) addAll(note, false);
   }
 
   SheetTable Run() {
@@ -35,17 +40,18 @@ class OthersReader {
  private:
   static constexpr double kLine = 10;  // points, in pictures
 
-  // With `known` a table has the texts among the items, but not those that only stand beside each other in its cells.
-  void addAll(const std::vector<DItem>& items, bool known = false) {
+  // `haveSheets`: tables among the items do. With `known` one has the texts there, but not those that only stand beside
+  // each other in its cells.
+  void addAll(const std::vector<DItem>& items, bool haveSheets, bool known = false) {
     for (const DItem& item : items) {
       if (const auto* picture = std::get_if<PictureInfo>(&item.what)) {
-        addAll(picture->captions);
+        addAll(picture->captions, haveSheets);
         if (!picture->words.empty()) texts_.push_back({&item, item.box.top - kLine / 2, {.text = picture->words}});
       }
       if (const auto* table = std::get_if<VNKTable>(&item.what)) {
-        const bool isRead = !table->placed || sheetReadPlaced(*table);
+        const bool isRead = haveSheets && (!table->placed || sheetReadPlaced(*table));
         for (const auto& row : table->rows)
-          for (const VNKTableCell& cell : row) addAll(cell.items, isRead);
+          for (const VNKTableCell& cell : row) addAll(cell.items, haveSheets, isRead);
       }
       if (!known) addText(item);
     }
@@ -116,6 +122,7 @@ class OthersReader {
   static double leftOf(const Text& text) { return text.item->box.left; }
 
   const std::vector<CharStyle>& styles_;
+  std::vector<DItem> header_;
   std::vector<Text> texts_;
 };
 
