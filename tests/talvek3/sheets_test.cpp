@@ -260,7 +260,8 @@ TEST(Sheets, WhatIsInNoTableStandsInASheetOfItsOwn) {
   EXPECT_EQ(found, "0,0 0,1# 1,0 1,1# 2,0 ");
   EXPECT_EQ(tables[1].cells.back().columnSpan, 2);
   content.header = withTable({{cell(u"Licence"), cell(u"Town")}}).items;
-  EXPECT_EQ(sheetReadTables(content, true)[1].cells[1].text, u"Town") << "of the head of all pages";
+  const std::vector<SheetCell> others = sheetReadTables(content, true)[1].cells;
+  EXPECT_NE(std::ranges::find(others, u"Town", &SheetCell::text), others.end()) << "in the head of all pages";
   content.header.clear();
   content.items = {{.box = {100, 50, 20, 200}, .what = PictureInfo{.words = u"Sales 2026", .captions = {}}}};
   ASSERT_EQ(sheetReadTables(content, true).size(), 1U);

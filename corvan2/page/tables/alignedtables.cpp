@@ -117,15 +117,9 @@ class AlignedFinder {
       const auto finds = [&](double blank) {
         grid = {};
         if (!findCells(box, list, blank, grid)) return false;
-        const auto isTable = [&] {
-          const VNKGridTexts texts(page_, grid);
-          const bool sure = texts.HasHeading() || texts.CountFigures() > kFigures;
-          return texts.IsTable(sure ? kSomeFilled : kMostlyFilled) && texts.StandsAloneWithLines();
-        };
-        if (isTable()) return true;
-        if (!VNKGridTexts(page_, grid).HasHeading()) return false;
-        vnkGridJoinNotes(page_, walls_, grid);
-        return isTable();
+        const VNKGridTexts texts(page_, grid);
+        const bool sure = texts.HasHeading() || texts.CountFigures() > kFigures;
+        return texts.IsTable(sure ? kSomeFilled : kMostlyFilled) && texts.StandsAloneWithLines();
       };
       if (!finds(kCellBlank) && !finds(kWide)) continue;
       taken_.push_back(grid.box);

@@ -35,12 +35,6 @@ class RowJoiner {
     }
   }
 
-  void JoinNotes() {
-    constexpr double kMostWhite = 1;  // ems
-    for (std::size_t row = rows_.size(); --row > 1;)
-      if (isNote(row) && areNear(row, kMostWhite) && haveSameCells(row)) join(row);
-  }
-
  private:
   struct Row {
     std::vector<char> filled;  // by column
@@ -136,12 +130,6 @@ class RowJoiner {
     }
     return cells[0] == cells[1];
   }
-  // Whether a row has a name only, and stands no nearer to the row below it, as the title of a group would.
-  bool isNote(std::size_t row) const {
-    const auto whiteAbove = [this](std::size_t below) { return rows_[below - 1].bottom - rows_[below].top; };
-    return rows_[row].HasName() && rows_[row].CountOthers() == 0 &&
-           (row + 1 == rows_.size() || whiteAbove(row) < whiteAbove(row + 1) + 1);
-  }
   // Whether a row is the end of a long name, which alone stands above it, and its figures.
   bool isEndOfName(std::size_t row) const {
     return rows_[row - 1].HasName() && rows_[row - 1].CountOthers() == 0 && rows_[row].lower && rows_[row].figures > 0;
@@ -223,8 +211,4 @@ class RowJoiner {
 
 void vnkGridJoinRows(const VNKPage& page, const VNKWalls& walls, VNKGrid& grid) {
   if (grid.rows.size() > 2) RowJoiner(page, walls, grid).Run();
-}
-
-void vnkGridJoinNotes(const VNKPage& page, const VNKWalls& walls, VNKGrid& grid) {
-  if (grid.rows.size() > 3) RowJoiner(page, walls, grid).JoinNotes();
 }

@@ -7,5 +7,3 @@
 /// Names of columns may take several lines, of which the last one has them all. The name of a row may begin above its
 /// figures.
 void vnkGridJoinRows(const VNKPage& page, const VNKWalls& walls, VNKGrid& grid);
-/// The items of an invoice may have several lines of notes below their names, each of which looks like a row.
-void vnkGridJoinNotes(const VNKPage& page, const VNKWalls& walls, VNKGrid& grid);
