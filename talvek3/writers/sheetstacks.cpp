@@ -35,6 +35,11 @@ struct Part {
   double line = 0;
 };
 
+// "2026" names a column, too.
+bool isYear(const SheetCell& cell) {
+  return cell.text.size() == 4 && (cell.text.starts_with(u"19") || cell.text.starts_with(u"20"));
+}
+
 // The names of columns stand beside each other above the first figures. Empty where there are none.
 istr headOf(const SheetTable& table) {
   for (int row = 0; row < table.rows; ++row) {
@@ -44,7 +49,7 @@ istr headOf(const SheetTable& table) {
     for (const SheetCell& cell : table.cells) {
       if (cell.row != row || cell.text.empty()) continue;
       ++texts;
-      number |= cell.number.has_value();
+      number |= cell.number && !isYear(cell);
       head += cell.text + u'\t';
     }
     if (texts > 1) return number ? istr() : head;

@@ -19,8 +19,7 @@ static bool isNote(istrview text) {
   return text.size() <= kLongest && text.front() == u'(' && text.back() == u')';
 }
 
-// Also "2013-" and "2013/14".
-static bool isYear(istrview text) {
+bool vnkIsYear(istrview text) {
   constexpr std::size_t kLength = 4;
   const auto isDigit = [](ichar c) { return vnkIsDigit(char32_t{c}); };
   if (text.size() < kLength || !(text.starts_with(u"19") || text.starts_with(u"20"))) return false;
@@ -39,7 +38,7 @@ static VNKLineText readWord(const VNKPage& page, const VNKWord& word) {
   const char32_t first{text.front()};
   return {word.left,         word.right,        1,
           count(vnkIsDigit), count(vnkIsAlpha), vnkIsLower(first) || first == U'(',
-          isNote(text),      isYear(text),      word.base};
+          isNote(text),      vnkIsYear(text),   word.base};
 }
 
 static bool arePartedAt(const VNKTextEdges& edges, const VNKLineText& last, const VNKLineText& next) {

@@ -4,8 +4,13 @@
 #include <algorithm>
 #include <vector>
 
+#include "global/ichar.h"
+
 struct VNKPage;
 struct VNKWord;
+
+/// Also "2013-" and "2013/14". Years name columns, and are no figures then.
+bool vnkIsYear(istrview text);
 
 /// Words that blanks keep together.
 struct VNKLineText {

@@ -8,6 +8,7 @@
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/basics/walls.h"
+#include "corvan2/page/tables/figurelines.h"
 
 namespace {
 
@@ -37,7 +38,7 @@ class HeadGrouper {
       text.top = std::max(text.top, word.base + word.size);
       text.bottom = std::min(text.bottom, word.base);
       text.size = std::max(text.size, static_cast<double>(word.size));
-      text.number &= vnkIsNumber(vnkWordText(page, word));
+      text.number &= vnkIsNumber(vnkWordText(page, word)) && !vnkIsYear(vnkWordText(page, word));
     }
   }
 

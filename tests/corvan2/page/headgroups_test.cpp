@@ -51,3 +51,11 @@ TEST(HeadGroups, LinesOfNamesAreOneRow) {
   EXPECT_EQ(rowsOf(names + rowsBelow(186)),
             std::string("Region|Any new way|Old way|Other new way|None|Not said\n") + kRows);
 }
+
+// Years are names, and so is what stands above others of them.
+TEST(HeadGroups, YearsNameTheirColumns) {
+  const std::string names = text(220, 209, "Since") + text(270, 209, "Since") + text(320, 209, "Since") +
+                            text(20, 200, "Region") + text(122, 200, "2001") + text(172, 200, "2005") +
+                            text(220, 200, "2001") + text(270, 200, "2005") + text(320, 200, "2009");
+  EXPECT_EQ(rowsOf(names + rowsBelow(186)), std::string("Region|2001|2005|Since 2001|Since 2005|Since 2009\n") + kRows);
+}
