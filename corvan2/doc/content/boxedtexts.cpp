@@ -25,6 +25,25 @@ std::optional<ParaRule> findLine(const VNKGrounds& grounds, const Rect& box) {
   return {};
 }
 
+// Lines around texts as wide as their column, as program text has them. Narrower ones are cards, which designs place.
+std::vector<VNKTextGround> findFrames(const VNKPageItems& items, const VNKGrounds& grounds) {
+  constexpr double kWide = 0.9;  // of the texts of the page
+  constexpr double kLeast = 14;  // points from line to line
+  std::vector<VNKTextGround> frames;
+  const std::vector<VNKGroundLine> across = grounds.GetAcross(kWide * items.text.width());
+  for (const VNKGroundLine& head : across) {
+    const double top = rectCentre(head.box).y;
+    double bottom = -HUGE_VAL;  // the next line
+    for (const VNKGroundLine& line : across)
+      if (const double y = rectCentre(line.box).y; y < top - kLeast) bottom = std::max(bottom, y);
+    const Rect box{top, head.box.left, bottom, head.box.right};
+    if (bottom > 0 && grounds.AlongLine({box.left, bottom}, {box.left, top}) &&
+        grounds.AlongLine({box.right, bottom}, {box.right, top}))
+      frames.push_back({.page = items.index, .box = box});
+  }
+  return frames;
+}
+
 }  // namespace
 
 void vnkItemsFindTextGrounds(VNKPageItems& items, const VNKGrounds& grounds) {
@@ -32,11 +51,15 @@ void vnkItemsFindTextGrounds(VNKPageItems& items, const VNKGrounds& grounds) {
   constexpr double kMost = 0.5;                          // of the page; larger ones are its ground
   constexpr double kHighest = 0.9;                       // likewise: a bar at its side, which is a column
   const double high = dkPageGetShownHeight(items.page), page = dkPageGetShownWidth(items.page) * high;
-  for (const auto& [box, colour, height, round, dashed] : grounds.GetAreas()) {
+  std::vector<VNKTextGround> found = findFrames(items, grounds);
+  for (const VNKGroundLine& area : grounds.GetAreas())
+    if (grounds.At(area.box, true) == area.colour)  // else something else lies on it
+      found.push_back({.page = items.index, .box = area.box, .colour = area.colour, .round = area.round});
+  for (VNKTextGround& ground : found) {
+    const Rect& box = ground.box;
     if (box.width() < kLeastWidth || box.height() < kLeastHeight || rectArea(box) > kMost * page ||
         box.height() > kHighest * high)
       continue;
-    if (grounds.At(box, true) != colour) continue;  // something else lies on it
     // Texts that only stand beside each other may share a ground, such as a note with a sign before it.
     if (std::ranges::any_of(items.tables, [&](const VNKTableArea& table) {
           const bool within =
@@ -46,10 +69,7 @@ void vnkItemsFindTextGrounds(VNKPageItems& items, const VNKGrounds& grounds) {
       continue;
     const auto column =
         std::ranges::find_if(items.columns, [&](const Rect& each) { return rectHasPoint(each, rectCentre(box)); });
-    const double left = column == items.columns.end() ? items.text.left : std::max(column->left, items.text.left);
-    VNKTextGround ground{items.index, box, colour};
-    ground.left = left;
-    ground.round = round;
+    ground.left = column == items.columns.end() ? items.text.left : std::max(column->left, items.text.left);
     ground.frame = grounds.AlongLine({box.left, box.top}, {box.right, box.top});
     if (ground.frame && !grounds.AlongLine({box.left, box.bottom}, {box.right, box.bottom})) {
       ground.frame.reset();
@@ -78,9 +98,11 @@ bool canBeBoxed(const DItem& item) {
 // The texts on a ground, which follow each other; none where something else lies there, too.
 Places findTextsOn(const VNKTextGround& ground, const std::vector<DItem>& items) {
   std::size_t first = items.size(), end = 0, count = 0;
+  Rect inner = ground.box;  // others may touch it
+  rectGrow(inner, -1, -1);
   const auto page = std::ranges::equal_range(items, ground.page, {}, &DItem::page);
   for (const DItem& item : page) {
-    if (!rectOverlap(item.box, ground.box)) continue;
+    if (!rectHasPoint(ground.box, rectCentre(item.box)) && !rectOverlap(item.box, inner)) continue;
     if (!canBeBoxed(item) || !rectInsideTol(item.box, ground.box, kOver)) return {};
     const auto at = static_cast<std::size_t>(&item - items.data());
     first = std::min(first, at);
@@ -104,6 +126,7 @@ Rect findWords(const DItem& item) {
 // The lines around a box were taken for those of the texts in it.
 void dropFrame(DItem& item) {
   if (auto* para = std::get_if<ParaInfo>(&item.what)) {
+    if (para->ruleBelow) para->props.spaceAfter += para->ruleBelow->distance;
     para->ruleAbove.reset();
     para->ruleBelow.reset();
   } else if (auto* table = std::get_if<VNKTable>(&item.what)) {

@@ -23,11 +23,11 @@ struct VNKPage;
 /// Points of white that stay between texts. Where more is, something was drawn there.
 constexpr double kVNKMostWhite = 36;
 
-/// A coloured area of a page that may have text on it.
+/// A coloured or framed area of a page that may have text on it.
 struct VNKTextGround {
   int page = 0;
   Rect box;
-  DKRGB colour = {};
+  std::optional<DKRGB> colour = {};
   std::optional<ParaRule> frame = {};  ///< the line around it
   double left = 0;                     ///< of the column in which it stands
   std::optional<ParaRule> above = {};  ///< a line along its head, where there is none around it

@@ -1,7 +1,7 @@
 // Texts on a ground of their own.
 #include "corvan2/doc/content/boxedtexts.h"
 
-#include <gtest/gtest.h>
+#include "tests/corvan2/readcontents.h"
 
 namespace {
 
@@ -32,7 +32,7 @@ VNKContent twoTexts() {
 
 TEST(BoxedTexts, KeepTheirGroundBesideOthers) {
   VNKContent content = twoTexts();
-  vnkContentBoxTexts({{.box = {180, 190, 100, 280}, .colour = {0, 0, 1}}}, content);
+  vnkContentBoxTexts({{.box = {180, 190, 100, 280}, .colour = DKRGB{0, 0, 1}}}, content);
   const auto& table = std::get<VNKTable>(content.items[0].what);
   ASSERT_TRUE(std::holds_alternative<ParaInfo>(table.rows[0][0].items[0].what));
   const auto* box = std::get_if<VNKTable>(&table.rows[0][1].items[0].what);
@@ -44,7 +44,7 @@ TEST(BoxedTexts, KeepTheirGroundBesideOthers) {
 
 TEST(BoxedTexts, StayBesideEachOtherOnOneGround) {
   VNKContent content = twoTexts();
-  vnkContentBoxTexts({{.box = {190, 10, 90, 290}, .colour = {0, 0, 1}}}, content);
+  vnkContentBoxTexts({{.box = {190, 10, 90, 290}, .colour = DKRGB{0, 0, 1}}}, content);
   ASSERT_EQ(content.items.size(), 1U);
   const auto& box = std::get<VNKTable>(content.items[0].what);
   EXPECT_TRUE(box.rows[0][0].ground);
@@ -52,4 +52,23 @@ TEST(BoxedTexts, StayBesideEachOtherOnOneGround) {
   const auto* texts = std::get_if<VNKTable>(&box.rows[0][0].items.at(0).what);
   ASSERT_TRUE(texts);
   for (const VNKTableCell& cell : texts->rows[0]) EXPECT_TRUE(std::holds_alternative<ParaInfo>(cell.items[0].what));
+}
+
+TEST(BoxedTexts, HaveTheLinesThatStandAroundThem) {
+  const std::string text =
+      "BT /F 10 Tf 20 180 Td (Each program begins with a function, which the system calls) Tj "
+      "0 -40 Td (print this) Tj 0 -12 Td (and that) Tj 0 -40 Td (It ends with the last line of "
+      "that function, and with zero.) Tj ET ";
+  const auto boxesOf = [&text](const std::string& lines) {
+    std::string boxes;
+    for (const DItem& item : readPages({lines + text}, {.sides = true, .grounds = true}).items)
+      if (const auto* table = std::get_if<VNKTable>(&item.what)) {
+        const VNKTableCell& cell = table->rows[0][0];
+        EXPECT_TRUE(cell.ruleAbove && cell.ruleBelow && cell.ruleLeft && cell.ruleRight);
+        boxes += std::to_string(table->rows.size()) + std::to_string(table->rows[0].size());
+      }
+    return boxes;
+  };
+  EXPECT_EQ(boxesOf("18 120 270 32 re S "), "11");
+  EXPECT_EQ(boxesOf("18 120 m 288 120 l 18 152 m 288 152 l S "), "") << "lines of their own";
 }

@@ -126,7 +126,7 @@ TEST(DesignedPages, HaveSignsThatNoTextHas) {
 TEST(DesignedPages, HaveLinesAroundTextsThatAreNoCells) {
   const std::string text =
       "BT /F 8 Tf 12 TL 40 150 Td (Outbound on Friday) Tj T* (Manchester, Terminal 3) Tj T* (Lisbon, Terminal 1) Tj "
-      "1 0 0 1 40 60 Tm (Check in online from Wednesday) Tj ET ";
+      "1 0 0 1 40 60 Tm (Check in online from Wednesday on, to choose where to sit) Tj ET ";
   struct Case {
     const char* what;
     std::string lines;

@@ -45,10 +45,10 @@ TEST(ReadContent, LinesAreOneParagraphAndLinksLieOnTheirWords) {
 
 // Browsers name places a few points below the upper edge of a heading.
 TEST(ReadContent, LinksToTheUpperHalfOfAHeadingLeadToIt) {
-  const VNKContent content = read(withAnnots(
-      "BT /F 20 Tf 10 80 Td (A heading) Tj /F 8 Tf 0 -20 Td (Some text that stands below, with a point.) Tj "
-      "0 -10 Td (And more of it, here.) Tj ET",
-      "<</Type/Annot/Subtype/Link/Rect[10 48 50 58]/Dest[3 0 R/XYZ 10 90 0]>>"));
+  const VNKContent content = read(
+      withAnnots("BT /F 20 Tf 10 80 Td (A heading) Tj /F 8 Tf 0 -20 Td (Some text that stands below, with a point.) Tj "
+                 "0 -10 Td (And more of it, here.) Tj ET",
+                 "<</Type/Annot/Subtype/Link/Rect[10 48 50 58]/Dest[3 0 R/XYZ 10 90 0]>>"));
   ASSERT_GE(content.items.size(), 2U);
   EXPECT_EQ(textOf(content.items[0]), u"A heading");
   EXPECT_EQ(content.items[0].targets.size(), 1U);
@@ -854,8 +854,10 @@ TEST(ReadContent, NotesKeepTheirGroundWhereThatIsWanted) {
   EXPECT_NEAR(static_cast<double>(box->rows[0][0].ground->g), 0.9, 0.01);
   for (const DItem& item : readPages({page}).items) EXPECT_TRUE(std::holds_alternative<ParaInfo>(item.what));
   const VNKContent covered = readPages({"0 g 19 99 202 42 re f 1 g 20 100 200 40 re f " + page.substr(23)}, options);
-  for (const DItem& item : covered.items)
-    EXPECT_TRUE(std::holds_alternative<ParaInfo>(item.what)) << "white lies on it";
+  for (const DItem& item : covered.items) {
+    const auto* frame = std::get_if<VNKTable>(&item.what);
+    EXPECT_FALSE(frame && frame->rows[0][0].ground) << "white lies on it";
+  }
 }
 
 TEST(ReadContent, ShortTextAtTheEdgeOfItsGroundHasRoomForMore) {
@@ -864,7 +866,7 @@ TEST(ReadContent, ShortTextAtTheEdgeOfItsGroundHasRoomForMore) {
   title.runs = {{u"A title"}};
   title.props.align = DKTLAlign::Right;
   content.items = {{.box = {150, 230, 140, 270}, .what = title}};
-  vnkContentBoxTexts({{.box = {170, 20, 120, 280}, .colour = {0, 0, 1}}}, content);
+  vnkContentBoxTexts({{.box = {170, 20, 120, 280}, .colour = DKRGB{0, 0, 1}}}, content);
   EXPECT_NEAR(std::get<VNKTable>(content.items[0].what).inside, 10, 0.1);
 }
 
