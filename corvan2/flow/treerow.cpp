@@ -402,6 +402,7 @@ class Addition {
     if (like_ != row_) {
       rule = kids[like_->PlaceInUp() - 1].get();
       nodes.moves.Grow(*rule, down_);
+      nodes.moves.Part(rule->box.bottom);
     } else {
       const VNKNode& above = rule && rule->box.top < end.box.top ? *rule : end;
       nodes.moves.Grow(above, down_);
@@ -459,6 +460,7 @@ class Addition {
     findLines(table, cell, like, lower);
     if (copies_.empty()) return false;
     nodes.moves.AddRow(table, cell, down_);
+    nodes.moves.Part(cell.bottom);
     return true;
   }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <optional>
 #include <utility>
 
 #include "global/vnkchain.h"
@@ -160,8 +161,33 @@ bool dkPathGetLine(const DKPath& path, Point& from, Point& to) {
   return true;
 }
 
+// Some programs draw a round corner in several pieces, or as many short lines: the height above them, if it is near.
+static std::optional<double> findAboveCorner(const DKPath& path, const Point* points, double height) {
+  constexpr double kLargest = 16, kSame = 0.01;  // points
+  const auto findTop = [&](double at) {
+    double top = at;
+    for (std::uint32_t op = 0, point = 0; op < path.opCount; ++op) {
+      const std::uint32_t count = path.ops[op] == DKPath::Curve ? 3 : path.ops[op] == DKPath::Close ? 0 : 1;
+      if (count > 0 && path.ops[op] != DKPath::Move) {
+        const Point &from = points[point - 1], &to = points[point + count - 1];
+        const auto [low, high] = std::minmax(from.y, to.y);
+        if (low < at && high > at && std::fabs(from.x - to.x) > kSame) top = std::max(top, high + kSame);
+      }
+      point += count;
+    }
+    return top;
+  };
+  for (double at = height; at < height + kLargest;) {
+    const double top = findTop(at);
+    if (top == at) return at;
+    at = top;
+  }
+  return {};
+}
+
 double dkPathGetLengthenHeight(const DKPath& path, const Point* points, double height) {
   constexpr double kSame = 0.01;  // points
+  if (const std::optional<double> above = findAboveCorner(path, points, height)) return *above;
   const auto findTop = [&](double at) {
     double top = at;
     for (std::uint32_t op = 0, point = 0; op < path.opCount; ++op) {

@@ -216,3 +216,22 @@ TEST(TreeRow, RunsThroughTheGroundsOfColumns) {
   for (const istrview word : {u"Region 664", u"26.664"})
     EXPECT_TRUE(placeOf(edited.page(), word).ends_with(" 649")) << istrtoUTF8(word);
 }
+
+// Web pages draw each cell with its own ground, and the corners of the border around all in several pieces.
+TEST(TreeRow, ComesInARoundBorder) {
+  std::string content =
+                  "0.5 w 54 640 m 54 720 l 306 720 l 306 640 l 306 638 305 636.5 304 636 c 303 635 302 634 300 634 c "
+                  "60 634 l 58 634 57 635 56 636 c 55 636.5 54 638 54 640 c s ",
+              texts = "0 g BT /F 9 Tf ";
+  for (int y = 640; y < 720; y += 20)
+    for (int x = 60; x < 300; x += 80)
+      content += "1 g " + std::to_string(x) + " " + std::to_string(y) + " 80 20 re f 0 g " + std::to_string(x) + " " +
+                 std::to_string(y) + " 80 20 re S ";
+  for (int y = 646; y < 720; y += 20)
+    texts += at(64, y, "Debt " + std::to_string(y)) + at(171, y, "17") + at(251, y, "14");
+  const EditedPage edited(letterPage(content + texts + at(60, 600, "All of them are ready.") + "ET"));
+  VNKTreeRow made;
+  ASSERT_EQ(vnkPageAddTreeRow(edited.page(), {66, 688}, made, true), 0);
+  EXPECT_EQ(placeOf(edited.page(), u"Debt 666"), "64 643");
+  EXPECT_EQ(placeOf(edited.page(), u"All of"), "60 577");
+}
