@@ -450,9 +450,15 @@ bool dkHasOtherBeginning(DKDoc* file) {
   return file->xref.start != scanner.position();
 }
 
+// What was added has to bring its table: other readers may find objects that this one passes over. And each rebuilds a
+// damaged table in his own way, which can turn out to be needed while objects are read.
 bool dkDocIsPlainAddition(DKDoc* old, DKDoc* now, std::uint64_t length) {
-  // What was added has to bring its table: other readers may find objects that this one passes over.
+  const auto isRebuiltAlike = [&] {
+    const auto* bytes = reinterpret_cast<const char*>(now->source->Data(0, length));
+    return dkAreObjectsPlain({bytes, bytes ? length : 0});
+  };
   return dkIsRevision(*now->source, now->source->size()) && now->xref.start + now->headerOffset >= length &&
          now->xref.repaired == old->xref.repaired &&
-         (now->xref.forgave == 0 || now->xref.forgave == old->xref.forgave) && Addition(old, now, length).IsPlain();
+         (now->xref.forgave == 0 || now->xref.forgave == old->xref.forgave) && Addition(old, now, length).IsPlain() &&
+         ((!old->xref.repaired && !now->xref.repaired) || isRebuiltAlike());
 }

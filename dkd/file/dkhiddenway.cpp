@@ -272,6 +272,24 @@ std::size_t dkFindObject(std::string_view text, std::size_t from) {
   return text.npos;
 }
 
+bool dkAreObjectsPlain(std::string_view text) {
+  constexpr std::string_view kHead = "obj";
+  for (std::size_t found = text.find(kHead); found != text.npos; found = text.find(kHead, found + 1)) {
+    std::size_t at = found;
+    while (at > 0 && static_cast<unsigned char>(text[at - 1]) <= ' ') --at;
+    if (at == 0 || text[at - 1] < '0' || text[at - 1] > '9') continue;  // "endobj"
+    const std::size_t begin = dkFindObject(text.substr(0, found + kHead.size()), found);
+    if (begin == text.npos || (begin > 0 && text[begin - 1] != '\n' && text[begin - 1] != '\r')) return false;
+    DKScanner scanner(text.substr(found + kHead.size()));
+    VNKChain scratch;
+    scanner.SetTarget(nullptr, scratch);
+    DKObj value;
+    if (!scanner.Value(value) || scanner.forgave() || !(scanner.Accept("endobj") || scanner.Accept("stream")))
+      return false;
+  }
+  return true;
+}
+
 bool dkIsNewerTwin(const DKDoc* doc, std::string_view text, std::size_t begin) {
   const std::vector<DKXRefEntry>& entries = doc->xref.entries;
   const std::uint32_t number = numberAt(text, begin);

@@ -664,6 +664,26 @@ TEST_F(Signatures, NothingNewIsFoundOnAHiddenWay) {
   }
 }
 
+// Each program rebuilds a damaged table in his own way, unless all objects are plain.
+TEST_F(Signatures, ADamagedTableLeavesNoDoubt) {
+  const std::string sound = PdfBuilder::Page("0 0 9 9 re f").File();
+  const std::size_t table = sound.rfind("\nxref") + 1;
+  for (const auto& [damage, where] : {std::pair<std::string, std::string>("", ""),
+                                      {"xref\n0 9\nodd\n", ""},
+                                      {"xref\n0 9\n007 0 obj000\n", "trailer"},
+                                      {"xref\n0 9\n7 0 obj<odd\n", "trailer"}}) {
+    std::string file = sound;
+    if (!damage.empty()) file.replace(table, std::string_view("xref\n").size(), damage);
+    const std::string added = "6 0 obj\n<<>>\nendobj\n";
+    char row[21];
+    std::snprintf(row, sizeof row, "%010zu 00000 n ", file.size());
+    const std::string whole = file + added + "xref\n6 1\n" + row + "\ntrailer\n<</Size 7/Root 1 0 R/Prev " +
+                              std::to_string(table) + ">>\nstartxref\n" + std::to_string(file.size() + added.size()) +
+                              "\n%%EOF\n";
+    EXPECT_EQ(changedBy(whole, file), where) << damage;
+  }
+}
+
 // Others may read a reference where this program finds none, and what is drawn last hides what lies below it.
 TEST_F(Signatures, OnlyWhatWasUsedIsReplacedAndNothingIsDrawnTwice) {
   PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
