@@ -126,7 +126,7 @@ std::map<int, DocxFit> docxFitPages(const VNKContent& content, const ExportLette
                                     std::vector<ExportSection>& sections) {
   constexpr double kSpare = 0.03, kLeast = 0.25;  // of the page, for what nobody can foretell; of its white
   constexpr double kTightest = 0.93;              // more would be seen
-  constexpr double kLine = 12;                    // points
+  constexpr double kLine = 12, kSpared = 24;      // points
   constexpr double kEdge = 18, kAboveFoot = 3;    // points, that printers leave free
   double lowest = kEdge;
   for (const DItem& item : content.footer) lowest = std::max(lowest, item.box.top + kAboveFoot);
@@ -155,17 +155,15 @@ std::map<int, DocxFit> docxFitPages(const VNKContent& content, const ExportLette
       if (!items.empty() && items.back().column.count > 1) need.texts += kLine;
       over = std::max(over, need.all() - high + section.bottom);
     }
-    // Where nothing goes on, nobody sees how low it may reach. Columns would end at other lines; some of their white
-    // gives way sooner, for no page behind them takes what is too much.
-    constexpr double kSparedLines = 2;
-    const bool alone = section.pages.size() == 1;
-    const bool columns = alone && std::ranges::any_of(content.items, [&section](const DItem& item) {
-                           return item.page == section.pages.front() && item.column.count > 1;
-                         });
-    if (alone && !columns) over = HUGE_VAL;
+    // Where nothing goes on, nobody sees how low it may reach, but columns would end at other lines. Their white gives
+    // way a little sooner: what is too much in each of them sums up to a page.
+    const bool columns = std::ranges::any_of(content.items, [&section](const DItem& item) {
+      return item.column.count > 1 && std::ranges::find(section.pages, item.page) != section.pages.end();
+    });
+    if (section.pages.size() == 1 && !columns) over = HUGE_VAL;
     section.bottom = std::min(section.bottom, std::max(section.bottom - over, lowest));
     for (const auto& [page, need] : needs) {
-      const double room = high - section.bottom - need.texts - (columns ? kSparedLines * kLine : 0);
+      const double room = high - section.bottom - need.texts - (columns ? kSpared : 0);
       if (need.white <= room) continue;
       const double white = need.white > 0 ? std::clamp(room / need.white, kLeast, 1.0) : 1;
       const double leading = (room + need.texts - white * need.white) / std::max(need.texts, 1.0);
