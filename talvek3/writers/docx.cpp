@@ -278,7 +278,18 @@ class DocxWriter {
     xml += "</w:p>";
   }
 
-  // In the margin, as the stamp of an archive, or beside a drawing: there it has its place on the page.
+  // How far a text on its side reaches down from the top of what follows it, as the label of an axis does, which goes
+  // with its chart. None in the margin, where stamps and running heads have their place on the page.
+  std::optional<double> findPlaceOfLabel(const DItem& item, const VNKPageLook& look) const {
+    const bool inMargin = item.box.right < look.left || item.box.left > look.width - look.right;
+    if (inMargin || part_ != kDocument) return {};
+    const auto own = std::ranges::equal_range(content_.items, item.page, {}, &DItem::page);
+    const auto next = std::find_if(std::ranges::find(own, &item, [](const DItem& each) { return &each; }), own.end(),
+                                   [](const DItem& each) { return each.turn == 0; });
+    return next == own.end() ? std::optional<double>() : next->box.top - item.box.top;
+  }
+
+  // In the margin, as the stamp of an archive, or beside a drawing.
   void addTurned(std::string& xml, const DItem& item, const ParaInfo& para, const std::string& section) {
     constexpr double kWider = 1.1;  // other fonts may be
     const auto look = std::ranges::find(content_.pages, item.page, &VNKPageLook::page);
@@ -296,7 +307,7 @@ class DocxWriter {
     width_ = outer;
     std::string box;
     for (const int target : item.targets) addBookmark(box, target);
-    addBox(box, *look, frame, words);
+    addBox(box, *look, frame, words, findPlaceOfLabel(item, *look), item.column);
     const bool newPage = para.newPage || pageBegins_.contains(&item);
     xml += lowLine(section, newPage ? "<w:pageBreakBefore/>" : "", 0, box);
   }
@@ -590,14 +601,15 @@ class DocxWriter {
   }
 
   // `frame`: its place, and how its lines go. The text box is as high as its text.
-  void addBox(std::string& xml, const VNKPageLook& page, const ExportFrame& frame, const std::string& text) {
+  void addBox(std::string& xml, const VNKPageLook& page, const ExportFrame& frame, const std::string& text,
+              std::optional<double> down = {}, const VNKTextColumn& column = {}) {
     const auto emu = [](double points) { return number(std::max(std::llround(points * kEMU), 1LL)); };
     const char* flow = frame.turn == 0                                         ? "horz"
                        : frame.turn > 0                                        ? "vert270"
                        : std::get<ParaInfo>(frame.items.front().what).vertical ? "eaVert"
                                                                                : "vert";
     xml += "<w:r><mc:AlternateContent><mc:Choice Requires=\"wps\"><w:drawing>";
-    anchor(xml, page, frame.box, false,
+    anchor(xml, page, frame.box, down.has_value(),
            kShapeStart +
                std::string("<wps:cNvSpPr txBox=\"1\"/><wps:spPr><a:xfrm><a:off x=\"0\" y=\"0\"/><a:ext cx=\"") +
                emu(frame.box.width()) + "\" cy=\"" + emu(frame.box.height()) +
@@ -605,7 +617,8 @@ class DocxWriter {
                "<w:txbxContent>" +
                text + "</w:txbxContent></wps:txbx><wps:bodyPr vert=\"" + flow +
                "\" wrap=\"square\" lIns=\"0\" tIns=\"0\" rIns=\"0\" bIns=\"0\"><a:spAutoFit/></wps:bodyPr></wps:wsp>"
-               "</a:graphicData></a:graphic>");
+               "</a:graphicData></a:graphic>",
+           down, {}, column);
     xml += "</w:drawing></mc:Choice></mc:AlternateContent></w:r>";
   }
 

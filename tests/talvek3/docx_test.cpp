@@ -632,6 +632,10 @@ TEST(Docx, StampsInTheMarginStayThere) {
   content.items[1].box = {300, 10, 200, 22};
   content.items[1].turn = 90;
   EXPECT_EQ(countOf(partOf(content, "word/document.xml"), "vert=\"vert270\""), 1U);
-  content.items[0].turn = 90;  // all of the page
+  content.items[1].box = {300, 60, 200, 72};
+  std::swap(content.items[0], content.items[1]);
+  const std::string label = partOf(content, "word/document.xml");
+  EXPECT_EQ(countOf(label, "relativeFrom=\"paragraph\"><wp:posOffset>635000"), 1U) << "goes with its chart: " << label;
+  content.items[1].turn = 90;  // all of the page
   EXPECT_EQ(countOf(partOf(content, "word/document.xml"), "vert=\"vert270\""), 0U);
 }
