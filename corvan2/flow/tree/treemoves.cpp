@@ -26,6 +26,15 @@ bool isBetweenWords(const VNKNode& node) {
          });
 }
 
+// Whether something is about as wide as it is high, and no higher than the words beside it, as signs before them are.
+bool isSign(const VNKNode& node) {
+  constexpr double kWide = 1.6;  // times its height
+  return node.box.width() < kWide * node.box.height() && !isUprightRule(node) && node.up &&
+         std::ranges::any_of(node.up->kids, [&node](const auto& kid) {
+           return kid->kind == VNKNodeKind::Text && kid->box.height() > node.box.height() - kSame;
+         });
+}
+
 const VNKNode& contentOf(const VNKNode& card) {
   return *card.kids.front();
 }
@@ -254,7 +263,8 @@ void VNKTreeMoves::lengthenFoot(const VNKNode& node, const VNKNode& row, double 
   if (std::fabs(node.box.bottom - row.box.bottom) >= kSame) return;
   const bool asHigh = std::fabs(node.box.top - row.box.top) < kSame;
   if (node.kind == VNKNodeKind::Card) lengthenFoot(contentOf(node), row, by);
-  if (node.kind == VNKNodeKind::Card || (node.kind == VNKNodeKind::Drawn && asHigh && !isBetweenWords(node)))
+  if (node.kind == VNKNodeKind::Card ||
+      (node.kind == VNKNodeKind::Drawn && asHigh && !isBetweenWords(node) && !isSign(node)))
     lengthen(node, by);
   else if (isLevelRule(node))
     Shift(node, by);
