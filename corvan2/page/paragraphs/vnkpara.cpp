@@ -207,7 +207,8 @@ class ParaFinder {
   // Scripts without capitals tell nothing by their letters.
   bool isSmall(const VNKLine& each) const {
     const istr word = vnkLineGetFirstWord(page_, each);
-    return each.lower && !word.empty() && vnkToUpper(char32_t{word.front()}) != char32_t{word.front()};
+    const auto letter = std::ranges::find_if(word, [](ichar c) { return vnkIsAlpha(char32_t{c}); });
+    return each.lower && letter != word.end() && vnkToUpper(char32_t{*letter}) != char32_t{*letter};
   }
 
   // What is said in cards beside each other stands in rows, too, and ends before their edge, but goes on within each.
@@ -477,7 +478,7 @@ class ParaFinder {
     // In the middle of a sentence only a much shorter line ends: text may have been broken for narrower lines, and long
     // words leave more room than it seems, for a rule may be one of their letters.
     const bool mail = vnkLineGetFirstWord(page_, next).find(u'@') != istr::npos;  // small letters, wherever it stands
-    if (next.lower && !mail && !above.sentenceEnd && above.fixed == next.fixed &&
+    if (isSmall(next) && !mail && !above.sentenceEnd && above.fixed == next.fixed &&
         room < kMostLeft * (edge_ - above.left))
       return false;
     return vnkLineHasRoom(room, above, next);

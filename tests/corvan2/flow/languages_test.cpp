@@ -270,3 +270,18 @@ TEST(Languages, IndianLettersOfAFileAreJoinedAsItsFontDoes) {
   ASSERT_EQ(dkTLInsertText(at, u" \u0930\u0941"), 0);
   EXPECT_EQ(dkTLGetStr(story, at.last - 1, at.last), u"\u0930\u0941") << "one sign for both";
 }
+
+// Chinese letters are neither small nor capitals.
+TEST(Languages, CentredChineseLinesOfAFootEndWhereTheirAuthorEndedThem) {
+  std::string content = "BT /F 5 Tf ";
+  int base = 80;
+  for (const std::string line : {"ABABABABABABABABABA", "ABABABABABABA", "BABABABABABABABAB", "BABABABABABABABABABABAB"}) {
+    const double left = 100 - 2.5 * static_cast<double>(line.size());
+    content += "1 0 0 1 " + std::to_string(left) + " " + std::to_string(base -= 7) + " Tm (" + line + ") Tj ";
+  }
+  const EditedPage edited(
+      PdfBuilder::Page(content + "ET",
+                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Song/FirstChar 65/LastChar 66/Widths[1000 1000]"
+                       "/Encoding<</Differences[65/uni4E00/uni4E8C]>>>>>>"));
+  EXPECT_EQ(onlyStory(edited).paras.size(), 4);
+}
