@@ -8,6 +8,7 @@
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/basics/walls.h"
 #include "corvan2/page/tables/boxcells.h"
+#include "corvan2/page/tables/figurecells.h"
 #include "corvan2/page/tables/gridtexts.h"
 #include "corvan2/page/tree/pagetree.h"
 
@@ -23,7 +24,8 @@ bool isRuled(const VNKNode& node) {
                                             }) >= kLeast;
 }
 
-// Whether it is one table. Where lines part all of its rows, cells may have several lines of text.
+// Whether it is one table. Where lines part all of its rows, cells may have several lines of text. Figures that would
+// share a cell then tell that the lines stand between groups of rows.
 bool findCells(const VNKPage& page, const VNKNode& node, const DKMatrix& upright, const VNKWalls& walls,
                VNKGrid& grid) {
   const Rect box = dkRectTransform(node.box, upright);
@@ -31,6 +33,7 @@ bool findCells(const VNKPage& page, const VNKNode& node, const DKMatrix& upright
   const auto isDrawn = [](const auto& kid) { return kid->kind == VNKNodeKind::Drawn; };
   const auto areTexts = [&](const auto& kid, const auto& next) { return !isDrawn(kid) && !isDrawn(next); };
   if (std::ranges::adjacent_find(node.kids, areTexts) == node.kids.end()) {
+    const VNKGrid read = grid;
     grid.rows = {box.top};
     for (const auto& kid : node.kids)
       if (const double at = rectCentre(dkRectTransform(kid->box, upright)).y;
@@ -42,6 +45,7 @@ bool findCells(const VNKPage& page, const VNKNode& node, const DKMatrix& upright
       for (int column = 0; column + 1 < std::ssize(grid.columns); ++column)
         grid.cells.push_back({row, column, 1, 1, {}});
     vnkGridFinish(grid);
+    if (VNKGrid parted = grid; vnkGridPartFigures(page, parted)) grid = read;
   }
   return VNKGridTexts(page, grid).IsTable();
 }
