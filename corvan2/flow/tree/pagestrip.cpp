@@ -477,15 +477,14 @@ void VNKPageStrip::findColumnEnds() {
 void VNKPageStrip::findWhiteAboveNotes(const std::vector<double>& feet) {
   const double size = line_ / leading_, line = line_;
   foot_ = std::min(foot_, lowest_ + (kVNKBlockDown + kMiddle) * size - line / 2);
-  double most = HUGE_VAL, least = 0;
+  double most = line, least = 0;
   std::vector<double> whites;
   for (std::size_t i = 0; i < pages_.size(); ++i)
     if (const auto notes = feet_.TopAtFirst(footOf(static_cast<int>(i)))) whites.push_back(feet[i] - *notes);
-  for (const double white : whites) most = std::min(most, white);
-  if (most == HUGE_VAL) return;
+  for (const double white : whites) most = std::clamp(white, 0.0, most);
   for (const double white : whites)
     if (white - line < most) least = std::max(least, white - line);
-  whiteAboveNotes_ = (std::min(least, most) + std::min(most, line)) / 2;
+  whiteAboveNotes_ = (least + most) / 2;
 }
 
 // Where text begins and ends on full pages.
@@ -875,6 +874,13 @@ const VNKNode* VNKPageStrip::findNode(const VNKStripItem::Piece& piece) const {
   return pages_[static_cast<std::size_t>(piece.page)].tree.Find(piece.visual);
 }
 
+// Nobody knows how much more room something needs that had too little for another reason than its height. Where notes
+// stand on its page, these were the reason.
+void VNKPageStrip::forgetNeeds(std::size_t i) {
+  double& needs = things_[i].needs;
+  needs = needs == HUGE_VAL || (needs > 0 && !feet_.TopAtFirst(footOf(items_[i].page))) ? HUGE_VAL : 0;
+}
+
 // What stands on the pages behind follows the first one.
 void VNKPageStrip::pushPages(VNKStripPush& push) {
   std::unordered_set<const VNKNode*> cut;
@@ -888,8 +894,7 @@ void VNKPageStrip::pushPages(VNKStripPush& push) {
     const double down = item.page > 0 && item.node ? push.Of(*item.node) : 0;
     thing.from += down;
     thing.to += item.pieces.size() > 1 ? push.OfFoot(*findNode(item.pieces.back())) : down;
-    // Nobody knows how much more room something needs that had too little for another reason than its height.
-    if (down < 0) thing.needs = thing.needs > 0 ? HUGE_VAL : 0;
+    if (down < 0) forgetNeeds(i);
   }
 }
 
@@ -900,7 +905,7 @@ void VNKPageStrip::pushColumns(double down) {
     const VNKStripItem& item = items_[i];
     if (item.page > 0 && item.node) thing.from += down;
     if (item.pieces.size() > 1 || (item.page > 0 && item.node)) thing.to += down;
-    if (down < 0) thing.needs = thing.needs > 0 ? HUGE_VAL : 0;
+    if (down < 0) forgetNeeds(i);
   }
 }
 
@@ -1046,6 +1051,29 @@ bool VNKPageStrip::LeavesCover() const {
   }
   for (std::size_t i = 0; i < things_.size(); ++i) leaves |= items_[i].page == 0 && things_[i].last > 0;
   return ends && leaves;
+}
+
+bool VNKPageStrip::ChangesLevelColumns() const {
+  constexpr double kLeast = 3;  // lines that a column has left white though text goes on in the next one
+  if (more_ || !HasColumns()) return false;
+  const DKPage* page = pages_.back().page;
+  std::vector<double> ends(pages_.size(), 0);
+  for (std::size_t i = 0; i < read_.size(); ++i) {
+    double& end = ends[static_cast<std::size_t>(readItems_[i].page)];
+    end = std::max(end, readItems_[i].at + read_[i].to - read_[i].from);
+  }
+  bool level = false, changes = false;
+  for (int i = 0; i + 1 < std::ssize(pages_); ++i)
+    level |= pages_[static_cast<std::size_t>(i)].page == page && ends[static_cast<std::size_t>(i) + 1] > 0 &&
+             ends[static_cast<std::size_t>(i)] < heightOf(i) - kLeast * line_;
+  for (std::size_t i = 0; i < things_.size(); ++i) {
+    const VNKStripItem& item = items_[i];
+    const bool there = things_[i].page >= std::ssize(pages_) ||
+                       pages_[static_cast<std::size_t>(things_[i].page)].page == page ||
+                       pages_[static_cast<std::size_t>(item.page)].page == page;
+    changes |= there && (things_[i].page != item.page || !isNear(things_[i].at, item.at));
+  }
+  return level && changes;
 }
 
 bool VNKPageStrip::IsOpen() const {

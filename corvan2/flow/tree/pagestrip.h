@@ -92,6 +92,8 @@ class VNKPageStrip {
   double GetBase(std::size_t thing) const;  ///< of a line, on its page
   /// Whether something leaves a cover: its author ended that page, and nothing on it runs on.
   bool LeavesCover() const;
+  /// Whether the last page would change, whose columns end at one height: their text is shared out anew.
+  bool ChangesLevelColumns() const;
   /// Whether pages that weren't read would change, too.
   bool IsOpen() const;
 
@@ -132,6 +134,7 @@ class VNKPageStrip {
   bool followSigns(const std::vector<VNKStripLine>& lines);
   void moveNotes();
   void pushColumns(double down);
+  void forgetNeeds(std::size_t thing);
 
   std::vector<Page> pages_;
   int columns_ = 1;      ///< of each page

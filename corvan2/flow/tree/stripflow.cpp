@@ -48,7 +48,7 @@ VNKStripFound VNKStripFlow::findOn(int pages) {
       texts.push_back(vnkNodeBoxOfLine(line.base, line.size, line.left, line.right));
   if (!moves.IsSound(change_.own) || !moves.HaveRoom(*edited, change_.own, texts)) return VNKStripFound::Nothing;
   strip_->Cut(moves, change_.own, lines);
-  if (strip_->LeavesCover()) return VNKStripFound::Nothing;
+  if (strip_->LeavesCover() || strip_->ChangesLevelColumns()) return VNKStripFound::Nothing;
   if (strip_->IsOpen()) return VNKStripFound::Open;
   return vnkStripCanMove(*strip_, change_.own) ? VNKStripFound::Places : VNKStripFound::Nothing;
 }

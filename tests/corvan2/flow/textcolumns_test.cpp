@@ -46,10 +46,15 @@ TEST(TextColumns, TakeTheirFootnotesAlong) {
   const std::string note = "ET 0.5 w 57 76 m 150 76 l S BT /F 8 Tf 1 0 0 1 57 66 Tm (1 Told by a friend.) Tj ";
   PdfBuilder pdf = papers(linesAt(kLeft, kTop, 0, 57, 56) + note, linesAt(kLeft, kTop, 57, 30));
   const EditedPage edited(pdf);
-  EXPECT_NE(placeOf(edited.page(), u"Told by"), "");
+  const DrawnPage first(edited.doc(), 2), second(edited.doc(), 2, 1);
+  const std::string place = placeOf(edited.page(), u"Told by");
   Typed typed(edited, u"103 goes");
   typed.Type(istr(kSentence) + istr(kSentence) + istr(kSentence));
   EXPECT_EQ(placeOf(edited.page(), u"156"), "");
   EXPECT_EQ(placeOf(edited.page(), u"Told by"), "");
   EXPECT_NE(placeOf(edited.page(1), u"Told by"), "");
+  typed.Delete(3 * kSentence.size());
+  EXPECT_EQ(placeOf(edited.page(), u"Told by"), place);
+  EXPECT_LE(first.Difference(DrawnPage(edited.doc(), 2)), 3);
+  EXPECT_LE(second.Difference(DrawnPage(edited.doc(), 2, 1)), 3);
 }
