@@ -9,6 +9,7 @@
 #include "corvan2/flow/stories.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/vnkpagetext.h"
+#include "dkd/document/dkpageresize.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/layout/dkrunaround.h"
@@ -58,6 +59,14 @@ inline PdfBuilder pages(const std::string& first, const std::string& second, con
   pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + fonts + ">>>>");
   pdf.AddStream("", second);
   return pdf;
+}
+
+// As large as paper that people print on, for smaller sheets have their own ways.
+inline void enlarge(const EditedPage& edited) {
+  constexpr double kTimes = 2.6;
+  ASSERT_EQ(dkDocResizePages(edited.doc(), dkDocGetAllPages(edited.doc()), kTimes, kTimes, DKResize::Contents, nullptr,
+                             DKNewSize::Factors),
+            0);
 }
 
 class Typed {

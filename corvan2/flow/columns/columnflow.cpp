@@ -23,7 +23,7 @@
 #include "corvan2/flow/columns/flowplaces.h"
 #include "corvan2/flow/columns/flowpush.h"
 #include "corvan2/flow/columns/flowroom.h"
-#include "corvan2/flow/columns/footnotes.h"
+#include "corvan2/flow/columns/levelcolumns.h"
 #include "corvan2/flow/columns/programgrounds.h"
 #include "corvan2/flow/state/flownotes.h"
 #include "corvan2/flow/state/flowpages.h"
@@ -311,7 +311,7 @@ static bool findRoom(DKTLStory& story, VNKFlowRoom& room) {
   constexpr double kGives[] = {0.3, 0.6, 0.85};
   constexpr int kMostLower = 2;  // lines below the last one of a full page, where nothing else helps
   const auto find = [&](VNKFlowWays ways) {
-    while (vnkFlowFindRoomAndNotes(story, ways, room)) {
+    while (vnkFlowFindLevelRoom(story, ways, room)) {
       const VNKFlowClashes clashes = vnkFlowFindClashes(story, room);
       if (clashes.count == 0) return true;
       // What comes back has no sound place there, or nothing can come to what stands there.
@@ -332,7 +332,7 @@ static bool findRoom(DKTLStory& story, VNKFlowRoom& room) {
   if (story.onlyWithRoom) return false;
   // Some words on each other are better than many lines without room.
   const std::size_t most = countBelow(story) / kLostForClash;
-  return most > 0 && vnkFlowFindRoomAndNotes(story, {kGives[0], 0, true}, room) &&
+  return most > 0 && vnkFlowFindLevelRoom(story, {kGives[0], 0, true}, room) &&
          vnkFlowFindClashes(story, room).count <= most;
 }
 
@@ -414,7 +414,6 @@ static void giveUp(DKTLStory& story) {
   state.pictures.clear();
   const VNKFlowSteps steps = vnkFlowMoveItemsBack(story);
   noteCarried(story, steps);
-  vnkFlowTakeNotesHome(state);
   joinRows(state);
   tellOthers(story, steps);
   vnkFlowTakePagesOut(story, {});
@@ -448,7 +447,6 @@ bool vnkFlowOn(DKTLStory& story, int& error) {
   if (!story.flow->standing.empty()) takeHomeLate(story);
   if (vnkFlowStays(story) || isLabel(story)) return giveUp(story), false;
   if (!story.flow->row && !story.flow->cells) vnkFlowCarryPictures(story);
-  vnkFlowTakeNotesHome(*story.flow);
   VNKFlowRoom room;
   const std::size_t sheets = story.flow->sheets.size();
   if (!vnkFlowPush(story) || !findRoom(story, room)) {

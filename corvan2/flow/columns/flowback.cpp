@@ -176,7 +176,7 @@ VNKFlowBack vnkFlowFindBack(const DKTLStory& story, const VNKFlowFilled& column,
   const auto hasRoom = [&](std::size_t i) {
     const bool isText = bands[i - 1].plain && bands[i - 1].together < 0;
     // Where the foot isn't known to be lower, it is known well.
-    const double below = spare > column.column.GetSpare() ? spare : std::min(column.column.GetSpare(), kFits);
+    const double below = spare > column.column.spare ? spare : std::min(column.column.spare, kFits);
     if (i < bands.size() && hasImage(next.rows, bands[i - 1]))  // the white below it is part of its frame
       return bands[i - 1].lowest + back.up - bands[i - 1].WhiteTo(bands[i]) + state.WhiteBetweenLines() > foot - below;
     const bool isSure = column.column.spare < kFits;  // above notes

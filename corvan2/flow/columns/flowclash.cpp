@@ -60,9 +60,7 @@ std::size_t countClashes(const VNKColumnFlow& flow, std::vector<Standing>& texts
 
 // What text passes stays, but for what is placed at the foot of a column.
 Standing standing(const VNKFlowColumn& column, const VNKFlowItem& item) {
-  const Point by = item.followed                        ? item.followed->by
-                   : item.placed == VNKFlowPlaced::Foot ? Point{0, column.lift - item.down}
-                                                        : Point{};
+  const Point by{0, item.placed == VNKFlowPlaced::Foot ? column.lift - item.down : 0};
   const Rect& box = item.box;
   return {{box.top + by.y, box.left + by.x, box.bottom + by.y, box.right - item.over + by.x}, item.from, by};
 }
@@ -121,8 +119,8 @@ VNKFlowClashes vnkFlowFindClashes(const DKTLStory& story, const VNKFlowRoom& roo
   for (const VNKFlowSheet& sheet : story.flow->sheets)
     for (const VNKFlowColumn& column : sheet.columns)
       for (const VNKFlowItem& item : column.items)
-        if (item.text && (item.followed || item.page == sheet.page) && !moving.contains(&item))
-          texts[item.followed ? item.followed->page : sheet.page].push_back(standing(column, item));
+        if (item.text && item.page == sheet.page && !moving.contains(&item))
+          texts[sheet.page].push_back(standing(column, item));
   VNKFlowClashes found;
   for (auto& [page, there] : texts) {
     clashes[page] = countClashes(*story.flow, there);

@@ -50,7 +50,6 @@ class Mover {
   }
   /// Draws the line above rows that have come to another page, for it stands with the row above them.
   void Close(const VNKFlowRoom& room);
-  void RuleNotes();
   void DropClosing();
   /// Draws a part of a ground that is also seen elsewhere.
   void PutPart(const VNKFlowRow& row, DKPage* page);
@@ -306,18 +305,6 @@ void Mover::Close(const VNKFlowRoom& room) {
   }
 }
 
-// Draws the line above footnotes that have come to a column without any.
-void Mover::RuleNotes() {
-  for (const auto& [rule, place] : story_.flow->noteRules) {
-    const DKVisual* line = rule->Shown().front();
-    DKVisual* copy = dkVisCopyToPage(place.page, line);
-    DKGroup* root = dkPageGetContent(place.page)->root;
-    if (dkVisInsertAfter(place.page, root, root->last, copy)) return vnkErrorClear();
-    story_.flow->closing.emplace_back(place.page, copy);
-    transform(place.page, copy, {place.by.x - rule->moved.x, place.by.y - rule->moved.y});
-  }
-}
-
 void Mover::DropClosing() {
   for (const auto& [page, line] : std::exchange(story_.flow->closing, {})) {
     damage(page, line);
@@ -395,9 +382,7 @@ VNKFlowSteps vnkFlowMoveItems(DKTLStory& story, const VNKFlowRoom& room) {
   for (VNKFlowSheet& sheet : state.sheets)
     for (VNKFlowColumn& column : sheet.columns)
       for (VNKFlowItem& item : column.items)
-        if (item.followed)
-          mover.Put(item, item.followed->page, item.followed->by);
-        else if (item.placed == VNKFlowPlaced::Foot)
+        if (item.placed == VNKFlowPlaced::Foot)
           mover.Put(item, item.home, {0, column.lift - item.down});
         else if (!column.Moves(item))
           mover.Put(item, item.home, item.off);
@@ -406,7 +391,6 @@ VNKFlowSteps vnkFlowMoveItems(DKTLStory& story, const VNKFlowRoom& room) {
     for (VNKFlowSeparator& line : sheet.separators)
       for (VNKFlowItem& piece : line.pieces) mover.Put(piece, piece.home, {0, -piece.down});
   mover.Close(room);
-  mover.RuleNotes();
   return mover.Take();
 }
 

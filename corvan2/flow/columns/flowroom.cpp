@@ -435,7 +435,7 @@ std::size_t Room::findCut(const std::vector<VNKFlowRow>& rows, const std::vector
       if (alone > i + mostMore) return rest = restThere, alone;
       rest -= gives[i];
       const VNKFlowCut cut = vnkFlowJudgeCut(story_, rows, bands, ends, i, column.box.width());
-      if (cut == VNKFlowCut::None || bottom - bands[i - 1].lowest - column.GetSpare() > rest) continue;
+      if (cut == VNKFlowCut::None || bottom - bands[i - 1].lowest - column.spare > rest) continue;
       if (cut == VNKFlowCut::InHeading || findAddress(rows, bands, ends, i, column.box.width()) < i) {
         ++mostMore;
         continue;
@@ -540,12 +540,12 @@ double Room::findSpare(const VNKFlowSpot& spot) {
   }
   const double letters = (kDeepest - kFlowDown) * state_.size;  // that they reach below their boxes
   const double margin = left - paper.left, beyond = column.bottom - paper.bottom - margin - letters;
-  const bool mayBeFoot = beyond > column.GetSpare() && sheet.footer < paper.bottom + margin &&
-                         vnkIsNear(paper.right - right, margin) && column.GetSpare() == kFlowSpare &&
+  const bool mayBeFoot = beyond > column.spare && sheet.footer < paper.bottom + margin &&
+                         vnkIsNear(paper.right - right, margin) && column.spare == kFlowSpare &&
                          vnkFlowHasEvenWhite(state_, state_.sheets.front().page);
   if (mayBeFoot && (beyond < leading_ || beyond < findNeed(spot))) return beyond;
-  if (!isSheetOfTables(spot)) return column.GetSpare();
-  return std::max(column.GetSpare(), column.bottom - paper.bottom - std::max(margin, paper.top - sheet.top));
+  if (!isSheetOfTables(spot)) return column.spare;
+  return std::max(column.spare, column.bottom - paper.bottom - std::max(margin, paper.top - sheet.top));
 }
 
 // Whether rows of a table or the small print below it would go on, and leave the others or their heading behind. Lists
@@ -609,8 +609,7 @@ bool Room::settle(const VNKFlowSpot& spot) {
   for (const bool all : {false, true}) {
     gives = findGives(rows, bands, ends, spot, all);
     rest = std::accumulate(gives.begin(), gives.end(), 0.0);
-    if (!lowers && excess - column.GetSpare() < rest)
-      return shrink(rows, bands, gives, bands.size(), excess, rest), true;
+    if (!lowers && excess - column.spare < rest) return shrink(rows, bands, gives, bands.size(), excess, rest), true;
   }
   if (!column.below.empty()) {
     for (const std::size_t under : column.below) {
@@ -632,7 +631,7 @@ bool Room::settle(const VNKFlowSpot& spot) {
   const bool isAddress = findAddress(rows, bands, ends, cut, column.box.width()) <= cut;
   if (isLittle && isAddress && !ways_.adds && pagesTo(spot) < kCareful) return false;
   const double left = bottom - bands[cut - 1].lowest;
-  if (left > column.GetSpare()) shrink(rows, bands, gives, cut, left, rest);
+  if (left > column.spare) shrink(rows, bands, gives, cut, left, rest);
   std::vector<VNKFlowRow> going = takeOut(rows, bands, cut);
   VNKFlowSpot next{};
   const bool rowsGo = std::ranges::any_of(going, [](const VNKFlowRow& row) { return row.tableRow >= 0; });

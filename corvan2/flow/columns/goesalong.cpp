@@ -28,14 +28,10 @@ VNKGoesAlong::VNKGoesAlong(const DKTLStory& story, const VNKFlowSheet& sheet, co
   if (name) from_ = std::min(from_, name->box.top - name->down);
   if (sheet.fields) return;  // the labels of a form go with their fields
   findBeside(name != nullptr);
-  if (!name) blocks_ = vnkFlowFindBlocksBeside(story, sheet, column, growth);
 }
 
 bool VNKGoesAlong::Has(const VNKFlowItem& item) const {
   if (isToWriteOn(item) || isInPictureColumn(item)) return false;
-  if (std::ranges::any_of(blocks_, [&item](const VNKBlocksBeside& row) { return row.IsBeside(item.box); }))
-    return false;
-  if (!blocks_.empty() && blocks_.front().IsBelow(item.box)) return true;
   const auto own = beside_.find(&item);
   double place = own == beside_.end() ? -HUGE_VAL : own->second;
   if (own == beside_.end() && !item.text)  // the ground of texts goes with the first one

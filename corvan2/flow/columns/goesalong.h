@@ -6,7 +6,6 @@
 #include <unordered_map>
 #include <vector>
 
-#include "corvan2/flow/columns/blocksbeside.h"
 #include "corvan2/flow/columns/growth.h"
 #include "corvan2/flow/state/flowcolumns.h"
 #include "corvan2/flow/state/flowtext.h"
@@ -15,8 +14,6 @@ class VNKGoesAlong {
  public:
   VNKGoesAlong(const DKTLStory& story, const VNKFlowSheet& sheet, const VNKFlowColumn& column, const VNKGrowth& growth);
   bool Has(const VNKFlowItem& item) const;
-  /// Rows of blocks that the edited text stands in, from the innermost one outwards.
-  const std::vector<VNKBlocksBeside>& Blocks() const { return blocks_; }
 
  private:
   const VNKFlowItem* findNextName() const;
@@ -35,7 +32,6 @@ class VNKGoesAlong {
   const VNKGrowth& growth_;
   const Rect text_;  ///< the frame that has grown, as far as its text reaches
   double from_;
-  std::vector<VNKBlocksBeside> blocks_;
   std::unordered_map<const VNKFlowItem*, double> beside_;  ///< the height that counts for each; HUGE_VAL for what stays
 };
 

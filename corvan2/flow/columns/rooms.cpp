@@ -40,11 +40,6 @@ bool isSoftShadow(const Rect& box, const Rect& ground) {
          box.height() < ground.height() + kSoft;
 }
 
-// One of several cards that end at one height. `white`: so much more it has below its text than the fullest of them.
-VNKRoom shareRow(const Rect& box, double white) {
-  return {box, std::max(white, 0.0), std::max(-white, 0.0)};
-}
-
 // Where the lines of a frame begin and end at most, now and as wide as they were at first: a title that was written
 // anew and is short as yet still stands on its ground, and not beside it.
 std::pair<double, double> findReach(const DKTLStory& story, std::uint32_t galley) {
@@ -185,12 +180,7 @@ void VNKRooms::findAround(double grown) {
     now = room.Follow(now);
     moves_.push_back(now - before);
   };
-  if (along_.Blocks().empty()) {
-    if (const std::optional<VNKRoom> white = findWhite()) add(*white);
-  } else {
-    for (const VNKBlocksBeside& row : along_.Blocks())
-      add(shareRow({HUGE_VAL, row.own.left, row.own.bottom, row.own.right}, row.own.bottom - row.end));
-  }
+  if (const std::optional<VNKRoom> white = findWhite()) add(*white);
   for (const auto& [ground, pieces, room] : found) {
     const bool edges = room.box.width() > kBorder;  // an upright line that ends on none is beside the text only
     // A ground may be drawn several times, and a box has two sides.

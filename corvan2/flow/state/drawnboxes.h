@@ -11,5 +11,6 @@ struct VNKDrawn;
 
 /// Whether lines end at the edges of a box.
 bool vnkBoxIsTied(const Rect& box, const std::vector<VNKDrawn>& drawn);
-/// What is within the border of such a box, if the lines that their author gave a text have it for themselves. `texts`: all others.
+/// What is within the border of such a box, if the lines that their author gave a text have it for themselves. `texts`:
+/// all others.
 std::optional<Rect> vnkStoryFindTiedBox(const DKTLStory& story, const std::vector<Rect>& texts);

@@ -36,12 +36,6 @@ constexpr double kFlowSameColumn = 0.12;  // of their width, between columns tha
 /// Text passes what stands at the head or at the foot of its column.
 enum class VNKFlowPlaced : std::uint8_t { Nowhere, Head, Foot };
 
-/// Where a footnote stands that has followed its text.
-struct VNKFlowFollowed {
-  DKPage* page;
-  Point by;  ///< from its place at first
-};
-
 /// What is seen of a ground that parts with the lines on it, in heights of its item's box.
 struct VNKFlowPart {
   double top = HUGE_VAL, bottom = -HUGE_VAL;
@@ -93,17 +87,14 @@ struct VNKFlowThing {
   bool cell = false;                   ///< it stands in a row with those beside it
   bool name = false;                   ///< it stands in the margin, beside the text that it belongs to
   std::uint32_t frame = UINT32_MAX;    ///< of the page in which it stands
-  const DKText* sign = nullptr;        ///< in the text, of the footnote whose first line this is
-  std::size_t signColumn = 0;          ///< of the page, when it was read
 };
 
 /// Where an edit wants it.
 struct VNKFlowPushed {
-  double down = 0;                          ///< how far the text above has pushed it
-  VNKFlowLonger longer;                     ///< and how far its end
-  VNKFlowPart part;                         ///< see programgrounds.h
-  bool beside = false;                      ///< a picture that lines run around: see flowpictures.h
-  std::optional<VNKFlowFollowed> followed;  ///< see footnotes.h
+  double down = 0;       ///< how far the text above has pushed it
+  VNKFlowLonger longer;  ///< and how far its end
+  VNKFlowPart part;      ///< see programgrounds.h
+  bool beside = false;   ///< a picture that lines run around: see flowpictures.h
 };
 
 /// Where its objects are, and where people see it: flowitems alone changes that.
@@ -163,28 +154,16 @@ struct VNKFlowSides {
   VNKColumnSpeech speech = {};      ///< only where several stand beside each other
 };
 
-/// Where the text of a column ends. Notes that follow their text and columns that are made level change that while room
-/// is looked for, and take it back: who saves this record has all of it.
+/// Where the text of a column ends. Columns that are made level change that while room is looked for, and take it back:
+/// who saves this record has all of it.
 struct VNKFlowEnd {
   double bottom = 0;          ///< down to there it has room
   double floor = 0;           ///< and down to there where text would be lost otherwise; never above `bottom`
   double spare = kFlowSpare;  ///< so much farther, if it makes no difference; less where that has been done before
   double reached = 1e9;       ///< so far down it was filled, but for what is placed at its foot
-  double followed = 0;        ///< so much higher all of these are since footnotes have followed their text
   double lowered = 0;         ///< so far all of it goes down with the end of the columns above it
   bool strict = false;        ///< it ends where it does, and no white gives way to more text
   bool closed = false;        ///< text neither goes on behind it nor comes back to it
-
-  /// For notes that have come, or less than nothing for some that have gone.
-  void EndHigher(double up) {
-    for (double* each : {&bottom, &floor, &reached, &followed}) *each += up;
-  }
-  void TakeNotesHome() {
-    EndHigher(-followed);
-    followed = 0;
-  }
-  /// How much farther down than `bottom` it has room; hardly any above notes that have come, for these tell it well.
-  double GetSpare() const { return followed > 0 ? std::min(spare, kFlowSame) : spare; }
 };
 
 /// How far text has pushed what stands in its column.
@@ -232,7 +211,6 @@ enum class VNKRoomKind : std::uint8_t {
   Picture,  ///< that texts stand on, or a ground as high as the page: nothing makes it longer
   Drawing,  ///< a diagram with its labels: nothing in it moves for them
   Cards,    ///< a drawing whose boxes make room for their texts
-  Aside,    ///< beside the text of a letter, what it tells of its sender: see senderside.h
 };
 
 struct VNKPageRoom {

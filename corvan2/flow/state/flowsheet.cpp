@@ -10,7 +10,6 @@
 #include "corvan2/flow/state/flownotes.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/state/pagerooms.h"
-#include "corvan2/flow/state/senderside.h"
 #include "corvan2/flow/state/separatorflow.h"
 #include "corvan2/flow/state/whitearound.h"
 #include "corvan2/page/basics/alike.h"
@@ -98,7 +97,6 @@ class SheetReader {
       for (const DKText* text : line.texts) own_.emplace(text, line.galley);
     }
     for (const DKTLMark& mark : story_.marks) marks_.insert(mark.path);
-    vnkFlowAddSenderSide(reading_, story_.lines.front().x, sheet_);
     findTogether();
     findSigns();
     for (const VNKColumn& column : reading_.columns) addColumn(column);
@@ -128,7 +126,6 @@ class SheetReader {
   struct Sign {
     istrview label;
     const DKText* text;
-    std::size_t column;
   };
 
   Rect toColumns(const Rect& onPage) const { return dkRectTransform(onPage, story_.flow->upright); }
@@ -180,19 +177,17 @@ class SheetReader {
           const VNKWord& sign = reading_.words[line.words[at]];
           const istrview before = vnkWordText(reading_, reading_.words[line.words[at - 1]]);
           if (vnkLineHasNote(reading_, line, line.words[at]) && (before.size() > 1 || before == u"("))
-            signs_.push_back({vnkWordText(reading_, sign), sign.text, static_cast<std::size_t>(block.column)});
+            signs_.push_back({vnkWordText(reading_, sign), sign.text});
         }
       }
     }
   }
   // Of the note that a line begins; there is none when it goes on with one.
-  void takeSign(const VNKLine& line, VNKFlowItem& item) {
+  void takeSign(const VNKLine& line) {
     istrview label = vnkWordText(reading_, reading_.words[line.words.front()]);
     if (label == u"(" && line.words.size() > 1) label = vnkWordText(reading_, reading_.words[line.words[1]]);
     const auto sign = std::ranges::find(signs_, label, &Sign::label);
     if (sign == signs_.end()) return;
-    item.sign = sign->text;
-    item.signColumn = sign->column;
     sheet_.signs.insert(sign->text);
     signs_.erase(sign);
   }
@@ -566,7 +561,6 @@ class SheetReader {
     for (const std::uint32_t i : block.lines) {
       const VNKLine& line = reading_.lines[i];
       column.across |= line.across;
-      if (vnkFlowStandsAside(sheet_, line.left)) continue;
       addEdge(begins_, line.left, line.right - line.left);
       addEdge(ends_, line.right, line.right - line.left);
       if (!last_.contains(i)) broken_.insert(placeOf(line.right));
@@ -626,7 +620,7 @@ class SheetReader {
     item.box = vnkFlowGetLineBox(line.base, line.left, line.right, line.size);
     item.over = std::max(0.0, item.box.right - column.box.right);
     if (part.Is(VNKBlockKind::Formula) && number == part.block.lines.front()) item.box.top = part.block.box.top;
-    if (part.placed == VNKFlowPlaced::Foot && part.Is(VNKBlockKind::Note)) takeSign(line, item);
+    if (part.placed == VNKFlowPlaced::Foot && part.Is(VNKBlockKind::Note)) takeSign(line);
     if (!item.text) {
       item.box = toColumns(item.objects.front()->bbox);
       item.size = 0;
@@ -638,9 +632,7 @@ class SheetReader {
 
   void addDrawn(VNKFlowColumn& column, const Part& part, DKVisual* visual) {
     VNKFlowItem item = itemOf(part, {visual});
-    if (marks_.contains(visual) || !findBox(visual, item.box) || isOnEdge(item.box) ||
-        vnkFlowStandsAside(sheet_, item.box.left))
-      return;
+    if (marks_.contains(visual) || !findBox(visual, item.box) || isOnEdge(item.box)) return;
     if (!part.Is(VNKBlockKind::Picture) && sheet_.tableRows && sheet_.tableRows->AreOn(item.box)) return;  // it stays
     if (part.Is(VNKBlockKind::Picture)) item.drawing = part.number;
     add(column, std::move(item), mayPart(part));

@@ -80,7 +80,6 @@ struct VNKFlowShown {
   std::map<std::uint32_t, double> tops;                ///< of its frames, when they were read
   std::vector<VNKFlowAround> pictures;                 ///< places of pictures since the last edit
   std::vector<std::pair<DKPage*, DKVisual*>> closing;  ///< lines above rows that have come to another page
-  std::vector<std::pair<const VNKFlowItem*, VNKFlowFollowed>> noteRules;  ///< see footnotes.h
 };
 
 /// The pages that it runs through.

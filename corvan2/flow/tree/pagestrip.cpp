@@ -833,7 +833,9 @@ bool VNKPageStrip::explain(std::size_t wrong) {
   // It could have stood there.
   const double height = heightOf(thing.page);
   const double white = pages_[static_cast<std::size_t>(thing.page)].begin + height - thing.from;
-  const double needs = white > kWide * height ? HUGE_VAL : white + 1;
+  const bool wanted =
+      white > kWide * height && !feet_.TopAtFirst(footOf(readItems_[wrong].page));  // or its note had none
+  const double needs = wanted ? HUGE_VAL : white + 1;
   return std::exchange(thing.needs, needs) < needs;
 }
 
@@ -1063,9 +1065,11 @@ bool VNKPageStrip::ChangesLevelColumns() const {
     end = std::max(end, readItems_[i].at + read_[i].to - read_[i].from);
   }
   bool level = false, changes = false;
-  for (int i = 0; i + 1 < std::ssize(pages_); ++i)
+  for (int i = 0; i + 1 < std::ssize(pages_); ++i) {
+    const double white = TopOf(i) - ends[static_cast<std::size_t>(i)] - feet_.TopAtFirst(footOf(i)).value_or(foot_);
     level |= pages_[static_cast<std::size_t>(i)].page == page && ends[static_cast<std::size_t>(i) + 1] > 0 &&
-             ends[static_cast<std::size_t>(i)] < heightOf(i) - kLeast * line_;
+             white > kLeast * line_;
+  }
   for (std::size_t i = 0; i < things_.size(); ++i) {
     const VNKStripItem& item = items_[i];
     const bool there = things_[i].page >= std::ssize(pages_) ||

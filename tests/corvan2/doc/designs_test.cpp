@@ -432,6 +432,7 @@ TEST(Designs, CardsBelowBarsShareTheirHeight) {
       "0.2 0.4 0.8 rg 10 180 90 4 re f 110 180 90 4 re f 0 g BT /F 8 Tf 10 TL 10 165 Td (Anna Hill) Tj T* (Sales) Tj "
       "100 10 Td (Tom Reed) Tj T* (Service) Tj T* (and tools) Tj T* (since May) Tj -100 -40 Td (We all look forward to "
       "hearing from you) Tj ET");
+  enlarge(edited);
   DKPage* page = edited.page();
   const double below = bottomOf(page, u"forward"), other = bottomOf(page, u"since");
   typeBehind(page, u"Sales", u"\rand parts\rin York");

@@ -53,6 +53,7 @@ TEST(AddressFlow, LettersGetLongerBesideTheAddressOfTheirSender) {
           "-14 -5 Td (Fax) Tj 14 0 Td (4712) Tj -14 -5 Td (anna@hofer.example) Tj 0 -11 Td (Your sign) Tj T* (AH) Tj "
           "0 -11 Td (Account) Tj T* (0815) Tj ET",
       kFonts));
+  enlarge(edited);
   const std::string telephone = placeOf(edited.page(), u"Tel"), account = placeOf(edited.page(), u"Account"),
                     text = placeOf(edited.page(), u"103");
   Typed(edited, u"100 goes").Type(kSentence);

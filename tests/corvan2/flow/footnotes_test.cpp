@@ -33,6 +33,7 @@ TEST(Footnotes, FollowTheirTextToTheNextPageAndComeBack) {
   EditedPage edited(pages(
       "BT /F 5 Tf " + column(10, 90, 0, 12) + withSign(105, 12, 9, "1") + noteAt(105, "1", "Told by a friend.") + "ET",
       "BT /F 5 Tf " + column(10, 90, 21, 12) + column(105, 90, 33, 6) + "ET"));
+  enlarge(edited);
   const DrawnPage first(edited.doc(), 2, 0), second(edited.doc(), 2, 1);
   const istr text = istr(kSentence) + istr(kSentence) + u" So it ends.";
   Typed(edited, u"103 goes").Type(text);
@@ -69,6 +70,7 @@ TEST(Footnotes, FollowSignsInParentheses) {
                                      "() Tj", "(\\) Told by a friend.) Tj");
   const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 12) + sign + note + "ET",
                                 "BT /F 5 Tf " + column(10, 90, 21, 12) + column(105, 90, 33, 6) + "ET"));
+  enlarge(edited);
   Typed(edited, u"103 goes").Type(istr(kSentence) + istr(kSentence));
   EXPECT_EQ(placeOf(edited.page(0), u"Told by"), "");
   EXPECT_NE(placeOf(edited.page(1), u"Told by"), "");
@@ -118,12 +120,16 @@ TEST(Footnotes, TheirLineIsNoneUnderWords) {
 TEST(Footnotes, TakeTheirRuleAlongFromAPageThatEndsHigher) {
   EditedPage edited(pages("BT /F 5 Tf " + withSign(10, 0, 9, "1") + noteAt(10, "1", "Told by a friend.") + "ET",
                           "BT /F 5 Tf " + column(10, 90, 21, 14) + "ET"));
-  const double above = ruleOf(edited.page(0)) - 21;
+  enlarge(edited);
+  const auto findWhite = [&edited](int page) {
+    const std::string note = placeOf(edited.page(page), u"Told by");
+    return ruleOf(edited.page(page)) - std::stod(note.substr(note.find(' ')));
+  };
+  const double white = findWhite(0);
   Typed(edited, u"103 goes").Type(istr(kSentence) + istr(kSentence) + istr(kSentence) + istr(kSentence));
   ASSERT_EQ(placeOf(edited.page(0), u"Told by"), "");
-  const std::string note = placeOf(edited.page(1), u"Told by");
-  ASSERT_NE(note, "");
-  EXPECT_NEAR(ruleOf(edited.page(1)) - std::stod(note.substr(note.find(' '))), above + 1, 1);
+  ASSERT_NE(placeOf(edited.page(1), u"Told by"), "");
+  EXPECT_NEAR(findWhite(1), white, 1);
 }
 
 TEST(Footnotes, StayWhereTheyStoodInAnotherColumnThanTheirSign) {
@@ -139,6 +145,7 @@ TEST(Footnotes, StandAtTheEdgeOfTextThatHasNamesBesideIt) {
   const std::string name = "1 0 0 1 32 66 Tm (a) Tj ";
   EditedPage edited(pages("BT /F 5 Tf " + withSign(40, 0, 9, "1") + noteAt(40, "1", "Told by a friend.") + "ET",
                           "BT /F 5 Tf " + column(40, 90, 21, 6) + name + "ET"));
+  enlarge(edited);
   const std::string place = placeOf(edited.page(0), u"Told by");
   Typed(edited, u"103 goes").Type(istr(kSentence) + istr(kSentence) + istr(kSentence) + istr(kSentence));
   const std::string after = placeOf(edited.page(1), u"Told by");
@@ -175,6 +182,7 @@ TEST(Footnotes, ComeBackWithTheirLine) {
   const EditedPage edited(
       pages("BT /F 5 Tf " + column(10, 90, 0, 12) + column(105, 90, 12, 9) + "ET",
             "BT /F 5 Tf " + next + noteAt(10, "1", "Told by a friend.") + column(105, 90, 30, 12) + "ET"));
+  enlarge(edited);
   constexpr istrview kPara =
       u"103 goes on with words to its end 104 goes on with words to its ene 105 ends itf.\n"
       u"106 goes on with words to its eng 107 goes on with words to its enh 108 ends iti.";
