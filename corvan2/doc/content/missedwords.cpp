@@ -45,10 +45,14 @@ void addWords(const std::vector<DItem>& items, Words& words) {
 }
 
 // Of a word that the line before has begun only its end stands there, and an accent by itself belongs to a letter now.
+// Where no blanks part words, all lines of a text are one.
 bool isKnown(const istr& word, const Words& known) {
-  return known.contains(word) || std::ranges::any_of(known, [rest = istrview(word).substr(1)](const istr& each) {
-           return each.ends_with(rest);
-         });
+  constexpr ichar kEastAsia = 0x2E80;
+  if (known.contains(word)) return true;
+  const bool within = word[1] >= kEastAsia;
+  return std::ranges::any_of(known, [within, rest = istrview(word).substr(1)](const istr& each) {
+    return within ? each.find(rest) != istr::npos : each.ends_with(rest);
+  });
 }
 
 }  // namespace

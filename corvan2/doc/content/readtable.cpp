@@ -569,11 +569,18 @@ void placeTexts(std::vector<VNKTableCell>& row, bool placed) {
     above = std::min(above, whites.back().above);
     below = std::min(below, whites.back().below);
   }
+  // Rows of one line each have the white around it. Other fonts may be higher.
+  const bool level =
+      !placed && std::fabs(above - below) < kLevel && std::ranges::all_of(whites, [&](const White& each) {
+        return each.above - above < kLevel && each.below - below < kLevel;
+      });
   for (const White& each : whites) {
     const double up = each.above - above, down = each.below - below;
-    each.cell->texts = up < kLevel ? VNKTableCell::Top : down < kLevel ? VNKTableCell::Bottom : VNKTableCell::Middle;
-    // Other fonts may be higher.
-    if (!placed) each.cell->above = std::min(above, below);
+    each.cell->texts = level           ? VNKTableCell::Middle
+                       : up < kLevel   ? VNKTableCell::Top
+                       : down < kLevel ? VNKTableCell::Bottom
+                                       : VNKTableCell::Middle;
+    if (!placed && !level) each.cell->above = std::min(above, below);
   }
 }
 

@@ -26,3 +26,22 @@ TEST(MissedWords, LinesOfWhichNothingIsLeftComeBackWhereTheyStood) {
   ASSERT_EQ(content.items.size(), 3U);
   EXPECT_EQ(textOf(content.items[1]), u"Tides today");
 }
+
+TEST(MissedWords, LinesWithoutBlanksAreWithinTheirText) {
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 10 Tf 12 TL 20 170 Td (abcde) Tj T* (fghij) Tj ET",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding<</Type/Encoding/Differences[97/uni4E01/uni4E02"
+      "/uni4E03/uni4E04/uni4E05/uni4E06/uni4E07/uni4E08/uni4E09/uni4E0A]>>>>>>"));
+  VNKContent content;
+  content.styles.push_back({.size = 10});
+  const VNKReadOptions options;
+  VNKPageItems items{content, options};
+  items.Begin(edited.page(), 0);
+  DItem item{.box = {180, 20, 156, 200}};
+  ParaInfo para;
+  para.runs = {{u"\u4E01\u4E02\u4E03\u4E04\u4E05\u4E06\u4E07\u4E08\u4E09\u4E0A", 0}};
+  item.what = std::move(para);
+  items.Add(std::move(item), {20, 180});
+  vnkItemsAddMissedLines(items, *vnkPageRead(edited.page()));
+  EXPECT_EQ(content.items.size(), 1U);
+}
