@@ -59,7 +59,7 @@ bool hasGround(const DItem& item) {
          });
 }
 
-// Of paragraphs that have several lines, also where they stand beside each other.
+// Of paragraphs that have several lines, also where they stand beside each other. Centred ones belong to a design.
 std::size_t countRunning(const DItem& item) {
   constexpr double kLines = 2.5;
   std::size_t count = 0;
@@ -68,7 +68,9 @@ std::size_t countRunning(const DItem& item) {
       for (const VNKTableCell& cell : row)
         for (const DItem& each : cell.items) count += countRunning(each);
   const auto* para = std::get_if<ParaInfo>(&item.what);
-  if (!para || item.turn != 0 || item.box.height() < kLines * std::max(para->props.leading, 1.0)) return count;
+  if (!para || item.turn != 0 || para->props.align == DKTLAlign::Centre ||
+      item.box.height() < kLines * std::max(para->props.leading, 1.0))
+    return count;
   for (const TextRun& run : para->runs) count += run.text.size();
   return count;
 }

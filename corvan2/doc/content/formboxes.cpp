@@ -75,5 +75,5 @@ void VNKFormBoxes::Mark(VNKContent& content) const {
     return std::ranges::find(pages, page) != pages.end();
   };
   for (VNKPageLook& page : content.pages)
-    page.designed |= half || (lost_ && isIn(forms_, page.page)) || isIn(drawn_, page.page);
+    page.designed |= (half && !page.runs) || (lost_ && isIn(forms_, page.page)) || isIn(drawn_, page.page);
 }

@@ -12,8 +12,8 @@ class VNKFormBoxes {
  public:
   /// What the items of a page show of its boxes. They have been read by now.
   void Look(const VNKPageItems& items, const VNKPage& page);
-  /// Sets VNKPageLook::designed for all pages of a form that loses its boxes on one of them, and for its instructions
-  /// where these are no longer than it; and for each page that loses lines longer than itself.
+  /// Sets VNKPageLook::designed for all pages of a form that loses its boxes on one of them, and for what
+  /// explains it where that is no longer and no running text; and for each page that loses lines longer than itself.
   void Mark(VNKContent& content) const;
 
  private:
