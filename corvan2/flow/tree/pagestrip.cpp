@@ -202,6 +202,17 @@ VNKPageStrip::VNKPageStrip(DKPage* first, int behind, const DKVisual* text) {
   if (!browser_ && text) readColumns(text, fixed);
 }
 
+// Lines keep their ends when they go to another column. Few may all be short.
+static bool areAsWide(const std::vector<VNKTextPage>& pages) {
+  constexpr std::size_t kMany = 8;  // lines
+  constexpr double kSameWidth = 0.12;
+  double least = HUGE_VAL, most = 0;
+  for (const VNKTextPage& page : pages)
+    for (const VNKReadColumn& column : page.columns)
+      if (column.lines >= kMany) least = std::min(least, column.width), most = std::max(most, column.width);
+  return most < least || most - least < kSameWidth * most;
+}
+
 // Each column of running text becomes a page of its own, and footnotes are no text.
 void VNKPageStrip::readColumns(const DKVisual* text, const std::vector<std::unordered_set<const DKVisual*>>& fixed) {
   constexpr double kSameColumn = 12;  // points
@@ -216,7 +227,7 @@ void VNKPageStrip::readColumns(const DKVisual* text, const std::vector<std::unor
     lefts.clear();
     for (const VNKReadColumn& column : own.columns) lefts.push_back(column.left);
   }
-  if (lefts.size() < 2 && !any) return;
+  if ((lefts.size() < 2 && !any) || (lefts.size() > 1 && !areAsWide(read))) return;
   for (const VNKTextPage& page : read) lowest_ = std::min(lowest_, page.lowest);
   std::vector<Page> columns;
   std::vector<std::vector<const VNKFootnote*>> notes;

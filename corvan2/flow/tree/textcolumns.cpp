@@ -26,10 +26,11 @@ class Reader {
     std::vector<Rect> boxes;
     for (const VNKColumn& column : read_.columns) {
       if (isAcross(column) || areNotes(column)) continue;
-      result_.columns.emplace_back(column.box.left);
+      result_.columns.emplace_back(column.box.left, column.box.width());
       boxes.push_back(column.box);
       for (const std::uint32_t i : column.blocks)
         isNote(i) ? addNotes(i, result_.columns.size() - 1) : add(i, result_.columns.back().things);
+      for (const std::uint32_t i : column.blocks) result_.columns.back().lines += block(i).lines.size();
     }
     for (const VNKColumn& column : read_.columns) {
       if (areNotes(column)) {

@@ -13,7 +13,8 @@ struct DKPage;
 struct DKVisual;
 
 struct VNKReadColumn {
-  double left;
+  double left, width;
+  std::size_t lines = 0;
   bool under = false;  ///< something stands above all columns
   std::unordered_set<const DKVisual*> things{};
 };
