@@ -240,6 +240,7 @@ TEST(Designs, TextBesideACaptionIsNotTornWhereThatStays) {
       "Tj T* (snows as much as last year.) Tj ET 10 78 180 0.5 re f BT /F 5 Tf 10 70 Td (Below the line there is more "
       "text, and it says) Tj ET",
       "200 160");
+  enlarge(edited);
   DKPage* page = edited.page();
   const double first = bottomOf(page, u"It has"), last = bottomOf(page, u"snows"), caption = bottomOf(page, u"hill");
   DKTLSelection title = placeBehind(page, u"built here");

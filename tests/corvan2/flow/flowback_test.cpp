@@ -322,6 +322,7 @@ TEST(FlowBack, WhatComesUpStopsUnderPicturesBesideTheText) {
                        "10 58 180 0.5 re f 10 48 180 0.5 re f 10 48 0.5 10 re f 190 48 0.5 10 re f "
                        "100 48 0.5 10 re f BT /F 5 Tf 12 51 Td (Below) Tj 98 0 Td (the pictures) Tj ET",
                        kFonts));
+  enlarge(edited);
   const std::string below = placeOf(edited.page(), u"Below");
   Typed(edited, u"A second line here").Delete(19);
   EXPECT_EQ(placeOf(edited.page(), u"Below"), below);
