@@ -143,7 +143,7 @@ double VNKTreeFlow::findWhiteAbove(const VNKPageTree& tree, std::size_t begun) c
   if (pitch && !vnkDocIsFromBrowser(story_.galleys[above.galley].page->doc) && hasBlankLines(*last, *pitch, leading))
     pitch = leading;
   const double more = pitch ? *pitch - down : 0;
-  return std::fabs(more) < kSame || more > kMost * static_cast<double>(above.size) || after + more < 0 ? 0 : more;
+  return std::fabs(more) < kSame || more > kMost * static_cast<double>(above.size) ? 0 : std::max(more, -after);
 }
 
 void VNKTreeFlow::widenWhiteAbove(const Change& change) {
