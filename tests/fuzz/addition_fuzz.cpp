@@ -1,6 +1,7 @@
 // What is appended to signed files: whatever it is, comparing it with what was signed must end.
 //
 //   scripts/build fuzz
+//   export ASAN_OPTIONS=detect_leaks=0    # the list of installed fonts is never released
 //   build/fuzz/bin/addition-fuzz -dict=tests/fuzz/pdf.dict -max_len=100000 -timeout=60 -rss_limit_mb=3000 CASES [SEEDS]
 //
 // Good seeds are files with a signature and something behind it: `dkdriver forge` makes some.

@@ -2,6 +2,7 @@
 // drawing is small; the sizes, steps and matrices in the file need not be.
 //
 //   scripts/build fuzz
+//   export ASAN_OPTIONS=detect_leaks=0    # the list of installed fonts is never released
 //   build/fuzz/bin/drawing-fuzz -dict=tests/fuzz/content.dict -max_len=60000 -timeout=20 -rss_limit_mb=3000 CASES
 //   [SEEDS]
 //

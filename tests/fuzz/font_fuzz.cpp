@@ -2,6 +2,7 @@
 // and saving it must end. The first byte tells what the others are.
 //
 //   scripts/build fuzz
+//   export ASAN_OPTIONS=detect_leaks=0    # the list of installed fonts is never released
 //   build/fuzz/bin/font-fuzz -max_len=60000 -timeout=20 -rss_limit_mb=3000 CASES [SEEDS]
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkpage.h"
