@@ -188,12 +188,45 @@ std::string octetsOf(CMS_SignerInfo* signer, int nid) {
           static_cast<std::size_t>(ASN1_STRING_length(octets))};
 }
 
+void freeItems(ASN1_SEQUENCE_ANY* items) {
+  sk_ASN1_TYPE_pop_free(items, ASN1_TYPE_free);
+}
+
 std::int64_t signingTimeOf(CMS_SignerInfo* signer) {
   const int at = CMS_signed_get_attr_by_NID(signer, NID_pkcs9_signingTime, -1);
   const ASN1_TYPE* value = at < 0 ? nullptr : X509_ATTRIBUTE_get0_type(CMS_signed_get_attr(signer, at), 0);
   return value && (value->type == V_ASN1_UTCTIME || value->type == V_ASN1_GENERALIZEDTIME)
              ? dkASN1Seconds(value->value.asn1_string)
              : 0;
+}
+
+// The certificates that come with a signature aren't signed, and another one can have the same key. Many signers name
+// theirs by its digest, in the first entry of a list: { { [algorithm], digest, [issuer] }, ... }.
+bool namesCertificate(CMS_SignerInfo* signer, int nid, const X509* certificate) {
+  const int at = CMS_signed_get_attr_by_NID(signer, nid, -1);
+  if (at < 0) return true;
+  using Items = std::unique_ptr<ASN1_SEQUENCE_ANY, DKRelease<freeItems>>;
+  const auto itemsOf = [](const ASN1_TYPE* value) {
+    if (!value || value->type != V_ASN1_SEQUENCE) return Items();
+    const unsigned char* bytes = ASN1_STRING_get0_data(value->value.sequence);
+    return Items(d2i_ASN1_SEQUENCE_ANY(nullptr, &bytes, ASN1_STRING_length(value->value.sequence)));
+  };
+  const auto first = [](const Items& items) { return sk_ASN1_TYPE_value(items.get(), 0); };
+  const Items whole = itemsOf(X509_ATTRIBUTE_get0_type(CMS_signed_get_attr(signer, at), 0));
+  const Items list = itemsOf(first(whole)), entry = itemsOf(first(list));
+  const ASN1_TYPE* named = first(entry);
+  const EVP_MD* kind = nid == NID_id_smime_aa_signingCertificate ? EVP_sha1() : EVP_sha256();
+  if (const Items algorithm = itemsOf(named)) {
+    const ASN1_TYPE* name = first(algorithm);
+    kind = name && name->type == V_ASN1_OBJECT ? EVP_get_digestbyobj(name->value.object) : nullptr;
+    named = sk_ASN1_TYPE_value(entry.get(), 1);
+  }
+  unsigned char digest[EVP_MAX_MD_SIZE];
+  unsigned length = 0;
+  return named && named->type == V_ASN1_OCTET_STRING && kind && X509_digest(certificate, kind, digest, &length) == 1 &&
+         std::string_view(reinterpret_cast<const char*>(ASN1_STRING_get0_data(named->value.octet_string)),
+                          static_cast<std::size_t>(ASN1_STRING_length(named->value.octet_string))) ==
+             std::string_view(reinterpret_cast<const char*>(digest), length);
 }
 
 // Whether the signer has signed this digest, without further attributes.
@@ -274,7 +307,10 @@ class Checker {
                              {reinterpret_cast<const char*>(ASN1_STRING_get0_data(value)),
                               static_cast<std::size_t>(ASN1_STRING_length(value))});
     }
-    if (!sound || wanted.empty()) signature.Refuse(DKSigned::Changed, "the signed bytes were changed");
+    if (!sound || wanted.empty()) return signature.Refuse(DKSigned::Changed, "the signed bytes were changed");
+    for (const int named : {NID_id_smime_aa_signingCertificate, NID_id_smime_aa_signingCertificateV2})
+      if (!namesCertificate(signer, named, certificate))
+        return signature.Refuse(DKSigned::Changed, "the certificate is not the one that the signer named");
   }
 
   // The digest of the ranges itself, or the imprint that a time stamp has of them, with the time.
@@ -533,6 +569,7 @@ void dkSignaturesCheckTrust(const SignatureTrust& trust, std::vector<DKSignature
     std::vector<CRLPtr> revoked;
     DKChainCheck check;
     check.signedOn = signature.signedOn;
+    check.stamp = signature.stamp;
     for (const std::string& der : signature.certificates) {
       if (X509Ptr each = dkX509Read(der))
         check.certificates.push_back(certificates.emplace_back(std::move(each)).get());

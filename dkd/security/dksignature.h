@@ -50,7 +50,8 @@ struct DKSignature {
   bool closed = false;      ///< the document was certified against any change, a further signature too
   bool trusted = false;
   std::vector<DKLockedFields> locked;
-  std::string reason;                ///< why it is not trusted, was changed or could not be checked
+  /// Why it is not trusted, was changed or could not be checked; or that trust rests on the time the signer claims.
+  std::string reason;
   std::string commented;             ///< words that a later comment covers or goes on with, and their page
   std::vector<int> pages;            ///< that it is seen on, counted from 1
   std::vector<DKShownLater> shown;   ///< later signatures that are seen

@@ -75,6 +75,20 @@ bool isForServersOnly(X509* issuer) {
   return isForServers(issuer) && (usage & ~(XKU_SSL_SERVER | XKU_SSL_CLIENT | XKU_SGC)) == 0;
 }
 
+// People sign with certificates for mail, for documents, or for nothing in particular. Those that serve only for
+// programs, for times or for telling what was revoked are not theirs.
+bool isForSigning(X509* certificate, bool stamp) {
+  if (!(X509_get_key_usage(certificate) & (KU_DIGITAL_SIGNATURE | KU_NON_REPUDIATION))) return false;
+  auto* purposes = static_cast<EXTENDED_KEY_USAGE*>(X509_get_ext_d2i(certificate, NID_ext_key_usage, nullptr, nullptr));
+  bool result = !purposes;
+  for (int i = 0; i < sk_ASN1_OBJECT_num(purposes); ++i) {
+    const int purpose = OBJ_obj2nid(sk_ASN1_OBJECT_value(purposes, i));
+    result |= purpose != NID_OCSP_sign && purpose != NID_code_sign && (stamp || purpose != NID_time_stamp);
+  }
+  EXTENDED_KEY_USAGE_free(purposes);
+  return result;
+}
+
 bool hasWeakDigest(const X509* certificate) {
   int digest = NID_undef;
   OBJ_find_sigid_algs(X509_get_signature_nid(certificate), &digest, nullptr);
@@ -186,7 +200,13 @@ DKChainResult dkTrustCheckChain(const SignatureTrust& trust, const DKChainCheck&
         return isForServersOnly(issuer) && groupOf(trust, issuer) != DKTrustGroup::UserAnchor;
       }))
     refuse("an issuer may only vouch for web servers, not for signers");
-  if (isForServers(signer)) refuse("the certificate is a web server's, not a signer's");
+  if (isForServers(signer))
+    refuse("the certificate is a web server's, not a signer's");
+  else if (!isForSigning(signer, check.stamp))
+    refuse("the certificate is not for signing documents");
+  // Time stamps are checked by themselves, and say nothing of the signatures before them.
+  if (result.trusted && !check.stamp && !isValidAt(signer, std::time(nullptr)))
+    result.reason = "the certificate has expired since, and the time of signing was not checked";
   sk_X509_free(others);
   ERR_clear_error();
   return result;

@@ -55,6 +55,7 @@ struct DKChainCheck {
   std::vector<X509*> certificates;  ///< that came with the signature, the signer first
   std::vector<X509_CRL*> revoked;
   std::int64_t signedOn = 0;  ///< 0: unknown
+  bool stamp = false;         ///< the signer vouches for a time
 };
 struct DKChainResult {
   bool trusted = false;

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 #include <openssl/cms.h>
+#include <openssl/x509v3.h>
 
 #include <functional>
 
@@ -75,6 +76,15 @@ class Signatures : public testing::Test {
     SignatureTrust trust;
     trust.Add(root_->GetDer(), DKTrustGroup::UserAnchor);
     return check(file, trust);
+  }
+
+  static Person withKeyUsage(const char* name, const char* usage) {
+    Person person = makePerson(name, true, root_);
+    X509_EXTENSION* extension = X509V3_EXT_conf_nid(nullptr, nullptr, NID_key_usage, usage);
+    X509_add_ext(person.certificate.get(), extension, -1);
+    X509_EXTENSION_free(extension);
+    X509_sign(person.certificate.get(), root_->key.get(), EVP_sha256());
+    return person;
   }
 
   TempFolder folder_;
@@ -765,6 +775,7 @@ TEST_F(Signatures, FormsHaveTheirValuesInTwoPlaces) {
     ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
     DKDict* field = dkPageGetWidgets(dkDocGetPage(doc.get(), 0))[0];
     ASSERT_EQ(dkAcroFormSetValue(doc.get(), field, u"Oslo & Bergen"), 0);
+    dkDictPut(field, DKN.Type, DKObj(DKN.Annot));  // which it is anyway
     const DKRef xfa = dkRefMake(5, 0);
     dkDocSetObj(doc.get(), xfa, DKObj(dkStreamCreate(doc.get(), doc->pool, nullptr, each.data)));
     VNKMemoryOutput out;
@@ -967,12 +978,27 @@ TEST_F(Signatures, WhoVouchesForTheSigner) {
   cases.push_back({"expired", makePerson("C", true, root_, nullptr, -1), false});
   cases.push_back({"for web servers", makePerson("D", true, root_, "serverAuth"), false});
   cases.push_back({"by a signer who may not vouch", makePerson("E", true, anna_), false});
+  cases.push_back({"for programs", makePerson("G", true, root_, "codeSigning"), false});
+  cases.push_back({"for times", makePerson("H", true, root_, "timeStamping"), false});
+  cases.push_back({"for programs and mail", makePerson("I", true, root_, "codeSigning,emailProtection"), true});
+  cases.push_back({"for documents", makePerson("J", true, root_, "1.3.6.1.5.5.7.3.36"), true});
+  cases.push_back({"with a key for secrets", withKeyUsage("K", "critical,keyEncipherment"), false});
+  cases.push_back({"with a key for promises", withKeyUsage("L", "critical,nonRepudiation"), true});
   for (const Case& each : cases) {
     const std::vector<DKSignature> found = check(sign(page, each.signer));
     EXPECT_EQ(found[0].trusted, each.trusted) << each.name << ": " << found[0].reason;
     EXPECT_EQ(found[0].reason.empty(), each.trusted) << each.name;
     EXPECT_EQ(found[0].content, DKSigned::Whole);
   }
+  // It holds at the time that the signer claims, and people are told.
+  std::vector<DKSignature> early = check(sign(page, makePerson("M", true, root_, nullptr, -1)));
+  early[0].signedOn -= 30L * 24 * 3600;
+  SignatureTrust rooted;
+  rooted.Add(root_->GetDer(), DKTrustGroup::UserAnchor);
+  dkSignaturesCheckTrust(rooted, early);
+  EXPECT_TRUE(early[0].trusted);
+  EXPECT_EQ(early[0].reason, "the certificate has expired since, and the time of signing was not checked");
+
   SignatureTrust accepted;
   EXPECT_FALSE(check(sign(page, self), accepted)[0].trusted);
   accepted.Add(self.GetDer(), DKTrustGroup::UserSelfSigned);
@@ -1003,6 +1029,34 @@ TEST_F(Signatures, WhoVouchesForTheSigner) {
   EXPECT_TRUE(trust.AddRevocationList({reinterpret_cast<const char*>(bytes), static_cast<std::size_t>(length)}));
   OPENSSL_free(bytes);
   EXPECT_FALSE(check(sign(page, gone), trust)[0].trusted);
+}
+
+// Another certificate can have the same key, number and issuer.
+TEST_F(Signatures, AreOfTheOneWhomTheyName) {
+  const Person alice = makePerson("Alice", true, root_);
+  const X509Ptr president(X509_dup(alice.certificate.get()));
+  X509_NAME_add_entry_by_txt(X509_get_subject_name(president.get()), "CN", MBSTRING_ASC,
+                             reinterpret_cast<const unsigned char*>("President"), -1, 0, 0);
+  X509_sign(president.get(), root_->key.get(), EVP_sha256());
+  const std::string file = sign(PdfBuilder::Page("0 0 9 9 re f").File(), alice);
+  const std::size_t gap = file.rfind("/Contents<") + 9, end = file.find('>', gap);
+  ASSERT_LT(end, file.size());
+  const std::string bytes = file.substr(0, gap) + file.substr(end + 1);
+  for (X509* shown : {alice.certificate.get(), president.get()}) {
+    const BIOPtr in(BIO_new_mem_buf(bytes.data(), static_cast<int>(bytes.size())));
+    const CMSPtr cms(CMS_sign(alice.certificate.get(), alice.key.get(), nullptr, in.get(),
+                              CMS_DETACHED | CMS_BINARY | CMS_NOCERTS | CMS_CADES));
+    ASSERT_TRUE(cms && CMS_add1_cert(cms.get(), shown));
+    unsigned char* der = nullptr;
+    const int length = i2d_CMS_ContentInfo(cms.get(), &der);
+    std::string hex;
+    for (int i = 0; i < length; ++i) hex += {"0123456789ABCDEF"[der[i] >> 4], "0123456789ABCDEF"[der[i] & 15]};
+    OPENSSL_free(der);
+    ASSERT_LT(hex.size(), end - gap);
+    hex.resize(end - gap - 1, '0');
+    const DKSignature found = check(std::string(file).replace(gap + 1, hex.size(), hex))[0];
+    EXPECT_EQ(found.content, shown == president.get() ? DKSigned::Changed : DKSigned::Whole) << found.reason;
+  }
 }
 
 TEST_F(Signatures, ASigningThatFailsLeavesFileAndDocumentAsTheyWere) {
