@@ -604,6 +604,8 @@ TEST_F(Signatures, ANewFieldHasPlainFlagsAndAPlainPlace) {
       {"/F 4/Rect[0 0 99999999 99]", false},
       {"/F 4", false},
       {"/F 288/Rect[0 0 99 99]", false},  // only under the mouse
+      {"/F 2/Rect[0 0 0 0]/V<</ByteRange[0 9 20 999999]>>", true},
+      {"/F 2/Rect[0 0 0 0]/V<</ByteRange[0 9 20 99]>>", false},  // signed before it was there
   };
   for (const auto& each : cases) {
     std::unique_ptr<DKDoc> doc;
