@@ -9,6 +9,7 @@
 #include <utility>
 #include <vector>
 
+#include "dkd/file/dkstream.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkfield.h"
 #include "dkd/object/dknames.h"
@@ -80,17 +81,19 @@ class Looks {
     for (int i = 0; i < dkPageGetAnnotCount(now_); ++i) {
       const DKDict* annot = dkPageGetAnnot(now_, i);
       Rect place;
-      if (annot && later_.notes.contains(annot->ref) && paintsOver(annot) && dkAnnotGetRect(annot, place))
-        places.placed.push_back(toPicture(place));
+      if (!annot || !later_.notes.contains(annot->ref) || !paintsOver(annot) || !dkAnnotGetRect(annot, place)) continue;
+      places.placed.push_back(toPicture(place));
+      if (isDrawnBySome(annot)) places.unknown.push_back(places.placed.back());
     }
     if (places.placed.empty()) return 0;
     places.signatures = places.placed;
     Picture without, with;
     bool flawed = false;
-    if (const int error = draw(now_, false, nullptr, without, flawed)) return error;
+    // What earlier comments say has been signed, too.
     comments_ = true;
+    open_.insert(later_.notes.begin(), later_.notes.end());
+    if (const int error = draw(now_, false, &later_.notes, without, flawed)) return error;
     if (const int error = draw(now_, false, nullptr, with, flawed)) return error;
-    comments_ = false;
     const RipBox other = findOtherSign(*without, *with, false, places);
     if (progress_ && progress_->CheckCancel()) return VNK_CANCEL;
     if (!other.empty()) where = describe(other);
@@ -98,13 +101,37 @@ class Looks {
   }
 
  private:
-  // Marks of a text belong on it, and notes are signs of their own.
-  static bool paintsOver(const DKDict* annot) {
+  // Marks of a text belong on it, and notes are signs of their own, unless they write something there or black it out.
+  bool paintsOver(const DKDict* annot) const {
     const DKName subtype = dkDictGetName(annot, DKN.Subtype);
-    return subtype &&
-           std::ranges::none_of(std::initializer_list<std::string_view>{"Highlight", "Underline", "Squiggly",
-                                                                        "StrikeOut", "Caret", "Text", "Popup"},
-                                [&](std::string_view each) { return subtype->view() == each; });
+    const auto isOneOf = [&](std::initializer_list<std::string_view> kinds) {
+      return subtype && std::ranges::find(kinds, subtype->view()) != kinds.end();
+    };
+    if (!isOneOf({"Highlight", "Underline", "Squiggly", "StrikeOut", "Caret", "Text", "Popup"})) return subtype;
+    if (isOneOf({"Highlight"}) && isDark(dkDictGetArray(annot, DKN.C))) return true;
+    // Other programs draw it also where this one doesn't.
+    DKStream* stream = dkAnnotGetAppearance(annot);
+    if (!stream) return false;
+    const auto look = dkContentFromStream(now_->doc, stream, dkDictGetDict(stream->dict, DKN.Resources), {});
+    for (const DKVisual* each = look->root; each; each = dkVisGetNextInTree(each, look->root))
+      if (each->kind == DKVisualKind::Text) return true;
+    return false;
+  }
+  // Layers, flags, missing and damaged looks: programs differ in what they draw of it.
+  bool isDrawnBySome(const DKDict* annot) const {
+    const bool stamp = dkDictGet(annot, DKN.Subtype).isName(dkNameCreate("Stamp"));
+    return dkDictFind(annot, DKN.OC) || (dkDictGetInt(annot, DKN.F) & DK_ANNOT_NO_VIEW) ||
+           dkDictGet(annot, DKN.Subtype).isName(dkNameCreate("Popup")) || (stamp && !dkAnnotGetAppearance(annot)) ||
+           isDamaged(annot);
+  }
+  // In grey or RGB: black letters can't be read on it.
+  static bool isDark(const DKArray* colour) {
+    constexpr double kDark = 0.3;
+    const std::uint32_t count = dkArrayGetCount(colour);
+    if (count != 1 && count != 3) return false;
+    for (std::uint32_t i = 0; i < count; ++i)
+      if (dkArrayGet(colour, i).asReal() > kDark) return false;
+    return true;
   }
 
   DKAnnotView viewOf(bool print, const std::set<DKRef>* without) const {

@@ -210,6 +210,10 @@ TEST(SignLooks, CommentsThatReadLikeThePageAreTold) {
       {"another price over it", "Square", "1 g 44 36 20 14 re f 0 g BT /F 12 Tf 44 40 Td (900) Tj ET", true},
       {"a remark below", "FreeText", "BT /F 7 Tf 92 12 Td (Please call) Tj ET", false},
       {"a marked word", "Highlight", "1 1 0 rg 10 38 30 12 re f", false},
+      {"a line that brings a price", "Underline", "1 g 44 36 20 14 re f 0 g BT /F 12 Tf 44 40 Td (900) Tj ET", true},
+      {"a line below", "Underline", "10 38 m 87 38 l S", false},
+      {"a blackened price", "Highlight/C[0 0 0]", "0 g 10 36 77 14 re f", true},
+      {"a layer that some show", "Stamp/OC<<>>", "1 g 44 36 20 14 re f", true},
   };
   for (const auto& each : cases) {
     const std::unique_ptr<DKDoc> before = pageWith(page, "", ""),
