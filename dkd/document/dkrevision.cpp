@@ -597,8 +597,23 @@ class Comparison {
     });
   }
 
+  // What lies on top hides the rest, and programs differ in what shines through.
+  static bool areInOrder(const DKArray* before, const DKArray* after) {
+    const auto common = [](const DKArray* list, const DKArray* other) {
+      std::set<DKRef> known;
+      for (std::uint32_t i = 0; i < dkArrayGetCount(other); ++i)
+        if (other->items[i].type == DKType::Ref) known.insert(other->items[i].ref);
+      std::vector<DKRef> refs;
+      for (std::uint32_t i = 0; i < dkArrayGetCount(list); ++i)
+        if (list->items[i].type == DKType::Ref && known.contains(list->items[i].ref))
+          refs.push_back(list->items[i].ref);
+      return refs;
+    };
+    return common(before, after) == common(after, before);
+  }
+
   void annots(const DKArray* before, const DKArray* after, bool turned) {
-    if (!areAsOften(before, after)) return differs();
+    if (!areAsOften(before, after) || !areInOrder(before, after)) return differs();
     std::set<DKRef> old;
     const auto comment = [&](const DKDict* annot) {
       if (!isComment(annot) || bringsMore(annot)) return differs();

@@ -707,6 +707,8 @@ TEST_F(Signatures, OnlyWhatWasUsedIsReplacedAndNothingIsDrawnTwice) {
   EXPECT_EQ(check(rewritten(file, 7, "9 9", "8 8", true))[0].reason, "changed later: Root/Pages/0/Contents");
   EXPECT_EQ(check(rewritten(file, 3, "[5 0 R 6 0 R", "[5 0 R 6 0 R 5 0 R", true))[0].reason,
             "changed later: Root/Pages/0/Annots");
+  EXPECT_EQ(check(rewritten(file, 3, "[5 0 R 6 0 R", "[6 0 R 5 0 R", true))[0].reason,
+            "changed later: Root/Pages/0/Annots");
 }
 
 TEST_F(Signatures, TheDocumentThatASignatureNamesMayGrow) {
