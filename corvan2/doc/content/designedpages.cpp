@@ -75,6 +75,12 @@ std::size_t countRunning(const DItem& item) {
   return count;
 }
 
+// Placed texts can't have notes in Word: the marks would lose theirs, and those of later pages would count anew.
+bool hasNotes(const DItem& item) {
+  const auto* para = std::get_if<ParaInfo>(&item.what);
+  return para && std::ranges::any_of(para->runs, [](const TextRun& run) { return run.note >= 0; });
+}
+
 // On a band that runs to the edge of the paper. It stays where it is, and each text that follows another one there goes
 // a little farther down in other fonts.
 std::size_t countOnBands(const VNKContent& content, const VNKPageLook& page) {
@@ -190,7 +196,9 @@ void vnkContentFindDesigned(VNKContent& content, const std::map<int, int>& lost,
     std::size_t running = 0;
     for (const DItem& item : std::ranges::equal_range(content.items, page.page, {}, &DItem::page))
       running += countRunning(item);
-    const bool torn = letters.up > kTorn;
+    const bool torn =
+        letters.up > kTorn &&
+        std::ranges::none_of(std::ranges::equal_range(content.items, page.page, {}, &DItem::page), hasNotes);
     page.runs |= !torn && 2 * running > letters.all;
     const auto signs = lost.find(page.page);
     const auto areMore = [&letters](std::size_t count, double part) {

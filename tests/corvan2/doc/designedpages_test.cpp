@@ -30,13 +30,13 @@ TEST(DesignedPages, LoseTheDarkBehindWhiteLetters) {
 }
 
 TEST(DesignedPages, AreTornWhereTextsStandHigherThanThoseBefore) {
-  const auto isDesigned = [](const std::vector<Rect>& boxes, int columns = 1, std::size_t letters = 10) {
+  const auto isDesigned = [](const std::vector<Rect>& boxes, int columns = 1, std::size_t letters = 10, int note = -1) {
     VNKContent content;
     content.styles.resize(1);
     content.pages = {{.page = 0, .width = 300, .height = 200}};
     for (int number = 0; const Rect& box : boxes) {
       DItem item{.box = box, .column = {columns, columns > 1 ? number++ : 0}};
-      item.what.emplace<ParaInfo>().runs = {{.text = istr(letters, u'a')}};
+      item.what.emplace<ParaInfo>().runs = {{.text = istr(letters, u'a'), .note = note}};
       content.items.push_back(std::move(item));
     }
     vnkContentFindDesigned(content);
@@ -49,6 +49,7 @@ TEST(DesignedPages, AreTornWhereTextsStandHigherThanThoseBefore) {
   const Rect low{70, 20, 20, 140}, high{195, 160, 150, 280}, lower{22, 160, 5, 280}, middle{80, 160, 60, 280};
   EXPECT_FALSE(isDesigned({low, middle, lower}, 1, 2000)) << "there is much to read";
   EXPECT_TRUE(isDesigned({low, high, lower}, 1, 2000)) << "but not when all of it is torn";
+  EXPECT_FALSE(isDesigned({low, high, lower}, 1, 2000, 0)) << "notes belong to running text";
 }
 
 // Lines in other fonts would leave the box behind them; a band along the edge of the page stays where it is.
