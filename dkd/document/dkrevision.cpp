@@ -767,7 +767,9 @@ int dkDocCompareRevision(DKDoc* file, std::uint64_t length, DKRevisionChanges& c
     return progress && progress->cancelled() ? static_cast<int>(VNK_CANCEL) : 0;
   };
   const std::shared_ptr<VNKSource>& source = file->source;
-  if (!dkIsRevision(*source, length) || dkHasOtherBeginning(file)) return unsound();
+  // Many programs look for the place of the table only near the end, and read another one behind many blanks.
+  if (!dkIsRevision(*source, length) || !dkIsRevision(*source, source->size()) || dkHasOtherBeginning(file))
+    return unsound();
   if (!dkHasAddition(*source, length)) return 0;
   std::unique_ptr<DKDoc> old;
   if (const int error = dkDocOpenSource(VNKSource::Beginning(source, length), file->password, old)) return error;

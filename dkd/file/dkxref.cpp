@@ -26,8 +26,21 @@ constexpr int kDeepestLoad = 50;       // the length of a stream may stand in a 
 // The objects of a stream don't overlap, and no sound file unfolds into more than this.
 constexpr std::uint64_t kUnfoldedFree = std::uint64_t{64} << 20, kUnfoldedPerByte = 64;
 
+// Whatever blanks, line ends and zeros were appended to a file, it stays the same.
+std::uint64_t endOfText(VNKSource& source) {
+  for (std::uint64_t end = source.size(); end > 0;) {
+    const std::uint64_t length = std::min(end, kTail);
+    const unsigned char* data = source.Data(end - length, length);
+    if (!data) return 0;
+    for (std::uint64_t i = length; i > 0; --i)
+      if (data[i - 1] > ' ') return end - length + i;
+    end -= length;
+  }
+  return 0;
+}
+
 std::uint64_t startOffset(DKDoc* doc) {
-  const std::uint64_t size = doc->source->size(), tail = std::min(size, kTail);
+  const std::uint64_t size = endOfText(*doc->source), tail = std::min(size, kTail);
   const unsigned char* data = doc->source->Data(size - tail, tail);
   if (!data) return 0;
   const std::string_view text(reinterpret_cast<const char*>(data), tail);

@@ -696,6 +696,22 @@ TEST_F(Signatures, ADamagedTableLeavesNoDoubt) {
   }
 }
 
+// Many programs look for the table only near the end, and else by themselves for the objects: then the last one of each
+// number counts.
+TEST_F(Signatures, BlanksBehindAFileBringNoOtherObjectToLight) {
+  const std::string plain = PdfBuilder::Page("0 0 9 9 re f").File(),
+                    twin = "4 0 obj\n<</Length 14>>\nstream\n0 0 99 99 re f\nendstream\nendobj\n";
+  const std::size_t table = plain.rfind("\nxref") + 1, end = plain.rfind("startxref");
+  const std::string file = plain.substr(0, table) + twin + plain.substr(table, end - table) + "startxref\n" +
+                           std::to_string(table + twin.size()) + "\n%%EOF\n";
+  EXPECT_EQ(changedBy(file + "\r\n", file), "");
+  const std::string longer = file + std::string(5000, '\n');
+  EXPECT_EQ(changedBy(longer, file), "trailer");
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(longer), {}, doc), 0);
+  EXPECT_FALSE(doc->xref.repaired);
+}
+
 // Others may read a reference where this program finds none, and what is drawn last hides what lies below it.
 TEST_F(Signatures, OnlyWhatWasUsedIsReplacedAndNothingIsDrawnTwice) {
   PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
