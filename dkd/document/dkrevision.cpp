@@ -768,7 +768,8 @@ int dkDocCompareRevision(DKDoc* file, std::uint64_t length, DKRevisionChanges& c
   };
   const std::shared_ptr<VNKSource>& source = file->source;
   // Many programs look for the place of the table only near the end, and read another one behind many blanks.
-  if (!dkIsRevision(*source, length) || !dkIsRevision(*source, source->size()) || dkHasOtherBeginning(file))
+  if (!dkIsRevision(*source, length) || !dkIsRevision(*source, source->size()) || dkHasOtherBeginning(file) ||
+      dkHasOtherObjects(file))
     return unsound();
   if (!dkHasAddition(*source, length)) return 0;
   std::unique_ptr<DKDoc> old;

@@ -24,6 +24,50 @@ bool isBlank(std::string_view text) {
   return std::ranges::all_of(text, [](char c) { return static_cast<unsigned char>(c) <= ' '; });
 }
 
+std::string_view textOf(VNKSource& source, std::uint64_t from = 0) {
+  const auto* bytes = reinterpret_cast<const char*>(source.Data(from, source.size() - from));
+  return {bytes, bytes ? source.size() - from : 0};
+}
+
+// Programs that miss an object look for all of them by themselves, and take the last one of each number. In some files
+// that is another one than the table names.
+bool hasNewerTwin(const DKDoc* doc) {
+  const std::string_view text = textOf(*doc->source);
+  for (std::size_t at = dkFindObject(text, 0); at != text.npos; at = dkFindObject(text, text.find("obj", at) + 3))
+    if (dkIsNewerTwin(doc, text, at)) return true;
+  return false;
+}
+
+// Whether each object stands where the table says.
+bool isTableSound(const DKDoc* doc) {
+  const std::vector<DKXRefEntry>& entries = doc->xref.entries;
+  for (std::uint32_t i = 0; i < entries.size(); ++i)
+    if (entries[i].kind == DKXRefEntry::InFile && !dkIsObjectAt(doc, entries[i].place + doc->headerOffset, i))
+      return false;
+  return true;
+}
+
+// Some programs take the data of a stream from another file when it names one, and others end it too early.
+bool hasOtherData(DKDoc* doc) {
+  static const DKName kEmbeddedFile = dkNameCreate("EmbeddedFile");
+  return !dkDocFollow(doc, {DKObj(doc->xref.trailer)}, [doc](DKRef ref) {
+    const DKObj value = dkDocGetObj(doc, ref);
+    const DKStream* stream = value.asStream();
+    if (!stream) return true;
+    if (dkDictFind(stream->dict, DKN.F)) return false;
+    // Attached files can be documents themselves.
+    if (dkDictGet(stream->dict, DKN.Type).isName(kEmbeddedFile) || dkDictFind(stream->dict, DKN.Params)) return true;
+    const std::string_view text = textOf(*doc->source);
+    const std::size_t end = text.substr(0, stream->offset + stream->length).find("endstream", stream->offset);
+    if (end == text.npos) return true;
+    // Packed data can tell by themselves where they end.
+    DKStream shorter = *stream;
+    shorter.length = end - stream->offset;
+    DKStreamData all, begin;
+    return dkStreamDecode(stream, all) == 0 && dkStreamDecode(&shorter, begin) == 0 && all.bytes == begin.bytes;
+  });
+}
+
 // Whatever has to be forgiven is a way to show others something else than this program.
 class Addition {
  public:
@@ -42,7 +86,7 @@ class Addition {
     }
     return !scanner_.forgave() && table_ == now_->xref.start && hasAllObjects() &&
            !dkDocHidesWay(old_, [this](std::uint32_t number) { return isOther(number); }) &&
-           !(hidesNewer() && leadsNowhere());
+           !(hasNewerTwin(old_) && leadsNowhere());
   }
 
  private:
@@ -52,11 +96,6 @@ class Addition {
     std::uint32_t container = 0;  // its number
     std::uint64_t generation = 0;
   };
-
-  static std::string_view textOf(VNKSource& source, std::uint64_t from) {
-    const auto* bytes = reinterpret_cast<const char*>(source.Data(from, source.size() - from));
-    return {bytes, bytes ? source.size() - from : 0};
-  }
 
   // A keyword with nothing else in it.
   bool accept(std::string_view word) {
@@ -223,15 +262,7 @@ class Addition {
     return false;
   }
 
-  // Programs that miss an object look for all of them by themselves, and take the last one of each number. In some
-  // files that is another one than the table names: an addition must not make anybody miss anything then.
-  bool hidesNewer() const {
-    const auto* bytes = reinterpret_cast<const char*>(now_->source->Data(0, from_));
-    const std::string_view text(bytes, bytes ? from_ : 0);
-    for (std::size_t at = dkFindObject(text, 0); at != text.npos; at = dkFindObject(text, text.find("obj", at) + 3))
-      if (dkIsNewerTwin(old_, text, at)) return true;
-    return false;
-  }
+  // An addition must not make anybody miss an object where the last one of a number is another than the table names.
   bool leadsNowhere() const {
     std::vector<DKObj> open{DKObj(now_->xref.trailer)};
     for (const auto& [number, place] : places_)
@@ -393,7 +424,8 @@ class Addition {
     if (number >= old_->xref.entries.size() || (packed && places_.contains(static_cast<std::uint32_t>(entry.place))))
       return false;
     const DKXRefEntry& before = old_->xref.entries[number];
-    return before.kind == entry.kind && before.place == entry.place && before.index == entry.index;
+    return before.kind == entry.kind && before.place == entry.place && before.index == entry.index &&
+           before.generation == entry.generation;
   }
 
   DKDoc* old_;
@@ -450,15 +482,16 @@ bool dkHasOtherBeginning(DKDoc* file) {
   return file->xref.start != scanner.position();
 }
 
+bool dkHasOtherObjects(DKDoc* file) {
+  return (!isTableSound(file) && hasNewerTwin(file)) || hasOtherData(file) ||
+         dkDocHidesWay(file, [](std::uint32_t) { return false; });
+}
+
 // What was added has to bring its table: other readers may find objects that this one passes over. And each rebuilds a
-// damaged table in his own way, which can turn out to be needed while objects are read.
+// damaged table in his own way, or not any more behind an addition; that can turn out to be needed while objects are
+// read.
 bool dkDocIsPlainAddition(DKDoc* old, DKDoc* now, std::uint64_t length) {
-  const auto isRebuiltAlike = [&] {
-    const auto* bytes = reinterpret_cast<const char*>(now->source->Data(0, length));
-    return dkAreObjectsPlain({bytes, bytes ? length : 0});
-  };
-  return dkIsRevision(*now->source, now->source->size()) && now->xref.start + now->headerOffset >= length &&
-         now->xref.repaired == old->xref.repaired &&
+  return isTableSound(old) && now->xref.start + now->headerOffset >= length &&
          (now->xref.forgave == 0 || now->xref.forgave == old->xref.forgave) && Addition(old, now, length).IsPlain() &&
-         ((!old->xref.repaired && !now->xref.repaired) || isRebuiltAlike());
+         !old->xref.repaired && !now->xref.repaired;
 }

@@ -16,6 +16,9 @@ bool dkHasAddition(VNKSource& source, std::uint64_t length);
 /// from the front.
 bool dkHasOtherBeginning(DKDoc* file);
 
+/// Whether programs that find a fault in the table, and rebuild it, read other objects than those that don't.
+bool dkHasOtherObjects(DKDoc* file);
+
 /// Whether all behind the first `length` bytes of a file is written as the format has it, so that every program finds
 /// the same objects there. `old` is the document of these bytes, `now` that of the file.
 bool dkDocIsPlainAddition(DKDoc* old, DKDoc* now, std::uint64_t length);

@@ -187,8 +187,9 @@ class FileSearch {
     const auto object = begins_.find(begin);
     const std::string_view text = text_.substr(0, std::next(object)->first);
     Counts possible, read;
-    const std::size_t end = object->second ? begin + readObject(text.substr(begin), read) : begin;
-    const bool isReached = reached_.contains(object->second);
+    const std::string_view rest = text.substr(begin);
+    const std::size_t end = begin + (object->second ? readObject(rest, read) : readTrailer(rest, read));
+    const bool isReached = object->second == 0 || reached_.contains(object->second);
     auto each = found.begin();
     for (; each != found.end() && each->at < end; ++each) possible[each->number] += isReached;
     if (hasMore(possible, read)) return true;
@@ -209,6 +210,14 @@ class FileSearch {
     if (!scanner.Unsigned(number) || !scanner.Unsigned(generation) || !scanner.Accept("obj")) return scanner.size();
     const std::size_t behind = readValue(scanner, read);
     return scanner.Accept("endobj") || scanner.Accept("stream") ? behind : scanner.size();
+  }
+
+  static std::size_t readTrailer(std::string_view text, Counts& read) {
+    constexpr std::string_view kHead = "trailer";
+    const std::size_t at = DKScanner(text).Accept("xref") ? text.find(kHead) : text.npos;
+    if (at == text.npos) return 0;
+    DKScanner scanner(text.substr(at + kHead.size()));
+    return at + kHead.size() + readValue(scanner, read);
   }
 
   // Documents are attached to others, and have objects of their own.
@@ -270,24 +279,6 @@ std::size_t dkFindObject(std::string_view text, std::size_t from) {
     if (passBack(isDigit) && passBack(isSpace) && passBack(isDigit)) return at;
   }
   return text.npos;
-}
-
-bool dkAreObjectsPlain(std::string_view text) {
-  constexpr std::string_view kHead = "obj";
-  for (std::size_t found = text.find(kHead); found != text.npos; found = text.find(kHead, found + 1)) {
-    std::size_t at = found;
-    while (at > 0 && static_cast<unsigned char>(text[at - 1]) <= ' ') --at;
-    if (at == 0 || text[at - 1] < '0' || text[at - 1] > '9') continue;  // "endobj"
-    const std::size_t begin = dkFindObject(text.substr(0, found + kHead.size()), found);
-    if (begin == text.npos || (begin > 0 && text[begin - 1] != '\n' && text[begin - 1] != '\r')) return false;
-    DKScanner scanner(text.substr(found + kHead.size()));
-    VNKChain scratch;
-    scanner.SetTarget(nullptr, scratch);
-    DKObj value;
-    if (!scanner.Value(value) || scanner.forgave() || !(scanner.Accept("endobj") || scanner.Accept("stream")))
-      return false;
-  }
-  return true;
 }
 
 bool dkIsNewerTwin(const DKDoc* doc, std::string_view text, std::size_t begin) {

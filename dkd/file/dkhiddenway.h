@@ -14,9 +14,6 @@ bool dkDocFollow(DKDoc* doc, std::vector<DKObj> open, const std::function<bool(D
 
 /// Where the next "12 0 obj" begins that ends behind a place, or npos.
 std::size_t dkFindObject(std::string_view text, std::size_t from);
-/// Whether all who look for the objects of a file by themselves find the same: each is written plainly, on its own
-/// line.
-bool dkAreObjectsPlain(std::string_view text);
 /// Whether the object that begins there stands behind the one that the table of the file names for its number. Who
 /// rebuilds the table takes the last one.
 bool dkIsNewerTwin(const DKDoc* doc, std::string_view text, std::size_t begin);

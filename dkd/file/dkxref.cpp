@@ -345,6 +345,17 @@ std::uint64_t dkFindStreamEnd(DKDoc* doc, std::uint64_t offset) {
   return found != ends.end() ? *found : size;
 }
 
+bool dkIsObjectAt(const DKDoc* doc, std::uint64_t offset, std::uint32_t number) {
+  constexpr std::uint64_t kLongest = 64;
+  const std::uint64_t size = doc->source->size();
+  if (offset >= size) return false;
+  const std::uint64_t length = std::min(kLongest, size - offset);
+  const unsigned char* data = doc->source->Data(offset, length);
+  DKScanner scanner(data, data ? data + length : nullptr);
+  std::uint64_t found = 0, generation = 0;
+  return scanner.Unsigned(found) && found == number && scanner.Unsigned(generation) && scanner.Accept("obj");
+}
+
 bool dkReadIndirect(DKDoc* doc, std::uint64_t offset, bool decrypt, DKObj& value, DKRef& ref) {
   const std::uint64_t size = doc->source->size();
   if (offset >= size) return false;

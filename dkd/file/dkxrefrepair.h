@@ -8,6 +8,9 @@ class DKScanner;
 /// Reads "n g obj VALUE" at an absolute offset of the file. False when there is no such thing.
 bool dkReadIndirect(DKDoc* doc, std::uint64_t offset, bool decrypt, DKObj& value, DKRef& ref);
 
+/// Whether "n g obj" with that number stands at an absolute offset of the file, perhaps behind white space.
+bool dkIsObjectAt(const DKDoc* doc, std::uint64_t offset, std::uint32_t number);
+
 /// Where the data of a stream begin, for a scanner that has just read "stream": behind the line's end. Some writers put
 /// blanks before it, or leave it out.
 std::size_t dkStreamDataPosition(const DKScanner& behindWord);

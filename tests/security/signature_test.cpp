@@ -676,12 +676,12 @@ TEST_F(Signatures, NothingNewIsFoundOnAHiddenWay) {
   }
 }
 
-// Each program rebuilds a damaged table in his own way, unless all objects are plain.
+// Each program rebuilds a damaged table in his own way, and some don't any more behind an addition.
 TEST_F(Signatures, ADamagedTableLeavesNoDoubt) {
   const std::string sound = PdfBuilder::Page("0 0 9 9 re f").File();
   const std::size_t table = sound.rfind("\nxref") + 1;
   for (const auto& [damage, where] : {std::pair<std::string, std::string>("", ""),
-                                      {"xref\n0 9\nodd\n", ""},
+                                      {"xref\n0 9\nodd\n", "trailer"},
                                       {"xref\n0 9\n007 0 obj000\n", "trailer"},
                                       {"xref\n0 9\n7 0 obj<odd\n", "trailer"}}) {
     std::string file = sound;
@@ -710,6 +710,35 @@ TEST_F(Signatures, BlanksBehindAFileBringNoOtherObjectToLight) {
   std::unique_ptr<DKDoc> doc;
   ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(longer), {}, doc), 0);
   EXPECT_FALSE(doc->xref.repaired);
+}
+
+// Programs that find a fault in the table look for the objects by themselves, and some take the first of two keys.
+TEST_F(Signatures, AllProgramsReadTheSameObjects) {
+  PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
+  pdf.Add("<</Type/Catalog/Pages 2 0 R>>");
+  const std::string plain = pdf.File(), twin = "4 0 obj\n<</Length 14>>\nstream\n0 0 99 99 re f\nendstream\nendobj\n";
+  const std::size_t table = plain.rfind("\nxref") + 1;
+  for (const auto& [old, now, where] : {std::tuple<std::string, std::string, std::string>("/Root", "/Root", ""),
+                                        {"trailer", "6 1\n9999999999 00000 n \ntrailer", "trailer"},
+                                        {"/Root", "/Root 5 0 R/Root", "trailer"}}) {
+    std::string end = plain.substr(table, plain.rfind("startxref") - table);
+    end.replace(end.find(old), old.size(), now);
+    const std::string file =
+        plain.substr(0, table) + twin + end + "startxref\n" + std::to_string(table + twin.size()) + "\n%%EOF\n";
+    EXPECT_EQ(changedBy(file, file), where) << now;
+  }
+}
+
+TEST_F(Signatures, AllProgramsReadTheSameData) {
+  for (const auto& [keys, data, where] : {std::tuple("", "0 0 9 9 re f", ""),
+                                          {"/F(other.txt)", "0 0 9 9 re f", "trailer"},
+                                          {"", "0 0 9 9 re f\nendstream\n0 0 99 99 re f", "trailer"}}) {
+    PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
+    pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 5 0 R>>");
+    pdf.AddStream(keys, data);
+    const std::string file = pdf.File();
+    EXPECT_EQ(changedBy(file, file), where) << keys << data;
+  }
 }
 
 // Others may read a reference where this program finds none, and what is drawn last hides what lies below it.
