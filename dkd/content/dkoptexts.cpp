@@ -18,8 +18,8 @@ struct NamedFonts {
   std::unordered_map<DKName, DKDict*> byName;
 };
 
-// A font that the resources lack: the name may be that of a standard font. The document remembers fonts by their
-// dictionaries, so there is one for each name.
+// A font that the resources lack, or whose object the file has lost: the name may be that of a standard font. The
+// document remembers fonts by their dictionaries, so there is one for each name.
 DKDict* fontByName(DKDoc* doc, DKName name) {
   DKDict*& font = dkDocCache<NamedFonts>(doc).byName[name];
   if (!font) font = dkFontCreateStandard(doc, name);
@@ -57,7 +57,8 @@ void DKInterpreter::setFont(const DKObj& font, double size) {
 void DKInterpreter::opFont() {
   const DKName name = operand(1).asName();
   const DKObj font = resourceRef(DKN.Font, name);
-  setFont(font.isNull() && name ? DKObj(fontByName(doc_, name)) : font, number(0));
+  const bool isLost = !dkDocResolve(doc_, font).asDict();
+  setFont(isLost && name ? DKObj(fontByName(doc_, name)) : font, number(0));
 }
 
 void DKInterpreter::opCharSpace() {
@@ -162,7 +163,12 @@ bool DKInterpreter::showsArray() {
 }
 
 void DKInterpreter::show(const std::vector<DKTextPiece>& pieces) {
-  if (!text_.font) return;
+  if (!text_.font) {
+    // Written anew, the page would lose the text.
+    if (std::ranges::any_of(pieces, [](const DKTextPiece& piece) { return piece.length > 0; }))
+      content_.complete = false;
+    return;
+  }
   usesOuterFont_ |= outerFont_;
   auto* text = pool_.New<DKText>();
   text->kind = DKVisualKind::Text;

@@ -70,6 +70,8 @@ constexpr Case kCases[] = {
      "40 40 re f",
      "/Pattern<</P<</PatternType 2/Shading<</ShadingType 2/"
      "ColorSpace/DeviceRGB/Coords[50 0 110 0]/Function<</FunctionType 2/Domain[0 1]/C0[1 0 0]/C1[0 1 0]/N 1>>>>>>>>"},
+    {"fonts that are lost", "BT /F1 20 Tf 5 50 Td (first) Tj /G 20 Tf 0 -40 Td (second) Tj ET",
+     "/Font<</F1<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/G 77 0 R>>"},
     {"opacity that ends", "1 0 0 rg 0 0 100 100 re f q /G gs 0 0 1 rg 50 0 100 60 re f Q 0 1 0 rg 90 50 60 40 re f",
      "/ExtGState<</G<</ca 0.5/BM/Multiply>>>>"},
     {"inline images",
@@ -94,6 +96,27 @@ TEST(Rewrite, LooksAsBefore) {
     EXPECT_LE(before.Difference(DrawnPage(again.get(), 2)), 3) << contentOf(again.get());
     const std::string once = contentOf(again.get());
     EXPECT_EQ(contentOf(rewritten(again.get()).get()), once);
+  }
+}
+
+TEST(Rewrite, NoTextIsLostForItsFont) {
+  const struct {
+    const char *content, *resources;
+    bool isEditable;
+  } cases[] = {
+      {"BT /G 20 Tf 5 50 Td (text) Tj ET", "/Font<</G 77 0 R>>", true},
+      {"BT /G 20 Tf 5 50 Td (text) Tj ET", "/Font<</G[1]>>", true},
+      {"BT /G 20 Tf 5 50 Td (text) Tj ET", "", true},
+      {"BT 5 50 Td (text) Tj ET", "", false},
+      {"BT 5 50 Td () Tj ET", "", true},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.content);
+    const std::unique_ptr<DKDoc> doc = opened(PdfBuilder::Page(c.content, c.resources));
+    EXPECT_EQ(dkPageIsEditable(dkDocGetPage(doc.get(), 0)), c.isEditable);
+    if (c.isEditable && std::string_view(c.content).find("text") != std::string_view::npos) {
+      EXPECT_NE(contentOf(rewritten(doc.get()).get()).find("text"), std::string::npos);
+    }
   }
 }
 
