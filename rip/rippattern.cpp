@@ -69,6 +69,8 @@ std::shared_ptr<RipSource> RipPainter::patternSource(const DKVisual* object, boo
   if (nothing) return nullptr;
   DKMatrix space;
   const DKColour& colour = dkVisFindPattern(object, stroke, space);
+  nothing = colour.pattern.isNull();  // none was chosen yet
+  if (nothing) return nullptr;
   const DKObj pattern = dkDocResolve(shared_.doc, colour.pattern);
   const DKDict* dict = pattern.asDict();
   const bool shading = dkDictGetInt(dict, DKN.PatternType) == 2;

@@ -160,14 +160,20 @@ void DKContentWriter::endText() {
 }
 
 void DKContentWriter::colour(DKColour& current, const DKColour& wanted, bool stroke) {
-  if (!wanted.space || (wanted.isPattern() && wanted.pattern.isNull())) return;
+  if (!wanted.space) return;
   // A pattern that came into a form from outside lies elsewhere than the same one set within it.
   if (dkColourEqual(current, wanted) && !(inForm_ && wanted.isPattern() && current.values != wanted.values)) return;
   using Family = DKColourSpace::Family;
-  if (!wanted.space->isDevice() && current.space != wanted.space) {
+  // The space of patterns paints nothing until one is chosen, and only its own operator takes a choice back.
+  const bool isUnset = wanted.isPattern() && wanted.pattern.isNull();
+  if (!wanted.space->isDevice() && (isUnset || current.space != wanted.space)) {
     const DKObj& source = wanted.space->source;
     name(source.asName() ? source.name : resource(DKN.ColorSpace, source, "Cs"));
     word(stroke ? "CS" : "cs");
+  }
+  if (isUnset) {
+    current = wanted;
+    return;
   }
   for (std::size_t i = 0; i < wanted.space->components; ++i) number(wanted.values[i], 5);
   if (wanted.space->isDevice()) {

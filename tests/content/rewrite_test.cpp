@@ -70,6 +70,11 @@ constexpr Case kCases[] = {
      "40 40 re f",
      "/Pattern<</P<</PatternType 2/Shading<</ShadingType 2/"
      "ColorSpace/DeviceRGB/Coords[50 0 110 0]/Function<</FunctionType 2/Domain[0 1]/C0[1 0 0]/C1[0 1 0]/N 1>>>>>>>>"},
+    {"no pattern chosen, at first and after one",
+     "1 0 0 rg 0 0 9 9 re f /Pattern cs 0 0 200 50 re f /P scn 50 0 60 60 re f "
+     "/Pattern cs 0 0 200 100 re f 0 g 150 0 9 9 re f",
+     "/Pattern<</P<</PatternType 2/Shading<</ShadingType 2/"
+     "ColorSpace/DeviceRGB/Coords[50 0 110 0]/Function<</FunctionType 2/Domain[0 1]/C0[1 0 0]/C1[0 1 0]/N 1>>>>>>>>"},
     {"fonts that are lost", "BT /F1 20 Tf 5 50 Td (first) Tj /G 20 Tf 0 -40 Td (second) Tj ET",
      "/Font<</F1<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/G 77 0 R>>"},
     {"opacity that ends", "1 0 0 rg 0 0 100 100 re f q /G gs 0 0 1 rg 50 0 100 60 re f Q 0 1 0 rg 90 50 60 40 re f",
@@ -118,6 +123,10 @@ TEST(Rewrite, NoTextIsLostForItsFont) {
       EXPECT_NE(contentOf(rewritten(doc.get()).get()).find("text"), std::string::npos);
     }
   }
+}
+
+TEST(Rewrite, WithoutAPatternNothingIsPainted) {
+  EXPECT_EQ(DrawnPage(PdfBuilder::Page("/Pattern cs 0 0 200 100 re f")).At(30, 30), "FFFFFF");
 }
 
 // They lie in the page's own memory, which is gone when the document is saved.
