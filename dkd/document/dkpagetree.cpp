@@ -4,6 +4,7 @@
 #include <unordered_set>
 
 #include "dkd/content/dkresources.h"
+#include "dkd/document/dkdocoptions.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
@@ -26,11 +27,15 @@ class TreeWalk {
   void Tree(const DKObj& root) {
     open_.push_back({root, 0});
     while (!open_.empty()) {
-      const auto [value, parent] = open_.back();
+      const Open next = open_.back();
       open_.pop_back();
-      Node(value, parent);
+      next.pagesBefore < 0 ? Node(next.value, next.parent) : CheckCount(next);
     }
   }
+
+  /// Whether a node tells another number of pages than it has, or a page or node another parent than the one that lists
+  /// it: other readers then show too few pages, or look in the wrong place for what a page inherits.
+  bool isWrong() const { return wrong_; }
 
   // Pages whose objects are lost are blank ones, so that all others keep their numbers. Lists of which a page was
   // deleted without care have the same gaps, but count only what is there.
@@ -58,6 +63,18 @@ class TreeWalk {
   }
 
  private:
+  // A node still to be looked at, or one whose kids have all been.
+  struct Open {
+    DKObj value;
+    DKRef parent;
+    std::int64_t pagesBefore = -1;  // the node's kids, when they have been
+  };
+
+  void CheckCount(const Open& node) {
+    const auto count = static_cast<std::int64_t>(doc_->pages.size()) - node.pagesBefore;
+    wrong_ |= dkDictGetInt(node.value.dict, DKN.Count, -1) != count;
+  }
+
   void Node(const DKObj& value, DKRef parent) {
     const DKObj node = dkDocResolve(doc_, value);
     if (node.isNull() && parent) missing_.push_back(doc_->pages.size());
@@ -73,7 +90,12 @@ class TreeWalk {
         Page(dkDocAddObj(doc_, DKObj(dkDictCopy(doc_, doc_->pool, node.dict))), parent);
       return;
     }
+    if (parent) {
+      const DKDict* told = dkDictGetDict(node.dict, DKN.Parent);
+      wrong_ |= !told || told->ref != parent;
+    }
     if (!isPage) {
+      open_.push_back({node, ref, static_cast<std::int64_t>(doc_->pages.size())});
       for (std::uint32_t i = kids->count; i-- > 0;) open_.push_back({kids->items[i], ref});
       return;
     }
@@ -94,7 +116,8 @@ class TreeWalk {
   }
 
   DKDoc* doc_;
-  std::vector<std::pair<DKObj, DKRef>> open_;  // nodes still to be looked at, the next one last, with their parents
+  std::vector<Open> open_;  // the next one last
+  bool wrong_ = false;
   std::unordered_set<std::uint32_t> seen_;
   std::vector<std::size_t> missing_;  // how many pages stand before each one
   std::size_t repeated_ = 0;
@@ -136,6 +159,8 @@ int dkDocLoadPages(DKDoc* doc) {
   if (const DKObj* root = dkDictFind(doc->catalog, DKN.Pages)) {
     walk.Tree(*root);
     walk.FillGaps(dkDictGetInt(dkDictGetDict(doc->catalog, DKN.Pages), DKN.Count));
+    // What was signed stays as it is: another tree behind it would look like other pages.
+    if (walk.isWrong() && !dkDocIsSigned(doc)) doc->pagesChanged = true;
   }
   if (doc->pages.empty()) {
     walk.Stray();

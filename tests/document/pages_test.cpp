@@ -449,6 +449,38 @@ TEST(Pages, ThatADownloadHasLostAreCounted) {
   }
 }
 
+TEST(Pages, AreCountedAnewWhereTheirTreeIsWrong) {
+  constexpr char kRoot[] = "<</Type/Pages/Count 2/Kids[5 0 R]>>",
+                 kNode[] = "<</Parent 2 0 R/Count 2/Kids[3 0 R 6 0 R]>>";
+  const struct {
+    const char *root, *node, *last;
+    bool isWrong;
+  } cases[] = {
+      {kRoot, kNode, "5 0 R", false},
+      {"<</Type/Pages/Count 1/Kids[5 0 R]>>", kNode, "5 0 R", true},
+      {"<</Type/Pages/Kids[5 0 R]>>", kNode, "5 0 R", true},
+      {kRoot, "<</Parent 2 0 R/Count 3/Kids[3 0 R 6 0 R]>>", "5 0 R", true},
+      {kRoot, "<</Count 2/Kids[3 0 R 6 0 R]>>", "5 0 R", true},
+      {kRoot, kNode, "2 0 R", true},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(std::string(c.root) + c.node + c.last);
+    PdfBuilder pdf = PdfBuilder::Page("");
+    pdf.Replace(2, c.root);
+    pdf.Replace(3, "<</Type/Page/Parent 5 0 R/MediaBox[0 0 9 9]>>");
+    pdf.Add(c.node);
+    pdf.Add("<</Type/Page/MediaBox[0 0 9 9]/Parent " + std::string(c.last) + ">>");
+    const TempFolder folder;
+    const std::string path = folder.write("a.pdf", pdf.File()), out = folder.file("b.pdf");
+    const Doc doc = open(path);
+    EXPECT_EQ(doc->pagesChanged, c.isWrong);
+    ASSERT_EQ(dkDocSave(doc.get(), out), 0);
+    const Doc saved = open(out);
+    EXPECT_EQ(dkDictGetInt(dkDictGetDict(saved->catalog, DKN.Pages), DKN.Count), 2);
+    EXPECT_FALSE(saved->pagesChanged);
+  }
+}
+
 TEST(Pages, OfAnEncryptedFileAreExtractedEncrypted) {
   const TempFolder folder;
   const std::string plain = folder.write("plain.pdf", source()), path = folder.file("encrypted.pdf"),
