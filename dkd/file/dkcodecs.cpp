@@ -1,4 +1,5 @@
-// ASCIIHex, ASCII85, RunLength and LZW.
+// ASCIIHex, ASCII85, RunLength and LZW. Of the first three many writers leave out the end mark: their data end with
+// their source.
 #include <vector>
 
 #include "dkd/file/dkfilters.h"
@@ -9,12 +10,8 @@
 bool dkASCIIHexDecode(std::string_view in, std::string& out, std::size_t limit) {
   out.clear();
   int high = -1;
-  bool ended = false;
   for (const char c : in) {
-    if (c == '>') {
-      ended = true;
-      break;
-    }
+    if (c == '>') break;
     const int digit = hexDigitValue(static_cast<unsigned char>(c));
     if (digit < 0) continue;
     if (high < 0) {
@@ -26,7 +23,7 @@ bool dkASCIIHexDecode(std::string_view in, std::string& out, std::size_t limit) 
     high = -1;
   }
   if (high >= 0) out += static_cast<char>(high * 16);
-  return ended;
+  return true;
 }
 
 bool dkASCII85Decode(std::string_view in, std::string& out, std::size_t limit) {
@@ -40,14 +37,7 @@ bool dkASCII85Decode(std::string_view in, std::string& out, std::size_t limit) {
   };
   if (in.starts_with("<~")) in.remove_prefix(2);
   for (const char c : in) {
-    if (c == '~') {
-      if (count > 1) {
-        const int bytes = count - 1;
-        for (; count < 5; ++count) group = group * 85 + 84;
-        flush(bytes);
-      }
-      return true;
-    }
+    if (c == '~') break;
     if (out.size() >= limit) return false;
     if (c == 'z' && count == 0) {
       out.append(4, '\0');
@@ -56,28 +46,30 @@ bool dkASCII85Decode(std::string_view in, std::string& out, std::size_t limit) {
       if (++count == 5) flush(4);
     }
   }
-  if (count > 1) {  // the end mark is missing
+  if (count > 1) {
     const int bytes = count - 1;
     for (; count < 5; ++count) group = group * 85 + 84;
     flush(bytes);
   }
-  return false;
+  return true;
 }
 
 bool dkRunLengthDecode(std::string_view in, std::string& out, std::size_t limit) {
   out.clear();
   for (std::size_t at = 0; at < in.size();) {
     const int length = static_cast<unsigned char>(in[at++]);
-    if (length == 128) return true;
+    if (length == 128) break;
     if (out.size() >= limit) return false;
-    if (length < 128) {
-      out.append(in.substr(at, static_cast<std::size_t>(length) + 1));
-      at += static_cast<std::size_t>(length) + 1;
-    } else if (at < in.size()) {
-      out.append(static_cast<std::size_t>(257 - length), in[at++]);
-    }
+    const std::size_t taken = length < 128 ? static_cast<std::size_t>(length) + 1 : 1;
+    const bool isCut = in.size() - at < taken;
+    if (length < 128)
+      out.append(in.substr(at, taken));
+    else if (!isCut)
+      out.append(static_cast<std::size_t>(257 - length), in[at]);
+    if (isCut) return false;
+    at += taken;
   }
-  return false;
+  return true;
 }
 
 bool dkLZWDecode(std::string_view in, std::string& out, std::size_t limit, bool earlyChange, VNKProgress* progress) {

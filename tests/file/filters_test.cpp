@@ -103,6 +103,31 @@ TEST(Filters, TextCodecs) {
   EXPECT_EQ(out, "-----A---B");
 }
 
+TEST(Filters, DataWithoutEndMarkEndWithTheirSource) {
+  const struct {
+    bool (*decode)(std::string_view, std::string&, std::size_t);
+    std::string in, out;
+    bool whole;
+  } cases[] = {
+      {dkASCIIHexDecode, "48656C6c6F", "Hello", true},
+      {dkASCIIHexDecode, "48657", "Hep", true},
+      {dkASCII85Decode, "87cURD]i,\"", "Hello Wo", true},
+      {dkASCII85Decode, "87cURDZ", "Hello", true},
+      {dkRunLengthDecode,
+       "\2abc\xFE"
+       "d",
+       "abcddd", true},
+      {dkRunLengthDecode, "\5abc", "abc", false},
+      {dkRunLengthDecode, "\2abc\xFE", "abc", false},
+  };
+  for (const auto& c : cases) {
+    std::string out;
+    EXPECT_EQ(c.decode(c.in, out, kLimit), c.whole) << c.in;
+    EXPECT_EQ(out, c.out);
+    EXPECT_FALSE(c.decode(c.in, out, 0)) << c.in;  // no room for all
+  }
+}
+
 TEST(Filters, PredictorsWorkOnWholePixels) {
   const struct {
     int predictor, colours, bits;
