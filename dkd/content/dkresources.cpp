@@ -8,6 +8,8 @@
 
 #include "dkd/content/dkinterpreter.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/file/dkscan.h"
+#include "dkd/file/dkserialiser.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dkkept.h"
@@ -71,6 +73,41 @@ const Names& knownNamesLackingIn(DKDoc* doc, const DKStream* stream, const DKDic
   const auto [place, fresh] = dkDocCache<KnownContent>(doc).lacking.try_emplace(stream);
   if (fresh) place->second = namesLackingIn(doc, stream, own);
   return place->second;
+}
+
+// What the appearances of the page's annotations look for in its resources.
+void addNamesOfAnnots(const DKPage* page, Names& names) {
+  const auto add = [&](const DKObj& value) {
+    const DKStream* drawing = value.asStream();
+    if (drawing) names.merge(namesLackingIn(page->doc, drawing, dkDictGetDict(drawing->dict, DKN.Resources)));
+  };
+  const DKArray* annots = dkDictGetArray(page->dict, DKN.Annots);
+  for (std::uint32_t i = 0; i < dkArrayGetCount(annots); ++i) {
+    const DKDict* drawings = dkDictGetDict(dkArrayGet(annots, i).asDict(), DKN.AP);
+    for (std::uint32_t k = 0; drawings && k < drawings->count; ++k) {
+      const DKObj value = dkDocResolve(page->doc, drawings->entries[k].value);
+      add(value);
+      const DKDict* states = value.type == DKType::Dict ? value.dict : nullptr;
+      for (std::uint32_t j = 0; states && j < states->count; ++j)
+        add(dkDocResolve(page->doc, states->entries[j].value));
+    }
+  }
+}
+
+// Whether a page's content names each picture, form and pattern by itself. Then it need not be read for them.
+bool namesAllDrawings(const DKDict* resources, std::string_view program) {
+  for (const DKName category : {DKN.XObject, DKN.Pattern}) {
+    const DKDict* entries = dkDictGetDict(resources, category);
+    for (std::uint32_t i = 0; entries && i < entries->count; ++i) {
+      std::string name;
+      dkAppendName(name, entries->entries[i].key);
+      std::size_t at = program.find(name);
+      while (at != std::string_view::npos && at + name.size() < program.size() && !dkIsSpace(program[at + name.size()]))
+        at = program.find(name, at + 1);
+      if (at == std::string_view::npos) return false;
+    }
+  }
+  return true;
 }
 
 // Whether there is anything left to bring over.
@@ -247,4 +284,25 @@ DKDict* dkPageGetWholeResources(DKPage* page) {
   if (!page->content && std::any_of(outer.begin(), outer.end(), more) && !dkPageGetContent(page)->kept)
     page->content.reset();  // there may be many such pages
   return page->resources;
+}
+
+DKDict* dkPageGetUsedResources(const DKPage* page, VNKChain& pool) {
+  DKDoc* doc = page->doc;
+  std::string program;
+  const VNKErrorGuard guard;
+  if (!dkPageGetProgram(page, program) || namesAllDrawings(page->resources, program)) return page->resources;
+  DKPageContent content;
+  DKInterpreter interpreter(doc, content);
+  interpreter.SetOuterResources({page->resources});
+  interpreter.Run(program, dkDictCreate(doc, pool));  // so it borrows all that it uses
+  interpreter.Finish();
+  if (!content.complete) return page->resources;
+  addNamesOfAnnots(page, content.borrowed);
+  DKDict *used = dkDictCreate(doc, pool), *kept = dkDictCopy(doc, pool, page->resources);
+  dkResDictComplete(doc, used, page->resources, content.borrowed);
+  for (const DKName category : {DKN.XObject, DKN.Pattern, DKN.Shading, DKN.ExtGState, DKN.Font, DKN.Properties}) {
+    dkDictRemove(kept, category);
+    if (const DKObj* entries = dkDictFind(used, category)) dkDictPut(kept, category, *entries);
+  }
+  return kept;
 }

@@ -27,3 +27,7 @@ std::vector<const DKDict*> dkPageGetOuterResources(const DKPage* page);
 void dkPageTakeResources(DKPage* page, const std::vector<const DKDict*>& outer);
 /// The page's resources with all that its content takes from those above it, for a page that gets another place.
 DKDict* dkPageGetWholeResources(DKPage* page);
+/// The page's resources without the pictures, forms, patterns, states, fonts and properties that neither its content
+/// nor its annotations use: many pages may share one list. New dictionaries lie in `pool`; where nothing is to go, or
+/// the page can't be read whole, these are the page's own. What was changed on the page has to be written first.
+DKDict* dkPageGetUsedResources(const DKPage* page, VNKChain& pool);

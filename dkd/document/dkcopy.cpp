@@ -250,7 +250,7 @@ class Importer {
       const DKObj copy = Value(entry.value, 1);
       if (!copy.isNull()) dkDictPut(dict, entry.key, copy);
     }
-    dkDictPut(dict, DKN.Resources, Value(DKObj(page->resources), 1));
+    dkDictPut(dict, DKN.Resources, Value(DKObj(dkPageGetUsedResources(page, scratch_)), 1));
     for (const DKName key : {DKN.MediaBox, DKN.CropBox, DKN.Rotate}) {
       if (!dkDictFind(dict, key)) {
         const DKObj inherited = Value(dkPageGetInherited(page, key), 1);

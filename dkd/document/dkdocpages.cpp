@@ -4,6 +4,7 @@
 #include <iterator>
 #include <unordered_set>
 
+#include "dkd/content/dkresources.h"
 #include "dkd/document/dkcopy.h"
 #include "dkd/document/dkdocoptions.h"
 #include "dkd/document/dkmetadata.h"
@@ -52,6 +53,30 @@ void removeFieldsOfPages(DKDoc* doc, int first, int last) {
   if (!widgets.empty()) dkFormRemoveWidgets(doc, widgets);
 }
 
+void addDrawings(const DKPage* page, std::unordered_set<DKRef>& drawings) {
+  for (const DKName category : {DKN.XObject, DKN.Pattern}) {
+    const DKDict* entries = dkDictGetDict(page->resources, category);
+    for (std::uint32_t i = 0; entries && i < entries->count; ++i) {
+      if (entries->entries[i].value.type == DKType::Ref) drawings.insert(entries->entries[i].value.ref);
+    }
+  }
+}
+
+// Where pages share a list of resources, those that stay would keep the pictures of the deleted ones in the file.
+void dropDrawings(DKDoc* doc, const std::unordered_set<DKRef>& deleted) {
+  for (int i = 0; !deleted.empty() && i < dkDocGetPageCount(doc); ++i) {
+    DKPage* page = dkDocGetPage(doc, i);
+    if (page->changed) continue;  // it gets new resources when it is written
+    std::unordered_set<DKRef> drawings;
+    addDrawings(page, drawings);
+    if (std::ranges::none_of(drawings, [&](DKRef each) { return deleted.contains(each); })) continue;
+    DKDict* used = dkPageGetUsedResources(page, doc->pool);
+    if (used == page->resources) continue;
+    dkDictPut(page->dict, DKN.Resources, DKObj(used));
+    page->resources = used;
+  }
+}
+
 }  // namespace
 
 DKPage* dkDocInsertBlankPage(DKDoc* doc, int index, double width, double height) {
@@ -82,8 +107,13 @@ int dkDocDeletePages(DKDoc* doc, int first, int last) {
   dkDocDeleteBeadsOnPages(doc, first, last);
   dkDocDeleteTagsOnPages(doc, first, last);
   // A save knows a page without a place in the tree by its type, and leaves it out.
-  for (int i = first; i <= last; ++i) dkDictPut(dkDocGetPage(doc, i)->dict, DKN.Type, DKObj(DKN.Page));
+  std::unordered_set<DKRef> drawings;
+  for (int i = first; i <= last; ++i) {
+    dkDictPut(dkDocGetPage(doc, i)->dict, DKN.Type, DKObj(DKN.Page));
+    addDrawings(dkDocGetPage(doc, i), drawings);
+  }
   doc->pages.erase(doc->pages.begin() + first, doc->pages.begin() + last + 1);
+  dropDrawings(doc, drawings);
   dkDocLabelsDeleted(doc, first, last);
   pagesMoved(doc);
   return 0;

@@ -187,6 +187,50 @@ TEST(Pages, ThatWereNotTakenAreNotDraggedAlong) {
   EXPECT_EQ(readWholeFile(out).find("of the third page"), std::string::npos) << "they share a field";
 }
 
+// Two pages share one list. Each draws an image, one by itself and one in a form; an annotation looks for a third.
+TEST(Pages, LeaveThePicturesOfOthersBehind) {
+  constexpr char kImage[] = "/Subtype/Image/Width 8/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray";
+  constexpr char kForm[] = "/Type/XObject/Subtype/Form/BBox[0 0 9 9]";
+  const std::string lists[] = {"/Resources 5 0 R", "/Resources<</XObject 6 0 R>>", ""};
+  for (const std::string& list : lists) {
+    SCOPED_TRACE(list);
+    PdfBuilder pdf;
+    pdf.Add("<</Type/Catalog/Pages 2 0 R>>");
+    pdf.Add("<</Type/Pages/Count 2/Kids[3 0 R 4 0 R]/MediaBox[0 0 9 9]/Resources 5 0 R>>");
+    pdf.Add("<</Type/Page/Parent 2 0 R/Contents 7 0 R" + list + ">>");
+    pdf.Add("<</Type/Page/Parent 2 0 R/Contents 8 0 R/Annots[<</Subtype/Stamp/Rect[0 0 9 9]/AP<</N 13 0 R>>>>]" + list +
+            ">>");
+    pdf.Add("<</XObject 6 0 R>>");
+    pdf.Add("<</One 9 0 R/Form 10 0 R/Two 11 0 R/Three 12 0 R>>");
+    pdf.AddStream("", "/One Do");
+    pdf.AddStream("", "/Form Do");
+    pdf.AddStream(kImage, "picture1");
+    pdf.AddStream(kForm, "/Two Do");
+    pdf.AddStream(kImage, "picture2");
+    pdf.AddStream(kImage, "picture3");
+    pdf.AddStream(kForm, "/Three Do");
+    const TempFolder folder;
+    const std::string path = folder.write("a.pdf", pdf.File()), out = folder.file("b.pdf");
+    const auto pictures = [&] {
+      const std::string file = readWholeFile(out);
+      std::string found;
+      for (const char each : {'1', '2', '3'}) {
+        if (file.find(std::string("picture") + each) != std::string::npos) found += each;
+      }
+      return found;
+    };
+    for (const int page : {0, 1}) {
+      const std::string own = page == 0 ? "1" : "23";
+      const Doc doc = open(path);
+      ASSERT_EQ(extract(doc.get(), out, page, page), 0);
+      EXPECT_EQ(pictures(), own) << "extracted";
+      ASSERT_EQ(dkDocDeletePages(doc.get(), 1 - page, 1 - page), 0);
+      ASSERT_EQ(dkDocSave(doc.get(), out), 0);
+      EXPECT_EQ(pictures(), own) << "left";
+    }
+  }
+}
+
 TEST(Pages, ACancelledImportLeavesNothingHalfDone) {
   const TempFolder folder;
   const Doc from = open(folder.write("source.pdf", source())), doc = dkDocCreate(10, 10);
@@ -216,7 +260,7 @@ TEST(Pages, DataThatTheDocumentHasIsNotCopiedAgain) {
   const TempFolder folder;
   const std::string keys = "/Subtype/Image/Width 40/Height 40/BitsPerComponent 8/ColorSpace/DeviceGray";
   const auto withImage = [&](char first) {
-    PdfBuilder pdf = PdfBuilder::Page("", "/XObject<</I 5 0 R>>");
+    PdfBuilder pdf = PdfBuilder::Page("/I Do", "/XObject<</I 5 0 R>>");
     pdf.AddStream(keys, first + std::string(1599, 'x'));
     return folder.write(std::string(1, first) + ".pdf", pdf.File());
   };
