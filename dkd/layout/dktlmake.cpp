@@ -370,16 +370,24 @@ class StoryMaker {
       const bool fromRight = dkTLGalleyIsFromRight(story_.galleys.back());
       if (const int error = fromRight ? addSpansFromRight(source, line) : addSpans(source, line)) return error;
     }
-    for (const DKTLSpan& copy : source.copies) {
-      if (std::find(line.texts.begin(), line.texts.end(), copy.text) == line.texts.end())
-        line.texts.push_back(copy.text);
-      parts_[copy.text].push_back({copy.first, copy.end});
-    }
+    for (const DKTLSpan& copy : source.copies) takeWithoutChars(line, copy);
     endLine(source.end, source.blanks);
     line.end = charCount();
     giveNotesToGaps(line);
     story_.lines.push_back(std::move(line));
     return 0;
+  }
+
+  // It goes when its line is set anew.
+  void takeWithoutChars(DKTLLine& line, const DKTLSpan& span) {
+    if (std::find(line.texts.begin(), line.texts.end(), span.text) == line.texts.end()) line.texts.push_back(span.text);
+    parts_[span.text].push_back({span.first, span.end});
+  }
+  // The layout knows by itself where words may be parted.
+  bool dropUnseen(DKTLLine& line, const DKTLSpan& span) {
+    if (!dkTextIsUnseenSign(span.text, spoken_)) return false;
+    takeWithoutChars(line, span);
+    return true;
   }
 
   int addSpans(const DKTLSourceLine& source, DKTLLine& line) {
@@ -394,7 +402,7 @@ class StoryMaker {
         span.first = lastCode_;
         span.gap = false;
       }
-      if (span.first >= last) continue;
+      if (span.first >= last || dropUnseen(line, span)) continue;
       const std::uint16_t style = styleOf(span.text, line.y, span.bold);
       if (style == 0xFFFF) return vnkErrorSet(VNK_LIMIT, "The text has too many styles");
       const DKMatrix toFrame = this->toFrame(span.text);
@@ -496,7 +504,7 @@ class StoryMaker {
     for (const DKTLSpan& span : source.spans) {
       const std::vector<Code>& codes = this->codes(span.text);
       const std::size_t last = std::min<std::size_t>(span.end, codes.size());
-      if (span.first >= last) continue;
+      if (span.first >= last || dropUnseen(line, span)) continue;
       const std::uint16_t style = styleOf(span.text, line.y, span.bold);
       if (style == 0xFFFF) return vnkErrorSet(VNK_LIMIT, "The text has too many styles");
       const DKMatrix toFrame = dkMatrixConcat(span.text->matrix, upright_);

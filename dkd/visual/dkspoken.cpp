@@ -13,6 +13,7 @@
 #include "dkd/object/dknumtree.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
+#include "dkd/visual/dktextsplit.h"
 #include "dkd/visual/dkvisual.h"
 #include "global/ichartype.h"
 
@@ -114,6 +115,20 @@ bool isWithinWord(const std::vector<const DKText*>& texts, istrview said) {
   return !said.empty() && !texts.empty() && std::ranges::all_of(said, isLetter) && std::ranges::all_of(texts, isBeside);
 }
 
+bool isUnseenSign(istrview said) {
+  constexpr istrview kUnseen = u"\u00AD\u200B\u2060";
+  return !said.empty() && said.find_first_not_of(kUnseen) == istrview::npos;
+}
+
+bool isBlank(const DKText* text) {
+  bool blank = true;
+  dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+    const istr letters = dkTextOfCode(text->font, c.code, c.length);
+    blank &= std::ranges::all_of(letters, [](ichar each) { return vnkIsSpace(char32_t{each}); });
+  });
+  return blank;
+}
+
 // One letter for each code, and the rest for the last.
 void shareOut(const std::vector<const DKText*>& texts, istrview said, DKSpokenTexts& found) {
   istr own;
@@ -160,10 +175,19 @@ DKSpokenTexts dkPageGetSpoken(const DKPage* page) {
   forEachSpoken(page, [&](const Open& open) {
     if (!open.exactly || open.mark->letters != open.sum) return;
     const istr said = dkString2ichar(dkDictGet(propertiesOf(page->doc, open.mark), kSaid[0]).asString());
-    if (isWithinWord(open.texts, said)) shareOut(open.texts, said, found);
+    if (isUnseenSign(said) && std::ranges::all_of(open.texts, isBlank)) {
+      for (const DKText* text : open.texts) found[text].assign(dkTextGetCodeCount(text), {});
+    } else if (isWithinWord(open.texts, said)) {
+      shareOut(open.texts, said, found);
+    }
   });
   known = {page->content->life, page->changeCount, found};
   return found;
+}
+
+bool dkTextIsUnseenSign(const DKText* text, const DKSpokenTexts& spoken) {
+  const auto said = spoken.find(text);
+  return said != spoken.end() && std::ranges::all_of(said->second, &istr::empty) && isBlank(text);
 }
 
 void dkPageCheckSpoken(DKPage* page) {

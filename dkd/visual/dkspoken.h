@@ -24,6 +24,10 @@ void dkPageCheckSpoken(DKPage* page);
 using DKSpokenTexts = std::unordered_map<const DKText*, std::vector<istr>>;
 DKSpokenTexts dkPageGetSpoken(const DKPage* page);
 
+/// Whether a text only says that a word may be parted there, or may not. Browsers show a soft hyphen as a blank and set
+/// the next letters back over it: it is no blank and has no width.
+bool dkTextIsUnseenSign(const DKText* text, const DKSpokenTexts& spoken);
+
 /// Takes such texts from the element of marked content and from all elements around it. `owner` is the dictionary of
 /// the page, or of the form that the mark stands in.
 void dkTagForgetSpoken(const DKDict* owner, std::int64_t mcid, std::span<const DKName> keys);

@@ -76,6 +76,7 @@ class WordFinder {
     text_ = text;
     const auto spoken = spoken_.find(text);
     said_ = spoken == spoken_.end() ? nullptr : &spoken->second;
+    unseen_ = dkTextIsUnseenSign(text, spoken_);
     code_ = 0;
     open_ = follows_ = false;
     const std::size_t first = page_.words.size();
@@ -149,11 +150,11 @@ class WordFinder {
     const bool unseen = !overset && ((text_->mode & 3) == 3 || dkVisIsCutOff(page_.page, text_));
     if ((text_->mode & 3) == 3) followScan();
     for (std::size_t i = 0; i < turns.size(); ++i) {
-      if (unseen_[i] == unseen && turns[i].a * along_.x + turns[i].b * along_.y > kSame)
+      if (hidden_[i] == unseen && turns[i].a * along_.x + turns[i].b * along_.y > kSame)
         return static_cast<std::uint16_t>(i);
     }
     turns.push_back({along_.x, along_.y, -along_.y, along_.x, 0, 0});
-    unseen_.push_back(unseen);
+    hidden_.push_back(unseen);
     return static_cast<std::uint16_t>(turns.size() - 1);
   }
   // What was corrected runs along the printed line already.
@@ -190,9 +191,11 @@ class WordFinder {
 
   void add(const DKPlacedChar& c) {
     const istr& letters = lettersOf(c);
+    const Point from = upright(dkPointTransform(c.pen, c.matrix));
+    const Point to = unseen_ ? from : upright(dkPointTransform(c.next, c.matrix));
+    if (unseen_ && isBehindWord(from)) return addUnseen();
     const bool blank = std::all_of(letters.begin(), letters.end(), [](ichar l) { return vnkIsSpace(char32_t{l}); });
     const int blanks = open_ ? blanks_ : kManyBlanks;
-    const Point from = upright(dkPointTransform(c.pen, c.matrix)), to = upright(dkPointTransform(c.next, c.matrix));
     const auto isNear = [](Point p) { return std::abs(p.x) < kFarthest && std::abs(p.y) < kFarthest; };
     if (!isNear(from) || !isNear(to)) {
       open_ = false;
@@ -230,6 +233,24 @@ class WordFinder {
     page_.words.push_back(next);
     open_ = true;
   }
+  bool isBehindWord(Point p) const {
+    if (page_.words.empty()) return false;
+    const VNKWord& before = page_.words.back();
+    return !before.blank && before.turn == turn_ && std::abs(p.x - before.right) < size_ &&
+           std::abs(p.y - before.base) < size_ / 2;
+  }
+  // Within the word before it, for the next one may begin a little before the sign does.
+  void addUnseen() {
+    VNKWord sign = page_.words.back();
+    sign.text = text_;
+    sign.first = code_;
+    sign.end = code_ + 1;
+    sign.letters = static_cast<std::uint32_t>(page_.letters.size());
+    sign.length = 0;
+    sign.left = sign.right = (sign.left + sign.right) / 2;
+    sign.follows = true;
+    page_.words.push_back(sign);
+  }
   // Old programs draw an accent, step back, and draw its letter.
   bool isUnderAccent(const VNKWord& word, const istr& letters) const {
     return word.length > 0 && letters.size() == 1 && vnkAddAccent(page_.letters.back(), letters[0]) != 0;
@@ -261,9 +282,10 @@ class WordFinder {
   DKText* text_ = nullptr;
   std::uint32_t code_ = 0;
   bool open_ = false;    ///< the last word may go on
+  bool unseen_ = false;  ///< see dkTextIsUnseenSign
   bool turned_ = false;  ///< see isTurnedLetter
   std::uint16_t turn_ = 0;
-  std::vector<bool> unseen_;     ///< by turn
+  std::vector<bool> hidden_;     ///< by turn
   std::optional<double> slope_;  ///< see findSlopeOfScan
   bool follows_ = false;         ///< the text does
   Point along_;

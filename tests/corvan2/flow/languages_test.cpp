@@ -44,6 +44,26 @@ TEST(Languages, MarksThatSpeakOfMoreThanAWordAreNoLetters) {
   EXPECT_EQ(read(edited), "1/2");
 }
 
+// Browsers print a soft hyphen as a blank and set the next letters back over it.
+TEST(Languages, SignsThatNobodySeesPartNoWords) {
+  for (const char* sign : {"00AD", "200B", "2060"}) {
+    const auto unseen = [sign](const char* behind) {
+      return std::string("/Span<</ActualText<FEFF") + sign + ">>>BDC ( ) Tj EMC " + behind;
+    };
+    EditedPage edited(PdfBuilder::Page("BT /F 10 Tf 10 80 Td (an inter) Tj " + unseen("37.9 0 Td (national ) Tj ") +
+                                           unseen("37.6 0 Td (main) Tj ") +
+                                           unseen("ET BT /F 10 Tf 105.9 80 Td (-) Tj ") +
+                                           "ET BT /F 10 Tf 10 68 Td (tenance of all the things here) Tj ET",
+                                       evenFont()));
+    EXPECT_NE(vnkPageGetText(edited.page()).text.find(u"an international main"), istr::npos) << read(edited);
+    DKTLStory& story = onlyStory(edited);
+    EXPECT_EQ(dkTLGetStr(story, 0, dkTLStoryEnd(story)), u"an international maintenance of all the things here");
+    typeBehind(edited.page(), u"an", u"y");
+    edited.SaveAndReopen(false);
+    EXPECT_NE(read(edited).find("any international main"), std::string::npos) << read(edited);
+  }
+}
+
 // Where a font lacks letters, some programs draw them when the line is there already.
 TEST(Languages, LettersOfASecondFontAreReadInTheirPlaces) {
   const EditedPage edited(
@@ -275,7 +295,8 @@ TEST(Languages, IndianLettersOfAFileAreJoinedAsItsFontDoes) {
 TEST(Languages, CentredChineseLinesOfAFootEndWhereTheirAuthorEndedThem) {
   std::string content = "BT /F 5 Tf ";
   int base = 80;
-  for (const std::string line : {"ABABABABABABABABABA", "ABABABABABABA", "BABABABABABABABAB", "BABABABABABABABABABABAB"}) {
+  for (const std::string line :
+       {"ABABABABABABABABABA", "ABABABABABABA", "BABABABABABABABAB", "BABABABABABABABABABABAB"}) {
     const double left = 100 - 2.5 * static_cast<double>(line.size());
     content += "1 0 0 1 " + std::to_string(left) + " " + std::to_string(base -= 7) + " Tm (" + line + ") Tj ";
   }
