@@ -56,8 +56,7 @@ DKTLBulletPaths::DKTLBulletPaths(DKPage* page, const DKMatrix& turn) : page_(pag
     if (path->hidden || std::fabs(path->bbox.width() - path->bbox.height()) > kSame) continue;
     const istrview sign = signOf(path);
     if (sign.empty()) continue;
-    paths_.push_back(
-        {path, sign, dkRectTransform(sign == kToTick ? dkPathGetBounds(path->path) : path->bbox, upright)});
+    paths_.push_back({path, sign, dkRectTransform(dkPathGetBounds(path->path), upright)});  // without room for mitres
   }
   for (DKText* text : dkPageGetDrawnBullets(page))
     if (!text->hidden) paths_.push_back({text, dkDrawnLetterGetBullet(text), dkRectTransform(text->bbox, upright)});

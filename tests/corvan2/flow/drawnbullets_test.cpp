@@ -211,6 +211,16 @@ TEST(DrawnBullets, ThatAreLittlePicturesGoWithTheirItems) {
   EXPECT_NE(textOf(edited).find("\u2022 Milk \u2022 Salt \u2022 Honey"), std::string::npos) << textOf(edited);
 }
 
+// Their lines have mitres that reach far, as far as the file tells.
+TEST(DrawnBullets, MayBeSmallRings) {
+  std::string rings = ".75 w ";
+  for (std::string ring : {disc(13, 79), disc(13, 69), disc(13, 59)})
+    rings += ring.replace(ring.rfind("f "), 2, "h S ");
+  const EditedPage edited(PdfBuilder::Page(kText + rings, kFonts));
+  typeBehind(edited.page(), u"Milk", u"\nSalt");
+  EXPECT_NE(textOf(edited).find("\u25E6 Milk \u25E6 Salt \u25E6 Honey"), std::string::npos) << textOf(edited);
+}
+
 TEST(DrawnBullets, OneAloneMarksAnything) {
   const EditedPage edited(PdfBuilder::Page(kText + disc(13, 69), kFonts));
   Typed(edited, u"Milk").Type(u"\nSalt");
