@@ -38,21 +38,6 @@ class TableWriter {
     const VNKTableCell* cell = nullptr;
   };
 
-  // Beside the text of cells, in twips: so little that what stood on one line still does.
-  int cellMargin() const {
-    constexpr int kUsual = 60, kLeast = 5;
-    constexpr double kOneLine = 1.6;  // of its leading
-    constexpr double kSide = 0.4;     // of the white that is left: other fonts may be wider
-    int margin = kUsual;
-    for (const auto& row : table_.rows)
-      for (const VNKTableCell& cell : row)
-        for (const DItem& item : cell.items)
-          if (const auto* para = std::get_if<ParaInfo>(&item.what);
-              para && rectArea(cell.box) > 0 && item.box.height() < kOneLine * para->props.leading)
-            margin = std::min(margin, twips(kSide * (cell.box.width() - item.box.width())));
-    return std::max(margin, kLeast);
-  }
-
   // Makes columns narrower where it has to, and returns how far the table begins before the text. Notes in the margin
   // stand beside their text in one; nothing may run off the page.
   double fit() {
@@ -90,7 +75,7 @@ class TableWriter {
     constexpr double kTwips = 20;  // a point
     const int margin = table_.inside > 0 ? twips(table_.inside)
                        : table_.placed   ? 40  // texts without lines around them begin where others do
-                                         : cellMargin();
+                                         : docxFindCellMargin(table_);
     const bool placed = table_.placed && table_.inside == 0;
     const int outside = twips(fit());
     // Pictures behind a table have the columns that it had.
@@ -244,4 +229,18 @@ std::optional<double> docxFindTextEdge(const VNKTableCell& cell) {
       return item.box.left - std::min(para->props.first, para->props.start);
   }
   return {};
+}
+
+int docxFindCellMargin(const VNKTable& table) {
+  constexpr int kUsual = 60, kLeast = 5;
+  constexpr double kOneLine = 1.6;  // of its leading
+  constexpr double kSide = 0.4;     // of the white that is left: other fonts may be wider
+  int margin = kUsual;
+  for (const auto& row : table.rows)
+    for (const VNKTableCell& cell : row)
+      for (const DItem& item : cell.items)
+        if (const auto* para = std::get_if<ParaInfo>(&item.what);
+            para && rectArea(cell.box) > 0 && item.box.height() < kOneLine * para->props.leading)
+          margin = std::min(margin, twips(kSide * (cell.box.width() - item.box.width())));
+  return std::max(margin, kLeast);
 }

@@ -26,6 +26,8 @@ using DocxWriteCell = std::function<void(std::string& xml, const VNKTableCell* c
 
 /// `item` holds the table.
 void docxWriteTable(std::string& xml, const DItem& item, const DocxTablePlace& place, const DocxWriteCell& write);
+/// Beside the text of cells, in twips: so little that what stood on one line still does.
+int docxFindCellMargin(const VNKTable& table);
 /// Whether the text of a cell stands on its side: names of narrow columns.
 bool docxIsTurned(const VNKTableCell& cell);
 /// From where on the page the texts of a cell count their indents; nothing where they don't tell it.

@@ -20,6 +20,7 @@
 #include "global/vnkutils.h"
 #include "talvek3/macros/macrolength.h"
 #include "talvek3/macros/outputmap.h"
+#include "talvek3/writers/docxtables.h"
 
 // Each macro is a function that appends to the output. Those that tell of a paragraph, letters, a cell or a page are
 // out of scope elsewhere; the table at the end says which, and how many arguments they take.
@@ -560,6 +561,11 @@ int writeColumnRight(ExportScene& scene, const Arguments& arguments, std::string
   return append(out, std::trunc(std::round(scene.cell->right) * factor)), 0;
 }
 
+int writeCellMargin(ExportScene& scene, const Arguments&, std::string& out) {
+  if (scene.table) append(out, docxFindCellMargin(*scene.table));
+  return 0;
+}
+
 int hasBorder(ExportScene& scene, const Arguments& arguments, std::string& out) {
   return exportChoose(arguments, scene.table && scene.table->ruled ? 0 : 1, out);
 }
@@ -704,6 +710,7 @@ constexpr Macro kMacros[] = {
     {"GROUND", writeGround, 0, 2, Scope::Cell},
     {"HASGROUND", hasGround, 1, 2, Scope::Cell},
     {"COLRIGHT", writeColumnRight, 0, 2, Scope::Cell},
+    {"CELLMARGIN", writeCellMargin},
     {"ISTABBORDER", hasBorder, 1, 2},
     {"ISINTABLE", isInTable, 1, 2},
     {"HASWALLS", hasWalls, 1, 2},

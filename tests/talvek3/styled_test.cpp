@@ -117,6 +117,21 @@ TEST(Styled, MarkupOfLettersNests) {
   EXPECT_EQ(bodyOf(write("html", {para})), "<P>a <B>b</B> c<STRIKE>d</STRIKE></P>\n\n");
 }
 
+// Else the last letters of a short word would come to stand below it.
+TEST(Styled, CellsOfRichTextHaveNoMoreWhiteThanTheTableLeaves) {
+  DItem word = text(u"Pos.");
+  std::get<ParaInfo>(word.what).props.leading = 12;
+  VNKTable table{.columns = {24}, .rows = {{{.items = {word}}}}};
+  const auto whiteOf = [&](double width) {
+    table.rows[0][0].items[0].box = {.top = 12, .left = 2, .bottom = 2, .right = 2 + width};
+    table.rows[0][0].box = {.top = 14, .left = 0, .bottom = 0, .right = 24};
+    const std::string made = write("rtf", {{.what = table}});
+    return std::stoi(made.substr(made.find("\\trgaph") + 7));
+  };
+  EXPECT_EQ(whiteOf(20), 32);
+  EXPECT_EQ(whiteOf(10), 60);
+}
+
 TEST(Styles, AllThatComeWithTheProgramAreSound) {
   for (const char* name : {"html", "html3", "html4", "html4css", "rtf", "text"}) {
     VNKStyle style;
