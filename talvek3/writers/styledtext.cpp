@@ -68,6 +68,8 @@ int StyledText::Run(std::string_view name, std::string& text) {
   if (!settings_.bylinesFile.empty() && vnkFileExists(settings_.bylinesFile))
     if (const int error = bylines_.Load(settings_.bylinesFile)) return error;
   scene_.bylines = &bylines_;
+  // Without rules for paragraphs nothing else names their font.
+  allLooks_ |= style_.GetText("CSS STYLE", "TextDef").empty();
   scene_.letters = &scene_.usual[0].letters;
   pageHead_ = readPageFile(settings_.pageHeader, settings_.pageHeaderFile);
   pageFoot_ = readPageFile(settings_.pageFooter, settings_.pageFooterFile);

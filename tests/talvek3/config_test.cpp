@@ -89,7 +89,7 @@ std::vector<Case> cases() {
       {kFeatures, "SpanGalleys", "0", "Simple HTML",
        at(9, 10, 280, "One has words that go on and on", 6) + at(9, 160, 280, "two has words that go on and on", 6),
        "<P>two", "One has words that go on and on two"},
-      {kFeatures, "Crop white", "0", "HTML 4",
+      {kFeatures, "Crop white", "0", "HTML 4 - CSS",
        at(10, 10, 270, kText, 3) + "0 g 0 0 300 99 re f 1 g " + at(10, 10, 80, kText, 3), "ffffff",
        "on</P>\n\n<P>These"},
       {kLimits, "BigGapRatio", "1", "RTF", at(10, 10, 270, "Name") + at(10, 45, 270, "Place"), "\\tab", "Name Place",

@@ -81,7 +81,7 @@ const Case kCases[] = {
     {"Include Captions", "1", "HTML 4", "<CAPTION"},
     {"Retain Layout", "1", "HTML 4 - CSS", "left: 20pt"},
     {"Ignore Text", "0", "HTML 4", ">label"},
-    {"Interpret as a book", "1", "HTML 4", "<P>\xE2\x80\x9CWho"},
+    {"Interpret as a book", "1", "Simple HTML", "<P>\xE2\x80\x9CWho"},
     {"Preserve Line Breaks", "1", "Plain Text", "sen-\n"},
     {"Dehyphenation", "0", "Plain Text", "sen-"},
     {"File Per Page", "1", "HTML 4", nullptr, "", true},

@@ -117,6 +117,11 @@ TEST(Styled, MarkupOfLettersNests) {
   EXPECT_EQ(bodyOf(write("html", {para})), "<P>a <B>b</B> c<STRIKE>d</STRIKE></P>\n\n");
 }
 
+TEST(Styled, UsualTextHasItsFontWhereNoStyleSheetNamesIt) {
+  EXPECT_EQ(bodyOf(write("html4", {text(u"a")})), "<P><FONT FACE=\"Arial,sans-serif\" SIZE=\"3\">a</FONT></P>\n\n");
+  EXPECT_EQ(bodyOf(write("html4css", {text(u"a")})), "<P>a</P>\n\n");
+}
+
 // Else the last letters of a short word would come to stand below it.
 TEST(Styled, CellsOfRichTextHaveNoMoreWhiteThanTheTableLeaves) {
   DItem word = text(u"Pos.");
