@@ -246,6 +246,30 @@ static void findWordsOn(const DKTLStory& story, const DKTLLine& line, const Rect
   mark.width = widthOf(story, mark);
 }
 
+// The blank of a line in which a picture stands between words, such as the button that people shall press; the end of
+// the line where it is on letters or beside the line.
+static std::uint32_t findBlankUnder(const DKTLStory& story, const DKTLLine& line, const Rect& picture) {
+  constexpr double kOver = 1, kMostHigh = 2;  // points; ems
+  const double middle = (picture.top + picture.bottom) / 2;
+  if (middle > line.y + static_cast<double>(line.ascent) || middle < line.y + static_cast<double>(line.descent) ||
+      picture.height() > kMostHigh * static_cast<double>(line.size))
+    return line.end;
+  std::uint32_t blank = line.end;
+  double x = line.x, most = picture.width() / 2;
+  for (std::uint32_t i = line.first; i < line.end; ++i) {
+    const double left = x;
+    x += dkTLCharGetWidth(story, line, i);
+    const double shared = std::min(x, picture.right) - std::max(left, picture.left);
+    if (!(story.chars[i].flags & (DKTL_BLANK | DKTL_GAP))) {
+      if (shared > kOver) return line.end;
+    } else if (shared > most) {
+      most = shared;
+      blank = i;
+    }
+  }
+  return blank;
+}
+
 void dkTLFindMarks(DKTLStory& story, DKPage* page) {
   constexpr double kReach = 2;     // points beyond the letters
   constexpr double kAround = 0.4;  // times their size: a colour behind words reaches above and below them
@@ -264,7 +288,8 @@ void dkTLFindMarks(DKTLStory& story, DKPage* page) {
     const bool foreign = each->kind == DKVisualKind::Text && !own.contains(static_cast<const DKText*>(each));
     const bool mirrored = foreign && isMirroredSign(each);
     const bool sign = foreign && !label && (mirrored || isUnreadSign(static_cast<const DKText*>(each)));
-    if ((each->kind != DKVisualKind::Path && !sign && !label) || each->locked || each->hidden ||
+    const bool picture = each->kind == DKVisualKind::Image;
+    if ((each->kind != DKVisualKind::Path && !picture && !sign && !label) || each->locked || each->hidden ||
         dkTLIsRule(story, each) || std::ranges::find(story.marks, each, &DKTLMark::path) != story.marks.end())
       continue;
     if (const auto rule = std::ranges::find(rules, each, &decltype(rules)::value_type::first); rule != rules.end()) {
@@ -285,6 +310,13 @@ void dkTLFindMarks(DKTLStory& story, DKPage* page) {
         break;
       }
       const Rect box = dkRectTransform(ink, upright);
+      if (picture) {
+        const std::uint32_t at = findBlankUnder(story, line, box);
+        if (at == line.end) continue;
+        story.marks.push_back({each, at, line.galley, {dkTLLineGetExtent(story, line, at, at + 1).left, line.y}});
+        keepRoom(story, line, at);
+        break;
+      }
       const bool before = box.left < line.x - kReach;
       const bool behind = box.right > line.x + line.width + kReach;
       if (behind && !before && !sign)

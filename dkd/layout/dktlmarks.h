@@ -8,8 +8,8 @@ struct DKTLStory;
 struct DKVisual;
 
 /// Notes the paths that lie within the letters of one line: underlines, strikes, colours behind words, and boxes over
-/// redacted ones with their labels. So it does with signs that can't be read, in its middle
-/// or right before a centred one.
+/// redacted ones with their labels. So it does with pictures between two words, and with signs that can't be read, in
+/// its middle or right before a centred one.
 void dkTLFindMarks(DKTLStory& story, DKPage* page);
 /// What it covers; of letters only what is drawn.
 Rect dkTLMarkGetInk(const DKVisual* visual);

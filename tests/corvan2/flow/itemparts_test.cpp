@@ -73,6 +73,23 @@ TEST(ItemParts, ABadgeGoesWithItsWordsAndIsAsWideAsThey) {
   EXPECT_EQ(badge(), std::pair(87L, 133L));
 }
 
+TEST(ItemParts, APictureBetweenWordsGoesWithThem) {
+  PdfBuilder pdf =
+      PdfBuilder::Page("BT /F 10 Tf 10 60 Td (Press) Tj 54 0 Td (to save) Tj ET q 10 0 0 10 47 58 cm /I Do Q",
+                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>/XObject<</I 5 0 R>>");
+  pdf.AddStream("/Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray", "@");
+  const EditedPage page(pdf);
+  const auto left = [&page] {
+    for (const DKVisual* each = page.root(); each; each = dkVisGetNextInTree(each, page.root()))
+      if (each->kind == DKVisualKind::Image) return std::lround(each->bbox.left);
+    return 0L;
+  };
+  ASSERT_EQ(left(), 47);
+  Typed(page, u"Press").Type(u" it");
+  EXPECT_EQ(left(), 65) << "by three letters of 6 points";
+  EXPECT_EQ(placeOf(page.page(), u"to save").substr(0, 3), "82 ");
+}
+
 // Programs draw the sides of a cell by themselves.
 TEST(ItemParts, TheSideOfACellIsNoBadge) {
   const EditedPage edited(
