@@ -15,6 +15,7 @@
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktextsplit.h"
 #include "dkd/visual/dkvisual.h"
+#include "global/icharorder.h"
 #include "global/ichartype.h"
 
 namespace {
@@ -140,7 +141,8 @@ void shareOut(const std::vector<const DKText*>& texts, istrview said, DKSpokenTe
                       [&](const DKPlacedChar& c) { letters.push_back(dkTextOfCode(text->font, c.code, c.length)); });
     for (istr& each : letters) own += each, codes.push_back(&each);
   }
-  if (own == said || codes.empty()) {
+  // Brackets in Hebrew and Arabic are said as they are read, and turned round again with their line.
+  if (own == said || own == istrToShowFromRight(said) || codes.empty()) {
     for (const DKText* text : texts) found.erase(text);
     return;
   }

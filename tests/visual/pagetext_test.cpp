@@ -160,6 +160,16 @@ TEST(PageText, HebrewIsReadAndGrowsFromTheRight) {
   EXPECT_NEAR(after.boxes[after.text.find(u"דד")].right, 106, 0.1) << "what is read behind it moves along";
 }
 
+// Browsers say what each bracket is when it is read, which is not how it looks.
+TEST(PageText, BracketsInHebrewAreReadAsTheyLook) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 10 Tf 100 80 Td (DD ) Tj /Span<</ActualText(\\))>>BDC (\\() Tj EMC (CBA) Tj "
+                       "/Span<</ActualText(\\()>>BDC (\\)) Tj EMC ( AB) Tj ET",
+                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier/Encoding"
+                       "<</Differences[65/uni05D0/uni05D1/uni05D2/uni05D3]>>>>>>"));
+  EXPECT_EQ(istrtoUTF8(vnkPageGetText(edited.page()).text), "בא (אבג) דד");
+}
+
 TEST(PageText, KeepsItsLinesAndLeavesOutHiddenLayers) {
   PdfBuilder pdf = PdfBuilder::Page(
       "BT /F 10 Tf 10 80 Td (seen) Tj /OC /Off BDC ( hidden) Tj EMC 0 -12 Td (below it) Tj ET /OC /Off BDC /X Do EMC",
