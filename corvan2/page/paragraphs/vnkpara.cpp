@@ -192,9 +192,25 @@ class ParaFinder {
         !above.sentenceEnd && !above.tab && !above.endsAtEdge;
     const double most = std::max(kMoreSpace * around_.Leading(size, vnkLineGetFontHeight(above)),
                                  goesOn ? (waits ? kLoosest : kLooseLines) * size : 0);
-    if (above.base - next.base > most && !isDoublySpaced(first, at, goesOn)) return true;
+    if (above.base - next.base - reachOfSigns(next, 1) - reachOfSigns(above, -1) > most &&
+        !isDoublySpaced(first, at, goesOn))
+      return true;
     if ((waits && goesOn) || isBrokenEntry(pair)) return false;
     return {};
+  }
+  // How far the sign of a footnote or an exponent reaches above the letters of its line, or a lowered one below them:
+  // programs set the lines that much farther apart.
+  double reachOfSigns(const VNKLine& line, int up) const {
+    constexpr double kSmaller = 0.9;  // times the size of the line
+    double letters = 0, signs = 0;
+    for (const std::uint32_t i : line.words) {
+      const VNKWord& word = page_.words[i];
+      const double moved = up * (word.base - line.base);
+      const double reach = moved + static_cast<double>(up > 0 ? word.ascent : -word.descent);
+      double& most = moved > 0 && word.size < kSmaller * line.size ? signs : letters;
+      if (!word.blank) most = std::max(most, reach);
+    }
+    return std::max(signs - letters, 0.0);
   }
   // A name or an address that is longer than its line. What dots lead to ends one.
   bool isBrokenEntry(const Pair& pair) const {

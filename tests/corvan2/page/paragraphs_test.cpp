@@ -46,6 +46,20 @@ TEST(Paragraphs, BeginWithBoldTermsThatTheyExplain) {
   EXPECT_EQ(countParas(read(pageOf(entries))), 3U);
 }
 
+// Browsers set a line lower when the sign of a footnote reaches above its letters.
+TEST(Paragraphs, GoOnOverTheSignOfAFootnote) {
+  const auto count = [](const char* sign) {
+    return countParas(read(EditedPage(PdfBuilder::Page(
+        std::string("BT /F 5 Tf 10 90 Td (The officer has said that nobody can find the client now;) Tj "
+                    "0 -6 Td (the others have told us that nobody wants to find him;) Tj "
+                    "0 -7.3 Td (The note) Tj ") +
+            sign + " ( says so and it is as true as it was before) Tj ET",
+        fonts()))));
+  };
+  EXPECT_EQ(count("/F 4 Tf 1.9 Ts (12) Tj 0 Ts /F 5 Tf"), 1U);
+  EXPECT_EQ(count("(12) Tj"), 2U);
+}
+
 // With hardly any white behind it, and letters that are drawn one by one.
 TEST(Paragraphs, BeginWithABullet) {
   std::string items;
