@@ -40,17 +40,36 @@ double ratioOf(const DKTLStory& story, std::uint32_t para) {
 
 }  // namespace
 
-double dkTLInitialGetPush(const DKTLStory& story, std::uint32_t para, std::size_t line) {
-  const double ratio = line > 0 ? ratioOf(story, para) : 1;
-  if (ratio <= 1) return 0;
+// How many lines below the first one stand beside the letter.
+static double countBeside(const DKTLStory& story, std::uint32_t para, double ratio) {
   const Initial initial = findInitial(story, para);
   const double leading = story.paras[para].props.leading;
-  const double drop = leading > 0 ? leading : kUsualLeading * initial.size / ratio;
-  if (static_cast<double>(line) > std::round(initial.drop / drop)) return 0;
+  return std::round(initial.drop / (leading > 0 ? leading : kUsualLeading * initial.size / ratio));
+}
+
+static double widthOfInitial(const DKTLStory& story, std::uint32_t para) {
   double width = 0;
-  for (std::uint32_t i = dkTLParaStart(story, para); i < initial.end; ++i)
+  for (std::uint32_t i = dkTLParaStart(story, para), end = findInitial(story, para).end; i < end; ++i)
     width += dkTLCharWidth(story, story.chars[i]);
   return width;
+}
+
+double dkTLInitialGetPush(const DKTLStory& story, std::uint32_t para, std::size_t line, const DKTLLine* shown) {
+  const double ratio = line > 0 ? ratioOf(story, para) : 1;
+  if (ratio <= 1) return 0;
+  const bool isPushed = shown && shown->push.left > 0 && story.galleys[shown->galley].around.empty();
+  const double beside = countBeside(story, para, ratio) + (isPushed ? 1 : 0);
+  return static_cast<double>(line) > beside ? 0 : widthOfInitial(story, para);
+}
+
+void dkTLInitialNotePush(const DKTLStory& story, DKTLLine& line, std::size_t number) {
+  constexpr double kNear = 0.25;  // ems
+  const std::uint32_t para = dkTLParaOf(story, line.first);
+  const double ratio = number > 0 ? ratioOf(story, para) : 1;
+  if (ratio <= 1 || static_cast<double>(number) != countBeside(story, para, ratio) + 1) return;
+  const double width = widthOfInitial(story, para),
+               in = line.x - story.galleys[line.galley].box.left - story.paras[para].props.start;
+  if (std::fabs(in - width) < kNear * static_cast<double>(line.size)) line.push.left = width;
 }
 
 DKTLPush dkTLLineFindPush(const DKTLStory& story, const DKTLLine& line, std::size_t number) {
@@ -58,7 +77,7 @@ DKTLPush dkTLLineFindPush(const DKTLStory& story, const DKTLLine& line, std::siz
   DKTLPush push;
   if (story.paras[para].props.width == 0)
     push = dkTLGalleyGetPush(story.galleys[line.galley], line.y, static_cast<double>(line.size));
-  push.left = std::max(push.left, dkTLInitialGetPush(story, para, number));
+  push.left = std::max(push.left, dkTLInitialGetPush(story, para, number, &line));
   return push;
 }
 

@@ -274,7 +274,9 @@ class ParaLines {
     const bool fixed = story_.paras[para].props.width > 0;
     if (!story_.galleys[room.galley].around.empty() && !std::isnan(line.y) && !fixed)
       room.push = pushOf(line, line.y - leading * static_cast<double>(first + index - like));
-    room.push.left = std::max(room.push.left, dkTLInitialGetPush(story_, static_cast<std::uint32_t>(para), index));
+    const DKTLLine* shown = first + index < end ? &line : nullptr;
+    room.push.left =
+        std::max(room.push.left, dkTLInitialGetPush(story_, static_cast<std::uint32_t>(para), index, shown));
     room.x += room.push.left;
     room.width -= room.push.left + room.push.right;
     return room;

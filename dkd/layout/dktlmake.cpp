@@ -128,6 +128,7 @@ class StoryMaker {
     std::size_t index = 0;  // in its paragraph
     for (DKTLLine& line : story_.lines) {
       index = line.flags & DKTL_LINE_FIRST ? 0 : index + 1;
+      dkTLInitialNotePush(story_, line, index);
       line.push = dkTLLineFindPush(story_, line, index);
     }
     dkTLFindHabits(story_);

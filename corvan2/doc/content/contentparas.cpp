@@ -215,7 +215,7 @@ void VNKParaReader::readPara(DKTLStory& story, std::uint32_t para, const std::ve
   if (options_.layout && std::ranges::all_of(lines, [this](const DKTLLine* line) { return isCovered(*line, true); }))
     vnkParaHide(items_.content, info);
   if (!options_.initials && lines.front()->first == dkTLParaStart(story, para) &&
-      dkTLInitialGetPush(story, para, 1) > 0)
+      dkTLInitialGetPush(story, para, 1, nullptr) > 0)
     partInitial(item, info, dkPointTransform({lines.front()->x, lines.front()->y}, galley.turn));
   item.what = std::move(info);
   if (watermark || (galley.running && !options_.layout)) {

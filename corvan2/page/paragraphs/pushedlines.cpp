@@ -34,16 +34,27 @@ VNKUnpushed::~VNKUnpushed() {
 
 void VNKUnpushed::unpushFromInitials(const VNKGalley& galley) {
   const VNKWord* initial = nullptr;
-  double left = 0;
-  for (const std::uint32_t i : galley.lines) {
-    VNKLine& line = page_.lines[i];
+  double left = 0, pushed = 0;
+  const auto beginsAtPushed = [&](std::size_t i) {
+    return i < galley.lines.size() && vnkIsSamePlace(page_.lines[galley.lines[i]].left, pushed);
+  };
+  for (std::size_t i = 0; i < galley.lines.size(); ++i) {
+    VNKLine& line = page_.lines[galley.lines[i]];
     if (const VNKWord* own = vnkLineGetInitial(page_, line)) {
       initial = own;
-      left = line.left;
-    } else if (initial && line.base > initial->base - kVNKAligned * line.size && line.left > left) {
-      before_.push_back({i, line.left, line.right, line.textLeft});
+      left = pushed = line.left;
+      continue;
+    }
+    if (!initial) continue;
+    const bool beside = line.base > initial->base - kVNKAligned * line.size;
+    // Browsers set one line more in when the box of the letter is higher than itself.
+    const bool below = !beside && pushed > left && beginsAtPushed(i) && !beginsAtPushed(i + 1);
+    if ((beside || below) && line.left > left) {
+      pushed = line.left;
+      before_.push_back({galley.lines[i], line.left, line.right, line.textLeft});
       line.textLeft -= line.left - left;
       line.left = left;
     }
+    if (!beside) initial = nullptr;
   }
 }

@@ -275,6 +275,30 @@ TEST(Initials, BelongToTheFirstWord) {
   EXPECT_NEAR(story.lines[0].y - story.lines[1].y, 8, 0.01);
 }
 
+// As in browsers, for which the line of a letter is higher than itself.
+TEST(Initials, PushTheLineBelowThemWhereThePageShowsIt) {
+  EditedPage page(PdfBuilder::Page(lineAt(10, 76, "W", 34) + lineAt(44, 92, "hen the first letter is as high") +
+                                       lineAt(44, 84, "as three of the lines beside it,") +
+                                       lineAt(44, 76, "these stand farther right, and") +
+                                       lineAt(44, 68, "so does the one that is below it") +
+                                       lineAt(10, 60, "while others begin where it does itself,") +
+                                       lineAt(10, 52, "as if there were no such letter."),
+                                   kFonts));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(page.page(), stories), 0);
+  ASSERT_EQ(stories.size(), 1U);
+  DKTLStory& story = *stories[0];
+  EXPECT_EQ(story.paras.size(), 1U);
+  for (const istrview more : {u" of a text", u" or so"}) {
+    DKTLSelection at = findWords(stories, u"letter");
+    at.first = at.last;
+    ASSERT_EQ(dkTLInsertText(at, more), 0);
+    ASSERT_EQ(vnkShowStory(story), 0);
+    for (std::size_t i = 0; i < story.lines.size(); ++i)
+      EXPECT_NEAR(story.lines[i].x, i > 0 && i < 4 ? 44 : 10, 0.2) << i;
+  }
+}
+
 TEST(Initials, AreReadOnceHoweverOftenTheyAreDrawn) {
   const std::string shadow = "0.7 g " + lineAt(12, 74, "W", 34) + "0 g ", outline = "1 Tr " + lineAt(10, 76, "W", 34);
   for (const auto& [before, behind] : {std::pair(shadow, std::string()), std::pair(std::string(), outline)}) {
