@@ -52,6 +52,10 @@ bool dkTLGalleyIsFromRight(const DKTLGalley& galley) {
   return galley.turn.a * galley.turn.d - galley.turn.b * galley.turn.c < 0;
 }
 
+Rect dkTLGalleyFromLeft(const DKTLGalley& galley, const Rect& box) {
+  return dkTLGalleyIsFromRight(galley) ? Rect{box.top, -box.right, box.bottom, -box.left} : box;
+}
+
 std::vector<DKTLCell> dkTLLineGetCells(const DKTLStory& story, const DKTLLine& line) {
   const bool fromRight = dkTLGalleyIsFromRight(story.galleys[line.galley]);
   const auto chars = std::span(story.chars).subspan(line.first, line.end - line.first);

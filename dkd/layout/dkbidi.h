@@ -13,6 +13,8 @@
 #include "dkd/layout/dktlplace.h"
 
 bool dkTLGalleyIsFromRight(const DKTLGalley& galley);
+/// A box of the frame's space where x counts from the left, as for other frames, and the other way round.
+Rect dkTLGalleyFromLeft(const DKTLGalley& galley, const Rect& box);
 
 /// Where the characters of a line stand along x, from its first one on. Empty when they follow each other there.
 struct DKTLCell {

@@ -7,6 +7,7 @@
 
 #include "corvan2/flow/state/flowstate.h"
 #include "corvan2/flow/tree/treemoves.h"
+#include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dkrunaround.h"
 
@@ -74,10 +75,11 @@ void VNKCarriedPictures::Carry() {
 
 void VNKCarriedPictures::Settle(const VNKTreeMoves& moves) {
   for (std::size_t i = 0; i < places_.size(); ++i) {
-    std::vector<Rect>& around = story_.galleys[i].around;
+    DKTLGalley& galley = story_.galleys[i];
+    std::vector<Rect>& around = galley.around;
     around = places_[i];
     for (Rect& place : around)
-      if (const VNKNode* picture = moves.FindUnder(place)) lower(place, moves.Of(*picture));
+      if (const VNKNode* picture = moves.FindUnder(dkTLGalleyFromLeft(galley, place))) lower(place, moves.Of(*picture));
     if (i < story_.flow->around.size()) story_.flow->around[i] = around;
   }
 }

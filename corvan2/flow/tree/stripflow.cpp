@@ -10,6 +10,7 @@
 #include "corvan2/flow/tree/stripmoves.h"
 #include "corvan2/page/basics/labels.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 
@@ -77,21 +78,27 @@ static std::vector<istr> findSigns(const DKTLStory& story, const DKTLLine& line)
   return signs;
 }
 
+// Its sides for people who read from left to right.
+static Rect sidesOf(const DKTLStory& story, const DKTLLine& line) {
+  const double width = std::max<double>(line.width, line.size);
+  return dkTLGalleyFromLeft(story.galleys[line.galley], {0, line.x, 0, line.x + width});
+}
+
 std::vector<VNKStripLine> VNKStripFlow::getLines(const VNKTreeMoves& moves) {
   things_.assign(vnkFlowGetMarks(story_).size(), {});
   std::vector<VNKStripLine> lines;
   for (std::size_t i = 0; i < things_.size(); ++i) {
     const DKTLLine& line = story_.lines[i];
-    const int page = strip_->FindPage(story_.galleys[line.galley].page, line.x);
+    const Rect sides = sidesOf(story_, line);
+    const int page = strip_->FindPage(story_.galleys[line.galley].page, sides.left);
     if (page < 0) continue;
     const VNKFlowMark* was = findBefore(i);
     const VNKNode* node = was ? strip_->pages()[static_cast<std::size_t>(page)].tree.Find(was->text) : nullptr;
     const bool moves0 = page == 0 && node && i + change_.behind >= things_.size();
     things_[i] = lines.size();
     const double y = line.y - (i == change_.begun ? change_.white : 0), size = line.size;
-    lines.push_back({node, page, moves0 ? was->y - moves.Of(*node) : y, size, line.x,
-                     line.x + std::max<double>(line.width, size), (line.flags & DKTL_LINE_FIRST) != 0,
-                     findSigns(story_, line)});
+    lines.push_back({node, page, moves0 ? was->y - moves.Of(*node) : y, size, sides.left, sides.right,
+                     (line.flags & DKTL_LINE_FIRST) != 0, findSigns(story_, line)});
   }
   return lines;
 }
@@ -126,7 +133,7 @@ void VNKStripFlow::placeLines(const std::vector<DKPage*>& pages) {
   for (std::size_t i = 0; i < story_.lines.size(); ++i) {
     DKTLLine& line = story_.lines[i];
     DKPage* from = story_.galleys[line.galley].page;
-    const int was = strip_->FindPage(from, line.x);
+    const int was = strip_->FindPage(from, sidesOf(story_, line).left);
     if (was < 0) continue;
     double y = line.y - down;
     if (i < things_.size() && things_[i]) {
@@ -146,7 +153,7 @@ void VNKStripFlow::placeLines(const std::vector<DKPage*>& pages) {
   }
   for (std::uint32_t i = 0; i < story_.galleys.size(); ++i) {
     const auto first = std::ranges::find(story_.lines, i, &DKTLLine::galley);
-    if (first != story_.lines.end() && strip_->FindPage(story_.galleys[i].page, first->x) >= 0)
+    if (first != story_.lines.end() && strip_->FindPage(story_.galleys[i].page, sidesOf(story_, *first).left) >= 0)
       vnkFlowBeginAt(story_, i, {first->y, static_cast<double>(first->size)});
   }
 }
@@ -155,6 +162,7 @@ void VNKStripFlow::placeLines(const std::vector<DKPage*>& pages) {
 std::uint32_t VNKStripFlow::galleyOn(DKPage* page, std::uint32_t from, double aside) {
   const DKTLGalley& own = story_.galleys[from];
   if (own.page == page && aside == 0) return from;
+  if (dkTLGalleyIsFromRight(own)) aside = -aside;
   for (std::uint32_t i = 0; i < story_.galleys.size(); ++i) {
     const DKTLGalley& each = story_.galleys[i];
     if (each.page == page && std::fabs(each.box.left - aside - own.box.left) < own.box.width() / 2) return i;

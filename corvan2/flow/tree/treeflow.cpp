@@ -20,6 +20,7 @@
 #include "dkd/edit/dkparaformat.h"
 #include "dkd/form/dkannotfollow.h"
 #include "dkd/layout/dkautofit.h"
+#include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlshow.h"
@@ -33,9 +34,11 @@ VNKTreeFlow::VNKTreeFlow(DKTLStory& story) : story_(story), before_(vnkFlowGetMa
   if (flows_) story.freeFoot = true;
 }
 
-// Whether people who read the page read it from left to right, and nothing is slanted.
+// Whether the lines stand upright for people who read the page, from whichever side, and nothing is slanted.
 static bool isReadUpright(const DKTLGalley& galley) {
-  return vnkIsTurnedAlike(galley.turn, vnkPageGetReadingTurn(galley.page));
+  DKMatrix turn = galley.turn;
+  if (dkTLGalleyIsFromRight(galley)) turn = {-turn.a, -turn.b, turn.c, turn.d, turn.e, turn.f};
+  return vnkIsTurnedAlike(turn, vnkPageGetReadingTurn(galley.page));
 }
 
 bool VNKTreeFlow::canFlow() const {
@@ -263,7 +266,8 @@ bool VNKTreeFlow::findRoom(const VNKPageTree& tree, const Change& change, const 
   std::vector<Rect> texts;
   for (std::size_t i = 0; i < story_.lines.size(); ++i)
     if (const DKTLLine& line = story_.lines[i]; line.galley == change.galley && line.width > 0)
-      texts.push_back(vnkNodeBoxOfLine(heights[i], line.size, line.x, line.x + line.width));
+      texts.push_back(dkTLGalleyFromLeft(story_.galleys[line.galley],
+                                         vnkNodeBoxOfLine(heights[i], line.size, line.x, line.x + line.width)));
   const std::unordered_set<const DKVisual*> own = getOwn(change, false);
   return moves.Fits() && moves.IsSound(own) && moves.HaveRoom(*change.text, own, texts);
 }

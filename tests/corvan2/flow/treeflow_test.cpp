@@ -25,6 +25,19 @@ PdfBuilder tableWithoutRows() {
   return letterPage(content);
 }
 
+// Hebrew lines of two letters in all words, which end at one edge.
+std::string hebrewLines(int right, int y, const std::vector<std::string>& texts) {
+  constexpr double kLetter = 0.667, kBlank = 0.278;  // ems
+  std::string content = "BT /H 12 Tf ";
+  for (const std::string& text : texts) {
+    const auto blanks = static_cast<double>(std::ranges::count(text, ' '));
+    const double width = 12 * (kLetter * (static_cast<double>(text.size()) - blanks) + kBlank * blanks);
+    content += "1 0 0 1 " + std::to_string(right - width) + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
+    y -= 16;
+  }
+  return content + "ET ";
+}
+
 }  // namespace
 
 TEST(TreeFlow, ALongerCellMovesTheRowsBelowAndNoneAbove) {
@@ -364,4 +377,45 @@ TEST(TreeFlow, TheFootOfAnOnlyPageStaysWhereTextGetsShorter) {
   Typed(edited, u" 130 goes on with words that are as long as those of all others here, to its end").Delete(81);
   EXPECT_NE(placeOf(edited.page(), u"158"), above);
   EXPECT_EQ(placeOf(edited.page(), u"Income"), foot);
+}
+
+TEST(TreeFlow, WhatStandsBelowTextFromTheRightMakesRoomForIt) {
+  const std::string rules = "100 600 m 500 600 l S 100 620 m 500 620 l S 100 640 m 500 640 l S ";
+  const struct {
+    const char* what;
+    std::string content;
+  } cases[] = {
+      {"English", lines(60, 630, {"Below stands a text in English", "of two lines."})},
+      {"a table", rules + hebrewLines(490, 626, {"AAB"}) + hebrewLines(300, 626, {"BBA"}) +
+                      hebrewLines(490, 606, {"ABB"}) + hebrewLines(300, 606, {"BAA"})},
+      {"a picture", ".5 g 200 560 150 80 re f 0 g "},
+      {"a box", "60 560 480 80 re S " + hebrewLines(530, 610, {"BBAA AABB BABA", "ABA BAB"})},
+      {"a list", "BT /F 12 Tf 1 0 0 1 530 630 Tm (\\225) Tj 1 0 0 1 530 614 Tm (\\225) Tj ET " +
+                     hebrewLines(520, 630, {"BBAA AABB BABA", "ABA BAB"})},
+  };
+  for (const auto& below : cases) {
+    SCOPED_TRACE(below.what);
+    const EditedPage edited(letterPage(
+        hebrewLines(540, 700, {"ABAB BABA AABB BBAA ABAB BABA AABB BBAA ABAB BABA AABB BBAA", "ABBA BAB AB"}) +
+            below.content,
+        "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>/H<</Type/Font/Subtype/Type1"
+        "/BaseFont/Helvetica/Encoding<</Differences[65/uni05D0/uni05D1]>>>>>>"));
+    const auto getFeet = [&edited] {  // as they are drawn
+      std::vector<double> feet;
+      for (const DKVisual* each = edited.root()->first; each; each = dkVisGetNextInTree(each, edited.root()))
+        if (each->kind != DKVisualKind::Group) feet.push_back(each->bbox.bottom);
+      return feet;
+    };
+    std::vector<double> before = getFeet();
+    std::erase_if(before, [](double foot) { return foot > 660; });
+    istr more;
+    for (int i = 0; i < 40; ++i) more += u" \u05D0\u05D1\u05D0\u05D1";
+    Typed(edited, u"\u05D0\u05D1\u05D1\u05D0").Type(more);
+    std::vector<double> now = getFeet();
+    ASSERT_GE(now.size(), before.size());
+    now.erase(now.begin(), now.end() - std::ssize(before));
+    EXPECT_GT(before.front() - now.front(), 30);
+    for (std::size_t i = 0; i < now.size(); ++i)
+      EXPECT_NEAR(before[i] - now[i], before.front() - now.front(), 0.1) << i;
+  }
 }
