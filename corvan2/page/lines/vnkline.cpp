@@ -321,15 +321,20 @@ class LineFinder {
   // Whether a letter that stands by itself is the initial of text that begins there: as high, and reaching down beside
   // the next line.
   bool isInitialOf(const VNKLine& letter, const Start& text) const {
-    constexpr double kLarger = 1.5, kCapital = 0.7, kSmall = 0.47;  // of their size
-    constexpr double kLower = 0.8, kFar = 1.2;                      // ems of the text
+    constexpr double kLarger = 1.5, kSmall = 0.47;        // of their size
+    constexpr double kLowCapital = 0.65, kCapital = 0.7;  // the same; fonts for books have low ones
+    constexpr double kLower = 0.8, kFar = 1.2;            // ems of the text
     if (letter.size < kLarger * text.size || text.base - letter.base < kLower * text.size) return false;
     if (letter.words.size() > 1 || !vnkIsAlpha(char32_t{vnkWordText(page_, word(letter.words[0]))[0]}) ||
         word(letter.words[0]).length > 1)
       return false;
     const bool small = vnkIsLower(char32_t{vnkWordText(page_, word(letter.words[0]))[0]});
-    const double top = letter.base + (small ? kSmall : kCapital) * letter.size, gap = text.left - letter.right;
-    return vnkIsInRow(top, text.base + kCapital * text.size, text.size) && gap > -text.size && gap < kFar * text.size;
+    const auto isAsHigh = [&](double capital) {
+      const double top = letter.base + (small ? kSmall : capital) * letter.size;
+      return vnkIsInRow(top, text.base + capital * text.size, text.size);
+    };
+    const double gap = text.left - letter.right;
+    return (isAsHigh(kCapital) || isAsHigh(kLowCapital)) && gap > -text.size && gap < kFar * text.size;
   }
   bool isLetter(const VNKLine& line) const {
     return !line.stored && line.words.size() == 1 && word(line.words[0]).length == 1;

@@ -299,6 +299,16 @@ TEST(Initials, PushTheLineBelowThemWhereThePageShowsIt) {
   }
 }
 
+// The capitals of fonts for books are lower than those of others.
+TEST(Initials, MayHaveLowCapitals) {
+  const EditedPage page(PdfBuilder::Page(lineAt(10, 70.5, "W", 44) + lineAt(54, 92, "hen the first letter is as high") +
+                                             lineAt(54, 84, "as three of the lines beside it,") +
+                                             lineAt(54, 76, "these stand farther right, and") +
+                                             lineAt(10, 60, "those below it begin where it does itself."),
+                                         kFonts));
+  EXPECT_EQ(textOf(page).substr(0, 30), "When the first letter is as hi");
+}
+
 TEST(Initials, AreReadOnceHoweverOftenTheyAreDrawn) {
   const std::string shadow = "0.7 g " + lineAt(12, 74, "W", 34) + "0 g ", outline = "1 Tr " + lineAt(10, 76, "W", 34);
   for (const auto& [before, behind] : {std::pair(shadow, std::string()), std::pair(std::string(), outline)}) {
