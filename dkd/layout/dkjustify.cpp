@@ -138,11 +138,23 @@ class Breaker {
     return props_.align == DKTLAlign::Justify && room - line.letters > kHole * (line.blanks + room / 100);
   }
 
-  // Behind the last word of the line that the file has there; `first` when there is none, or it was edited.
-  std::size_t findAuthoredEnd(std::size_t first) const {
+  // Whether its words would run together.
+  static bool isCrammed(const Line& line, double room) {
+    constexpr double kNarrowest = 0.65;  // of the width of blanks; an indent may have taken the room
+    return line.letters - line.hang + kNarrowest * line.blanks - kDKTLCloserLetters * line.between() >
+           room + kTolerance;
+  }
+
+  // Behind the last word of the line that the file has there; `first` when there is none or no room for it any more, or
+  // it was edited.
+  std::size_t findAuthoredEnd(std::size_t first, double room) const {
     if (!beganInFile(first)) return first;
-    for (std::size_t word = first; word < words_.size() && !words_[word].changed; ++word)
-      if (words_[word].endedInFile) return word + 1;
+    Line line;
+    double hyphen = 0;
+    for (std::size_t word = first; word < words_.size() && !words_[word].changed; ++word) {
+      line = with(line, first, word, hyphen);
+      if (words_[word].endedInFile) return isCrammed(line, room) ? first : word + 1;
+    }
     return first;
   }
 
@@ -163,7 +175,7 @@ class Breaker {
       Fit best{.line = {}, .end = first}, now;  // the latter as the line ends now, if its end has room
       DKTLPartEnd bestEnd = DKTLPartEnd::Usual;
       double behindNow = 0;  // width of the line with the first word behind `now`
-      const std::size_t authored = findAuthoredEnd(first);
+      const std::size_t authored = findAuthoredEnd(first, room);
       const double authoredRoom = justified ? HUGE_VAL : room * (1 + slack);
       for (std::size_t word = first; word < words_.size(); ++word) {
         line = with(line, first, word, hyphen);
@@ -255,7 +267,7 @@ class Breaker {
         const double least =
             line.letters - line.hang + habits_.leastBlank * line.blanks - kDKTLCloserLetters * line.between();
         const bool tooWide = least > room + kTolerance;
-        if (tooWide && any && !isThere) break;
+        if (tooWide && any && (!isThere || isCrammed(line, room))) break;
         if (!words_[word].mayEnd && !words_[word].mustEnd && word + 1 < words_.size()) continue;
         any = true;
         const double total =

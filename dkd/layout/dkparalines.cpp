@@ -402,15 +402,21 @@ class ParaLines {
   // The same for what was edited in an earlier session: texts remember where its lines ended. None when somebody has
   // deleted the blank that knew it, for then two lines are one.
   std::vector<DKTLBreak> authoredEnds(std::size_t para, const Words& words, std::span<const double> widths) const {
-    constexpr double kBeyond = 3;  // points that letters may reach over the edge
+    constexpr double kBeyond = 3;        // points that letters may reach over the edge
+    constexpr double kNarrowest = 0.65;  // of the width of blanks, see dkjustify.cpp
     const bool justified = story_.paras[para].props.align == DKTLAlign::Justify;
     std::vector<DKTLBreak> breaks;
-    double letters = 0;
+    double letters = 0, blanks = 0;  // the latter: between them
     for (std::uint32_t i = 1; i <= words.words.size(); ++i) {
-      const bool last = i == words.words.size() || words.words[i - 1].mustEnd;
-      letters += static_cast<double>(words.words[i - 1].width);
-      if (!last && !words.words[i - 1].endedInFile) continue;
-      if (std::exchange(letters, 0) > widths[std::min(breaks.size(), widths.size() - 1)] + kBeyond) return {};
+      const DKTLWord& word = words.words[i - 1];
+      const bool last = i == words.words.size() || word.mustEnd;
+      letters += static_cast<double>(word.width);
+      if (!last && !word.endedInFile) {
+        blanks += static_cast<double>(word.blank);
+        continue;
+      }
+      const double least = std::exchange(letters, 0) + kNarrowest * std::exchange(blanks, 0);
+      if (least > widths[std::min(breaks.size(), widths.size() - 1)] + kBeyond) return {};
       breaks.push_back({i, 0, justified && !last ? 1.0 : 0.0});
     }
     return breaks;

@@ -198,3 +198,9 @@ TEST(ParaFormat, LinesKeepAFixedWidthWhateverTheirFrameDoes) {
   ASSERT_EQ(dkTLShow(page.story), 0);
   EXPECT_NE(page.Lines(), kFixed);
 }
+
+TEST(ParaFormat, AnIndentLeavesTheBlanksOfAJustifiedLine) {
+  FlowingPage page(kText, {.align = DKTLAlign::Justify});
+  set(page, u"quick", u"quick", {.first = 30});
+  EXPECT_EQ(page.story.lines[0].end, page.Behind(u"jumps ").last) << page.Lines();
+}
