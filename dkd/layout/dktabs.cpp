@@ -156,8 +156,11 @@ static double widthToWriteOn(const DKTLStory& story, const DKTLLine& line, std::
   return width < kLeast * first ? std::max(width, std::min(first, room)) : width;
 }
 
-bool dkTLSetTabs(DKTLStory& story, const DKTLParaProps& props, const DKTLLine& line, double x, double end, bool tight) {
-  bool fits = true, open = false;  // whether text runs on from a stop
+std::optional<std::uint32_t> dkTLSetTabs(DKTLStory& story, const DKTLParaProps& props, const DKTLLine& line, double x,
+                                         double end, bool tight) {
+  std::optional<std::uint32_t> over, open;  // the latter: text runs on from its stop
+  std::optional<std::uint32_t> across;      // text reaches over its stop, and runs on behind its first word
+  bool blank = false;
   double reached = x;
   for (std::uint32_t i = line.first; i < line.end; ++i) {
     DKTLChar& c = story.chars[i];
@@ -172,15 +175,21 @@ bool dkTLSetTabs(DKTLStory& story, const DKTLParaProps& props, const DKTLLine& l
             story, line, i, *stop, (leadsOut ? std::max(end - kClear, x) : stop->at) - x - behind, end - kClear - x);
         setWidth(story, c, tight && stop->kind != DKTLTabKind::Start ? 0 : width);
         setLeader(story, c, stop->leader);
-        fits &= width >= 0 || label;
+        if (width < 0 && !label && !over) over = i;
       }
-      open = !label && !(stop && stop->kind != DKTLTabKind::Start);
+      open.reset(), across.reset();
+      if (!label && !(stop && stop->kind != DKTLTabKind::Start))
+        open = i;
+      else if (!label && stop->kind != DKTLTabKind::End)
+        across = i;
     }
     if (c.flags & kEnd || (c.flags & DKTL_SOFT_HYPHEN && i + 1 < line.end)) continue;
     x += dkTLCharWidth(story, c);
+    if (std::exchange(blank, c.flags & (DKTL_GAP | DKTL_BLANK | DKTL_TAB)) && !blank && across && i > *across + 1)
+      open = across;
     if (!(c.flags & (DKTL_GAP | DKTL_BLANK))) reached = x;
   }
-  return fits && !(open && reached > end);
+  return !over && reached > end ? open : over;
 }
 
 DKTLLeaders dkTLGetLeaders(const DKTLTab& stop, double x, double width, double sign) {

@@ -10,8 +10,9 @@ std::optional<DKTLTab> dkTLTabNext(const DKTLParaProps& props, double x, bool le
 
 /// Gives the tabs of a line their widths, and the signs that lead to their stops; `tight`: those whose text ends or has
 /// its middle at the stop are as narrow as they may be. The line reaches from `x` to `end`, counted from the frame's
-/// edge. Returns whether what stands behind its tabs has room.
-bool dkTLSetTabs(DKTLStory& story, const DKTLParaProps& props, const DKTLLine& line, double x, double end, bool tight);
+/// edge. Returns the first tab behind which the text has no room.
+std::optional<std::uint32_t> dkTLSetTabs(DKTLStory& story, const DKTLParaProps& props, const DKTLLine& line, double x,
+                                         double end, bool tight);
 
 /// The signs that fill a tab.
 struct DKTLLeaders {

@@ -307,3 +307,13 @@ TEST(Tabs, WhatEndsAtAStopBeginsBehindTheWidestGap) {
     EXPECT_EQ(dkTLGetStr(story, 0, 8), each.read);
   }
 }
+
+TEST(Tabs, TextThatRunsOnBehindANumberStaysInItsFrame) {
+  FlowingPage page({"A town by the river and all that\n"});
+  DKTLSelection all{&page.story, 0, 1};
+  const DKTLTab stop{.at = 120, .kind = DKTLTabKind::Decimal};
+  ASSERT_EQ(dkTLSelectChangeTab(all, nullptr, &stop), 0);
+  page.Type(u"A", u"\t3.14");
+  for (const DKTLLine& line : page.story.lines)
+    EXPECT_LE(line.x + line.width, page.story.galleys[0].box.right + 1) << page.Lines();
+}
