@@ -212,6 +212,7 @@ VNKRoom VNKRooms::measure(const Rect& border) const {
     double& end = borders_.contains(&item) || along_.Has(item) ? goes : stays;
     end = std::min(end, item.box.bottom);
   }
+  if (std::min(goes, stays) == HUGE_VAL) return room;  // nothing in it tells how much white it has
   // In the middle of a higher card there is more above the text than at its side.
   const double above = room.box.top - top, side = std::min(left, text_.left) - room.box.left,
                stay = above > kMiddle * side && side > 0 ? side : above;

@@ -170,3 +170,35 @@ TEST(Rooms, ACardGrowsOverAnOrnamentOfItsPoster) {
   for (const VNKDrawn& each : vnkPageFindDrawn(edited.page())) feet.push_back(std::lround(each.box.bottom));
   EXPECT_EQ(feet, (std::vector<long>{0, 0, 205 - 39}));
 }
+
+TEST(Rooms, ABoxThatTextRunsIntoKeepsItsCorners) {
+  PdfBuilder pdf = PdfBuilder::Page("", kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[5 0 R 7 0 R 9 0 R 11 0 R]/Count 4/MediaBox[0 0 595 842]>>");
+  int number = 0;
+  for (const char* found :
+       {"All windows close, and the heating works. The next visit is planned for spring, and) Tj T* (the",
+        "One window has to be mended by the end of the month. The next visit is planned) Tj T* (for spring, and the",
+        "Nothing was found here, but for a lamp without a bulb. The next visit is planned) Tj T* (for spring, and the",
+        "The door is hard to open, and its lock needs oil. The next visit is planned for spring,) Tj T* (and the"}) {
+    const std::string own = std::to_string(++number);
+    pdf.Add("<</Type/Page/Parent 2 0 R/Contents " + std::to_string(2 * number + 4) + " 0 R/Resources<<" + kFonts +
+            ">>>>");
+    pdf.AddStream("", "BT /F 17 Tf 85 745 Td (Inspection of room " + own + ") Tj /F 12 Tf 14.4 TL 0 -26.4 Td (" +
+                          found +
+                          " keys are with the caretaker.) Tj ET 1 1 0 rg 85 626 204 63 re f 0 g BT /F 12 Tf "
+                          "88 677.6 Td (For office use only) Tj 207 -622 Td (" +
+                          own + ") Tj ET");
+  }
+  const EditedPage edited(pdf);
+  constexpr istrview kMore =
+      u" One more sentence that somebody types here, so that it takes a line more than it did before.";
+  DKTLSelection caret = placeBehind(edited.page(), u"caretaker.");
+  ASSERT_NE(caret.story, nullptr);
+  for (const ichar letter : istr(kMore) + istr(kMore)) ASSERT_EQ(typeAt(caret, istr(1, letter)), 0);
+  const DKVisual* path = edited.root()->first;
+  while (path && path->kind != DKVisualKind::Path) path = dkVisGetNextInTree(path, edited.root());
+  ASSERT_NE(path, nullptr);
+  EXPECT_NEAR(path->bbox.left, 85, 0.1);
+  EXPECT_NEAR(path->bbox.right, 289, 0.1);
+  EXPECT_GT(path->bbox.bottom, 550);
+}
