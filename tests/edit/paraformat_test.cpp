@@ -200,7 +200,7 @@ TEST(ParaFormat, LinesKeepAFixedWidthWhateverTheirFrameDoes) {
 }
 
 TEST(ParaFormat, AnIndentLeavesTheBlanksOfAJustifiedLine) {
-  FlowingPage page(kText, {.align = DKTLAlign::Justify});
+  FlowingPage page(kText, {.align = DKTLAlign::Justify}, "0.3 Tw ");
   set(page, u"quick", u"quick", {.first = 30});
   EXPECT_EQ(page.story.lines[0].end, page.Behind(u"jumps ").last) << page.Lines();
 }
