@@ -21,8 +21,8 @@ VNKStripFound VNKNodeChange::findOnPages(const Find& find, int pages) {
   constexpr double kSame = 0.5;  // points
   strip_ = std::make_unique<VNKPageStrip>(page_, pages, text_);
   if (!strip_->Learn()) return VNKStripFound::Nothing;
-  const VNKPageTree& tree = strip_->pages().front().tree;
-  moves_.emplace(tree, strip_->foot());
+  const VNKPageTree& tree = strip_->pages().all.front().tree;
+  moves_.emplace(tree, strip_->pages().FootOf(0));
   Nodes nodes{*moves_, {}, {}};
   if (!find(tree, nodes) || !moves_->IsSound(nodes.gone)) return VNKStripFound::Nothing;
   gone_ = std::move(nodes.gone);
@@ -50,10 +50,12 @@ bool VNKNodeChange::findOnPage(const Find& find, bool tight) {
 }
 
 bool VNKNodeChange::findOnTree(const Find& find, bool tight) {
-  const VNKPageTree& tree = strip_ ? strip_->pages().front().tree : alone_->tree;
-  const double feet = !tight ? HUGE_VAL : strip_ ? strip_->feetTop() : alone_->feetTop;
+  const VNKPageTree& tree = strip_ ? strip_->pages().all.front().tree : alone_->tree;
+  const double feet = !tight ? HUGE_VAL : strip_ ? strip_->pages().feetTop : alone_->feetTop;
   // What follows would have to come back, as it does on no turned page.
-  const auto goesOn = [&](const DKVisual* each) { return page_->rotation == 0 && strip_->GoesOn(*tree.Find(each)); };
+  const auto goesOn = [&](const DKVisual* each) {
+    return page_->rotation == 0 && strip_->pages().GoesOn(*tree.Find(each));
+  };
   for (const bool squeeze : {false, true}) {
     moves_.emplace(tree);
     if (squeeze) moves_->Squeeze();

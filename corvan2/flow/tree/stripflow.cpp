@@ -37,15 +37,15 @@ VNKStripFound VNKStripFlow::findOn(int pages) {
     if (change_.before[i].galley == change_.galley) last = change_.before[i].text;
   strip_ = std::make_unique<VNKPageStrip>(story_.galleys[change_.galley].page, pages, last);
   if (!strip_->Learn()) return VNKStripFound::Nothing;
-  const VNKPageTree& tree = strip_->pages().front().tree;
+  const VNKPageTree& tree = strip_->pages().all.front().tree;
   const VNKNode* edited = last ? tree.Find(last) : nullptr;
   if (!edited) return VNKStripFound::Nothing;
-  VNKTreeMoves moves(tree, strip_->foot());
+  VNKTreeMoves moves(tree, strip_->pages().FootOf(0));
   moves.GrowText(*edited, change_.by, change_.begun.has_value());
   const std::vector<VNKStripLine> lines = getLines(moves);
   std::vector<Rect> texts;
   for (const VNKStripLine& line : lines)
-    if (line.page == 0 && line.base > strip_->foot())
+    if (line.page == 0 && line.base > strip_->pages().FootOf(0))
       texts.push_back(vnkNodeBoxOfLine(line.base, line.size, line.left, line.right));
   if (!moves.IsSound(change_.own) || !moves.HaveRoom(*edited, change_.own, texts)) return VNKStripFound::Nothing;
   strip_->Cut(moves, change_.own, lines);
@@ -90,10 +90,10 @@ std::vector<VNKStripLine> VNKStripFlow::getLines(const VNKTreeMoves& moves) {
   for (std::size_t i = 0; i < things_.size(); ++i) {
     const DKTLLine& line = story_.lines[i];
     const Rect sides = sidesOf(story_, line);
-    const int page = strip_->FindPage(story_.galleys[line.galley].page, sides.left);
+    const int page = strip_->pages().FindPage(story_.galleys[line.galley].page, sides.left);
     if (page < 0) continue;
     const VNKFlowMark* was = findBefore(i);
-    const VNKNode* node = was ? strip_->pages()[static_cast<std::size_t>(page)].tree.Find(was->text) : nullptr;
+    const VNKNode* node = was ? strip_->pages()[page].tree.Find(was->text) : nullptr;
     const bool moves0 = page == 0 && node && i + change_.behind >= things_.size();
     things_[i] = lines.size();
     const double y = line.y - (i == change_.begun ? change_.white : 0), size = line.size;
@@ -133,7 +133,7 @@ void VNKStripFlow::placeLines(const std::vector<DKPage*>& pages) {
   for (std::size_t i = 0; i < story_.lines.size(); ++i) {
     DKTLLine& line = story_.lines[i];
     DKPage* from = story_.galleys[line.galley].page;
-    const int was = strip_->FindPage(from, sidesOf(story_, line).left);
+    const int was = strip_->pages().FindPage(from, sidesOf(story_, line).left);
     if (was < 0) continue;
     double y = line.y - down;
     if (i < things_.size() && things_[i]) {
@@ -142,8 +142,8 @@ void VNKStripFlow::placeLines(const std::vector<DKPage*>& pages) {
       down = line.y - y;
     }
     const int to = above < 0 ? was : above;
-    const std::uint32_t galley =
-        galleyOn(pages[static_cast<std::size_t>(to)], line.galley, strip_->LeftOf(to) - strip_->LeftOf(was));
+    const std::uint32_t galley = galleyOn(pages[static_cast<std::size_t>(to)], line.galley,
+                                          strip_->pages().LeftOf(to) - strip_->pages().LeftOf(was));
     if (galley == line.galley && std::fabs(y - line.y) < kSame) continue;
     if (story_.galleys[galley].page != from && !line.texts.empty()) dkTLLineLeave(story_, line);
     line.x += story_.galleys[galley].box.left - story_.galleys[line.galley].box.left;
@@ -153,7 +153,8 @@ void VNKStripFlow::placeLines(const std::vector<DKPage*>& pages) {
   }
   for (std::uint32_t i = 0; i < story_.galleys.size(); ++i) {
     const auto first = std::ranges::find(story_.lines, i, &DKTLLine::galley);
-    if (first != story_.lines.end() && strip_->FindPage(story_.galleys[i].page, sidesOf(story_, *first).left) >= 0)
+    if (first != story_.lines.end() &&
+        strip_->pages().FindPage(story_.galleys[i].page, sidesOf(story_, *first).left) >= 0)
       vnkFlowBeginAt(story_, i, {first->y, static_cast<double>(first->size)});
   }
 }

@@ -30,13 +30,13 @@ class VNKStripFlow {
   bool Flows() const { return strip_->Flows(); }
   /// The changed page without what stands there on all pages, and where its text has to end.
   bool HasTree() const { return strip_ != nullptr; }
-  bool HasColumns() const { return strip_->HasColumns(); }
-  const VNKPageTree& tree() const { return strip_->pages().front().tree; }
-  double foot() const { return strip_->foot(); }
+  bool HasColumns() const { return strip_->pages().HasColumns(); }
+  const VNKPageTree& tree() const { return strip_->pages().all.front().tree; }
+  double foot() const { return strip_->pages().FootOf(0); }
   /// Whether the text goes on to other columns or pages.
   bool GoesOn(const DKVisual* text) const {
     const VNKNode* node = strip_ ? tree().Find(text) : nullptr;
-    return node && strip_->GoesOn(*node);
+    return node && strip_->pages().GoesOn(*node);
   }
   /// Brings all there. Returns 0 or an error code.
   int Show();

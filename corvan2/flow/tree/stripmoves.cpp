@@ -63,19 +63,19 @@ class Mover {
   void makePages() {
     int last = 0;
     for (const VNKStripThing& each : strip_.things()) last = std::max(last, each.last);
-    for (const VNKPageStrip::Page& each : strip_.pages()) result_.pages.push_back(each.page);
+    for (const VNKStripPage& each : strip_.pages().all) result_.pages.push_back(each.page);
     while (std::ssize(result_.pages) <= last) {
       DKPage* before = result_.pages.back();
       DKPage* page = dkDocInsertPageLike(before->doc, dkDocFindPage(before->doc, before->ref) + 1, before);
       vnkPageCopyHeads(page);
-      result_.pages.insert(result_.pages.end(), static_cast<std::size_t>(strip_.columns()), page);
+      result_.pages.insert(result_.pages.end(), static_cast<std::size_t>(strip_.pages().columns), page);
     }
   }
 
   // Such as the last one, when its text has gone back.
   void takePagesOut() {
     std::vector<bool> used(result_.pages.size());
-    for (std::size_t i = 0; i < strip_.pages().size(); ++i)  // some had none before
+    for (std::size_t i = 0; i < strip_.pages().all.size(); ++i)  // some had none before
       used[i] = std::ranges::find(strip_.items(), static_cast<int>(i), &VNKStripItem::page) == strip_.items().end();
     for (const VNKStripThing& each : strip_.things())
       for (int i = each.page; i <= each.last; ++i) used[static_cast<std::size_t>(i)] = true;
@@ -103,8 +103,8 @@ class Mover {
   }
 
   Point moveOf(std::size_t i) const {
-    const double top = strip_.TopOf(thing(i).page) - strip_.TopOf(item(i).page);
-    return {strip_.LeftOf(thing(i).page) - strip_.LeftOf(item(i).page), top + item(i).at - thing(i).at};
+    const double top = strip_.pages().TopOf(thing(i).page) - strip_.pages().TopOf(item(i).page);
+    return {strip_.pages().LeftOf(thing(i).page) - strip_.pages().LeftOf(item(i).page), top + item(i).at - thing(i).at};
   }
 
   DKVisual* copyTo(DKPage* to, const DKVisual* visual, Point by) const {
@@ -119,7 +119,7 @@ class Mover {
   void moveRule(const VNKStripNotes::Way& way) {
     for (DKVisual* each : way.node->visuals)
       if (way.to >= 0)
-        copyTo(page(way.to), each, {strip_.LeftOf(way.to) - strip_.LeftOf(way.from), way.up});
+        copyTo(page(way.to), each, {strip_.pages().LeftOf(way.to) - strip_.pages().LeftOf(way.from), way.up});
       else
         remove(page(way.from), each);
   }
@@ -212,9 +212,9 @@ class Mover {
     if (findForm(pieces.front().visual) && isMoved(strip_, i)) return moveWhole(i);
     const auto placeOn = [&](int number, const VNKStripItem::Piece& piece) {
       const Rect& was = piece.box;
-      const double top = strip_.TopOf(number), end = strip_.FootOf(number);
+      const double top = strip_.pages().TopOf(number), end = strip_.pages().FootOf(number);
       const double foot = ground.right - ground.left < kVNKNodeThin ? top - strip_.GetEnd(number) : end;
-      const double aside = strip_.LeftOf(number) - strip_.LeftOf(piece.page);
+      const double aside = strip_.pages().LeftOf(number) - strip_.pages().LeftOf(piece.page);
       Rect now{was.top, was.left + aside, was.bottom, was.right + aside};
       now.top = number == ground.page ? top - ground.at : std::fabs(was.top - top) < kSame ? was.top : top;
       now.bottom = number == ground.last ? top - ground.end : std::fabs(was.bottom - foot) < kSame ? was.bottom : foot;
@@ -247,7 +247,7 @@ class Mover {
       Point by;
     };
     std::vector<Way> ways;
-    for (int number = 0; number < std::ssize(strip_.pages()); ++number) {
+    for (int number = 0; number < std::ssize(strip_.pages().all); ++number) {
       DKPage* from = page(number);
       for (int i = 0; i < dkPageGetAnnotCount(from); ++i) {
         DKDict* annot = dkPageGetAnnot(from, i);
@@ -298,8 +298,8 @@ class Mover {
 
 // A new page gets the heads of the last one. What the strip takes for text there would lie on others.
 static bool canMakePages(const VNKPageStrip& strip) {
-  const VNKPageStrip::Page& last = strip.pages().back();
-  const auto isMore = [&strip](const VNKStripThing& thing) { return thing.last >= std::ssize(strip.pages()); };
+  const VNKStripPage& last = strip.pages().all.back();
+  const auto isMore = [&strip](const VNKStripThing& thing) { return thing.last >= std::ssize(strip.pages().all); };
   if (std::ranges::none_of(strip.things(), isMore)) return true;
   bool known = true;
   const std::shared_ptr<const VNKPage> read = vnkPageRead(last.page);

@@ -1,0 +1,35 @@
+// All that stands on the pages of a strip, below each other as it was before its program cut it.
+#pragma once
+
+#include "corvan2/flow/tree/stripcut.h"
+#include "corvan2/flow/tree/strippages.h"
+
+constexpr double kVNKStripSame = 1.5;  ///< points
+inline bool vnkStripIsNear(double a, double b) {
+  return std::fabs(a - b) < kVNKStripSame;
+}
+
+constexpr double kVNKMiddleOfLine = 0.35;  ///< ems from the baseline to the middle of a line with its leading
+
+/// What a thing of the strip is on its pages.
+struct VNKStripItem {
+  struct Piece {
+    int page;
+    DKVisual* visual;
+    Rect box;
+  };
+  int page = 0;                       ///< the first one, counted from the head of the strip
+  double at = 0;                      ///< how far below the head of that page it stands
+  const VNKNode* node = nullptr;      ///< in the tree of that page; none of a new line
+  std::vector<Piece> pieces{};        ///< of a ground: one for each page
+  std::optional<std::size_t> line{};  ///< of an edited text
+};
+
+struct VNKReadStrip {
+  VNKStripPages pages;
+  std::vector<VNKStripThing> things = {};
+  std::vector<VNKStripItem> items = {};  ///< for each thing
+  VNKStripHabits habits = {};            ///< of its program
+  double leading = 1.2;                  ///< ems
+  double line = 0, spacing = 0;          ///< of most text: how high lines are, and how far paragraphs stand apart
+};

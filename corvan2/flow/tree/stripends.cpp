@@ -1,0 +1,120 @@
+#include "corvan2/flow/tree/stripends.h"
+
+#include <algorithm>
+#include <cmath>
+#include <span>
+
+#include "corvan2/page/basics/blocks.h"
+#include "dkd/document/dkdoc.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpathgeom.h"
+#include "dkd/visual/dktreeedit.h"
+
+namespace {
+
+// The rectangles that cut off what is drawn in them.
+std::vector<Rect> findClips(DKPage* page) {
+  std::vector<Rect> clips;
+  const DKGroup* root = dkPageGetContent(page)->root;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    const auto* clip = each->kind == DKVisualKind::Group ? static_cast<const DKGroup*>(each) : nullptr;
+    if (clip && clip->type == DKGroup::Type::Clip && dkPathIsRectangle(clip->path))
+      clips.push_back(dkPathGetBounds(clip->path));
+  }
+  return clips;
+}
+
+// Browsers show each part of their endless page through a window that has one place on all papers. Clips of its content
+// are smaller, those that went along with it lie elsewhere, and those of a last page are on no other one.
+std::optional<Rect> findWindow(const VNKReadStrip& strip) {
+  const VNKStripPages& pages = strip.pages;
+  if (!pages.browser) return {};
+  std::optional<Rect> window;
+  const auto holdsAll = [&strip](const Rect& box) {
+    return std::ranges::all_of(strip.items, [&box](const VNKStripItem& item) {
+      return item.node->kind != VNKNodeKind::Text || rectInsideTol(item.node->box, box, 2 * kVNKStripSame);
+    });
+  };
+  const std::vector<Rect> before = pages.before ? findClips(pages.before) : std::vector<Rect>();
+  const auto isBefore = [&before](const Rect& box) {
+    return before.empty() || std::ranges::any_of(before, [&box](const Rect& each) { return rectEqual(each, box); });
+  };
+  for (const VNKStripPage& page : pages.all)
+    for (const Rect& box : findClips(page.page))
+      if ((!window || rectArea(box) < rectArea(*window)) && holdsAll(box) && isBefore(box)) window = box;
+  return window;
+}
+
+// Text ends as near to notes as on any page, or a little nearer: where it ends higher up, there was no room for a line.
+void findWhiteAboveNotes(VNKReadStrip& strip, const std::vector<double>& feet) {
+  VNKStripPages& pages = strip.pages;
+  const double size = strip.line / strip.leading, line = strip.line;
+  pages.foot = std::min(pages.foot, pages.lowest + (kVNKBlockDown + kVNKMiddleOfLine) * size - line / 2);
+  double most = line, least = 0;
+  std::vector<double> whites;
+  for (std::size_t i = 0; i < pages.all.size(); ++i)
+    if (const auto notes = pages.notes.TopAtFirst(pages.NotesOf(static_cast<int>(i))))
+      whites.push_back(feet[i] - *notes);
+  for (const double white : whites) most = std::clamp(white, 0.0, most);
+  for (const double white : whites)
+    if (white - line < most) least = std::max(least, white - line);
+  pages.whiteAboveNotes = (least + most) / 2;
+}
+
+// Those below a title begin together, and those above notes end as near to them as any.
+void findColumnEnds(VNKReadStrip& strip) {
+  VNKStripPages& pages = strip.pages;
+  std::vector<double> tops(pages.all.size(), -HUGE_VAL), feet(pages.all.size(), HUGE_VAL);
+  for (std::size_t i = 0; i < strip.things.size(); ++i) {
+    const auto page = static_cast<std::size_t>(strip.items[i].page);
+    tops[page] = std::max(tops[page], -strip.things[i].from);
+    feet[page] = std::min(feet[page], -strip.things[i].to);
+  }
+  pages.top = std::ranges::max(tops);
+  for (std::size_t i = 0; i < pages.all.size(); ++i) {
+    VNKStripPage& own = pages.all[i];
+    if (!own.under) continue;
+    double top = -HUGE_VAL;
+    for (std::size_t j = 0; j < pages.all.size(); ++j)
+      if (pages.all[j].page == own.page) top = std::max(top, tops[j]);
+    if (top > -HUGE_VAL) own.top = top;
+  }
+  pages.foot = std::ranges::min(feet);
+  findWhiteAboveNotes(strip, feet);
+}
+
+}  // namespace
+
+void vnkStripFindEnds(VNKReadStrip& strip) {
+  VNKStripPages& pages = strip.pages;
+  if (const std::optional<Rect> window = findWindow(strip)) {
+    pages.top = window->top, pages.foot = window->bottom;
+    return;
+  }
+  if (pages.HasColumns()) return findColumnEnds(strip);
+  if (dkDocGetPageCount(pages.all.front().page->doc) == 1) return;  // nothing tells
+  const Rect& paper = pages.all.front().tree.root->box;
+  double top = -HUGE_VAL;
+  const auto& [base, size] = pages.lineBefore;
+  std::vector<double> feet(pages.all.size() + 1, HUGE_VAL);
+  feet.front() = base + (kVNKMiddleOfLine - strip.leading / 2) * size;
+  for (std::size_t i = 0; i < strip.things.size(); ++i) {
+    if (-strip.things[i].from < paper.top - kVNKStripSame) top = std::max(top, -strip.things[i].from);
+    double& foot = feet[static_cast<std::size_t>(strip.items[i].page) + 1];
+    foot = std::min(foot, -strip.things[i].to);
+  }
+  pages.top = top;
+  // Most papers have as much white below their text as above it, unless something stands below it or several pages end
+  // together higher up.
+  const double even = paper.bottom + paper.top - top, several = 3 * strip.leading * 10;
+  const double foot = std::ranges::min(feet);
+  const auto full = std::span(feet).first(feet.size() - (pages.more ? 0 : 1));  // the last page may end anywhere
+  const auto together = std::ranges::count_if(full, [=](double each) { return each < foot + several; });
+  const bool higher = together > 1 && foot - even > several;
+  const bool isEven = even < foot + kVNKStripSame && !higher && pages.feetTop < even + kVNKStripSame;
+  pages.foot = std::max(paper.bottom, isEven ? even : std::min(foot, paper.top));
+  feet.erase(feet.begin());
+  feet.resize(pages.all.size(), HUGE_VAL);
+  findWhiteAboveNotes(strip, feet);
+}

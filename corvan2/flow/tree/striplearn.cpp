@@ -1,0 +1,260 @@
+#include "corvan2/flow/tree/striplearn.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <utility>
+
+#include "corvan2/flow/tree/stripends.h"
+#include "corvan2/flow/tree/stripparagraphs.h"
+#include "corvan2/flow/tree/stripwhite.h"
+#include "corvan2/page/basics/rules.h"
+#include "corvan2/page/tree/nodeslike.h"
+#include "dkd/document/dkpage.h"
+
+namespace {
+
+// Pictures, signs and level rules stay whole, and so do drawings without anything on them, unless a browser made them.
+bool isCut(const DKVisual* visual, const Rect& box, bool isGround) {
+  constexpr double kLeast = 20;  // points
+  const bool upright = box.width() < kVNKNodeThin && box.height() > 2 * box.width();
+  return visual->kind != DKVisualKind::Image && (upright || (isGround && box.height() > kLeast));
+}
+
+void addGround(VNKReadStrip& strip, const VNKNode& node, DKVisual* visual, int page) {
+  Rect box;
+  if (!vnkGetDrawnBox(strip.pages[page].page, visual, box)) box = node.box;
+  const bool cut = isCut(visual, box, strip.pages.browser || node.kind != VNKNodeKind::Drawn);
+  const double left = strip.pages.LeftOf(page);
+  strip.things.push_back(
+      {cut ? VNKStripKind::Ground : VNKStripKind::Whole, box.left - left, box.right - left, -box.top, -box.bottom});
+  strip.items.push_back({page, 0, &node, {{page, visual, box}}});
+}
+
+void readNode(VNKReadStrip& strip, const VNKNode& node, int page) {
+  if (node.kind == VNKNodeKind::Text) {
+    const double left = strip.pages.LeftOf(page);
+    strip.things.push_back(
+        {VNKStripKind::Line, node.box.left - left, node.box.right - left, -node.base, -node.base, node.size});
+    strip.items.push_back({page, 0, &node});
+  } else if (node.up) {
+    for (DKVisual* each : node.visuals) addGround(strip, node, each, page);
+  }
+  for (const auto& kid : node.kids) readNode(strip, *kid, page);
+}
+
+// Brings all to its place in the strip.
+void joinPages(VNKReadStrip& strip) {
+  std::vector<VNKStripThing>& things = strip.things;
+  std::vector<VNKStripItem>& items = strip.items;
+  constexpr double kMargin = 50;    // points; what begins farther down stands in the middle of something
+  constexpr double kCutWhite = 20;  // points
+  for (std::size_t i = 0; i < things.size(); ++i) {
+    const double top = strip.pages.TopOf(items[i].page);
+    things[i].from += top, things[i].to += top;
+  }
+  std::optional<std::size_t> last;
+  std::size_t begin = 0;
+  for (int page = 0; page < std::ssize(strip.pages.all); ++page) {
+    std::size_t end = begin;
+    std::optional<std::size_t> first, lowest;
+    for (; end < things.size() && items[end].page == page; ++end) {
+      // Also the foot of a card.
+      if (things[end].kind == VNKStripKind::Ground && (!lowest || things[end].to > things[*lowest].to) &&
+          things[end].to < strip.pages.HeightOf(page) - kVNKStripSame)
+        lowest = end;
+      if (things[end].kind == VNKStripKind::Ground) continue;
+      if (!first || things[end].from < things[*first].from - kVNKStripSame) first = end;
+      if (!lowest || things[end].to >= things[*lowest].to) lowest = end;  // a number stands before its text
+    }
+    VNKStripPage& own = strip.pages[page];
+    if (page > 0) {
+      const VNKStripPage& before = strip.pages[page - 1];
+      own.begin = before.begin + strip.pages.HeightOf(page - 1);
+      if (first && last) {
+        const double white = things[*first].from;
+        if (white < kMargin) {
+          // More white than the half of a line belongs to it: its box has that, or an empty paragraph.
+          if (!own.gap && strip.pages.browser)
+            own.gap = vnkStripFindBoxGap(strip, *last, *first);  // grounds of cells touch each other
+          const bool blank = !strip.pages.browser && white > strip.line / 2;
+          // The foot of a page may have cut white between two boxes: both parts of it are left.
+          const double rest = before.begin + strip.pages.HeightOf(page - 1) - things[*last].to,
+                       cut = rest < kCutWhite ? rest : 0;
+          if (!own.gap)
+            own.gap = blank                                              ? strip.spacing
+                      : strip.pages.browser && white > 2 * kVNKStripSame ? cut
+                                                                         : vnkStripFindGap(strip, *last, *first);
+          own.begin = things[*last].to + *own.gap;
+          for (std::size_t i = begin; i < end; ++i)
+            if (things[i].kind != VNKStripKind::Ground && things[i].from < white + kVNKStripSame)
+              things[i].inset = things[i].from;
+          const int para = things[*first].para;
+          for (std::size_t i = begin; i < end && vnkStripIsOneText(strip, *last, *first); ++i)
+            if (things[i].para == para) things[i].para = things[*last].para;
+        }
+      }
+    }
+    for (std::size_t i = begin; i < end; ++i) {
+      items[i].at = things[i].from;
+      things[i].from += own.begin;
+      things[i].to += own.begin;
+    }
+    begin = end;
+    if (lowest) last = lowest;
+  }
+}
+
+bool goesOnInGround(const VNKReadStrip& strip, const VNKStripItem::Piece& last, const VNKStripItem::Piece& next) {
+  const double aside = strip.pages.LeftOf(next.page) - strip.pages.LeftOf(last.page);
+  return last.page + 1 == next.page && vnkStripIsNear(last.box.bottom, strip.pages.FootOf(last.page)) &&
+         vnkStripIsNear(next.box.top, strip.pages.TopOf(next.page)) &&
+         vnkStripIsNear(last.box.left, next.box.left - aside) && vnkStripIsNear(last.box.right, next.box.right - aside);
+}
+
+// What a page has cut from the foot of a ground may be as low as a line.
+void findRests(VNKReadStrip& strip) {
+  std::vector<VNKStripThing>& things = strip.things;
+  const std::vector<VNKStripItem>& items = strip.items;
+  for (std::size_t i = 0; i < things.size(); ++i) {
+    if (things[i].kind != VNKStripKind::Whole ||
+        !vnkStripIsNear(items[i].pieces.front().box.top, strip.pages.TopOf(items[i].page)))
+      continue;
+    for (std::size_t j = i; j-- > 0;)
+      if (things[j].kind == VNKStripKind::Ground &&
+          goesOnInGround(strip, items[j].pieces.front(), items[i].pieces.front()))
+        things[i].kind = VNKStripKind::Ground;
+  }
+}
+
+// Grounds that a page has cut.
+void joinGrounds(VNKReadStrip& strip) {
+  std::vector<VNKStripThing>& things = strip.things;
+  std::vector<VNKStripItem>& items = strip.items;
+  for (std::size_t i = things.size(); i-- > 0;) {
+    if (things[i].kind != VNKStripKind::Ground) continue;
+    for (std::size_t j = i; j-- > 0;) {
+      if (things[j].kind != VNKStripKind::Ground ||
+          !goesOnInGround(strip, items[j].pieces.back(), items[i].pieces.front()))
+        continue;
+      things[j].to = things[i].to;
+      std::ranges::copy(items[i].pieces, std::back_inserter(items[j].pieces));
+      things.erase(things.begin() + static_cast<std::ptrdiff_t>(i));
+      items.erase(items.begin() + static_cast<std::ptrdiff_t>(i));
+      break;
+    }
+  }
+}
+
+// The first thing that would stand on another page.
+std::optional<std::size_t> findWrong(const VNKReadStrip& strip) {
+  const std::vector<VNKStripThing>& things = strip.things;
+  std::optional<std::size_t> wrong;
+  for (std::size_t i = 0; i < things.size(); ++i)
+    if (things[i].kind != VNKStripKind::Ground && things[i].page != strip.items[i].page &&
+        (!wrong || things[i].from < things[*wrong].from))
+      wrong = i;
+  return wrong;
+}
+
+// Nobody knows how high lines by themselves are. One has room above the end of its page, so all like it are lower.
+bool shrinkLines(VNKReadStrip& strip, const VNKStripThing& last, double end) {
+  const double size = last.size, height = 2 * (end - (last.from + last.to) / 2);
+  if (height < size) return false;
+  std::map<std::pair<int, int>, int> lines;  // of each paragraph on a page
+  for (std::size_t i = 0; i < strip.things.size(); ++i) ++lines[{strip.things[i].para, strip.items[i].page}];
+  for (std::size_t i = 0; i < strip.things.size(); ++i) {
+    VNKStripThing& each = strip.things[i];
+    const double less = (each.to - each.from - height) / 2;
+    if (each.kind != VNKStripKind::Line || std::fabs(each.size - size) > 0.1 || less <= 0) continue;
+    if (&each == &last || lines[{each.para, strip.items[i].page}] == 1) each.from += less, each.to -= less;
+  }
+  return true;
+}
+
+bool explain(VNKReadStrip& strip, std::size_t wrong) {
+  constexpr double kWide = 0.15;  // of a page; so much white was wanted
+  VNKStripThing& thing = strip.things[wrong];
+  if (thing.page > strip.items[wrong].page) {
+    const int page = strip.items[wrong].page;
+    const double end = strip.pages[page].begin + strip.pages.HeightOf(page);
+    if (thing.kind == VNKStripKind::Line && thing.to > end && shrinkLines(strip, thing, end)) return true;
+    if (strip.pages.browser && !std::exchange(thing.footless, true)) return true;
+    const bool begins = std::ranges::none_of(strip.things, [&thing](const auto& each) {
+      return each.para == thing.para && each.from < thing.from - kVNKStripSame;
+    });
+    return !std::exchange(begins ? strip.habits.first : strip.habits.last, true);
+  }
+  // It could have stood there.
+  const double height = strip.pages.HeightOf(thing.page);
+  const double white = strip.pages[thing.page].begin + height - thing.from;
+  const bool wanted =
+      white > kWide * height &&
+      !strip.pages.notes.TopAtFirst(strip.pages.NotesOf(strip.items[wrong].page));  // or its note had none
+  const double needs = wanted ? HUGE_VAL : white + 1;
+  return std::exchange(thing.needs, needs) < needs;
+}
+
+// All letters of the row around a text; none where it stands alone.
+istr readRow(const VNKNode& text) {
+  istr said;
+  if (text.up->kind != VNKNodeKind::Row || vnkNodeGetTexts(*text.up).size() < 2) return said;
+  for (const VNKNode* each : vnkNodeGetTexts(*text.up)) said += vnkTextGetLetters(*each);
+  return said;
+}
+
+// Whether a page begins with the head of a table that goes on there: its rows come below that.
+bool hasHeadAgain(const VNKReadStrip& strip) {
+  const std::vector<VNKStripThing>& things = strip.things;
+  const std::vector<VNKStripItem>& items = strip.items;
+  for (int page = 1; page < std::ssize(strip.pages.all); ++page) {
+    std::optional<std::size_t> first;
+    for (std::size_t i = 0; i < things.size(); ++i)
+      if (items[i].page == page && things[i].kind == VNKStripKind::Line &&
+          (!first || things[i].from < things[*first].from))
+        first = i;
+    const istr said = first ? readRow(*items[*first].node) : istr();
+    if (said.empty()) continue;
+    for (std::size_t i = 0; i < things.size(); ++i)
+      if (items[i].page + 1 == page && things[i].kind == VNKStripKind::Line &&
+          vnkStripIsNear(things[i].left, things[*first].left) && readRow(*items[i].node) == said)
+        return true;
+  }
+  return false;
+}
+
+bool standsThere(const VNKReadStrip& strip) {
+  for (std::size_t i = 0; i < strip.things.size(); ++i)
+    if (strip.things[i].kind != VNKStripKind::Ground && !vnkStripIsNear(strip.things[i].at, strip.items[i].at))
+      return false;
+  return true;
+}
+
+}  // namespace
+
+bool vnkStripLearn(VNKReadStrip& strip) {
+  constexpr int kMostTries = 60;
+  constexpr double kLeast = 100;  // points that a page holds
+  VNKStripPages& pages = strip.pages;
+  if (!pages.MayBeStrip()) return false;
+  strip.habits.feet = pages.browser;
+  for (int i = 0; i < std::ssize(pages.all); ++i) readNode(strip, *pages[i].tree.root, i);
+  if (strip.things.empty()) return false;
+  vnkStripFindParagraphs(strip);
+  vnkStripFindSpacing(strip);
+  vnkStripFindEnds(strip);
+  pages.ReadCut();
+  if (pages.top - pages.foot < kLeast || hasHeadAgain(strip)) return false;
+  findRests(strip);
+  vnkStripFindSpacing(strip);
+  joinPages(strip);
+  joinGrounds(strip);
+  pages.browser ? vnkStripFindWhiteOfRows(strip) : vnkStripFindBlankLines(strip);
+  for (int tries = 0; tries < kMostTries; ++tries) {
+    vnkStripCut(strip.things, pages.GetHeights(), strip.habits);
+    const std::optional<std::size_t> wrong = findWrong(strip);
+    if (!wrong) return standsThere(strip);
+    if (!explain(strip, *wrong)) return false;
+  }
+  return false;
+}

@@ -1,0 +1,274 @@
+#include "corvan2/flow/tree/strippages.h"
+
+#include <algorithm>
+#include <map>
+#include <utility>
+
+#include "corvan2/flow/tree/fixedplaces.h"
+#include "corvan2/flow/tree/textcolumns.h"
+#include "corvan2/flow/tree/treemoves.h"
+#include "corvan2/page/tree/nodeslike.h"
+#include "dkd/document/dkdoc.h"
+#include "dkd/document/dkpage.h"
+#include "global/vnkerror.h"
+
+namespace {
+
+constexpr double kSame = 1.5;  // points
+
+// Whether a line belongs to a table or a border.
+bool touchesOthers(const VNKNode& root, const VNKNode& rule) {
+  Rect around = rule.box;
+  rectGrow(around, kSame, kSame);
+  bool touches = false;
+  vnkNodeForEach(root, [&](const VNKNode& node) {
+    touches |= &node != &rule && node.up && node.kind != VNKNodeKind::Text && !node.visuals.empty() &&
+               rectOverlap(node.box, around);
+  });
+  return touches;
+}
+
+// Whether a short line that stands by itself has only smaller text below it: footnotes, which go with the lines of
+// their signs.
+bool hasNotes(const VNKStripPage& page) {
+  constexpr double kShort = 0.45, kLeast = 20, kThin = 3, kSmaller = 0.95;  // of the paper; points; times
+  constexpr double kNumber = 4;                                             // ems that the number of a page has at most
+  const std::vector<const VNKNode*> texts = vnkNodeGetTexts(*page.tree.root);
+  std::map<long, double> widths;  // by size in quarters of points
+  for (const VNKNode* text : texts) widths[std::lround(4 * text->size)] += text->box.width();
+  if (widths.empty()) return false;
+  const auto less = [](const auto& a, const auto& b) { return a.second < b.second; };
+  const double usual = static_cast<double>(std::ranges::max_element(widths, less)->first) / 4;
+  bool found = false;
+  vnkNodeForEach(*page.tree.root, [&](const VNKNode& rule) {
+    if (rule.kind != VNKNodeKind::Drawn || rule.box.height() > kThin || rule.box.width() < kLeast ||
+        rule.box.width() > kShort * page.tree.root->box.width() || touchesOthers(*page.tree.root, rule))
+      return;
+    bool any = false, smaller = true;
+    for (const VNKNode* text : texts) {
+      if (text->box.top > rule.box.bottom + kThin) continue;
+      any |= text->box.left < rule.box.right;
+      smaller &= text->size < kSmaller * usual || text->box.width() < kNumber * text->size;
+    }
+    found |= any && smaller;
+  });
+  return found;
+}
+
+}  // namespace
+
+bool vnkDocHasStrip(DKDoc* doc) {
+  return dkDocGetPageCount(doc) > 1 || vnkDocIsFromBrowser(doc);
+}
+
+// Whether most of two pages is the same, such as letters to many people.
+static bool areVersions(const VNKPageTree& page, const VNKPageTree& other) {
+  constexpr std::ptrdiff_t kFewest = 10;  // lines
+  const std::vector<const VNKNode*> own = vnkNodeGetTexts(*page.root), others = vnkNodeGetTexts(*other.root);
+  const auto same = std::ranges::count_if(own, [&others](const VNKNode* text) {
+    return std::ranges::any_of(others, [text](const VNKNode* each) { return vnkTextIsOnBothPages(*text, *each); });
+  });
+  return same >= kFewest && 2 * same > std::ssize(own);
+}
+
+static bool isInBox(const VNKNode& node) {
+  const VNKNode* up = node.up;
+  while (up->up && up->kind != VNKNodeKind::Card) up = up->up;
+  return up->up != nullptr;
+}
+
+// What stands beside each other in a box are cells.
+bool vnkTreeHasColumns(const VNKPageTree& tree) {
+  constexpr std::size_t kLeast = 6;  // lines
+  constexpr double kSameWidth = 0.05;
+  bool found = false;
+  vnkNodeForEach(*tree.root, [&](const VNKNode& node) {
+    if (node.kind != VNKNodeKind::Row || isInBox(node)) return;
+    double width = 0;
+    for (const auto& kid : node.kids) {
+      if (kid->kind != VNKNodeKind::Stack || vnkNodeGetTexts(*kid).size() < kLeast) continue;
+      found |= width > 0 && std::fabs(kid->box.width() - width) < kSameWidth * width;
+      width = kid->box.width();
+    }
+  });
+  return found;
+}
+
+VNKStripPages::VNKStripPages(DKPage* first, int behind, const DKVisual* text) {
+  DKDoc* doc = first->doc;
+  const int at = dkDocFindPage(doc, first->ref), count = dkDocGetPageCount(doc);
+  const int end = std::min(count, at + 1 + behind);
+  more = end < count;
+  browser = vnkDocIsFromBrowser(doc);
+  for (int i = at; i < end; ++i) {
+    DKPage* page = dkDocGetPage(doc, i);
+    if (!page) {
+      vnkErrorClear();
+      break;
+    }
+    all.push_back({page, vnkPageMakeTree(page)});
+  }
+  hasOtherNotes_ = std::ranges::any_of(all, hasNotes);
+  for (std::size_t i = 1; i < all.size(); ++i) versions_ |= areVersions(all[i - 1].tree, all[i].tree);
+  // The first one may be a title page, and the last one empty.
+  std::vector<std::unordered_set<const DKVisual*>> fixed;
+  std::optional<VNKPageTree> treeBefore;
+  before = at > 0 ? dkDocGetPage(doc, at - 1) : nullptr;
+  if (before) treeBefore = vnkPageMakeTree(before);
+  if (treeBefore && !all.empty()) versions_ |= areVersions(*treeBefore, all.front().tree);
+  for (std::size_t i = 0; i < all.size(); ++i) {
+    std::vector<const VNKPageTree*> others;
+    if (i > 0) others.push_back(&all[i - 1].tree);
+    if (i + 1 < all.size()) others.push_back(&all[i + 1].tree);
+    if (i == 0 && treeBefore) others.push_back(&*treeBefore);
+    fixed.push_back(vnkPageFindFixed(all[i].page, all[i].tree, others));
+  }
+  if (treeBefore && !all.empty()) findLineBefore(*treeBefore);
+  for (std::size_t i = 0; i < all.size(); ++i) {
+    if (fixed[i].empty()) continue;
+    feetTop = std::max(feetTop, vnkTreeFindFeetTop(all[i].tree, fixed[i]));
+    all[i].tree = vnkPageMakeTree(all[i].page, fixed[i]);
+  }
+  if (!browser && text) readColumns(text, fixed);
+}
+
+// Lines keep their ends when they go to another column. Few may all be short.
+static bool areAsWide(const std::vector<VNKTextPage>& pages) {
+  constexpr std::size_t kMany = 8;  // lines
+  constexpr double kSameWidth = 0.12;
+  double least = HUGE_VAL, most = 0;
+  for (const VNKTextPage& page : pages)
+    for (const VNKReadColumn& column : page.columns)
+      if (column.lines >= kMany) least = std::min(least, column.width), most = std::max(most, column.width);
+  return most < least || most - least < kSameWidth * most;
+}
+
+// Each column of running text becomes a page of its own, and footnotes are no text.
+void VNKStripPages::readColumns(const DKVisual* text, const std::vector<std::unordered_set<const DKVisual*>>& fixed) {
+  constexpr double kSameColumn = 12;  // points
+  std::vector<VNKTextPage> read;
+  std::vector<double> lefts{0};
+  bool any = false;
+  for (const VNKStripPage& page : all) {
+    const VNKTextPage& own = read.emplace_back(vnkPageReadColumns(page.page));
+    any |= !own.notes.empty();
+    across |= std::ranges::any_of(own.notes, [](const VNKFootnote& note) { return !note.column; });
+    if (own.columns.size() <= lefts.size()) continue;
+    lefts.clear();
+    for (const VNKReadColumn& column : own.columns) lefts.push_back(column.left);
+  }
+  if ((lefts.size() < 2 && !any) || (lefts.size() > 1 && !areAsWide(read))) return;
+  for (const VNKTextPage& page : read) lowest = std::min(lowest, page.lowest);
+  std::vector<VNKStripPage> parts;
+  std::vector<std::vector<const VNKFootnote*>> feet;
+  for (std::size_t i = 0; i < all.size(); ++i) {
+    std::size_t known = 0;
+    for (const double left : lefts) {
+      const auto column = std::ranges::find_if(read[i].columns, [&](const VNKReadColumn& each) {
+        return lefts.size() < 2 || std::fabs(each.left - left) < kSameColumn;
+      });
+      const bool found = column != read[i].columns.end();
+      const auto number = static_cast<std::size_t>(column - read[i].columns.begin());
+      const bool last = parts.size() % lefts.size() + 1 == lefts.size();
+      std::unordered_set<const DKVisual*> others = fixed[i];
+      others.insert(read[i].running.begin(), read[i].running.end());
+      for (const auto& [visual, node] : all[i].tree.nodes)
+        if (lefts.size() > 1 && !(found && column->things.contains(visual))) others.insert(visual);
+      std::vector<const VNKFootnote*>& own = feet.emplace_back();
+      for (const VNKFootnote& note : read[i].notes) {
+        others.insert(note.things.begin(), note.things.end());
+        if (across ? last : found && note.column == number) own.push_back(&note);
+      }
+      parts.push_back({all[i].page, vnkPageMakeTree(all[i].page, others)});
+      parts.back().left = left;
+      known += found;
+      if (found) parts.back().under = column->under;
+    }
+    if (known < read[i].columns.size() || known == 0) return;
+  }
+  const auto first = std::ranges::find_if(parts, [text](const VNKStripPage& page) { return page.tree.Find(text); });
+  if (first == parts.end()) return;
+  columns = static_cast<int>(lefts.size());
+  hasOtherNotes_ = false;
+  feet.erase(feet.begin(), feet.begin() + (first - parts.begin()));
+  parts.erase(parts.begin(), first);
+  all = std::move(parts);
+  for (std::size_t i = 0; i < all.size(); ++i) notes.Add(all[i].page, static_cast<int>(i), feet[i]);
+}
+
+int VNKStripPages::NotesOf(int page) const {
+  return across ? page + ((static_cast<int>(all.size()) - 1 - page) % columns + columns) % columns : page;
+}
+
+double VNKStripPages::TopOf(int page) const {
+  return page < std::ssize(all) ? (*this)[page].top.value_or(top) : top;
+}
+
+double VNKStripPages::FootOf(int page) const {
+  const std::optional<double> top = notes.TopOf(NotesOf(page));
+  return top ? *top + whiteAboveNotes : foot;
+}
+
+double VNKStripPages::LeftOf(int page) const {
+  while (page >= std::ssize(all)) page -= columns;
+  return (*this)[page].left;
+}
+
+std::vector<double> VNKStripPages::GetHeights() const {
+  std::vector<double> heights;
+  for (int i = 0; i <= std::ssize(all); ++i) heights.push_back(HeightOf(i));
+  return heights;
+}
+
+// The page before is full, too.
+void VNKStripPages::findLineBefore(const VNKPageTree& tree) {
+  const std::unordered_set<const DKVisual*> fixed = vnkTreeFindSame(tree, all.front().tree);
+  for (const VNKNode* text : vnkNodeGetTexts(*tree.root))
+    if (!fixed.contains(text->visuals.front()) && text->base < lineBefore.base) lineBefore = {text->base, text->size};
+}
+
+bool VNKStripPages::GoesOn(const VNKNode& text) const {
+  const VNKPageTree& tree = all.front().tree;
+  if (isInBox(text)) return false;
+  return HasColumns() || vnkTreeHasColumns(tree) || (all.size() > 1 && VNKTreeMoves(tree).IsFull());
+}
+
+int VNKStripPages::FindPage(const DKPage* page, double x) const {
+  constexpr double kOut = 12;  // points
+  int found = -1;
+  for (int i = 0; i < std::ssize(all); ++i) {
+    const VNKStripPage& each = (*this)[i];
+    if (each.page == page && (!HasColumns() || each.left < x + kOut)) found = i;
+  }
+  return found;
+}
+
+// `/VNKCut [top foot gap]`: where text begins and ends, and how far its first thing stood below the last one of the
+// page before.
+const DKName kCut = dkNameCreate("VNKCut");
+
+void VNKStripPages::ReadCut() {
+  for (VNKStripPage& page : all) {
+    const DKArray* note = dkDictGetArray(page.page->dict, kCut);
+    if (dkArrayGetCount(note) != 3) continue;
+    top = dkArrayGet(note, 0).asReal();
+    foot = dkArrayGet(note, 1).asReal();
+    page.gap = dkArrayGet(note, 2).asReal();
+  }
+}
+
+void VNKStripPages::NoteCut(DKPage* page, double gap) const {
+  DKArray* note = dkArrayCreate(page->doc, page->doc->pool, 3);
+  for (const double each : {top, foot, gap}) dkArrayAppend(note, DKObj(std::round(1e4 * each) / 1e4));
+  dkDictPut(page->dict, kCut, DKObj(note));
+}
+
+bool VNKStripPages::MayBeStrip() const {
+  const auto isUnlike = [this](const VNKStripPage& page) {
+    const Rect &own = page.tree.root->box, &first = all.front().tree.root->box;
+    return page.page->rotation != 0 || std::fabs(own.width() - first.width()) >= kSame ||
+           std::fabs(own.height() - first.height()) >= kSame;
+  };
+  return !all.empty() && !hasOtherNotes_ && !versions_ && std::ranges::none_of(all, isUnlike) &&
+         (browser || HasColumns() || std::ranges::none_of(all, vnkTreeHasColumns, &VNKStripPage::tree));
+}

@@ -1,0 +1,127 @@
+#include "corvan2/flow/tree/stripparagraphs.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+
+#include "corvan2/page/tree/nodeslike.h"
+#include "dkd/visual/dktextchars.h"
+
+namespace {
+
+double widthOfFirstWord(const VNKNode& text) {
+  std::optional<double> begin;
+  double end = 0;
+  bool over = false;
+  for (const DKVisual* each : text.visuals) {
+    if (each->kind != DKVisualKind::Text) continue;
+    const auto* shown = static_cast<const DKText*>(each);
+    dkTextForEachChar(shown, [&](const DKPlacedChar& c) {
+      const double left = dkPointTransform({c.pen.x, 0}, c.matrix).x;
+      const istr said = dkTextOfCode(shown->font, c.code, c.length);
+      if (begin && (said == u" " || left > end + kDKLeastBlank * text.size)) over = true;
+      if (over || said == u" ") return;
+      if (!begin) begin = left;
+      end = dkPointTransform({c.next.x, 0}, c.matrix).x;
+    });
+  }
+  return begin ? end - *begin : 0;
+}
+
+// Where the lines end that begin near a text, of its letters.
+double findRight(const VNKNode& text) {
+  constexpr double kNear = 8;  // ems
+  double right = text.box.right;
+  if (text.up)
+    for (const auto& kid : text.up->kids)
+      if (kid->kind == VNKNodeKind::Text && std::fabs(kid->size - text.size) < 0.05 * text.size &&
+          std::fabs(kid->box.left - text.box.left) < kNear * text.size)
+        right = std::max(right, kid->box.right);
+  return right;
+}
+
+// The line above a text in its stack, perhaps behind the number of its paragraph; nullptr without any.
+const VNKNode* findLineAbove(const VNKNode& text) {
+  constexpr double kNumber = 3;  // ems
+  if (!text.up || text.up->kind != VNKNodeKind::Stack) return nullptr;
+  const std::size_t place = text.PlaceInUp();
+  const VNKNode* above = place > 0 ? text.up->kids[place - 1].get() : nullptr;
+  if (above && above->kind == VNKNodeKind::Row && above->kids.size() == 2 &&
+      above->kids.front()->kind == VNKNodeKind::Text && above->kids.front()->box.width() < kNumber * text.size)
+    above = above->kids.back().get();
+  return above && above->kind == VNKNodeKind::Text ? above : nullptr;
+}
+
+bool goesOn(const VNKNode& last, const VNKNode& next, double right, double aside = 0) {
+  constexpr double kIndent = 3, kOutdent = 8;  // ems
+  const double size = last.size;
+  const double indent = next.box.left - aside - last.box.left;
+  return std::fabs(next.size - size) < 0.05 * size && indent < kIndent * size && -indent < kOutdent * size &&
+         right - last.box.right < widthOfFirstWord(next) + 0.5 * size;
+}
+
+// The number of a title is one with it.
+void joinNumbers(VNKReadStrip& strip) {
+  std::vector<VNKStripThing>& things = strip.things;
+  for (std::size_t i = things.size(); i-- > 1;) {
+    VNKStripThing& number = things[i - 1];
+    const bool isLevel = strip.items[i].page == strip.items[i - 1].page && vnkStripIsNear(number.to, things[i].to);
+    if (things[i].title && number.kind == VNKStripKind::Line && isLevel) number.title = true;
+  }
+}
+
+}  // namespace
+
+void vnkStripFindParagraphs(VNKReadStrip& strip) {
+  std::vector<VNKStripThing>& things = strip.things;
+  constexpr double kMost = 2;  // ems
+  std::map<const VNKNode*, std::size_t> places;
+  std::vector<double> leadings;
+  std::vector<double> heights(things.size());
+  int paras = 0;
+  for (std::size_t i = 0; i < things.size(); ++i) {
+    if (things[i].kind != VNKStripKind::Line) continue;
+    const VNKNode& text = *strip.items[i].node;
+    places[&text] = i;
+    const VNKNode* above = findLineAbove(text);
+    const double leading = above ? above->base - text.base : 0;
+    if (above && places.contains(above) && leading < kMost * text.size && leading > 0 &&
+        goesOn(*above, text, findRight(text))) {
+      const std::size_t last = places[above];
+      things[i].para = things[last].para;
+      heights[i] = leading;
+      if (heights[last] == 0) heights[last] = leading;
+      leadings.push_back(leading / text.size);
+    } else {
+      things[i].para = paras++;
+    }
+  }
+  if (!leadings.empty()) {
+    std::ranges::nth_element(leadings, leadings.begin() + static_cast<std::ptrdiff_t>(leadings.size() / 2));
+    strip.leading = leadings[leadings.size() / 2];
+  }
+  std::map<int, int> lines;
+  for (const VNKStripThing& thing : things)
+    if (thing.para >= 0) ++lines[thing.para];
+  for (std::size_t i = 0; i < things.size(); ++i) {
+    VNKStripThing& thing = things[i];
+    if (thing.kind != VNKStripKind::Line) continue;
+    const VNKNode& text = *strip.items[i].node;
+    const double height = heights[i] > 0 ? heights[i] : strip.leading * text.size;
+    thing.from -= kVNKMiddleOfLine * text.size + height / 2;
+    thing.to = thing.from + height;
+    if (i + 1 < things.size() && things[i + 1].kind == VNKStripKind::Line && !strip.pages.browser) {
+      const VNKNode& below = *strip.items[i + 1].node;
+      thing.title =
+          lines[thing.para] < 3 && (text.size > 1.1 * below.size || (vnkTextIsBold(text) && !vnkTextIsBold(below)));
+    }
+  }
+  joinNumbers(strip);
+}
+
+bool vnkStripIsOneText(const VNKReadStrip& strip, std::size_t last, std::size_t next) {
+  if (strip.things[last].kind != VNKStripKind::Line || strip.things[next].kind != VNKStripKind::Line) return false;
+  const VNKNode &text = *strip.items[last].node, &goes = *strip.items[next].node;
+  const double aside = strip.pages.LeftOf(strip.items[next].page) - strip.pages.LeftOf(strip.items[last].page);
+  return goesOn(text, goes, std::max(findRight(text), findRight(goes) - aside), aside);
+}

@@ -1,0 +1,156 @@
+#include "corvan2/flow/tree/stripwhite.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+
+#include "corvan2/flow/tree/stripparagraphs.h"
+
+namespace {
+
+constexpr double kSameSize = 0.1;  // points
+
+bool isRule(const VNKStripThing& thing) {
+  return thing.kind == VNKStripKind::Whole && vnkIsLevelLine({-thing.from, thing.left, -thing.to, thing.right});
+}
+
+// Whether a single line has larger letters than most text.
+bool isHeading(const VNKReadStrip& strip, std::size_t i) {
+  constexpr double kLarger = 1.2;
+  const VNKStripThing& thing = strip.things[i];
+  return thing.kind == VNKStripKind::Line && thing.to - thing.from > kLarger * strip.line;
+}
+
+}  // namespace
+
+void vnkStripFindSpacing(VNKReadStrip& strip) {
+  constexpr double kExact = 0.1;      // points
+  std::map<long, int> heights, gaps;  // in tenths of points
+  const auto mostOf = [](const std::map<long, int>& counts) {
+    const auto most = std::ranges::max_element(counts, {}, [](const auto& each) { return each.second; });
+    return most == counts.end() ? 0 : static_cast<double>(most->first) / 10;
+  };
+  for (const VNKStripThing& thing : strip.things)
+    if (thing.kind == VNKStripKind::Line) ++heights[std::lround(10 * (thing.to - thing.from))];
+  strip.line = mostOf(heights);
+  for (std::size_t i = 0; i + 1 < strip.things.size(); ++i) {
+    const VNKStripThing &one = strip.things[i], &other = strip.things[i + 1];
+    if (one.kind != VNKStripKind::Line || other.kind != VNKStripKind::Line || one.para == other.para) continue;
+    const double gap = other.from - one.to, lines = std::round(gap / strip.line);
+    if (strip.items[i].page != strip.items[i + 1].page || std::fabs(other.size - one.size) > kExact || gap < -kExact)
+      continue;
+    if (lines < 1 || std::fabs(gap - lines * strip.line) > kExact) ++gaps[std::lround(10 * gap)];
+  }
+  strip.spacing = std::max(mostOf(gaps), 0.0);
+}
+
+void vnkStripFindBlankLines(VNKReadStrip& strip) {
+  std::vector<VNKStripThing>& things = strip.things;
+  constexpr double kLeast = 0.85, kPart = 0.1;  // of a line
+  std::vector<std::size_t> order;
+  for (std::size_t i = 0; i < things.size(); ++i)
+    if (things[i].kind != VNKStripKind::Ground) order.push_back(i);
+  std::ranges::stable_sort(order, {}, [&things](std::size_t i) { return things[i].from; });
+  struct White {
+    std::size_t thing, above;
+    double high;
+  };
+  std::vector<White> whites;
+  std::optional<std::size_t> above;
+  for (const std::size_t i : order) {
+    if (above) whites.push_back({i, *above, things[i].from - things[*above].to});
+    if (!above || things[i].to > things[*above].to) above = i;
+  }
+  const auto isBehindText = [&things](const White& white) { return things[white.above].kind == VNKStripKind::Line; };
+  double behindText = HUGE_VAL, behindOthers = HUGE_VAL;  // above titles
+  for (const White& white : whites) {
+    double& least = isBehindText(white) ? behindText : behindOthers;
+    if (things[white.thing].title && white.high > kVNKStripSame) least = std::min(least, white.high);
+  }
+  // Blank lines between them stand apart from the text above as all paragraphs do.
+  const bool blankAboveTitles = behindText < HUGE_VAL && behindText > behindOthers + kVNKStripSame;
+  const double aboveTitles = blankAboveTitles ? 0 : std::min(behindText, behindOthers);
+  for (const White& white : whites) {
+    VNKStripThing& thing = things[white.thing];
+    const double own = thing.title ? aboveTitles : isBehindText(white) ? strip.spacing : 0;
+    const double blank = thing.inset > kLeast * strip.line ? thing.inset : white.high - own;
+    if (blank < kLeast * strip.line) continue;
+    // They would stand at the head of this page.
+    const int page = strip.items[white.thing].page;
+    if (strip.items[white.above].page < page && thing.inset < kLeast * strip.line &&
+        thing.from - blank + strip.line > strip.pages[page - 1].begin + strip.pages.HeightOf(page - 1))
+      continue;
+    const bool isInBox = std::ranges::any_of(things, [&](const VNKStripThing& ground) {
+      return ground.kind == VNKStripKind::Ground && ground.from < thing.from - white.high + kVNKStripSame &&
+             ground.to > thing.from;
+    });
+    if (isInBox) continue;
+    thing.blank = blank;
+    thing.blanks = std::max(static_cast<int>((blank + strip.spacing) / (strip.line + strip.spacing) + kPart), 1);
+    thing.line = strip.line;
+    // Headings keep with the next line, also a blank one.
+    VNKStripThing& title = things[white.above];
+    if (isHeading(strip, white.above)) title.keeps = title.to - title.from + (white.high + strip.line) / 2;
+  }
+}
+
+double vnkStripFindGap(const VNKReadStrip& strip, std::size_t last, std::size_t next) {
+  const std::vector<VNKStripThing>& things = strip.things;
+  const std::vector<VNKStripItem>& items = strip.items;
+  if (vnkStripIsOneText(strip, last, next)) return 0;
+  // A line that ends a row on one page begins the next one on the other.
+  const VNKStripThing &above = things[last], &below = things[next];
+  if (isRule(above) && isRule(below)) return kVNKStripSame / 2;
+  const auto sizeOf = [&items](std::size_t i) {
+    return items[i].node->kind == VNKNodeKind::Text ? std::lround(4 * items[i].node->size) : 0;
+  };
+  std::vector<double> gaps, any;
+  for (std::size_t i = 0; i + 1 < things.size(); ++i) {
+    const VNKStripThing &one = things[i], &other = things[i + 1];
+    if (one.kind == VNKStripKind::Ground || other.kind == VNKStripKind::Ground || one.para == other.para) continue;
+    if (items[i].page != items[i + 1].page || other.from < one.to - kVNKStripSame) continue;
+    if (sizeOf(i + 1) == sizeOf(next)) any.push_back(other.from - one.to);
+    if (sizeOf(i + 1) == sizeOf(next) && sizeOf(i) == sizeOf(last)) gaps.push_back(other.from - one.to);
+  }
+  std::vector<double>& known = gaps.empty() ? any : gaps;
+  if (known.empty()) return 0.5 * strip.leading * 10;
+  std::ranges::sort(known);
+  return known[known.size() / 2];
+}
+
+std::optional<double> vnkStripFindBoxGap(const VNKReadStrip& strip, std::size_t last, std::size_t first) {
+  const std::vector<VNKStripThing>& things = strip.things;
+  const std::vector<VNKStripItem>& items = strip.items;
+  std::optional<std::size_t> box;
+  const auto isAlike = [&things](std::size_t one, std::size_t other) {
+    return things[one].kind == VNKStripKind::Ground && things[other].kind == VNKStripKind::Ground &&
+           vnkStripIsNear(things[one].left, things[other].left) &&
+           vnkStripIsNear(things[one].right, things[other].right);
+  };
+  for (std::size_t i = 0; i < things.size(); ++i)
+    if (items[i].page == items[first].page && things[i].from < things[first].from && isAlike(last, i)) box = i;
+  if (!box) return {};
+  std::optional<double> gap;
+  for (std::size_t i = 0; i < things.size(); ++i)
+    for (std::size_t j = i + 1; j < things.size() && items[j].page == items[i].page; ++j)
+      if (isAlike(i, last) && isAlike(j, last) && things[j].from > things[i].to - kVNKStripSame)
+        gap = std::min(gap.value_or(HUGE_VAL), things[j].from - things[i].to);
+  if (gap) *gap -= things[*box].from;
+  return gap;
+}
+
+void vnkStripFindWhiteOfRows(VNKReadStrip& strip) {
+  const auto hasWhite = [&strip](const VNKStripThing& line, double white) {
+    return std::ranges::none_of(strip.things, [&](const VNKStripThing& each) {
+      return each.kind != VNKStripKind::Ground && each.from < line.from - kVNKStripSame &&
+             each.to > line.from - white + kVNKStripSame && each.left < line.right && each.right > line.left;
+    });
+  };
+  for (const VNKStripThing& head : std::vector(strip.things)) {
+    if (head.kind != VNKStripKind::Line || head.inset < kVNKStripSame) continue;
+    for (VNKStripThing& each : strip.things)
+      if (each.kind == VNKStripKind::Line && each.inset == 0 && vnkStripIsNear(each.left, head.left) &&
+          std::fabs(each.size - head.size) < kSameSize && hasWhite(each, head.inset))
+        each.inset = head.inset;
+  }
+}

@@ -1,0 +1,15 @@
+// White between the things of a strip: that of paragraphs, of blank lines, and what a cut has taken.
+#pragma once
+
+#include "corvan2/flow/tree/readstrip.h"
+
+/// How far paragraphs stand apart, and how high their lines are. More white between them is that of blank lines.
+void vnkStripFindSpacing(VNKReadStrip& strip);
+/// White that is too high to lie between two paragraphs, or above a title.
+void vnkStripFindBlankLines(VNKReadStrip& strip);
+/// A browser parts no row from the white above its text: where one begins a page with that, others like it do, too.
+void vnkStripFindWhiteOfRows(VNKReadStrip& strip);
+/// As others of these kinds stand below each other.
+double vnkStripFindGap(const VNKReadStrip& strip, std::size_t last, std::size_t next);
+/// Boxes below each other stand as far apart as others of their kind. None where a page doesn't begin with such a box.
+std::optional<double> vnkStripFindBoxGap(const VNKReadStrip& strip, std::size_t last, std::size_t first);
