@@ -106,12 +106,12 @@ void vnkStripFindEnds(VNKReadStrip& strip) {
   }
   pages.top = top;
   // Most papers have as much white below their text as above it, unless something stands below it or several pages end
-  // together higher up.
+  // together higher up. Pages that aren't even half full, such as those of a form, aren't at their end.
   const double even = paper.bottom + paper.top - top, several = 3 * strip.leading * 10;
   const double foot = std::ranges::min(feet);
   const auto full = std::span(feet).first(feet.size() - (pages.more ? 0 : 1));  // the last page may end anywhere
   const auto together = std::ranges::count_if(full, [=](double each) { return each < foot + several; });
-  const bool higher = together > 1 && foot - even > several;
+  const bool higher = together > 1 && foot - even > several && foot < rectCentre(paper).y;
   const bool isEven = even < foot + kVNKStripSame && !higher && pages.feetTop < even + kVNKStripSame;
   pages.foot = std::max(paper.bottom, isEven ? even : std::min(foot, paper.top));
   feet.erase(feet.begin());

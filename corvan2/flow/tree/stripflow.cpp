@@ -61,6 +61,15 @@ const VNKFlowMark* VNKStripFlow::findBefore(std::size_t line) const {
   return line + change_.behind < was ? &change_.before[line] : nullptr;
 }
 
+// Where a line stood that has its place on the paper, such as the title of a form; nullptr for all others.
+const VNKFlowMark* VNKStripFlow::findFixed(std::size_t line) const {
+  const VNKFlowMark* was = line < things_.size() ? findBefore(line) : nullptr;
+  if (!was || !was->text) return nullptr;
+  const DKTLGalley& galley = story_.galleys[was->galley];
+  const int page = strip_->pages().FindPage(galley.page, galley.box.left);
+  return page >= 0 && !strip_->pages()[page].tree.Find(was->text) ? was : nullptr;
+}
+
 // The raised numbers and stars in a line.
 static std::vector<istr> findSigns(const DKTLStory& story, const DKTLLine& line) {
   constexpr double kUp = 0.1;  // of the size
@@ -91,7 +100,7 @@ std::vector<VNKStripLine> VNKStripFlow::getLines(const VNKTreeMoves& moves) {
     const DKTLLine& line = story_.lines[i];
     const Rect sides = sidesOf(story_, line);
     const int page = strip_->pages().FindPage(story_.galleys[line.galley].page, sides.left);
-    if (page < 0) continue;
+    if (page < 0 || findFixed(i)) continue;
     const VNKFlowMark* was = findBefore(i);
     const VNKNode* node = was ? strip_->pages()[page].tree.Find(was->text) : nullptr;
     const bool moves0 = page == 0 && node && i + change_.behind >= things_.size();
@@ -136,14 +145,18 @@ void VNKStripFlow::placeLines(const std::vector<DKPage*>& pages) {
     const int was = strip_->pages().FindPage(from, sidesOf(story_, line).left);
     if (was < 0) continue;
     double y = line.y - down;
-    if (i < things_.size() && things_[i]) {
+    const VNKFlowMark* fixed = findFixed(i);
+    if (fixed) {
+      y = fixed->y;
+    } else if (i < things_.size() && things_[i]) {
       above = strip_->things()[*things_[i]].page;
       y = strip_->GetBase(*things_[i]);
       down = line.y - y;
     }
     const int to = above < 0 ? was : above;
-    const std::uint32_t galley = galleyOn(pages[static_cast<std::size_t>(to)], line.galley,
-                                          strip_->pages().LeftOf(to) - strip_->pages().LeftOf(was));
+    const std::uint32_t galley = fixed ? fixed->galley
+                                       : galleyOn(pages[static_cast<std::size_t>(to)], line.galley,
+                                                  strip_->pages().LeftOf(to) - strip_->pages().LeftOf(was));
     if (galley == line.galley && std::fabs(y - line.y) < kSame) continue;
     if (story_.galleys[galley].page != from && !line.texts.empty()) dkTLLineLeave(story_, line);
     line.x += story_.galleys[galley].box.left - story_.galleys[line.galley].box.left;

@@ -45,6 +45,7 @@ class VNKStripFlow {
   VNKStripFound findOn(int pages);
   bool leavesCaption() const;
   const VNKFlowMark* findBefore(std::size_t line) const;
+  const VNKFlowMark* findFixed(std::size_t line) const;
   std::vector<VNKStripLine> getLines(const VNKTreeMoves& moves);
   void placeLines(const std::vector<DKPage*>& pages);
   std::uint32_t galleyOn(DKPage* page, std::uint32_t from, double aside);

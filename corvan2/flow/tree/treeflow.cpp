@@ -199,6 +199,13 @@ std::unordered_set<const DKVisual*> VNKTreeFlow::getOwn(const Change& change, bo
   return own;
 }
 
+// What has its place on the paper stays, and blank lines go as their text has it.
+double VNKTreeFlow::downOf(const Line& line, const VNKPageTree& tree, const VNKTreeMoves& moves) const {
+  if (!line.was->text) return line.was->y - story_.lines[line.place].y;
+  const VNKNode* node = tree.Find(line.was->text);
+  return node ? moves.Of(*node) : 0;
+}
+
 // Places for all that moves, or none where the page has no room for the text.
 std::optional<VNKTreeFlow::Layout> VNKTreeFlow::lay(const VNKPageTree& tree, Change change,
                                                     std::optional<double> cut) const {
@@ -221,10 +228,7 @@ std::optional<VNKTreeFlow::Layout> VNKTreeFlow::lay(const VNKPageTree& tree, Cha
   };
   const bool parted = !parts.empty() && (hasRoom(parts, false) || hasRoom(parts, true));
   if (!parted && !hasRoom(whole, false) && !hasRoom(whole, true)) return {};
-  for (const Line& line : change.others) {
-    const VNKNode* node = tree.Find(line.was->text);
-    layout.down.push_back(node ? layout.moves.Of(*node) : line.was->y - story_.lines[line.place].y);
-  }
+  for (const Line& line : change.others) layout.down.push_back(downOf(line, tree, layout.moves));
   return layout;
 }
 
@@ -261,8 +265,7 @@ bool VNKTreeFlow::findRoom(const VNKPageTree& tree, const Change& change, const 
   for (const Grown& part : grown) moves.GrowText(*part.text, part.by, change.begun.has_value());
   std::vector<double> heights;
   for (const DKTLLine& line : story_.lines) heights.push_back(line.y);
-  for (const Line& line : change.others)
-    if (const VNKNode* node = tree.Find(line.was->text)) heights[line.place] = line.was->y - moves.Of(*node);
+  for (const Line& line : change.others) heights[line.place] = line.was->y - downOf(line, tree, moves);
   std::vector<Rect> texts;
   for (std::size_t i = 0; i < story_.lines.size(); ++i)
     if (const DKTLLine& line = story_.lines[i]; line.galley == change.galley && line.width > 0)

@@ -60,6 +60,7 @@ class VNKTreeFlow {
   std::vector<Grown> findParts(const VNKPageTree& tree, const Change& change) const;
   bool findRoom(const VNKPageTree& tree, const Change& change, const std::vector<Grown>& grown,
                 VNKTreeMoves& moves) const;
+  double downOf(const Line& line, const VNKPageTree& tree, const VNKTreeMoves& moves) const;
   std::optional<Layout> lay(const VNKPageTree& tree, Change change, std::optional<double> cut = {}) const;
   int apply(const Change& change, const Layout& layout);
   bool fillColumns(const std::vector<VNKFlowMark>& now, int& error);

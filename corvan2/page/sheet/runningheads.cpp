@@ -244,6 +244,16 @@ void dropInnerLines(const Rect& crop, Running& running) {
   });
 }
 
+// No text stands above heads. On a short page the box below it would be one that each form has.
+void dropBelowText(const Facts& own, double middle, Running& running) {
+  bool isBelow = false;
+  for (const Row& row : own.margins) {
+    if (row.base < middle) return;
+    if (isBelow) std::erase_if(running, standsAt(row));
+    isBelow |= std::ranges::none_of(running, standsAt(row));
+  }
+}
+
 // Below the title of a slide stands its text, though the next ones may begin with the same words.
 void dropBelowTitle(const Facts& own, double usual, double middle, Running& running) {
   const auto isHead = [&running](const Row& row) {
@@ -761,6 +771,7 @@ VNKRunningHeads vnkFindRunning(const VNKPage& page, int index, const VNKPageFact
   dropTableRows(around, own, &Facts::heads, page, running);
   dropTableRows(around, own, &Facts::feet, page, running);
   dropInnerLines(crop, running);
+  dropBelowText(own, middle, running);
   addRowsBelowRule(own, usual, crop, running);
   addRowsOverLine(own.heads, others, &Facts::heads, running);
   addRowsOverLine(own.feet, others, &Facts::feet, running);

@@ -64,3 +64,22 @@ TEST(PageFoot, AFooterStaysWhenTheTextAboveItGetsLonger) {
   EXPECT_EQ(placeOf(edited.page(), u"www.vine"), footer);
   EXPECT_NE(placeOf(edited.page(), u"117 pieces"), last);
 }
+
+// A few lines and a box on each page, high above its number.
+TEST(PageFoot, TheBoxBelowTheTextOfEachFormIsNone) {
+  const auto form = [](const std::string& room, const std::string& first, const std::string& second) {
+    return "1 1 0 rg 85 626 204 63 re f 0 g BT /F 17.2 Tf 85 745 Td (Inspection of room " + room +
+           ") Tj /F 12 Tf 14.5 TL 0 -26 Td (" + first + ") Tj T* (" + second +
+           "the keys are with the caretaker.) Tj 3 -27 Td (For office use only) Tj 207 -622 Td (" + room + ") Tj ET";
+  };
+  PdfBuilder pdf = pages(
+      form("1", "All windows close, and the heating works. The next visit is planned for spring, and", ""),
+      form("2", "One window has to be mended by the end of the month. The next visit is planned", "for spring, and "));
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 595 842]>>");
+  const EditedPage edited(pdf);
+  ASSERT_EQ(placeOf(edited.page(0), u"For office"), "88 673");
+  const std::string title = placeOf(edited.page(1), u"Inspection");
+  Typed(edited, u"caretaker.").Type(kSentence, 5);
+  EXPECT_EQ(placeOf(edited.page(0), u"For office"), "88 630") << "three lines farther down";
+  EXPECT_EQ(placeOf(edited.page(1), u"Inspection"), title);
+}
