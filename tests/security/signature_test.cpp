@@ -355,22 +355,31 @@ TEST_F(Signatures, APlaceBesideWordsIsKnownBeforeAnybodySignsThere) {
 
 namespace {
 
-// Writes an object anew behind a file, with `old` in it replaced. The new table can be one that some programs read and
-// others don't, and not name the object.
-std::string rewritten(const std::string& file, int number, std::string_view old, std::string_view now, bool named) {
-  const std::string name = std::to_string(number) + " 0 obj";
-  const std::size_t begin = file.rfind("\n" + name) + 1, end = file.find("endobj", begin),
-                    last = file.rfind("startxref");
-  std::string object = file.substr(begin, end - begin) + "endobj\n";
-  const std::size_t at = object.find(old);
-  EXPECT_NE(at, object.npos) << old;
-  object.replace(at, old.size(), now);
+// Writes an object behind a file. The new table can be one that some programs read and others don't, and not name it.
+std::string withObject(const std::string& file, int number, const std::string& object, bool named = true) {
+  const std::size_t last = file.rfind("startxref");
   char row[32];
   std::snprintf(row, sizeof row, "%010zu 00000 n \n", file.size());
   const std::string table = named ? std::to_string(number) + " 1\n" + row : "0 3\n0000000000 65535 f \n";
   return file + object + "xref\n" + table + "trailer\n<</Size 99/Root 1 0 R/Prev " +
          std::to_string(std::stoul(file.substr(last + 9))) + ">>\nstartxref\n" +
          std::to_string(file.size() + object.size()) + "\n%%EOF\n";
+}
+
+// The same with one that the file has, and `old` in it replaced.
+std::string rewritten(const std::string& file, int number, std::string_view old, std::string_view now, bool named) {
+  const std::size_t begin = file.rfind("\n" + std::to_string(number) + " 0 obj") + 1;
+  std::string object = file.substr(begin, file.find("endobj", begin) - begin) + "endobj\n";
+  const std::size_t at = object.find(old);
+  EXPECT_NE(at, object.npos) << old;
+  return withObject(file, number, object.replace(at, old.size(), now), named);
+}
+
+// A file with further objects that its table doesn't name.
+std::string withStray(const std::string& file, std::string_view objects) {
+  const std::size_t table = file.rfind("\nxref") + 1, end = file.rfind("startxref");
+  return file.substr(0, table).append(objects) + file.substr(table, end - table) + "startxref\n" +
+         std::to_string(table + objects.size()) + "\n%%EOF\n";
 }
 
 std::string changedBy(const std::string& file, const std::string& before) {
@@ -661,18 +670,10 @@ TEST_F(Signatures, NothingNewIsFoundOnAHiddenWay) {
   for (const auto& each : cases) {
     PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
     pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]" + std::string(each.contents) + ">>");
-    std::string file = pdf.File();
-    const std::size_t table = file.rfind("\nxref") + 1;
-    file = file.substr(0, table) + each.others + file.substr(table, file.rfind("startxref") - table) + "startxref\n" +
-           std::to_string(table + std::string_view(each.others).size()) + "\n%%EOF\n";
-    const std::size_t length = file.size();
-    const std::string added = "6 0 obj\n<</Length 14>>\nstream\n0 0 99 99 re f\nendstream\nendobj\n";
-    char row[21];
-    std::snprintf(row, sizeof row, "%010zu 00000 n ", length);
-    file += added + "xref\n6 1\n" + row + "\ntrailer\n<</Size 7/Root 1 0 R/Prev " +
-            std::to_string(table + std::string_view(each.others).size()) + ">>\nstartxref\n" +
-            std::to_string(length + added.size()) + "\n%%EOF\n";
-    EXPECT_EQ(changedBy(file, file.substr(0, length)), each.sound ? "" : "trailer") << each.contents << each.others;
+    const std::string file = withStray(pdf.File(), each.others);
+    const std::string whole =
+        withObject(file, 6, "6 0 obj\n<</Length 14>>\nstream\n0 0 99 99 re f\nendstream\nendobj\n");
+    EXPECT_EQ(changedBy(whole, file), each.sound ? "" : "trailer") << each.contents << each.others;
   }
 }
 
@@ -686,24 +687,16 @@ TEST_F(Signatures, ADamagedTableLeavesNoDoubt) {
                                       {"xref\n0 9\n7 0 obj<odd\n", "trailer"}}) {
     std::string file = sound;
     if (!damage.empty()) file.replace(table, std::string_view("xref\n").size(), damage);
-    const std::string added = "6 0 obj\n<<>>\nendobj\n";
-    char row[21];
-    std::snprintf(row, sizeof row, "%010zu 00000 n ", file.size());
-    const std::string whole = file + added + "xref\n6 1\n" + row + "\ntrailer\n<</Size 7/Root 1 0 R/Prev " +
-                              std::to_string(table) + ">>\nstartxref\n" + std::to_string(file.size() + added.size()) +
-                              "\n%%EOF\n";
-    EXPECT_EQ(changedBy(whole, file), where) << damage;
+    EXPECT_EQ(changedBy(withObject(file, 6, "6 0 obj\n<<>>\nendobj\n"), file), where) << damage;
   }
 }
+
+constexpr char kTwin[] = "4 0 obj\n<</Length 14>>\nstream\n0 0 99 99 re f\nendstream\nendobj\n";
 
 // Many programs look for the table only near the end, and else by themselves for the objects: then the last one of each
 // number counts.
 TEST_F(Signatures, BlanksBehindAFileBringNoOtherObjectToLight) {
-  const std::string plain = PdfBuilder::Page("0 0 9 9 re f").File(),
-                    twin = "4 0 obj\n<</Length 14>>\nstream\n0 0 99 99 re f\nendstream\nendobj\n";
-  const std::size_t table = plain.rfind("\nxref") + 1, end = plain.rfind("startxref");
-  const std::string file = plain.substr(0, table) + twin + plain.substr(table, end - table) + "startxref\n" +
-                           std::to_string(table + twin.size()) + "\n%%EOF\n";
+  const std::string file = withStray(PdfBuilder::Page("0 0 9 9 re f").File(), kTwin);
   EXPECT_EQ(changedBy(file + "\r\n", file), "");
   const std::string longer = file + std::string(5000, '\n');
   EXPECT_EQ(changedBy(longer, file), "trailer");
@@ -716,15 +709,12 @@ TEST_F(Signatures, BlanksBehindAFileBringNoOtherObjectToLight) {
 TEST_F(Signatures, AllProgramsReadTheSameObjects) {
   PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
   pdf.Add("<</Type/Catalog/Pages 2 0 R>>");
-  const std::string plain = pdf.File(), twin = "4 0 obj\n<</Length 14>>\nstream\n0 0 99 99 re f\nendstream\nendobj\n";
-  const std::size_t table = plain.rfind("\nxref") + 1;
+  const std::string plain = withStray(pdf.File(), kTwin);
   for (const auto& [old, now, where] : {std::tuple<std::string, std::string, std::string>("/Root", "/Root", ""),
                                         {"trailer", "6 1\n9999999999 00000 n \ntrailer", "trailer"},
                                         {"/Root", "/Root 5 0 R/Root", "trailer"}}) {
-    std::string end = plain.substr(table, plain.rfind("startxref") - table);
-    end.replace(end.find(old), old.size(), now);
-    const std::string file =
-        plain.substr(0, table) + twin + end + "startxref\n" + std::to_string(table + twin.size()) + "\n%%EOF\n";
+    std::string file = plain;
+    file.replace(file.rfind(old), old.size(), now);
     EXPECT_EQ(changedBy(file, file), where) << now;
   }
 }
