@@ -1,5 +1,7 @@
 #include "dkd/document/dkdocwalk.h"
 
+#include <set>
+
 #include "dkd/document/dkdoc.h"
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
@@ -27,4 +29,25 @@ int dkDocForEachContainer(DKDoc* doc, const std::function<void(const DKObj&)>& v
     walk(dkDocGetObj(doc, dkRefMake(number, doc->xref.entries[number].generation)), visit, 0);
   }
   return 0;
+}
+
+bool dkDocFollow(DKDoc* doc, std::vector<DKObj> open, const std::function<DKWay(const DKObj&)>& visit) {
+  std::set<DKRef> seen;
+  while (!open.empty()) {
+    DKObj each = open.back();
+    open.pop_back();
+    if (each.type == DKType::Ref && seen.contains(each.ref)) continue;
+    DKWay way = visit(each);
+    if (each.type == DKType::Ref && way == DKWay::Into) {
+      seen.insert(each.ref);
+      each = dkDocGetObj(doc, each.ref);
+      way = visit(each);
+    }
+    if (way == DKWay::Out) return false;
+    if (way == DKWay::Past) continue;
+    if (const DKArray* array = each.asArray()) open.insert(open.end(), array->begin(), array->end());
+    if (const DKDict* dict = each.asDict())
+      for (const DKDictEntry& entry : *dict) open.push_back(entry.value);
+  }
+  return true;
 }

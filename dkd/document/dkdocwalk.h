@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <vector>
 
 #include "dkd/object/dkobj.h"
 
@@ -12,3 +13,9 @@ class VNKProgress;
 /// when the progress object stopped it.
 int dkDocForEachContainer(DKDoc* doc, const std::function<void(const DKObj& container)>& visit,
                           VNKProgress* progress = nullptr);
+
+/// Where the way goes on from a value.
+enum class DKWay { Into, Past, Out };
+/// Goes to all that some values lead to. References come before what lies there, which comes only once. Returns whether
+/// `visit` never led it out.
+bool dkDocFollow(DKDoc* doc, std::vector<DKObj> open, const std::function<DKWay(const DKObj& value)>& visit);

@@ -5,11 +5,13 @@
 #include <algorithm>
 #include <array>
 #include <map>
+#include <optional>
 #include <set>
 #include <string_view>
 #include <utility>
 
 #include "dkd/document/dkdoc.h"
+#include "dkd/document/dkdocwalk.h"
 #include "dkd/file/dkhiddenway.h"
 #include "dkd/file/dkscan.h"
 #include "dkd/file/dkstream.h"
@@ -50,23 +52,48 @@ bool isTableSound(const DKDoc* doc) {
 // Some programs take the data of a stream from another file when it names one, and others end it too early.
 bool hasOtherData(DKDoc* doc) {
   static const DKName kEmbeddedFile = dkNameCreate("EmbeddedFile");
-  return !dkDocFollow(doc, {DKObj(doc->xref.trailer)}, [doc](DKRef ref) {
-    const DKObj value = dkDocGetObj(doc, ref);
+  return !dkDocFollow(doc, {DKObj(doc->xref.trailer)}, [text = textOf(*doc->source)](const DKObj& value) {
     const DKStream* stream = value.asStream();
-    if (!stream) return true;
-    if (dkDictFind(stream->dict, DKN.F)) return false;
+    if (!stream) return DKWay::Into;
+    if (dkDictFind(stream->dict, DKN.F)) return DKWay::Out;
     // Attached files can be documents themselves.
-    if (dkDictGet(stream->dict, DKN.Type).isName(kEmbeddedFile) || dkDictFind(stream->dict, DKN.Params)) return true;
-    const std::string_view text = textOf(*doc->source);
+    if (dkDictGet(stream->dict, DKN.Type).isName(kEmbeddedFile) || dkDictFind(stream->dict, DKN.Params))
+      return DKWay::Into;
     const std::size_t end = text.substr(0, stream->offset + stream->length).find("endstream", stream->offset);
-    if (end == text.npos) return true;
+    if (end == text.npos) return DKWay::Into;
     // Packed data can tell by themselves where they end.
     DKStream shorter = *stream;
     shorter.length = end - stream->offset;
     DKStreamData all, begin;
-    return dkStreamDecode(stream, all) == 0 && dkStreamDecode(&shorter, begin) == 0 && all.bytes == begin.bytes;
+    const bool same =
+        dkStreamDecode(stream, all) == 0 && dkStreamDecode(&shorter, begin) == 0 && all.bytes == begin.bytes;
+    return same ? DKWay::Into : DKWay::Out;
   });
 }
+
+// Whether some programs begin with another table than this one: files of a length that they name themselves are read
+// from the front. The first object says so, and the table stands behind it.
+bool hasOtherBeginning(DKDoc* file) {
+  constexpr std::uint64_t kMost = 4096;
+  const std::uint64_t size = std::min(file->source->size() - file->headerOffset, kMost);
+  const auto* bytes = reinterpret_cast<const char*>(file->source->Data(file->headerOffset, size));
+  DKScanner scanner(std::string_view(bytes, bytes ? size : 0));
+  VNKChain scratch;
+  scanner.SetTarget(nullptr, scratch);
+  std::uint64_t number = 0, generation = 0;
+  DKObj value;
+  if (!scanner.Unsigned(number) || !scanner.Unsigned(generation) || !scanner.Accept("obj") || !scanner.Value(value) ||
+      !dkDictFind(value.asDict(), DKN.Linearized) ||
+      std::cmp_not_equal(dkDictGetInt(value.dict, DKN.L), file->source->size()))
+    return false;
+  scanner.Accept("endobj");
+  scanner.SkipSpace();
+  return file->xref.start != scanner.position();
+}
+
+struct ReadAlike {
+  std::optional<bool> known;
+};
 
 // Whatever has to be forgiven is a way to show others something else than this program.
 class Addition {
@@ -186,18 +213,14 @@ class Addition {
   // References that name another generation than the table: some programs find nothing there. Old files have some.
   static std::set<DKRef> misnamedIn(const DKObj& value, const DKXRef& table) {
     std::set<DKRef> misnamed;
-    std::vector<DKObj> open{value};
-    while (!open.empty()) {
-      const DKObj each = open.back();
-      open.pop_back();
-      const std::size_t number = each.type == DKType::Ref ? dkRefNumber(each.ref) : 0;
+    dkDocFollow(nullptr, {value}, [&](const DKObj& each) {
+      if (each.type != DKType::Ref) return DKWay::Into;
+      const std::size_t number = dkRefNumber(each.ref);
       if (number > 0 && number < table.entries.size() && table.entries[number].kind != DKXRefEntry::Free &&
           table.entries[number].generation != dkRefGeneration(each.ref))
         misnamed.insert(each.ref);
-      if (const DKArray* array = each.asArray()) open.insert(open.end(), array->begin(), array->end());
-      if (const DKDict* dict = each.asDict())
-        for (const DKDictEntry& entry : *dict) open.push_back(entry.value);
-    }
+      return DKWay::Past;
+    });
     return misnamed;
   }
   bool leadsAsNamed(std::uint64_t number, const DKObj& value) const {
@@ -267,7 +290,9 @@ class Addition {
     std::vector<DKObj> open{DKObj(now_->xref.trailer)};
     for (const auto& [number, place] : places_)
       open.push_back(DKObj::Ref(dkRefMake(number, static_cast<std::uint32_t>(place.generation))));
-    return !dkDocFollow(now_, std::move(open), [this](DKRef ref) { return isThere(ref); });
+    return !dkDocFollow(now_, std::move(open), [this](const DKObj& each) {
+      return each.type == DKType::Ref && !isThere(each.ref) ? DKWay::Out : DKWay::Into;
+    });
   }
 
   bool isThere(DKRef ref) const {
@@ -463,28 +488,13 @@ bool dkHasAddition(VNKSource& source, std::uint64_t length) {
   return !bytes || !isBlank({bytes, source.size() - length});
 }
 
-// The first object says so, and the table stands behind it.
-bool dkHasOtherBeginning(DKDoc* file) {
-  constexpr std::uint64_t kMost = 4096;
-  const std::uint64_t size = std::min(file->source->size() - file->headerOffset, kMost);
-  const auto* bytes = reinterpret_cast<const char*>(file->source->Data(file->headerOffset, size));
-  DKScanner scanner(std::string_view(bytes, bytes ? size : 0));
-  VNKChain scratch;
-  scanner.SetTarget(nullptr, scratch);
-  std::uint64_t number = 0, generation = 0;
-  DKObj value;
-  if (!scanner.Unsigned(number) || !scanner.Unsigned(generation) || !scanner.Accept("obj") || !scanner.Value(value) ||
-      !dkDictFind(value.asDict(), DKN.Linearized) ||
-      std::cmp_not_equal(dkDictGetInt(value.dict, DKN.L), file->source->size()))
-    return false;
-  scanner.Accept("endobj");
-  scanner.SkipSpace();
-  return file->xref.start != scanner.position();
-}
-
-bool dkHasOtherObjects(DKDoc* file) {
-  return (!isTableSound(file) && hasNewerTwin(file)) || hasOtherData(file) ||
-         dkDocHidesWay(file, [](std::uint32_t) { return false; });
+bool dkDocIsReadAlike(DKDoc* file) {
+  std::optional<bool>& alike = dkDocCache<ReadAlike>(file).known;
+  if (!alike)
+    alike = dkIsRevision(*file->source, file->source->size()) && !hasOtherBeginning(file) &&
+            (isTableSound(file) || !hasNewerTwin(file)) && !hasOtherData(file) &&
+            !dkDocHidesWay(file, [](std::uint32_t) { return false; });
+  return *alike;
 }
 
 // What was added has to bring its table: other readers may find objects that this one passes over. And each rebuilds a

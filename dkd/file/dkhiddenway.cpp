@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "dkd/document/dkdoc.h"
+#include "dkd/document/dkdocwalk.h"
 #include "dkd/file/dkscan.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/file/dkxrefrepair.h"
@@ -26,15 +27,15 @@ class Finder {
  public:
   Finder(std::string_view text, const Wanted& isWanted) : text_(text), isWanted_(isWanted) {}
 
-  /// Calls `visit` with the number of each possible reference, and where it ends.
-  template <class Visit>
-  void Run(const Visit& visit) {
+  /// How often the text may name each of the wanted objects.
+  Counts Run() {
+    Counts found;
     for (std::size_t at = 0; at < text_.size(); ++at) {
       const char c = text_[at];
       if (isDigit(c)) {
         at = readNumber(at);
       } else if (c == 'R') {
-        for (const std::uint32_t number : number_) visit(number, at);
+        for (const std::uint32_t number : number_) ++found[number];
         forget();
       } else if (c == '\r' || c == '\n') {
         endComment();
@@ -47,6 +48,7 @@ class Finder {
       }
       inToken_ = isDigit(c) || (inToken_ && isInNumber(c));
     }
+    return found;
   }
 
  private:
@@ -92,15 +94,11 @@ class Finder {
 
 // Adds how often a value names each object.
 void countIn(const DKObj& value, Counts& counts) {
-  std::vector<DKObj> open{value};
-  while (!open.empty()) {
-    const DKObj each = open.back();
-    open.pop_back();
-    if (each.type == DKType::Ref) ++counts[dkRefNumber(each.ref)];
-    if (const DKArray* array = each.asArray()) open.insert(open.end(), array->begin(), array->end());
-    if (const DKDict* dict = each.asDict())
-      for (const DKDictEntry& entry : *dict) open.push_back(entry.value);
-  }
+  dkDocFollow(nullptr, {value}, [&counts](const DKObj& each) {
+    if (each.type != DKType::Ref) return DKWay::Into;
+    ++counts[dkRefNumber(each.ref)];
+    return DKWay::Past;
+  });
 }
 
 bool hasMore(const Counts& possible, const Counts& read) {
@@ -147,10 +145,9 @@ std::uint32_t numberAt(std::string_view text, std::size_t begin) {
   return read ? static_cast<std::uint32_t>(number) : 0;
 }
 
-class FileSearch {
+class Search {
  public:
-  FileSearch(DKDoc* doc, const Wanted& isNew, const std::set<std::uint32_t>& reached)
-      : doc_(doc), isNew_(isNew), reached_(reached) {
+  Search(DKDoc* doc, const Wanted& isNew) : doc_(doc), isNew_(isNew) {
     const std::uint64_t size = doc->source->size();
     const auto* bytes = reinterpret_cast<const char*>(doc->source->Data(0, size));
     text_ = {bytes, bytes ? size : 0};
@@ -159,46 +156,53 @@ class FileSearch {
     for (std::uint32_t i = 0; i < entries.size(); ++i)
       if (entries[i].kind == DKXRefEntry::InFile) begins_[entries[i].place + doc->headerOffset] = i;
     addTables(doc, text_, begins_);
-    for (std::size_t at = dkFindObject(text_, 0); at != text_.npos; at = dkFindObject(text_, text_.find("obj", at) + 3))
-      written_.insert(numberAt(text_, at));
-  }
-
-  /// Whether an object of that number is there, be it for this program or for others.
-  bool Has(std::uint32_t number) const {
-    const std::vector<DKXRefEntry>& entries = doc_->xref.entries;
-    return written_.contains(number) || (number < entries.size() && entries[number].kind == DKXRefEntry::InStream);
-  }
-
-  bool Run(const Wanted& isWanted) {
-    std::map<std::size_t, std::vector<Possible>> found;  // by the object that they follow
-    Finder(text_, isWanted).Run([&](std::uint32_t number, std::size_t at) {
-      found[std::prev(begins_.upper_bound(at))->first].push_back({number, at});
+    // From here on the table may be another one: it is rebuilt when an object isn't where it says.
+    dkDocFollow(doc, {DKObj(doc->xref.trailer)}, [this](const DKObj& value) {
+      if (value.type == DKType::Ref) reached_.insert(dkRefNumber(value.ref));
+      return DKWay::Into;
     });
-    return std::ranges::any_of(found, [this](const auto& each) { return isHidden(each.first, each.second); });
+    const auto note = [this](std::uint32_t number) {
+      if (!reached_.contains(number)) lost_.insert(number);
+    };
+    for (std::size_t at = dkFindObject(text_, 0); at != text_.npos; at = dkFindObject(text_, text_.find("obj", at) + 3))
+      note(numberAt(text_, at));
+    for (std::uint32_t i = 0; i < entries.size(); ++i) {
+      if (entries[i].kind != DKXRefEntry::InStream) continue;
+      note(i);
+      containers_.insert(static_cast<std::uint32_t>(entries[i].place));
+    }
+  }
+
+  bool Run() const {
+    return hidesInFile() ||
+           std::ranges::any_of(containers_, [this](std::uint32_t each) { return hidesInStream(each); });
   }
 
  private:
-  struct Possible {
-    std::uint32_t number;
-    std::size_t at;
-  };
+  bool hidesInFile() const {
+    for (auto next = std::next(begins_.begin()); next != begins_.end(); ++next) {
+      const auto [begin, number] = *std::prev(next);
+      const std::string_view text = text_.substr(begin, next->first - begin);
+      Counts read;
+      const std::size_t end = number ? readObject(text, read) : readTrailer(text, read);
+      Counts possible = Finder(text.substr(0, end), isWanted_).Run();
+      if (number && !reached_.contains(number))
+        for (auto& each : possible) each.second = 0;
+      if (hasMore(possible, read) || hidesBehind(text, end, begin, number)) return true;
+    }
+    return false;
+  }
 
-  bool isHidden(std::size_t begin, const std::vector<Possible>& found) {
-    const auto object = begins_.find(begin);
-    const std::string_view text = text_.substr(0, std::next(object)->first);
-    Counts possible, read;
-    const std::string_view rest = text.substr(begin);
-    const std::size_t end = begin + (object->second ? readObject(rest, read) : readTrailer(rest, read));
-    const bool isReached = object->second == 0 || reached_.contains(object->second);
-    auto each = found.begin();
-    for (; each != found.end() && each->at < end; ++each) possible[each->number] += isReached;
-    if (hasMore(possible, read)) return true;
-    if (each == found.end()) return false;
-    const std::size_t dataEnd = object->second ? findDataEnd(begin) : begin;
-    std::size_t other = dkFindObject(text, end), next = other;
-    for (; each != found.end(); ++each) {
-      for (; next < each->at; next = dkFindObject(text, text.find("obj", next) + 3)) other = next;
-      if (other < each->at && each->at >= dataEnd && isNew_(each->number) && isFoundByOthers(other)) return true;
+  // Whether others may find an object behind the one that begins there, and in it a way to a new one.
+  bool hidesBehind(std::string_view text, std::size_t end, std::size_t begin, std::uint32_t number) const {
+    std::size_t other = dkFindObject(text, end);
+    const std::size_t dataEnd = other != text.npos && number ? findDataEnd(begin) - begin : 0;
+    for (std::size_t next; other != text.npos; other = next) {
+      next = dkFindObject(text, text.find("obj", other) + 3);
+      const std::size_t from = std::max(other, dataEnd);
+      if (from < std::min(next, text.size()) && isFoundByOthers(begin + other) &&
+          !Finder(text.substr(from, next - from), isNew_).Run().empty())
+        return true;
     }
     return false;
   }
@@ -236,31 +240,28 @@ class FileSearch {
     return isFree ? reached_.contains(number) : dkIsNewerTwin(doc_, text_, begin);
   }
 
+  bool hidesInStream(std::uint32_t container) const {
+    const DKXRef::Packed& packed = dkXRefGetPacked(doc_, container);
+    if (packed.places.empty()) return true;  // for this program
+    const Counts possible = Finder(packed.bytes, isWanted_).Run();
+    if (possible.empty()) return false;
+    Counts read;
+    DKScanner objects(packed.bytes);
+    for (std::size_t i = 0; i < packed.places.size(); ++i) {
+      if (i > 0 && packed.places[i].first == packed.places[i - 1].first) continue;
+      objects.Seek(packed.places[i].second);
+      readValue(objects, read);
+    }
+    return hasMore(possible, read);
+  }
+
   DKDoc* doc_;
   const Wanted& isNew_;
-  const std::set<std::uint32_t>& reached_;
+  const Wanted isWanted_ = [this](std::uint32_t number) { return isNew_(number) || lost_.contains(number); };
   std::string_view text_;
-  std::set<std::uint32_t> written_;
-  std::map<std::size_t, std::uint32_t> begins_;  // of objects, by their numbers, and of tables
+  std::set<std::uint32_t> reached_, lost_, containers_;  // `lost_` are there, be it for this program or for others
+  std::map<std::size_t, std::uint32_t> begins_;          // of objects, by their numbers, and of tables
 };
-
-bool isHiddenInStream(DKDoc* doc, std::uint32_t container, const Wanted& isWanted) {
-  const DKObj value = dkDocGetObj(doc, dkRefMake(container, 0));
-  DKStreamData data;
-  if (!value.asStream() || dkStreamDecode(value.stream, data) != 0) return false;
-  Counts possible, read;
-  Finder(data.bytes, isWanted).Run([&](std::uint32_t number, std::size_t) { ++possible[number]; });
-  if (possible.empty()) return false;
-  const auto first = static_cast<std::size_t>(std::max<std::int64_t>(0, dkDictGetInt(value.asDict(), DKN.First)));
-  DKScanner header(data.bytes), objects(data.bytes);
-  std::set<std::uint64_t> seen;
-  std::uint64_t number = 0, offset = 0;
-  while (header.position() < first && header.Unsigned(number) && header.Unsigned(offset)) {
-    objects.Seek(first + offset);
-    if (seen.insert(number).second) readValue(objects, read);
-  }
-  return hasMore(possible, read);
-}
 
 }  // namespace
 
@@ -292,36 +293,6 @@ bool dkIsNewerTwin(const DKDoc* doc, std::string_view text, std::size_t begin) {
          text.substr(place, begin - place).find_first_not_of(std::string_view("\0\t\n\f\r ", 6)) != text.npos;
 }
 
-bool dkDocFollow(DKDoc* doc, std::vector<DKObj> open, const std::function<bool(DKRef)>& goesOn) {
-  std::set<DKRef> seen;
-  while (!open.empty()) {
-    DKObj each = open.back();
-    open.pop_back();
-    if (each.type == DKType::Ref) {
-      if (!seen.insert(each.ref).second) continue;
-      if (!goesOn(each.ref)) return false;
-      each = dkDocGetObj(doc, each.ref);
-    }
-    if (each.type == DKType::Array) open.insert(open.end(), each.array->items, each.array->items + each.array->count);
-    if (const DKDict* dict = each.asDict())
-      for (const DKDictEntry& entry : *dict) open.push_back(entry.value);
-  }
-  return true;
-}
-
 bool dkDocHidesWay(DKDoc* doc, const Wanted& isNew) {
-  std::set<std::uint32_t> reached;
-  FileSearch search(doc, isNew, reached);  // where the table says, which is rebuilt when an object isn't there
-  dkDocFollow(doc, {DKObj(doc->xref.trailer)}, [&reached](DKRef ref) {
-    reached.insert(dkRefNumber(ref));
-    return true;
-  });
-  const Wanted isWanted = [&](std::uint32_t number) {
-    return isNew(number) || (!reached.contains(number) && search.Has(number));
-  };
-  std::set<std::uint32_t> containers;
-  for (const DKXRefEntry& entry : doc->xref.entries)
-    if (entry.kind == DKXRefEntry::InStream) containers.insert(static_cast<std::uint32_t>(entry.place));
-  return search.Run(isWanted) ||
-         std::ranges::any_of(containers, [&](std::uint32_t each) { return isHiddenInStream(doc, each, isWanted); });
+  return Search(doc, isNew).Run();
 }

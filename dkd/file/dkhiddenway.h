@@ -5,12 +5,8 @@
 #include <cstdint>
 #include <functional>
 #include <string_view>
-#include <vector>
 
-#include "dkd/object/dkobj.h"
-
-/// Goes to all that some values lead to, while `goesOn` says so of each reference. Returns whether it always did.
-bool dkDocFollow(DKDoc* doc, std::vector<DKObj> open, const std::function<bool(DKRef)>& goesOn);
+struct DKDoc;
 
 /// Where the next "12 0 obj" begins that ends behind a place, or npos.
 std::size_t dkFindObject(std::string_view text, std::size_t from);

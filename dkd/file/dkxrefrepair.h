@@ -1,6 +1,7 @@
 // Parts of the object table's reading that its repair shares.
 #pragma once
 
+#include "dkd/file/dkxref.h"
 #include "dkd/object/dkobj.h"
 
 class DKScanner;
@@ -10,6 +11,9 @@ bool dkReadIndirect(DKDoc* doc, std::uint64_t offset, bool decrypt, DKObj& value
 
 /// Whether "n g obj" with that number stands at an absolute offset of the file, perhaps behind white space.
 bool dkIsObjectAt(const DKDoc* doc, std::uint64_t offset, std::uint32_t number);
+
+/// The object stream of that number, unpacked once.
+DKXRef::Packed& dkXRefGetPacked(DKDoc* doc, std::uint32_t container);
 
 /// Where the data of a stream begin, for a scanner that has just read "stream": behind the line's end. Some writers put
 /// blanks before it, or leave it out.
