@@ -77,13 +77,13 @@ bool isForServersOnly(X509* issuer) {
 
 // People sign with certificates for mail, for documents, or for nothing in particular. Those that serve only for
 // programs, for times or for telling what was revoked are not theirs.
-bool isForSigning(X509* certificate, bool stamp) {
+bool isForSigning(X509* certificate) {
   if (!(X509_get_key_usage(certificate) & (KU_DIGITAL_SIGNATURE | KU_NON_REPUDIATION))) return false;
   auto* purposes = static_cast<EXTENDED_KEY_USAGE*>(X509_get_ext_d2i(certificate, NID_ext_key_usage, nullptr, nullptr));
   bool result = !purposes;
   for (int i = 0; i < sk_ASN1_OBJECT_num(purposes); ++i) {
     const int purpose = OBJ_obj2nid(sk_ASN1_OBJECT_value(purposes, i));
-    result |= purpose != NID_OCSP_sign && purpose != NID_code_sign && (stamp || purpose != NID_time_stamp);
+    result |= purpose != NID_OCSP_sign && purpose != NID_code_sign && purpose != NID_time_stamp;
   }
   EXTENDED_KEY_USAGE_free(purposes);
   return result;
@@ -202,7 +202,9 @@ DKChainResult dkTrustCheckChain(const SignatureTrust& trust, const DKChainCheck&
     refuse("an issuer may only vouch for web servers, not for signers");
   if (isForServers(signer))
     refuse("the certificate is a web server's, not a signer's");
-  else if (!isForSigning(signer, check.stamp))
+  else if (check.stamp && X509_check_purpose(signer, X509_PURPOSE_TIMESTAMP_SIGN, 0) != 1)
+    refuse("the certificate is not for time stamps");
+  else if (!check.stamp && !isForSigning(signer))
     refuse("the certificate is not for signing documents");
   // Time stamps are checked by themselves, and say nothing of the signatures before them.
   if (result.trusted && !check.stamp && !isValidAt(signer, std::time(nullptr)))

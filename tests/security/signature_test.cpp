@@ -1038,6 +1038,14 @@ TEST_F(Signatures, WhoVouchesForTheSigner) {
   EXPECT_TRUE(early[0].trusted);
   EXPECT_EQ(early[0].reason, "the certificate has expired since, and the time of signing was not checked");
 
+  // Else everybody could set the time.
+  for (const char* purposes : {"critical,timeStamping", "timeStamping", "critical,timeStamping,emailProtection", ""}) {
+    std::vector<DKSignature> stamp = check(sign(page, makePerson("N", true, root_, *purposes ? purposes : nullptr)));
+    stamp[0].stamp = true;
+    dkSignaturesCheckTrust(rooted, stamp);
+    EXPECT_EQ(stamp[0].trusted, std::string_view(purposes) == "critical,timeStamping") << purposes;
+  }
+
   SignatureTrust accepted;
   EXPECT_FALSE(check(sign(page, self), accepted)[0].trusted);
   accepted.Add(self.GetDer(), DKTrustGroup::UserSelfSigned);
