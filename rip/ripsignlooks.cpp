@@ -65,6 +65,7 @@ class Looks {
         if (const int error = draw(before_, print, &open_, now, flawed)) return error;
       if (const int error = draw(now_, print, nullptr, whole, later)) return error;
       other = findOtherSign(*now, *whole, print, findLater(later && !flawed));
+      if (const int error = other.empty() ? findCovered(later_.widgets, print, *now, *whole, other) : 0) return error;
       if (progress_ && progress_->CheckCancel()) return VNK_CANCEL;
       if (!other.empty()) {
         where = describe(other);
@@ -78,14 +79,17 @@ class Looks {
 
   int FindCommented(std::string& where) {
     RipLater places;
+    bool found = false;
     for (int i = 0; i < dkPageGetAnnotCount(now_); ++i) {
       const DKDict* annot = dkPageGetAnnot(now_, i);
       Rect place;
-      if (!annot || !later_.notes.contains(annot->ref) || !paintsOver(annot) || !dkAnnotGetRect(annot, place)) continue;
+      if (!annot || !later_.notes.contains(annot->ref) || !dkAnnotGetRect(annot, place)) continue;
+      found = true;
+      if (isMark(annot)) continue;
       places.placed.push_back(toPicture(place));
       if (isDrawnBySome(annot)) places.unknown.push_back(places.placed.back());
     }
-    if (places.placed.empty()) return 0;
+    if (!found) return 0;
     places.signatures = places.placed;
     Picture without, with;
     bool flawed = false;
@@ -94,28 +98,26 @@ class Looks {
     open_.insert(later_.notes.begin(), later_.notes.end());
     if (const int error = draw(now_, false, &later_.notes, without, flawed)) return error;
     if (const int error = draw(now_, false, nullptr, with, flawed)) return error;
-    const RipBox other = findOtherSign(*without, *with, false, places);
+    RipBox other = findOtherSign(*without, *with, false, places);
+    if (const int error = other.empty() ? findCovered(later_.notes, false, *without, *with, other) : 0) return error;
     if (progress_ && progress_->CheckCancel()) return VNK_CANCEL;
     if (!other.empty()) where = describe(other);
     return 0;
   }
 
  private:
-  // Marks of a text belong on it, and notes are signs of their own, unless they write something there or black it out.
-  bool paintsOver(const DKDict* annot) const {
+  // Marks touch the words that they belong to, unless they write something there.
+  bool isMark(const DKDict* annot) const {
+    constexpr std::string_view kMarks[] = {"Highlight", "Underline", "Squiggly", "StrikeOut", "Caret", "Text", "Popup"};
     const DKName subtype = dkDictGetName(annot, DKN.Subtype);
-    const auto isOneOf = [&](std::initializer_list<std::string_view> kinds) {
-      return subtype && std::ranges::find(kinds, subtype->view()) != kinds.end();
-    };
-    if (!isOneOf({"Highlight", "Underline", "Squiggly", "StrikeOut", "Caret", "Text", "Popup"})) return subtype;
-    if (isOneOf({"Highlight"}) && isDark(dkDictGetArray(annot, DKN.C))) return true;
+    if (!subtype || std::ranges::find(kMarks, subtype->view()) == std::end(kMarks)) return false;
     // Other programs draw it also where this one doesn't.
     DKStream* stream = dkAnnotGetAppearance(annot);
-    if (!stream) return false;
+    if (!stream) return true;
     const auto look = dkContentFromStream(now_->doc, stream, dkDictGetDict(stream->dict, DKN.Resources), {});
     for (const DKVisual* each = look->root; each; each = dkVisGetNextInTree(each, look->root))
-      if (each->kind == DKVisualKind::Text) return true;
-    return false;
+      if (each->kind == DKVisualKind::Text) return false;
+    return true;
   }
   // Layers, flags, missing and damaged looks: programs differ in what they draw of it.
   bool isDrawnBySome(const DKDict* annot) const {
@@ -123,15 +125,6 @@ class Looks {
     return dkDictFind(annot, DKN.OC) || (dkDictGetInt(annot, DKN.F) & DK_ANNOT_NO_VIEW) ||
            dkDictGet(annot, DKN.Subtype).isName(dkNameCreate("Popup")) || (stamp && !dkAnnotGetAppearance(annot)) ||
            isDamaged(annot);
-  }
-  // In grey or RGB: black letters can't be read on it.
-  static bool isDark(const DKArray* colour) {
-    constexpr double kDark = 0.3;
-    const std::uint32_t count = dkArrayGetCount(colour);
-    if (count != 1 && count != 3) return false;
-    for (std::uint32_t i = 0; i < count; ++i)
-      if (dkArrayGet(colour, i).asReal() > kDark) return false;
-    return true;
   }
 
   DKAnnotView viewOf(bool print, const std::set<DKRef>* without) const {
@@ -215,6 +208,23 @@ class Looks {
       if (other.empty()) other = find(now, whole, with(kRow), scale_, letters, places);
     return other;
   }
+  // Drawings that something later hides. What its own old look has hidden was not seen at signing either.
+  int findCovered(const std::set<DKRef>& later, bool print, RipSurface& without, RipSurface& with,
+                  RipBox& covered) const {
+    Picture signedLook;
+    bool flawed = false;
+    for (int i = 0; i < dkPageGetAnnotCount(now_) && covered.empty(); ++i) {
+      const DKDict* annot = dkPageGetAnnot(now_, i);
+      Rect rect;
+      if (!annot || !later.contains(annot->ref) || !dkAnnotGetRect(annot, rect)) continue;
+      const RipBox place = toPicture(rect);
+      if (ripFindCovered(without, with, place, scale_).empty()) continue;
+      if (!signedLook)
+        if (const int error = draw(before_, print, nullptr, signedLook, flawed)) return error;
+      covered = ripFindCovered(*signedLook, with, place, scale_);
+    }
+    return 0;
+  }
   static RipBox around(const RipBox& a, const RipBox& b) {
     return {std::min(a.left, b.left), std::min(a.top, b.top), std::max(a.right, b.right), std::max(a.bottom, b.bottom)};
   }
@@ -226,7 +236,9 @@ class Looks {
     for (int i = 0; i < dkPageGetAnnotCount(now_); ++i) {
       const DKDict* annot = dkPageGetAnnot(now_, i);
       Rect place;
-      if (!annot || !open_.contains(annot->ref) || !dkAnnotGetRect(annot, place)) continue;
+      if (!annot || !later_.widgets.contains(annot->ref) || !open_.contains(annot->ref) ||
+          !dkAnnotGetRect(annot, place))
+        continue;
       const RipBox box = toPicture(place);
       const auto isCovered = [&](const RipLetter& letter) {
         const int x = (letter.cell.left + letter.cell.right) / 2, y = (letter.cell.top + letter.cell.bottom) / 2;

@@ -106,8 +106,11 @@ class Signs : RipInk {
   };
   Tones tonesOf(const Greys& greys, const RipBox& box) const {
     double sums[2] = {}, counts[2] = {};
-    forEach({std::max(box.left - 1, 0), std::max(box.top - 1, 0), std::min(box.right + 1, width_),
-             std::min(box.bottom + 1, height_)},
+    // A line through a dash leaves hardly any ground close to it.
+    const auto around = [this](int size) { return std::max(1, static_cast<int>(kLeast * scale_ - size + 1) / 2); };
+    const int across = around(box.width()), down = around(box.height());
+    forEach({std::max(box.left - across, 0), std::max(box.top - down, 0), std::min(box.right + across, width_),
+             std::min(box.bottom + down, height_)},
             [&](int i) {
               sums[ink_[at(i)]] += greys[at(i)];
               counts[ink_[at(i)]] += 1;

@@ -39,6 +39,9 @@ RipBox ripFindOtherSign(RipSurface& before, RipSurface& after, const RipBox& are
 RipBox ripFindRedrawnFigure(RipSurface& before, RipSurface& after, const RipBox& area, double scale,
                             const std::vector<RipLetter>& letters, const RipLater& later);
 
+/// A part of a drawing that was seen in `place`, and is no longer: broader than lines to write on, and no mere ground.
+RipBox ripFindCovered(RipSurface& before, RipSurface& after, const RipBox& place, double scale);
+
 /// The first word of the page that reads on in what was placed beside it, in its line or as the next one; or a box that
 /// was ticked. An empty box when there is none. Names and dates on a line to write on don't count, nor does what stands
 /// in a frame of its own.

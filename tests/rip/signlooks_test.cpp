@@ -97,6 +97,44 @@ TEST(SignLooks, APictureIsNotReplacedByAnother) {
   }
 }
 
+TEST(SignLooks, DrawingsAreNotCoveredUnlessTheyAreThereToWriteOn) {
+  const struct {
+    const char *name, *page;
+    bool sound;
+  } cases[] = {
+      {"bars", "20 20 10 60 re 50 20 10 60 re 80 20 10 60 re f", false},
+      {"one large bar", "20 20 160 60 re f", false},
+      {"a shading", "q 20 20 160 60 re W n /S sh Q", false},
+      {"a line", "20 40 160 1 re f", true},
+      {"a frame", "2 w 20 20 160 60 re S", true},
+      {"a dark page", "0 0 200 100 re f", true},
+      {"a light box on it", "0 0 200 100 re f 1 g 20 20 160 60 re f", true},
+      {"a pale ground", ".8 g 20 20 160 60 re f", true},
+  };
+  for (const auto& each : cases) {
+    const auto page = [&](const std::string& look) {
+      PdfBuilder pdf = PdfBuilder::Page(each.page);
+      pdf.Replace(
+          3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 4 0 R/Resources<</Shading<</S 7 0 R>>>>" + look +
+                 ">>");
+      pdf.Add("<</Subtype/Widget/FT/Tx/T(t)/F 4/Rect[20 20 180 80]/AP<</N 6 0 R>>>>");
+      pdf.AddStream("/Subtype/Form/BBox[0 0 160 60]", "1 g 0 0 160 60 re f");
+      pdf.Add(
+          "<</ShadingType 2/ColorSpace/DeviceGray/Coords[20 0 180 0]"
+          "/Function<</FunctionType 2/Domain[0 1]/C0[0]/C1[1]/N 1>>>>");
+      std::unique_ptr<DKDoc> doc;
+      EXPECT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
+      return doc;
+    };
+    const std::unique_ptr<DKDoc> before = page(""), now = page("/Annots[5 0 R]");
+    DKLaterLooks later;
+    later.widgets = {dkRefMake(5, 0)};
+    std::string where;
+    EXPECT_EQ(dkPageFindOtherLook(dkDocGetPage(before.get(), 0), dkDocGetPage(now.get(), 0), later, nullptr, where), 0);
+    EXPECT_EQ(where, each.sound ? "" : "page 1") << each.name;
+  }
+}
+
 // Letters of a page are known, and on scans every sign can be a figure.
 TEST(SignLooks, NumbersDontGoOnBesideThem) {
   const std::string text = "BT /F 12 Tf 10 40 Td (100) Tj ET ";  // ends at 30
@@ -211,7 +249,9 @@ TEST(SignLooks, CommentsThatReadLikeThePageAreTold) {
       {"a remark below", "FreeText", "BT /F 7 Tf 92 12 Td (Please call) Tj ET", false},
       {"a marked word", "Highlight", "1 1 0 rg 10 38 30 12 re f", false},
       {"a line that brings a price", "Underline", "1 g 44 36 20 14 re f 0 g BT /F 12 Tf 44 40 Td (900) Tj ET", true},
+      {"a line that blots it out", "Underline", "1 g 44 36 20 14 re f", true},
       {"a line below", "Underline", "10 38 m 87 38 l S", false},
+      {"a line through it", "StrikeOut", "10 44 m 87 44 l S", false},
       {"a blackened price", "Highlight/C[0 0 0]", "0 g 10 36 77 14 re f", true},
       {"a layer that some show", "Stamp/OC<<>>", "1 g 44 36 20 14 re f", true},
   };
