@@ -10,6 +10,7 @@
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/readpage.h"
+#include "corvan2/page/tree/pagetree.h"
 #include "dkd/document/dkpage.h"
 
 namespace {
@@ -116,7 +117,7 @@ class ListReader {
     const std::vector<VNKDrawn> card = findCard(list);
     const Rect outer = card.empty() ? list : card.front().box;
     const double white = outer.left - findBefore(outer) - kWhite * size_;
-    if (white <= 0 || !endsAtEdge(outer)) return nullptr;
+    if (white <= 0 || !endsAtEdge(outer) || endsTable(list)) return nullptr;
     auto table = std::make_shared<VNKSharedTable>();
     table->page = page_;
     table->before = list.left - outer.left;
@@ -172,6 +173,17 @@ class ListReader {
              return each.box.width() > kWide * page_->cropBox.width() &&
                     (isEdge(each.box.right) || (rectInside(list, each.box) && mirrors(each.box)));
            });
+  }
+
+  // Whether all of its rows begin farther left: columns of a table stay where they are.
+  bool endsTable(const Rect& list) const {
+    const VNKPageTree tree = vnkPageMakeTree(page_);
+    bool ends = true;
+    vnkNodeForEach(*tree.root, [&](const VNKNode& node) {
+      if (node.kind == VNKNodeKind::Text && rectHasPoint(list, rectCentre(node.box)))
+        ends &= node.up->kind == VNKNodeKind::Row && node.up->box.left < list.left - kVNKNear;
+    });
+    return ends;
   }
 
   // The end of what stands at the left of the list.

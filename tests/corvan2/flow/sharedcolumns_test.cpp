@@ -158,6 +158,20 @@ TEST(SharedColumns, AListAtTheRightEdgeBeginsFartherLeftForALongerValue) {
   EXPECT_NEAR(boxOf(elsewhere, u"Date").left, left, 0.1);
 }
 
+// They stand as near to each other as labels and values, and as near to the edge of the page.
+TEST(SharedColumns, TheLastColumnsOfATableStayThoughTheyMightBeSuchAList) {
+  std::string content = "BT /F 5 Tf ";
+  int y = 92;
+  for (const char* amount : {"1,677", "1,424", "1,296"}) {
+    const std::string row = " " + std::to_string(y -= 8) + " Tm (";
+    content += "1 0 0 1 10" + row + "Rooms) Tj 1 0 0 1 100" + row + "1,512) Tj 1 0 0 1 150" + row + amount +
+               ") Tj 1 0 0 1 175" + row + "1,693) Tj ";
+  }
+  EditedPage page(PdfBuilder::Page(content + "ET", kCourier));
+  Typed(page, u"1,677").Type(u"1");
+  EXPECT_NEAR(boxOf(page, u"1,424").left, 150, 0.1);
+}
+
 TEST(SharedColumns, ACardAroundSuchAListGetsWider) {
   EditedPage page(PdfBuilder::Page(
       "q .5 w 140 70 50 30 re S Q BT /F 5 Tf 1 0 0 1 10 92 Tm (Shop) Tj 1 0 0 1 144 92 Tm (No.) Tj 1 0 0 1 162 92 Tm "
