@@ -696,8 +696,8 @@ class AlignedFinder {
     if (above) vnkGridJoinRows(page_, walls_, found);
     const auto isHead = [line](double edge) { return edge > line + kVNKSameWall; };
     // Names tell apart what stands near to each other below them.
-    const bool names =
-        above && found.columns.size() > grid.columns.size() && bands.front().pieces.size() + 1 == found.columns.size();
+    const bool names = above && found.columns.size() > grid.columns.size() &&
+                       vnkFindBands(page_, words, kCellBlank).back().pieces.size() + 1 == found.columns.size();
     if ((found.columns.size() != grid.columns.size() && !names) ||
         (above ? std::ranges::count_if(found.rows, isHead) > kMostHead
                : found.rows.size() != grid.rows.size() + (title ? 2 : 1)) ||

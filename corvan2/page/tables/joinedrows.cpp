@@ -179,12 +179,12 @@ class RowJoiner {
     const auto rightOf = [column](const Row& each) { return each.right[column]; };
     return row.right[column] + size / 4 + word > std::ranges::max(rows_ | std::views::transform(rightOf));
   }
-  // Two rows that both begin at the left are two.
+  // Two rows that both begin at the left are two, unless only some names begin above the others.
   bool isLineOfHead(std::size_t row) const {
     const Row &above = rows_[row - 1], &below = rows_[row];
     for (std::size_t column = 0; column < above.filled.size(); ++column)
       if (above.filled[column] && !below.filled[column]) return false;
-    return !above.HasName();
+    return !above.HasName() || (above.CountOthers() > 0 && above.CountOthers() < below.CountOthers());
   }
 
   void join(std::size_t row) {

@@ -197,7 +197,8 @@ class EndFinder {
     return true;
   }
 
-  // The names of columns end at one height, so that long ones begin above the others.
+  // The names of columns end at one height, so that long ones begin above the others. That of the first column may be a
+  // title, where it stands alone.
   bool takeBeginOfNames() {
     const std::vector<VNKFigureLine> next = findNext(true);
     const std::vector<VNKLineText>& below = lines_.front().texts;
@@ -210,7 +211,8 @@ class EndFinder {
         return columnAt(other) == column &&
                std::min({std::fabs(left), std::fabs(right), std::fabs(left + right) / 2}) < kVNKSameWall;
       };
-      return column > 0 && text.digits == 0 && text.left > grid_.columns[column] - kVNKSameWall &&
+      return (column > 0 || next[0].texts.size() > 1) && text.digits == 0 &&
+             text.left > grid_.columns[column] - kVNKSameWall &&
              text.right < grid_.columns[column + 1] + kVNKSameWall && std::ranges::any_of(below, goesOn);
     };
     if (!std::ranges::all_of(next[0].texts, isBegin)) return false;

@@ -454,10 +454,12 @@ TEST(Tables, RowsMayBeNumberedAndShaded) {
   EXPECT_EQ(sizesOf(grounds + "0 g " + rows), "8x4 ");
 }
 
-// Every other row has a ground. Long texts begin above the line that has all the others.
+// Every other row has a ground. Long texts begin above the line that has all the others, and so do long names.
 TEST(Tables, GroundsTellWhichLinesAreARow) {
   std::string grounds = ".9 g ", rows;
-  for (int i = 0, y = 90; i < 6; ++i) {
+  const std::string names = text(12, 93, "Licence") + text(90, 93, "Premise") + text(12, 86, "Number") +
+                            text(40, 86, "Name") + text(90, 86, "Address") + text(160, 86, "Fee");
+  for (int i = 0, y = 84; i < 6; ++i) {
     const bool high = i % 3 == 1;
     const int top = y, bottom = y - (high ? 16 : 8);
     if (i % 2 == 0) grounds += "10 " + std::to_string(bottom) + " 180 " + std::to_string(top - bottom) + " re f ";
@@ -467,6 +469,7 @@ TEST(Tables, GroundsTellWhichLinesAreARow) {
     y = bottom;
   }
   EXPECT_EQ(sizesOf(grounds + "0 g " + rows), "6x4 ");
+  EXPECT_EQ(sizesOf(grounds + "0 g " + names + rows), "7x4 ");
 }
 
 // The labels of sums begin wherever their amounts let them.
