@@ -10,6 +10,7 @@
 #include <span>
 #include <string>
 #include <unordered_set>
+#include <utility>
 
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkpageredact.h"
@@ -26,6 +27,7 @@
 #include "dkd/layout/dktlreading.h"
 #include "dkd/layout/dktlstore.h"
 #include "dkd/layout/dktlstyle.h"
+#include "dkd/visual/dkborder.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktextsplit.h"
@@ -299,6 +301,7 @@ class Show {
     if (isAsBefore()) shown_.grounds.PutBack(story_);
     dkTLMoveMarks(story_);
     dkTLShowRules(story_);
+    fitBorders();
     dkPageFollowText(story_);
     dkTLStoreLayout(story_, true);
     for (DKTLPageSeen& seen : story_.pages) seen.changeCount = seen.page->changeCount;
@@ -317,6 +320,16 @@ class Show {
   }
 
   void damage(DKPage* page, const DKVisual* visual) { dkTLAddDamageOf(story_, page, visual); }
+
+  // Grounds and borders go with their texts.
+  void fitBorders() {
+    const DKGroup* last = nullptr;
+    for (std::size_t i = 0; i < story_.homes.size(); ++i) {
+      Rect area;
+      if (std::exchange(last, story_.homes[i]->parent) == story_.homes[i]->parent) continue;
+      if (dkVisFitBorder(story_.homePages[i], story_.homes[i], area)) dkTLAddDamage(story_, story_.homePages[i], area);
+    }
+  }
 
   // Text that has flowed to another page stands there with its neighbours.
   std::uint32_t homeOn(DKPage* page, std::uint32_t home, const DKTLLine& line) {

@@ -7,8 +7,8 @@
 
 #include "dkd/layout/dktlstory.h"
 
-/// Lines that changed become objects, those that only moved get another matrix. All or nothing: after an error the
-/// pages and the story's objects are as they were.
+/// Lines that changed become objects, those that only moved get another matrix, and grounds and borders of texts fit
+/// them again. All or nothing: after an error the pages and the story's objects are as they were.
 int dkTLShow(DKTLStory& story);
 
 /// A story as it is now, for somebody who tries an edit that is perhaps to be taken back.

@@ -3,6 +3,5 @@
 
 #include "dkd/layout/dktlstory.h"
 
-/// As dkTLShow, with grounds and borders of text boxes, and with new pages for linked frames that have no room. What
-/// has to be drawn anew is noted with the story.
+/// As dkTLShow, with new pages for linked frames that have no room.
 int vnkShowStory(DKTLStory& story);

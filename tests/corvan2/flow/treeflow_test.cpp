@@ -2,6 +2,7 @@
 #include "corvan2/flow/tree/treeflow.h"
 
 #include "corvan2/page/tree/nodeslike.h"
+#include "dkd/visual/dkborder.h"
 #include "tests/corvan2/flowingpages.h"
 
 namespace {
@@ -50,6 +51,17 @@ TEST(TreeFlow, ALongerCellMovesTheRowsBelowAndNoneAbove) {
   EXPECT_LT(heightOf(u"cmaker4"), below - 8);
   for (const istrview word : {u"amaker4", u"bmaker4"}) EXPECT_EQ(heightOf(word), heightOf(u"cmaker4"));
   EXPECT_EQ(540 - heightOf(u"Table 4") - 3, below - heightOf(u"cmaker4"));
+}
+
+TEST(TreeFlow, TheBorderOfATextFitsItAsItGrows) {
+  const EditedPage edited(letterPage(lines(72, 700, {"A short line."}) + lines(72, 600, {"Another one."})));
+  DKVisual* group = nullptr;
+  ASSERT_EQ(dkVisAddBorderBackground(edited.page(), edited.At(0), {DKFrame::Border, 1}, group), 0);
+  const auto* framed = static_cast<const DKGroup*>(group);
+  const auto heightOfBorder = [framed] { return framed->last->bbox.height(); };
+  const double before = heightOfBorder();
+  Typed(edited, u"short").Type(u" and no longer");
+  EXPECT_NEAR(heightOfBorder(), before + 2 * 14.4, 1) << "two lines more";
 }
 
 // Some programs draw an image of one clear dot where a shape has no colour.
