@@ -1,7 +1,8 @@
-// Bookmarks made of headings, as the Bookmarks pane makes them.
+// Bookmarks, as their pane makes them: of headings, and of what people see.
 #include <QLabel>
 #include <QListWidget>
 #include <QPushButton>
+#include <QTest>
 
 #include "commandnames.h"
 #include "dkd/form/dkbookmark.h"
@@ -58,6 +59,23 @@ TEST_F(AutoBookmarks, KeepToTheFontsThatWereChosen) {
   answering({add}, [&] { run(Cmd::AddFontFilter); });
   answering({press(QMessageBox::Yes)}, [&] { run(Cmd::AutomaticBookmarks); });
   EXPECT_EQ(count(), 1u);
+}
+
+TEST_F(AutoBookmarks, NewOnesLeadToMarkedTextOnlyWhileItIsSeen) {
+  answering({fill({{"pages", 8}, {"position.last", 0}})}, [&] { ASSERT_TRUE(run(Cmd::InsertBlankPages)); });
+  view().SetZoom(2, CTalvekSevoView::Custom);
+  view().GoToPageIndex(0);
+  ASSERT_TRUE(run(Cmd::TextEditTool));
+  const QPoint chapter = view().DocToClient(view().column().FromPage(0, {80, 364}).toPoint());
+  QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, chapter);
+  const std::pair<int, istr> places[] = {{0, u"chapter"}, {8, u"New Bookmark"}};
+  for (const auto& [page, title] : places) {
+    view().GoToPageIndex(page);
+    ASSERT_TRUE(run(Cmd::InsertNewBookmark));
+    const DKBookmark added = dkDocGetBookmarks(document().GetDKDoc()).back();
+    EXPECT_EQ(added.title, title);
+    EXPECT_EQ(dkBookmarkGetLink(document().GetDKDoc(), added.item).dest.page, page);
+  }
 }
 
 }  // namespace

@@ -43,6 +43,15 @@ DKDest placeOf(const CTalvekSevoView& view) {
   return GetDestOfView(view, DKDest::Position);
 }
 
+// Text may stay marked on a page that was left long ago.
+MarkedText markedInSight(const CTalvekSevoView& view) {
+  const MarkedText marked = view.GetMarkedText();
+  const auto [first, last] = view.GetVisiblePages();
+  const bool seen =
+      !marked.places.empty() && marked.places.begin()->first >= first && marked.places.begin()->first <= last;
+  return seen ? marked : MarkedText();
+}
+
 // Marked text begins at the upper edge of the window then.
 DKDest placeOf(const CTalvekSevoView& view, const MarkedText& marked) {
   DKDest place = placeOf(view);
@@ -288,11 +297,11 @@ void BookmarksPane::OnUpdateDelete(CCmdUI& ui) {
   ui.Enable(mayEdit() && isVisible() && !tree_->selectedItems().isEmpty());
 }
 
-// The bookmark leads to marked text and is called so; else it leads to what the window shows now. Its name can be typed
-// at once.
+// The bookmark leads to marked text that is in sight and is called so; else it leads to what the window shows now. Its
+// name can be typed at once.
 void BookmarksPane::OnNewBookmark() {
   constexpr int kLongest = 100;
-  const MarkedText marked = frame_.GetSevoView().GetMarkedText();
+  const MarkedText marked = markedInSight(frame_.GetSevoView());
   const QString text = marked.text.simplified().left(kLongest),
                 name = text.isEmpty() ? translated("New Bookmark") : text;
   DKDict* item = nullptr;
