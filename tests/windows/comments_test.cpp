@@ -230,6 +230,22 @@ TEST_F(Comments, ShapesAreDrawnOnePerGesture) {
   EXPECT_EQ(kinds(), "");
 }
 
+TEST_F(Comments, StrokesBeginOnThoseThatAreThere) {
+  openPage();
+  ASSERT_TRUE(run(Cmd::NoteScribbleTool));
+  drag(at(20, 20), at(60, 60));
+  const auto first = [&] { return dkAnnotGetStrokes(comments().at(0))[0].back(); };
+  const Point end = first();
+  drag(at(60, 60), at(90, 30));  // where the frame of the first one has its corner
+  drag(at(40, 40), at(20, 60));
+  EXPECT_EQ(kinds(), "Ink Ink Ink ");
+  EXPECT_TRUE(pointsEqual(first(), end));
+  click(at(30, 30));
+  QTest::keyClick(&view(), Qt::Key_Delete);
+  EXPECT_EQ(kinds(), "Ink Ink ");
+  EXPECT_FALSE(pointsEqual(first(), end)) << "a click has selected it";
+}
+
 TEST_F(Comments, TheHandMovesResizesAndDeletesThem) {
   openPage("<</Type/Annot/Subtype/Square/C[1 0 0]/BS<</W 2>>/Rect[40 30 100 70]/Contents(Old)>>");
   const auto rect = [&] {

@@ -65,6 +65,11 @@ bool isForTexts(const CTalvekSevoView& view) {
   return !kindOf(tool) && tool != CTalvekSevoView::HandTool && tool != CTalvekSevoView::ObjectTool;
 }
 
+// A stroke may begin on another one, and on its frame: then only a click selects.
+bool scribbles(const CTalvekSevoView& view) {
+  return view.GetToolMode() == CommentTool::Scribble;
+}
+
 QColor toQt(const DKRGB& colour) {
   return QColor::fromRgbF(colour.r, colour.g, colour.b);
 }
@@ -119,7 +124,7 @@ CSevoSelectRect CommentTool::frameOf(const Comment& comment) const {
   CSevoSelectRect frame;
   if (!comment) return frame;
   const bool stamp = dkDictGet(comment.annot, DKN.Subtype).isName(DKN.Stamp);
-  const bool fixed = !master_.MayChange() || !dkAnnotItemIsResizable(comment.annot);
+  const bool fixed = !master_.MayChange() || !dkAnnotItemIsResizable(comment.annot) || scribbles(frame_.GetSevoView());
   frame.SetUp(comment.page, quadFromRect(toRect(master_.GetBox(comment))),
               fixed   ? CSevoSelectRect::None
               : stamp ? CSevoSelectRect::Corners
@@ -135,12 +140,14 @@ bool CommentTool::OnMouse(QMouseEvent& event) {
     const RectTracker::Answer answer = tracker_.OnMouse(event);
     const bool click = answer == RectTracker::Follows && event.type() == QEvent::MouseButtonRelease && !isDrawing();
     if (answer == RectTracker::Finished || click) create();
+    if (!isDrawing() && std::exchange(twice_, false) && click) Q_EMIT master_.OpenNote(master_.GetSelected());
     frame_.GetSevoView().viewport()->update();
     return true;
   }
   if (event.type() == QEvent::MouseButtonDblClick && left) {
     const Comment comment = findAt(client);
-    twice_ = comment && press(event);  // the second press can as well begin a drag
+    twice_ = comment && (scribbles(frame_.GetSevoView()) || press(event));  // the second press can as well begin a drag
+    if (scribbles(frame_.GetSevoView())) return false;
     if (comment && !twice_) Q_EMIT master_.OpenNote(comment);
     return bool(comment);
   }
@@ -158,7 +165,7 @@ bool CommentTool::OnMouse(QMouseEvent& event) {
 // The hand drags pages, of which some are full of marked text. That has to be selected before it is moved.
 bool CommentTool::moves(const Comment& comment) const {
   const bool marked = comment && dkDictGetArray(comment.annot, DKN.QuadPoints);
-  return comment && master_.MayChange() &&
+  return comment && master_.MayChange() && !scribbles(frame_.GetSevoView()) &&
          (!marked || comment == master_.GetSelected() || kindOf(frame_.GetSevoView().GetToolMode()));
 }
 
@@ -176,7 +183,7 @@ bool CommentTool::press(QMouseEvent& event) {
   pressed_ = view.ClientToDoc(client);
   grip_ = frameOf(master_.GetSelected()).HitTest(view, client);
   const bool handle = CSevoSelectRect::IsHandle(grip_);
-  const Comment hit = handle ? master_.GetSelected() : findAt(client);
+  const Comment hit = scribbles(view) ? Comment() : handle ? master_.GetSelected() : findAt(client);
   if (IsTextBox(hit) && isForTexts(view)) {
     Q_EMIT master_.OpenNote(hit);
     return true;
@@ -261,7 +268,7 @@ void CommentTool::create() {
   else if (kind.tool == TextBox)
     placeTextBox(comment, at, area, toPage);
   else if (!drawn)
-    return;
+    return master_.Select(findAt(view.DocToClient(pressed_)));
   else if (kind.tool == Square || kind.tool == Ellipse)
     comment.rect = dkRectTransform(toRect(area), toPage);
   else
