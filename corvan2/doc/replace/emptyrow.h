@@ -5,5 +5,5 @@
 
 struct DKPage;
 
-/// The one at a place; what is below it comes up. Returns VNK_NOT_IN_SCOPE, with nothing changed, where that isn't so.
+/// The one at a place; what is below it comes up. Returns 0 or an error code: VNK_NOT_IN_SCOPE where that isn't so.
 int vnkPageTakeEmptyRow(DKPage* page, Point at);

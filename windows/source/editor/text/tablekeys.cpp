@@ -120,12 +120,18 @@ bool TableKeys::TakeEmptyRow() {
     for (std::size_t i = 0; i <= typed; ++i) document.ForgetUndoStep();
     return true;
   }
+  const std::uint64_t before = page->doc->changes;
   int error = 0;
   const auto take = [&] {
     error = vnkPageTakeEmptyRow(page, mark.at);
     return 0;
   };
-  if (!document.Edit("Delete Row", DK_PERM_MODIFY, kChange, take) || error) return vnkErrorClear(), false;
+  if (!document.Edit("Delete Row", DK_PERM_MODIFY, kChange, take)) return false;
+  if (error) {
+    vnkErrorClear();
+    if (GetActiveDKDoc()->changes != before) document.ForgetUndoStep();  // what was left of its texts had gone
+    return false;
+  }
   editor_.SetMark({mark.page, mark.at});
   return true;
 }
