@@ -14,62 +14,45 @@ constexpr std::uint32_t kMost = 3;   // letters and quotes
 constexpr double kUsualLeading = 1.2;
 
 struct Initial {
-  std::uint32_t end = 0;      ///< behind its characters
-  double size = 0, drop = 0;  ///< from the first baseline to its own
+  double ratio = 1;   ///< how often it is as large as the text behind it; 1 without one
+  double width = 0;   ///< of its characters
+  double beside = 0;  ///< lines below the first one that stand beside it
 };
 
 Initial findInitial(const DKTLStory& story, std::uint32_t para) {
-  Initial initial;
   const std::uint32_t start = dkTLParaStart(story, para), behind = story.paras[para].end;
-  for (initial.end = start; initial.end + 1 < behind && initial.end < start + kMost; ++initial.end) {
-    const DKTLStyle& style = story.styles[story.chars[initial.end].style];
+  double size = 0, drop = 0, width = 0;
+  std::uint32_t end = start;
+  for (; end + 1 < behind && end < start + kMost; ++end) {
+    const DKTLStyle& style = story.styles[story.chars[end].style];
     if (!dkTLStyleHangs(style)) break;
-    initial.size = dkTLStyleGetSize(style);
-    initial.drop = -style.shape.f;
+    size = dkTLStyleGetSize(style);
+    drop = -style.shape.f;
+    width += dkTLCharWidth(story, story.chars[end]);
   }
-  return initial;
-}
-
-// How often it is as large as the text behind it; 1 without one.
-double ratioOf(const DKTLStory& story, std::uint32_t para) {
-  const Initial initial = findInitial(story, para);
-  if (initial.size <= 0) return 1;
-  const double size = dkTLStyleGetSize(story.styles[story.chars[initial.end].style]);
-  return size > 0 && initial.size >= kLeastRatio * size ? initial.size / size : 1;
+  const double usual = size > 0 ? dkTLStyleGetSize(story.styles[story.chars[end].style]) : 0;
+  if (usual <= 0 || size < kLeastRatio * usual) return {};
+  const double leading = story.paras[para].props.leading;
+  return {size / usual, width, std::round(drop / (leading > 0 ? leading : kUsualLeading * usual))};
 }
 
 }  // namespace
 
-// How many lines below the first one stand beside the letter.
-static double countBeside(const DKTLStory& story, std::uint32_t para, double ratio) {
-  const Initial initial = findInitial(story, para);
-  const double leading = story.paras[para].props.leading;
-  return std::round(initial.drop / (leading > 0 ? leading : kUsualLeading * initial.size / ratio));
-}
-
-static double widthOfInitial(const DKTLStory& story, std::uint32_t para) {
-  double width = 0;
-  for (std::uint32_t i = dkTLParaStart(story, para), end = findInitial(story, para).end; i < end; ++i)
-    width += dkTLCharWidth(story, story.chars[i]);
-  return width;
-}
-
 double dkTLInitialGetPush(const DKTLStory& story, std::uint32_t para, std::size_t line, const DKTLLine* shown) {
-  const double ratio = line > 0 ? ratioOf(story, para) : 1;
-  if (ratio <= 1) return 0;
+  if (line == 0) return 0;
+  const Initial initial = findInitial(story, para);
   const bool isPushed = shown && shown->push.left > 0 && story.galleys[shown->galley].around.empty();
-  const double beside = countBeside(story, para, ratio) + (isPushed ? 1 : 0);
-  return static_cast<double>(line) > beside ? 0 : widthOfInitial(story, para);
+  return static_cast<double>(line) > initial.beside + (isPushed ? 1 : 0) ? 0 : initial.width;
 }
 
 void dkTLInitialNotePush(const DKTLStory& story, DKTLLine& line, std::size_t number) {
   constexpr double kNear = 0.25;  // ems
+  if (number == 0) return;
   const std::uint32_t para = dkTLParaOf(story, line.first);
-  const double ratio = number > 0 ? ratioOf(story, para) : 1;
-  if (ratio <= 1 || static_cast<double>(number) != countBeside(story, para, ratio) + 1) return;
-  const double width = widthOfInitial(story, para),
-               in = line.x - story.galleys[line.galley].box.left - story.paras[para].props.start;
-  if (std::fabs(in - width) < kNear * static_cast<double>(line.size)) line.push.left = width;
+  const Initial initial = findInitial(story, para);
+  if (initial.ratio <= 1 || static_cast<double>(number) != initial.beside + 1) return;
+  const double in = line.x - story.galleys[line.galley].box.left - story.paras[para].props.start;
+  if (std::fabs(in - initial.width) < kNear * static_cast<double>(line.size)) line.push.left = initial.width;
 }
 
 DKTLPush dkTLLineFindPush(const DKTLStory& story, const DKTLLine& line, std::size_t number) {
@@ -83,7 +66,7 @@ DKTLPush dkTLLineFindPush(const DKTLStory& story, const DKTLLine& line, std::siz
 
 void dkTLInitialNote(DKTLStory& story, std::uint32_t para) {
   constexpr double kSame = 0.001;  // as it is stored
-  const double ratio = ratioOf(story, para);
+  const double ratio = findInitial(story, para).ratio;
   double& noted = story.paras[para].props.initial;
   if (std::fabs(noted - ratio) > kSame) noted = ratio;
 }
