@@ -138,10 +138,9 @@ class Breaker {
     return props_.align == DKTLAlign::Justify && room - line.letters > kHole * (line.blanks + room / 100);
   }
 
-  // Whether its words would run together.
+  // Whether its words would run together, as where an indent has taken the room.
   static bool isCrammed(const Line& line, double room) {
-    constexpr double kNarrowest = 0.65;  // of the width of blanks; an indent may have taken the room
-    return line.letters - line.hang + kNarrowest * line.blanks - kDKTLCloserLetters * line.between() >
+    return line.letters - line.hang + kDKTLLeastBlank * line.blanks - kDKTLCloserLetters * line.between() >
            room + kTolerance;
   }
 

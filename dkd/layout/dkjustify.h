@@ -13,6 +13,8 @@
 /// Justified lines widen their blanks to so much of their own width, then set letters apart, and only then widen their
 /// blanks on. Where narrow blanks aren't enough, letters move closer.
 constexpr double kDKTLMostBlank = 1.5;
+/// Words whose blanks are narrower than this, of their own width, run together.
+constexpr double kDKTLLeastBlank = 0.65;
 /// How far letters may move closer and apart, of the width of the narrowest one.
 constexpr double kDKTLCloserLetters = 0.075, kDKTLWiderLetters = 0.1;
 /// Gaps that are smaller than this, of the letters' size, can't be told from rounded widths when a file is read.

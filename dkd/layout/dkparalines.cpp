@@ -413,8 +413,7 @@ class ParaLines {
   // The same for what was edited in an earlier session: texts remember where its lines ended. None when somebody has
   // deleted the blank that knew it, for then two lines are one.
   std::vector<DKTLBreak> authoredEnds(std::size_t para, const Words& words, std::span<const double> widths) const {
-    constexpr double kBeyond = 3;        // points that letters may reach over the edge
-    constexpr double kNarrowest = 0.65;  // of the width of blanks, see dkjustify.cpp
+    constexpr double kBeyond = 3;  // points that letters may reach over the edge
     const bool justified = story_.paras[para].props.align == DKTLAlign::Justify;
     std::vector<DKTLBreak> breaks;
     double letters = 0, blanks = 0;  // the latter: between them
@@ -426,7 +425,7 @@ class ParaLines {
         blanks += static_cast<double>(word.blank);
         continue;
       }
-      const double least = std::exchange(letters, 0) + kNarrowest * std::exchange(blanks, 0);
+      const double least = std::exchange(letters, 0) + kDKTLLeastBlank * std::exchange(blanks, 0);
       if (least > widths[std::min(breaks.size(), widths.size() - 1)] + kBeyond) return {};
       breaks.push_back({i, 0, justified && !last ? 1.0 : 0.0});
     }
