@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
-#include <optional>
 #include <utility>
 
 #include "global/vnkchain.h"
@@ -161,60 +160,45 @@ bool dkPathGetLine(const DKPath& path, Point& from, Point& to) {
   return true;
 }
 
-// Some programs draw a round corner in several pieces, or as many short lines: the height above them, if it is near.
-static std::optional<double> findAboveCorner(const DKPath& path, const Point* points, double height) {
-  constexpr double kLargest = 16, kSame = 0.01;  // points
-  const auto findTop = [&](double at) {
-    double top = at;
-    for (std::uint32_t op = 0, point = 0; op < path.opCount; ++op) {
-      const std::uint32_t count = path.ops[op] == DKPath::Curve ? 3 : path.ops[op] == DKPath::Close ? 0 : 1;
-      if (count > 0 && path.ops[op] != DKPath::Move) {
-        const Point &from = points[point - 1], &to = points[point + count - 1];
-        const auto [low, high] = std::minmax(from.y, to.y);
-        if (low < at && high > at && std::fabs(from.x - to.x) > kSame) top = std::max(top, high + kSame);
-      }
-      point += count;
-    }
-    return top;
-  };
-  for (double at = height; at < height + kLargest;) {
-    const double top = findTop(at);
-    if (top == at) return at;
-    at = top;
+// Calls `use(from, to, curve)` for each line and curve of a path that has these points now.
+template <class Use>
+static void forEachPiece(const DKPath& path, const Point* points, const Use& use) {
+  for (std::uint32_t op = 0, point = 0; op < path.opCount; ++op) {
+    const bool curve = path.ops[op] == DKPath::Curve;
+    if (curve || path.ops[op] == DKPath::Line) use(points[point - 1], points[point + (curve ? 2 : 0)], curve);
+    point += curve ? 3 : path.ops[op] == DKPath::Close ? 0 : 1;
   }
-  return {};
 }
 
 double dkPathGetLengthenHeight(const DKPath& path, const Point* points, double height) {
-  constexpr double kSame = 0.01;  // points
-  if (const std::optional<double> above = findAboveCorner(path, points, height)) return *above;
-  const auto findTop = [&](double at) {
+  constexpr double kLargest = 16, kSame = 0.01;  // points
+  const auto findTop = [&](double at, bool curves) {
     double top = at;
-    for (std::uint32_t op = 0, point = 0; op < path.opCount; ++op) {
-      if (path.ops[op] == DKPath::Curve) {
-        const auto [low, high] = std::minmax(points[point - 1].y, points[point + 2].y);
-        if (low < at - kSame && high > at) top = std::max(top, high + kSame);
-      }
-      point += path.ops[op] == DKPath::Curve ? 3 : path.ops[op] == DKPath::Close ? 0 : 1;
-    }
+    forEachPiece(path, points, [&](Point from, Point to, bool curve) {
+      const auto [low, high] = std::minmax(from.y, to.y);
+      const bool bends = curves ? curve && low < at - kSame : low < at && std::fabs(from.x - to.x) > kSame;
+      if (bends && high > at) top = std::max(top, high + kSame);
+    });
     return top;
   };
-  const double top = findTop(height);
-  return findTop(top) > top ? height : top;  // the next curve begins there
+  // Some programs draw a small corner in several pieces, or as many short lines.
+  for (double at = height; at < height + kLargest;) {
+    const double top = findTop(at, false);
+    if (top == at) return at;
+    at = top;
+  }
+  const double top = findTop(height, true);
+  return findTop(top, true) > top ? height : top;  // the next curve begins there
 }
 
 bool dkPathBendsAt(const DKPath& path, const Point* points, double height) {
   constexpr double kUpright = 0.1;  // points; charts have a line for each day
-  for (std::uint32_t op = 0, point = 0; op < path.opCount; ++op) {
-    const std::uint32_t count = path.ops[op] == DKPath::Curve ? 3 : path.ops[op] == DKPath::Close ? 0 : 1;
-    if (count > 0 && path.ops[op] != DKPath::Move) {
-      const Point &from = points[point - 1], &to = points[point + count - 1];
-      if (std::min(from.y, to.y) < height && std::max(from.y, to.y) > height && std::fabs(from.x - to.x) > kUpright)
-        return true;
-    }
-    point += count;
-  }
-  return false;
+  bool bends = false;
+  forEachPiece(path, points, [&](Point from, Point to, bool) {
+    const auto [low, high] = std::minmax(from.y, to.y);
+    bends |= low < height && high > height && std::fabs(from.x - to.x) > kUpright;
+  });
+  return bends;
 }
 
 DKPath dkPathCreate(VNKChain& pool, const std::vector<std::uint8_t>& ops, const std::vector<Point>& points) {
