@@ -8,8 +8,8 @@
 
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/page/basics/labels.h"
-#include "corvan2/page/basics/rules.h"
 #include "corvan2/page/columns/columnspeech.h"
+#include "corvan2/page/frames/beside.h"
 #include "corvan2/page/tables/cardtexts.h"
 #include "corvan2/page/tree/pagetree.h"
 #include "dkd/document/dklayoutinfo.h"
@@ -145,45 +145,25 @@ bool partsCard(const VNKPage& page, const VNKGalley& from, const VNKGalley& to) 
                              [&](const Rect& card) { return isOn(from, card) != isOn(to, card); });
 }
 
-// The smallest box that is drawn around the lines of a frame: by itself, and what else stands in it.
-struct Box {
-  Rect box;
-  bool begins = true, ends = true;  ///< the frame is its first text, or its last one
-};
-
-std::optional<Box> findBoxAround(const VNKPage& page, const VNKGalley& galley) {
-  constexpr double kLeast = 20, kOver = 1.5;  // points
-  DKMatrix upright;
-  if (!calcInverseMatrix(upright, page.turns[galley.turn])) return {};
-  const VNKLine &first = page.lines[galley.lines.front()], &last = page.lines[galley.lines.back()];
-  std::optional<Box> around;
-  for (const VNKDrawn& each : vnkPageFindDrawn(page.page, kLeast)) {
-    const Rect box = dkRectTransform(each.box, upright);
-    if (std::min(box.width(), box.height()) < kLeast || !rectHasPoint(box, {first.left + kOver, first.base}) ||
-        !rectHasPoint(box, {last.left + kOver, last.base}) || first.right > box.right + kOver ||
-        (around && rectArea(box) >= rectArea(around->box)))
-      continue;
-    around = {box};
-  }
-  if (!around) return {};
-  for (const VNKLine& line : page.lines) {
-    if (line.turn != galley.turn || !rectHasPoint(around->box, {line.left + kOver, line.base})) continue;
-    around->begins &= line.base < first.base + kOver;
-    around->ends &= line.base > last.base - kOver;
-  }
-  return around;
+// Whether a box has other text above a frame that stands in it, or below that.
+bool hasOthers(const VNKPage& page, const VNKGalley& galley, const Rect& box, bool above) {
+  constexpr double kOver = 1.5;  // points
+  const double first = page.lines[galley.lines.front()].base, last = page.lines[galley.lines.back()].base;
+  return std::ranges::any_of(page.lines, [&](const VNKLine& line) {
+    return line.turn == galley.turn && rectHasPoint(box, {line.left + kOver, line.base}) &&
+           (above ? line.base > first + kOver : line.base < last - kOver);
+  });
 }
 
 // What browsers put into a box stays there. A box goes on in the next page with the same sides.
 bool partsBoxes(const VNKPage& page, const VNKGalley& from, const VNKPage& next, const VNKGalley& to) {
   constexpr double kSame = 1.5;  // points
   if (!vnkDocIsFromBrowser(page.page->doc)) return false;
-  const std::optional<Box> one = findBoxAround(page, from), other = findBoxAround(next, to);
+  const Rect *one = vnkGalleyFindShape(page, from), *other = vnkGalleyFindShape(next, to);
   if (!one || !other) return one || other;
-  const bool sameSides =
-      std::fabs(one->box.left - other->box.left) < kSame && std::fabs(one->box.right - other->box.right) < kSame;
-  if (&page != &next) return !sameSides || !one->ends || !other->begins;
-  return !sameSides || std::fabs(one->box.top - other->box.top) > kSame;
+  if (std::fabs(one->left - other->left) > kSame || std::fabs(one->right - other->right) > kSame) return true;
+  return &page == &next ? std::fabs(one->top - other->top) > kSame
+                        : hasOthers(page, from, *one, false) || hasOthers(next, to, *other, true);
 }
 
 struct Flow {

@@ -242,8 +242,8 @@ const Rect* VNKBeside::FindCaptioned(const VNKGalley& galley) const {
   return picture && std::ranges::any_of(page_.lines, isBesideOwn) ? picture : nullptr;
 }
 
-const Rect* VNKBeside::FindShape(const VNKGalley& galley) const {
-  const VNKObstacles& obstacles = vnkPageGetObstacles(page_, galley.turn);
+const Rect* vnkGalleyFindShape(const VNKPage& page, const VNKGalley& galley) {
+  const VNKObstacles& obstacles = vnkPageGetObstacles(page, galley.turn);
   const Rect* found = nullptr;
   const auto add = [&found](const Rect& shape, bool inside) {
     if (inside && (!found || rectArea(shape) < rectArea(*found))) found = &shape;
@@ -256,7 +256,7 @@ const Rect* VNKBeside::FindShape(const VNKGalley& galley) const {
 
 double VNKBeside::FindInShape(const VNKGalley& galley) const {
   constexpr double kMost = 0.25;  // of its width that the white at each side of a card has
-  const Rect* shape = FindShape(galley);
+  const Rect* shape = vnkGalleyFindShape(page_, galley);
   if (!shape) return HUGE_VAL;
   const auto beginsThere = [&](std::uint32_t i) { return page_.lines[i].left < galley.box.left + 1; };
   // Some may stand behind icons. Of centred ones only the longest begins there.

@@ -9,6 +9,9 @@
 #include "corvan2/page/basics/nearby.h"
 #include "corvan2/page/basics/vnkpage.h"
 
+/// The smallest shape that is drawn around all of a frame; nullptr without one.
+const Rect* vnkGalleyFindShape(const VNKPage& page, const VNKGalley& galley);
+
 class VNKBeside {
  public:
   /// Frames, as they are now, with what is drawn and the fields of a form.
@@ -43,10 +46,8 @@ class VNKBeside {
   /// The picture whose caption the frame is, in its middle below it; nullptr without one. Others stand beside it, with
   /// theirs: below a single picture captions are as wide as the column.
   const Rect* FindCaptioned(const VNKGalley& galley) const;
-  /// The smallest one that is drawn around all of the frame; nullptr without one.
-  const Rect* FindShape(const VNKGalley& galley) const;
-  static constexpr double kInShape = 0.4;  ///< ems of white at its sides
-  /// How far to the right before that ends; HUGE_VAL without one.
+  static constexpr double kInShape = 0.4;  ///< ems of white at the sides of a shape
+  /// How far to the right before the shape around the frame ends; HUGE_VAL without one.
   double FindInShape(const VNKGalley& galley) const;
 
  private:

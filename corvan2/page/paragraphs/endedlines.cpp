@@ -53,7 +53,7 @@ void VNKEndedLines::add(const VNKGalley& galley, std::size_t first, std::size_t 
     if (!mayBegin(line(galley, i))) return;
     few += isShort(line(galley, i));
   }
-  const Rect* card = facts_.beside.FindShape(galley);
+  const Rect* card = vnkGalleyFindShape(facts_.page, galley);
   // Titles and the labels of a diagram are broken anywhere.
   const double size = line(galley, first).size;
   if (few == 0 && card && size < kTitle * facts_.around.size && areInMiddle(galley, first, end, *card))

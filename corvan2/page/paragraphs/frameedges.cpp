@@ -379,7 +379,7 @@ void VNKFrameEdges::widen() {
     left = std::max(left, column->left);
     right = std::max(std::min(right, column->right), box.right);
   }
-  const Rect* shape = facts_.beside.FindShape(galley_);
+  const Rect* shape = vnkGalleyFindShape(facts_.page, galley_);
   if (shape) {
     left = std::max(left, shape->left + VNKBeside::kInShape * line(0).size);
     right = std::min(right, facts_.beside.FindInShape(galley_));

@@ -12,7 +12,7 @@ VNKParaFacts::VNKParaFacts(VNKPage& page, const VNKSurroundings& around)
       beside(page),
       cells(page),
       figures(page),
-      tables(page, beside),
+      tables(page),
       columns(page),
       rows(page) {
   for (std::uint16_t turn = 0; turn < page.turns.size(); ++turn) {

@@ -21,7 +21,7 @@ constexpr std::ptrdiff_t kRows = 3;  // fewer can agree by chance, but for numbe
 
 }  // namespace
 
-VNKTableRows::VNKTableRows(const VNKPage& page, const VNKBeside& beside)
+VNKTableRows::VNKTableRows(const VNKPage& page)
     : page_(page),
       galleys_(page.lines.size()),
       cards_(page.galleys.size()),
@@ -35,7 +35,7 @@ VNKTableRows::VNKTableRows(const VNKPage& page, const VNKBeside& beside)
       galleys_[line] = i;
     }
   std::sort(lines_.begin(), lines_.end());
-  findCards(beside);
+  findCards();
   const auto isFree = [](const VNKGalley& each) { return !each.frame && !each.running; };
   for (std::size_t i = 0; i < mayBe_.size(); ++i)
     mayBe_[i] = isFree(page.galleys[i]) &&
@@ -58,11 +58,11 @@ VNKTableRows::VNKTableRows(const VNKPage& page, const VNKBeside& beside)
 }
 
 // Cells of a table may have a ground each, too, but these are as high as a row.
-void VNKTableRows::findCards(const VNKBeside& beside) {
+void VNKTableRows::findCards() {
   constexpr double kLeastHeight = 4;  // lines
   for (std::size_t i = 0; i < cards_.size(); ++i) {
     const VNKGalley& galley = page_.galleys[i];
-    const Rect* shape = galley.running || galley.place.grid >= 0 ? nullptr : beside.FindShape(galley);
+    const Rect* shape = galley.running || galley.place.grid >= 0 ? nullptr : vnkGalleyFindShape(page_, galley);
     if (shape && shape->height() > kLeastHeight * page_.lines[galley.lines.front()].size) cards_[i] = shape;
   }
 }

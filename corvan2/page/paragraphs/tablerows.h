@@ -11,15 +11,14 @@
 #include "dkd/layout/dktlpara.h"
 #include "global/quad.h"
 
-class VNKBeside;
 struct VNKGalley;
 struct VNKLine;
 struct VNKPage;
 
 class VNKTableRows {
  public:
-  /// The page has its frames, and `beside` says in which cards they are.
-  VNKTableRows(const VNKPage& page, const VNKBeside& beside);
+  /// The page has its frames.
+  explicit VNKTableRows(const VNKPage& page);
 
   /// Whether a line of a frame begins a row of such a table.
   bool BeginsRow(std::uint32_t galley, const VNKLine& line) const;
@@ -54,7 +53,7 @@ class VNKTableRows {
   bool isExplained(const VNKLine& term) const;
   bool explainsTerms(const VNKGalley& galley) const;
   bool standsInRow(std::uint32_t galley, const VNKLine& line) const;
-  void findCards(const VNKBeside& beside);
+  void findCards();
   bool beginsAtMargin(const VNKLine& line) const;
   bool beginsBar(const VNKLine& line) const;
   bool areInOtherCards(std::uint32_t one, std::uint32_t other) const;
