@@ -22,6 +22,7 @@
 #include "dkd/layout/dkautofit.h"
 #include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dkgalley.h"
+#include "dkd/layout/dklists.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlshow.h"
 #include "global/vnkerror.h"
@@ -128,8 +129,10 @@ std::optional<std::size_t> VNKTreeFlow::findBegun(const std::vector<VNKFlowMark>
       static_cast<std::size_t>(std::ranges::find(now, own.front().galley, &VNKFlowMark::galley) - now.begin());
   const std::size_t place = offset + own.size() - 1 - same;
   const DKTLLine& line = story_.lines[place];
-  if (place == offset || !(line.flags & DKTL_LINE_FIRST) || line.width > 0) return {};
-  return place;
+  if (place == offset || !(line.flags & DKTL_LINE_FIRST)) return {};
+  const std::uint32_t text = dkTLLabelEnd(story_, dkTLParaOf(story_, line.first));
+  const bool isEmpty = text >= line.end || (story_.chars[text].flags & DKTL_PARA_END);
+  return isEmpty ? std::optional(place) : std::nullopt;
 }
 
 // It stands as far below the one above it as others do: so much more than its lines tell.
