@@ -274,6 +274,17 @@ void VNKTreeMoves::lengthenFoot(const VNKNode& node, const VNKNode& row, double 
     Shift(*node.kids.back(), by);
 }
 
+// The white that the last node of a stack has below it as others of its kind do, such as people with their photos.
+// Between single lines that is their leading.
+static double whiteBelowLast(const VNKNode& stack) {
+  constexpr double kHigh = 2;  // lines
+  if (stack.kind != VNKNodeKind::Stack) return 0;
+  const VNKNode &last = *stack.kids.back(), &above = *stack.kids[stack.kids.size() - 2];
+  if (last.kind == VNKNodeKind::Text || vnkNodeFindLike(last, false) != &above) return 0;
+  const bool isHigh = last.box.height() > kHigh * vnkNodeGetTexts(last).front()->box.height();
+  return isHigh ? std::max(above.box.bottom - last.box.top, 0.0) : 0;
+}
+
 // Returns how much higher it gets. Its lines may end anywhere below what has grown, which ended `at` this height.
 double VNKTreeMoves::growCard(const VNKNode& card, double by, double at) {
   const double foot = contentOf(card).box.bottom - padOf(card);
@@ -301,7 +312,7 @@ double VNKTreeMoves::growRow(const VNKNode& row, const VNKNode& node, double by,
     if (!isUprightRule(*kid))
       tight = std::min(tight, (kid->kind == VNKNodeKind::Card ? contentOf(*kid) : *kid).box.bottom - row.box.bottom);
   const auto footOf = [&](const VNKNode& kid) {
-    if (kid.kind != VNKNodeKind::Card || !even) return kid.box.bottom;
+    if (kid.kind != VNKNodeKind::Card || !even) return kid.box.bottom - whiteBelowLast(kid);
     if (hasMiddle(kid, tight)) return kid.box.top - tight - contentOf(kid).box.height();
     return contentOf(kid).box.bottom - pad + (level ? whiteAboveFoot(kid) - white : 0);
   };

@@ -504,6 +504,26 @@ TEST(BesideText, AListStaysBesideALongerOne) {
   EXPECT_EQ(own.Down()[1], own.Down()[0]);
 }
 
+// The white below each person is part of the column, also below the last one.
+TEST(BesideText, TheLastOfSeveralPeopleHasWhiteBelowAsTheOthers) {
+  std::string content = text(60, 664, 14, 14, {"People who work with us"});
+  for (int i = 0; i < 3; ++i) {
+    const int top = 640 - 60 * i;
+    content += rectangle(60, top - 40, 50, 50, ".6") +
+               text(120, top, 10, 13,
+                    {"Person " + std::to_string(i), "One of those who began all of this in their youth",
+                     "and who still come each day of the week, just to", "look at it."});
+  }
+  std::vector<std::string> news;
+  for (int i = 0; i < 16; ++i) news.push_back("News of May " + std::to_string(10 + i));
+  const EditedPage edited(
+      letterPage(content + text(450, 664, 10, 13, news) + text(60, 420, 10, 13, {"Write to us by the end of July."})));
+  const Ways below(edited, {u"Person 2", u"Write to us"});
+  Typed(edited, u"look at it.").Type(u" And he does so in the winter, when it is cold in there.");
+  EXPECT_EQ(below.Down()[0], 13);
+  EXPECT_NEAR(below.Down()[1], 10, 1) << "so much longer than the news is the column now";
+}
+
 // They stand nearer to the bar than to the jobs.
 TEST(BesideText, YearsGoWithTheirJobsBesideASideBar) {
   const EditedPage edited(letterPage(
