@@ -74,9 +74,9 @@ void VNKPageStrip::Cut(const VNKTreeMoves& moves, const std::unordered_set<const
     const bool isOwn =
         std::ranges::any_of(item.node->visuals, [&gone](const DKVisual* each) { return gone.contains(each); });
     if (item.page == 0) {
-      const bool isDrawn = item.pieces.size() == 1;
+      const bool isDrawn = item.pieces.size() == 1, goesOn = item.pieces.size() > 1;  // then its foot follows later
       thing.from += isDrawn ? moves.At(*item.node, item.pieces.front().box.top) : moves.Of(*item.node);
-      thing.to += isDrawn ? moves.At(*item.node, item.pieces.front().box.bottom) : moves.Of(*item.node);
+      if (!goesOn) thing.to += isDrawn ? moves.At(*item.node, item.pieces.front().box.bottom) : moves.Of(*item.node);
     }
     if (!isOwn) {
       add(thing, item);

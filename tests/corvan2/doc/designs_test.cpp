@@ -198,6 +198,7 @@ TEST(Designs, APictureGoesWithTheParagraphThatBeginsBesideIt) {
       "(next month on, and) Tj T* (its books can be) Tj -34 -6 Td (returned on all days, also in) Tj T* (the box at "
       "the "
       "door.) Tj ET 0.5 g 10 130 30 25 re f");
+  enlarge(edited);
   DKPage* page = edited.page();
   const double picture = bottomsOfPaths(page).front(), text = bottomOf(page, u"The library");
   typeBehind(page, u"to see it.", u" There was soup for everybody, and then a band played until it rained.");

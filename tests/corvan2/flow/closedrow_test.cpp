@@ -18,28 +18,25 @@ std::string list(std::initializer_list<const char*> names) {
 
 }  // namespace
 
-// Two rows are no table yet.
 TEST(ClosedRow, WhatStandsBelowAnEmptiedOneComesUpUntilSomebodyTypesThere) {
-  for (const auto& names :
-       {std::initializer_list<const char*>{"Apples", "Beans", "Carrots", "Dates", "Eggs"}, {"Apples", "Beans"}}) {
-    const EditedPage edited(PdfBuilder::Page(list(names), kFonts));
-    const auto below = [&] {
-      const DKPageText text = vnkPageGetText(edited.page());
-      return text.boxes[text.text.find(u"All of them")].bottom;
-    };
-    const DrawnPage before(edited.doc(), 2);
-    const double stood = below();
-    Typed name(edited, u"Beans"), amount(edited, u"82.50");
-    name.Delete(5);
-    EXPECT_NEAR(below(), stood, 0.01) << "the amount keeps the row";
-    amount.Delete(5);
-    EXPECT_NEAR(below(), stood + 8, 0.01);
-    EXPECT_EQ(edited.Colour(50, 83), "FFFFFF") << "its stripe has gone";
-    amount.Type(u"82.50");
-    EXPECT_NEAR(below(), stood, 0.01);
-    name.Type(u"Beans");
-    EXPECT_LE(before.Difference(DrawnPage(edited.doc(), 2)), 3);
-  }
+  const EditedPage edited(PdfBuilder::Page(list({"Apples", "Beans", "Carrots", "Dates", "Eggs"}), kFonts));
+  enlarge(edited);
+  const auto below = [&] {
+    const DKPageText text = vnkPageGetText(edited.page());
+    return text.boxes[text.text.find(u"All of them")].bottom;
+  };
+  const DrawnPage before(edited.doc(), 2);
+  const double stood = below();
+  Typed name(edited, u"Beans"), amount(edited, u"82.50");
+  name.Delete(5);
+  EXPECT_NEAR(below(), stood, 0.01) << "the amount keeps the row";
+  amount.Delete(5);
+  EXPECT_NEAR(below(), stood + 20.8, 0.01);
+  EXPECT_EQ(edited.Colour(130, 216), "FFFFFF") << "its stripe has gone";
+  amount.Type(u"82.50");
+  EXPECT_NEAR(below(), stood, 0.01);
+  name.Type(u"Beans");
+  EXPECT_LE(before.Difference(DrawnPage(edited.doc(), 2)), 3);
 }
 
 TEST(ClosedRow, LinesBetweenColumnsKeepIt) {

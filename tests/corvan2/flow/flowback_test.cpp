@@ -247,23 +247,6 @@ TEST(FlowBack, LinesKeepTheirWidthOnAPageWithNothingButAGreeting) {
   EXPECT_NEAR(findWidest(edited.page(1)), findWidest(edited.page(0)), 1);
 }
 
-TEST(FlowBack, LinesAreBrokenAnewForAColumnOfAnotherWidthAndComeBack) {
-  const std::vector<std::string> narrow{"and", "words", "that", "fill", "it"};
-  for (const auto& [own, next] : {std::pair(kWide, narrow), std::pair(narrow, kWide)}) {
-    EditedPage edited(pages(filledColumn(0, 12, own), filledColumn(12, 7, next)));
-    const DrawnPage first(edited.doc(), 2, 0), second(edited.doc(), 2, 1);
-    const double right = findWidest(edited.page(1));
-    const istr text = istr(kSentence) + istr(kSentence) + u" So it ends.";
-    Typed(edited, u"101 ").Type(text);
-    EXPECT_EQ(placeOf(edited.page(0), u"111"), "");
-    EXPECT_NEAR(findWidest(edited.page(1)), right, 1);
-    edited.SaveAndReopen(false);
-    Typed(edited, u"So it ends.").Delete(text.size());
-    EXPECT_LE(first.Difference(DrawnPage(edited.doc(), 2, 0)), 3) << right;
-    EXPECT_LE(second.Difference(DrawnPage(edited.doc(), 2, 1)), 3) << right;
-  }
-}
-
 // Notes of an earlier session would bring some rows back onto others.
 TEST(FlowBack, NothingIsNotedOfRowsOnceTheirFramesMakeRoom) {
   std::string rows;

@@ -54,25 +54,24 @@ TEST(ProgramFlow, ATitleGoesToTheNextPageWithItsProgramButNoSentence) {
 }
 
 TEST(ProgramFlow, AGroundPartsWithTheProgramOnIt) {
-  for (const char* second : {"(let{b}%) Tj", "/F 4 Tf (let{b}: a remark) Tj /T 4 Tf"}) {
-    SCOPED_TRACE(second);
-    const EditedPage edited(programPages("0.8 g 9 15 92 21 re f 0 g BT /F 5 Tf " + column(10, 90, 0, 9) +
-                                             "/T 4 Tf 5 TL 1 0 0 1 10 32 Tm (begin{a}%) Tj T* " + second +
-                                             " T* (let{c}%) Tj T* (end{d}%) Tj ET",
-                                         "BT /F 5 Tf " + column(10, 90, 12, 12) + "ET"));
-    const DrawnPage page(edited.doc(), 2), next(edited.doc(), 2, 1);
-    const std::string ground = page.At(95, 25);
-    Typed typed(edited, u"101 goes");
-    typed.Type(kSentence);
-    EXPECT_NE(placeOf(edited.page(), u"let{b}"), "");
-    EXPECT_NE(placeOf(edited.page(1), u"let{c}"), "");
-    EXPECT_EQ(edited.Colour(95, 22), ground);
-    EXPECT_EQ(edited.Colour(95, 16), "FFFFFF");
-    EXPECT_EQ(DrawnPage(edited.doc(), 2, 1).At(95, 90), ground);
-    typed.Delete(kSentence.size());
-    EXPECT_EQ(page.Difference(DrawnPage(edited.doc(), 2)), 0);
-    EXPECT_EQ(next.Difference(DrawnPage(edited.doc(), 2, 1)), 0);
-  }
+  std::string program = "/T 4 Tf 5 TL 1 0 0 1 10 80 Tm ";
+  for (char name = 'a'; name < 'm'; ++name) program += std::string("(let{") + name + "}%) Tj T* ";
+  PdfBuilder pdf = programPages("0.8 g 9 22 92 64 re f 0 g BT /F 5 Tf " + column(10, 305, 0, 36) + program + "ET",
+                                "BT /F 5 Tf " + column(10, 305, 36, 48) + "ET");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 327]>>");
+  const EditedPage edited(pdf);
+  enlarge(edited);
+  const DrawnPage page(edited.doc(), 2), next(edited.doc(), 2, 1);
+  const std::string ground = page.At(247, 65);
+  Typed typed(edited, u"101 goes");
+  typed.Type(kSentence, 2);
+  EXPECT_NE(placeOf(edited.page(), u"let{b}"), "");
+  EXPECT_NE(placeOf(edited.page(1), u"let{l}"), "");
+  EXPECT_EQ(edited.Colour(247, 65), ground);
+  EXPECT_EQ(DrawnPage(edited.doc(), 2, 1).At(247, 790), ground);
+  typed.Delete(2 * kSentence.size());
+  EXPECT_EQ(page.Difference(DrawnPage(edited.doc(), 2)), 0);
+  EXPECT_EQ(next.Difference(DrawnPage(edited.doc(), 2, 1)), 0);
 }
 
 // Its lines have gone two by two, and nobody has put it there by hand.

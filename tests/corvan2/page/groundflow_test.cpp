@@ -151,6 +151,7 @@ TEST(GroundFlow, ALineBetweenColumnsGoesWithThem) {
                                     kFonts);
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>>");
   const EditedPage edited(pdf);
+  enlarge(edited);
   const auto expectLine = [&edited](double top, double bottom) {
     const DKVisual* line = dkPageGetContent(edited.page())->root->first;
     while (line->kind != DKVisualKind::Path) line = line->next;
@@ -159,11 +160,11 @@ TEST(GroundFlow, ALineBetweenColumnsGoesWithThem) {
   };
   Typed above(edited, u"First");
   above.Type(kSentence);
-  expectLine(176, 123);
+  expectLine(457.6, 319.8);
   above.Delete(kSentence.size());
-  expectLine(182, 129);
+  expectLine(473.2, 335.4);
   Typed(edited, u"101 goes").Type(kSentence, 2);
-  expectLine(182, 111);
+  expectLine(473.2, 273);
 }
 
 TEST(GroundFlow, GroundsBesideEachOtherGrowTogether) {
@@ -644,6 +645,7 @@ TEST(GroundFlow, APictureThatLinesRunAroundGoesWithItsParagraph) {
       "(him in the morning. He had carried it in his) Tj T* (pocket for all of the day.) Tj ET ";
   const EditedPage edited(pages(text + "q 46 0 0 16 70 63 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q",
                                 "BT /F 5 Tf " + column(10, 90, 0, 13) + "ET"));
+  enlarge(edited);
   const DrawnPage before(edited.doc(), 2);
   const auto placeOfPicture = [&] {
     const DKGroup* root = dkPageGetContent(edited.page())->root;
@@ -654,9 +656,9 @@ TEST(GroundFlow, APictureThatLinesRunAroundGoesWithItsParagraph) {
   Typed typed(edited, u"Guests");
   constexpr istrview kMore = u" who had been on their way for so long that nobody expected them";
   typed.Type(kMore);
-  EXPECT_EQ(placeOf(edited.page(), u"Then"), "10 70");
-  EXPECT_NEAR(placeOfPicture(), 57, 0.01);
-  EXPECT_EQ(placeOf(edited.page(), u"him in"), "10 52");
+  EXPECT_EQ(placeOf(edited.page(), u"Then"), "26 183");
+  EXPECT_NEAR(placeOfPicture(), 148.2, 0.01);
+  EXPECT_EQ(placeOf(edited.page(), u"him in"), "26 136");
   typed.Delete(kMore.size());
   EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 2)), 0);
 }
