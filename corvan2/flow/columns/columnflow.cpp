@@ -19,12 +19,10 @@
 #include "corvan2/flow/columns/flowclash.h"
 #include "corvan2/flow/columns/flowitems.h"
 #include "corvan2/flow/columns/flowlines.h"
-#include "corvan2/flow/columns/flowpictures.h"
 #include "corvan2/flow/columns/flowplaces.h"
 #include "corvan2/flow/columns/flowpush.h"
 #include "corvan2/flow/columns/flowroom.h"
 #include "corvan2/flow/columns/levelcolumns.h"
-#include "corvan2/flow/columns/programgrounds.h"
 #include "corvan2/flow/state/flownotes.h"
 #include "corvan2/flow/state/flowpages.h"
 #include "corvan2/flow/state/pagekinds.h"
@@ -150,7 +148,6 @@ static void begin(DKTLStory& story) {
   flow.runs &= !flow.full;
   flow.galleys = story.galleys.size();
   flow.first = vnkFlowGetMarks(story);
-  for (const DKTLGalley& galley : story.galleys) flow.around.push_back(galley.around);
   std::map<int, double> widths;  // by size in quarters of points
   for (const DKTLLine& line : story.lines) {
     widths[static_cast<int>(std::lround(line.size * 4))] += line.width;
@@ -163,8 +160,6 @@ static void begin(DKTLStory& story) {
 
 // Lines go to where they would stand if their column had room for all of them.
 static void takeHome(DKTLStory& story) {
-  vnkFlowTakeAnewBack(story);
-  vnkFlowTakePicturesHome(story);
   const std::vector<VNKFlowPlace> places = std::exchange(story.flow->places, {});
   for (std::size_t i = 0; i < places.size() && places.size() == story.lines.size(); ++i) {
     DKTLLine& line = story.lines[i];
@@ -173,15 +168,12 @@ static void takeHome(DKTLStory& story) {
     line.y = places[i].y;
     line.flags |= DKTL_LINE_MOVED;
   }
-  for (const auto& [first, end] : std::exchange(story.flow->breaks, {}))
-    dkTLBreakLines(story, dkTLFindLineAt(story, first), end);
 }
 
 // Its lines are where they belong.
 static void noteBefore(DKTLStory& story) {
   VNKColumnFlow& flow = *story.flow;
   flow.before = flow.again ? flow.first : vnkFlowGetMarks(story);
-  flow.closedBefore = flow.closed;
   if (flow.lines.empty())
     for (const DKTLLine& line : story.lines) ++flow.lines[line.galley];
 }
@@ -211,7 +203,6 @@ void vnkFlowTakeBack(DKTLStory& story) {
 
 // Whether an edit has left all lines as high as they were, and in their places. Pictures go where paragraphs begin.
 static bool standsAsBefore(const DKTLStory& story) {
-  if (story.flow->cells && dkTLStoryEnd(story) == 0) return false;  // its row may close
   return std::ranges::equal(story.lines, story.flow->before, [](const DKTLLine& line, const VNKFlowMark& before) {
     return line.galley == before.galley && std::fabs(line.y - before.y) < kFlowSame &&
            std::fabs(line.size - before.size) < kFlowSame && before.begins == ((line.flags & DKTL_LINE_FIRST) != 0);
@@ -361,7 +352,6 @@ static bool standsAsAtFirst(const VNKColumnFlow& flow) {
 // Brings all to the pages.
 static int show(DKTLStory& story, VNKFlowRoom& room) {
   VNKColumnFlow& state = *story.flow;
-  vnkFlowJoinGrounds(state, room);
   std::vector<DKPage*> homes;
   state.places.clear();
   for (const DKTLLine& line : story.lines) {
@@ -369,7 +359,6 @@ static int show(DKTLStory& story, VNKFlowRoom& room) {
     homes.push_back(story.galleys[line.galley].page);
   }
   vnkFlowPlaceLines(story, room);
-  vnkFlowShowPictures(story, room);
   const VNKFlowSteps steps = vnkFlowMoveItems(story, room);
   noteCarried(story, steps);
   vnkFlowFitGalleys(story);
@@ -378,12 +367,8 @@ static int show(DKTLStory& story, VNKFlowRoom& room) {
   if (const int error = dkTLShow(story)) return error;
   // What is again as it was in the file stands there to the last digit.
   for (std::size_t i = 0; i < seen.size(); ++i) {
-    const DKTLLine& line = story.lines[i];
-    if (state.anew.contains(line.first)) continue;
-    const auto home = std::ranges::lower_bound(state.home, line.first, {}, &DKTLLine::first) - state.home.begin();
-    VNKFlowPlace& place = state.places[state.home.empty() ? i : static_cast<std::size_t>(home)];
-    place.x += line.x - seen[i].x;
-    place.y += line.y - seen[i].y;
+    state.places[i].x += story.lines[i].x - seen[i].x;
+    state.places[i].y += story.lines[i].y - seen[i].y;
   }
   vnkFlowNoteMoved(story, room, homes);
   const bool joined = standsAsAtFirst(state) && joinRows(state);
@@ -410,8 +395,6 @@ static void giveUp(DKTLStory& story) {
     if (number < state.galleys) vnkFlowBeginAt(story, number, line);
   for (const auto& [number, top] : std::exchange(state.tops, {}))
     if (number < state.galleys) story.galleys[number].box.top = top;
-  for (std::size_t i = 0; i < state.galleys; ++i) story.galleys[i].around = state.around[i];
-  state.pictures.clear();
   const VNKFlowSteps steps = vnkFlowMoveItemsBack(story);
   noteCarried(story, steps);
   joinRows(state);
@@ -446,7 +429,6 @@ bool vnkFlowOn(DKTLStory& story, int& error) {
   if (story.flow->sheets.empty() && !story.flow->row && standsAsBefore(story)) return error = showInPlace(story), true;
   if (!story.flow->standing.empty()) takeHomeLate(story);
   if (vnkFlowStays(story) || isLabel(story)) return giveUp(story), false;
-  if (!story.flow->row && !story.flow->cells) vnkFlowCarryPictures(story);
   VNKFlowRoom room;
   const std::size_t sheets = story.flow->sheets.size();
   if (!vnkFlowPush(story) || !findRoom(story, room)) {

@@ -6,7 +6,6 @@
 #include <optional>
 #include <span>
 
-#include "corvan2/flow/columns/flowanew.h"
 #include "corvan2/flow/columns/flowback.h"
 #include "corvan2/flow/state/flowtext.h"
 #include "corvan2/flow/state/whitearound.h"
@@ -16,6 +15,15 @@
 bool vnkFlowHaveSameEdge(const VNKFlowColumn& a, const VNKFlowColumn& b) {
   const auto same = [](double one, double other) { return std::fabs(one - other) < kFlowSameLeft; };
   return same(a.box.left, b.box.left) || same(a.left, b.left) || same(a.box.left, b.left) || same(a.left, b.box.left);
+}
+
+// Which part of their lines begins at the same places when those of the first one go aside `by` so much.
+static double getShared(const VNKFlowColumn& from, const VNKFlowColumn& to, double by) {
+  double same = 0;
+  for (const VNKFlowEdge& a : from.begins)
+    for (const VNKFlowEdge& b : to.begins)
+      if (std::fabs(a.at + by - b.at) < kFlowSameLeft) same += std::min(a.share, b.share);
+  return same;
 }
 
 // Which part of the lines of one column would begin left of all text of the other one.
@@ -39,7 +47,7 @@ double vnkFlowFindAside(const VNKFlowColumn& from, const VNKFlowColumn& to, cons
   if (from.goesAt && to.comesAt) return *to.comesAt - *from.goesAt;
   if (from.comesAt && to.goesAt) return *to.goesAt - *from.comesAt;
   const auto count = [&](double by) {
-    return vnkFlowGetShared(from, to, by) - kHangs * (getHanging(from, to, by) + getHanging(to, from, -by));
+    return getShared(from, to, by) - kHangs * (getHanging(from, to, by) + getHanging(to, from, -by));
   };
   double best = to.left - from.left, most = count(best);
   const bool below = to.left < from.box.right && from.left < to.box.right;
@@ -176,7 +184,6 @@ double findPush(const DKTLStory& story, const std::vector<VNKFlowRow>& going, co
   const double leading = findLeading(known, flow.leading);
   const double push = lines ? next.base - up - last.base + leading : below + usual;
   if (next.tableRow >= 0 || (last.tableRow >= 0 && last.drawn)) return push + kAboveTable * flow.leading;
-  if (last.GoesOnIn(next)) return below;
   if (last.plain && !next.plain) return push + kAbovePicture * flow.leading;
   if (const std::optional<double> white = findWhiteBetween(flow, last, next)) return below + *white;
   const std::size_t block = vnkFlowFindBlockEnds(known, usual).front();
@@ -266,19 +273,13 @@ double joinTable(const VNKFlowLeaving& from, const std::vector<VNKFlowBand>& arr
   return push;
 }
 
-double putAtHead(const DKTLStory& story, VNKFlowLeaving& from, const VNKFlowReached& to,
-                 std::deque<VNKFlowAnew>& anew) {
+double putAtHead(const DKTLStory& story, VNKFlowLeaving& from, const VNKFlowReached& to) {
   std::vector<VNKFlowRow>&going = from.going, &there = to.rows;
   const std::vector<VNKFlowBand> known = vnkFlowFindBands(there);
-  double aside = vnkFlowFindAside(from.column, to.column, to.paper);
-  std::optional<double> ended;  // where the last line stood that now belongs to those that arrive
-  if (to.others.empty() && vnkFlowHasOtherWidth(from.column, to.column))
-    ended = vnkFlowBreakAnew(story, going, there, from.column, to.column, aside, anew);
+  const double aside = vnkFlowFindAside(from.column, to.column, to.paper);
   std::vector<VNKFlowBand> arriving = vnkFlowFindBands(going);
-  if (!known.empty() && arriving.back().GoesOnIn(known.front()))
-    aside = known.front().box.left - arriving.back().box.left;
   std::optional<std::size_t> table;
-  if (!known.empty() && !ended) table = findTable(story, arriving.back(), aside, there, known, from.headings);
+  if (!known.empty()) table = findTable(story, arriving.back(), aside, there, known, from.headings);
   if (table) {
     vnkFlowKeepClosing(from.staying, going);
     arriving = vnkFlowFindBands(going);
@@ -290,9 +291,8 @@ double putAtHead(const DKTLStory& story, VNKFlowLeaving& from, const VNKFlowReac
     return 0;
   }
   double up = vnkFlowGetWay(arriving.front(), known.front());
-  const double push = table   ? joinTable(from, arriving, there, known, *table, up)
-                      : ended ? *ended - arriving.back().base - up
-                              : findPush(story, going, arriving, there, known, up, to.column);
+  const double push = table ? joinTable(from, arriving, there, known, *table, up)
+                            : findPush(story, going, arriving, there, known, up, to.column);
   for (VNKFlowRow& row : there) row.Move(0, -push);
   for (std::vector<VNKFlowRow>* other : to.others)
     for (VNKFlowRow& row : *other) row.Move(0, -push);
@@ -316,11 +316,10 @@ bool vnkFlowBeginsWithTableHeading(const DKTLStory& story, const std::vector<VNK
   return title < bands.size() && vnkFlowIsTableHeading(story, rows, bands[title], headings);
 }
 
-double vnkFlowPutAtHead(const DKTLStory& story, VNKFlowLeaving from, const VNKFlowReached& to,
-                        std::deque<VNKFlowAnew>& anew) {
+double vnkFlowPutAtHead(const DKTLStory& story, VNKFlowLeaving from, const VNKFlowReached& to) {
   std::vector<VNKFlowRow> placed;
   if (to.column.isLoose) placed = takePlaced(to.rows);
-  const double push = putAtHead(story, from, to, anew);
+  const double push = putAtHead(story, from, to);
   std::ranges::move(placed, std::back_inserter(to.rows));
   return push;
 }

@@ -28,7 +28,6 @@ double vnkFlowFindAside(const VNKFlowColumn& from, const VNKFlowColumn& to, cons
 /// Whether a table goes on in a column, which has its heading once more.
 bool vnkFlowBeginsWithTableHeading(const DKTLStory& story, const std::vector<VNKFlowRow>& rows,
                                    const std::vector<istr>& headings);
-/// A table goes on there, below its heading when that is written again. `anew`: gets lines that are broken anew.
+/// A table goes on there, below its heading when that is written again.
 /// Returns how far what was there has gone down.
-double vnkFlowPutAtHead(const DKTLStory& story, VNKFlowLeaving from, const VNKFlowReached& to,
-                        std::deque<VNKFlowAnew>& anew);
+double vnkFlowPutAtHead(const DKTLStory& story, VNKFlowLeaving from, const VNKFlowReached& to);

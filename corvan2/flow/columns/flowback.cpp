@@ -53,8 +53,7 @@ double findWhiteAbove(VNKColumnFlow& state, const Indented& above, const Indente
     const std::vector<VNKFlowBand> bands = vnkFlowFindBands(each.rows);
     for (std::size_t i = 1; i < bands.size(); ++i) {
       const int own = unlike(band, bands[i], each.column);
-      const bool isLine = band.band.plain || bands[i].onGround;
-      if (own >= kOther || (isLine && !bands[i].begins) || isInside(bands[i - 1], bands[i])) continue;
+      if (own >= kOther || (band.band.plain && !bands[i].begins) || isInside(bands[i - 1], bands[i])) continue;
       found.emplace_back(unlikeAbove(bands[i - 1], each.column), own, bands[i - 1].WhiteTo(bands[i]));
     }
   }
@@ -78,7 +77,7 @@ bool beginsAsAtFirst(const DKTLStory& story, const VNKFlowFilled& column, const 
   return std::ranges::any_of(first.rows, [&](std::size_t i) {
     const VNKFlowRow& row = column.rows[i];
     if (row.item) return std::ranges::count(row.item->objects, column.column.first) > 0;
-    return vnkFlowGetLine(story, row).first == 0 && story.flow->first.front().text == column.column.first;
+    return story.lines[row.line].first == 0 && story.flow->first.front().text == column.column.first;
   });
 }
 
@@ -164,12 +163,10 @@ VNKFlowBack vnkFlowFindBack(const DKTLStory& story, const VNKFlowFilled& column,
     back.up = vnkFlowGetWay(bands.front(), *head);
   } else {
     const VNKFlowBand above = vnkFlowFindBands(column.rows).back();
-    const bool isProgram = above.GoesOnIn(bands.front());
-    if (isProgram) bands.front().begins = false;
     end = above.lowest;
     back.up = end - bands.front().box.top -
-              (isProgram || isTableParted(column, above, next, bands.front()) ? 0
-               : runsOn                                                       ? state.WhiteBetweenLines()
+              (isTableParted(column, above, next, bands.front()) ? 0
+               : runsOn                                          ? state.WhiteBetweenLines()
                         : findWhiteAbove(state, {above, above.box.left - column.column.left},
                                          {bands.front(), bands.front().box.left - next.column.left}, known));
   }

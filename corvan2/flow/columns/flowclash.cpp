@@ -19,7 +19,7 @@ constexpr double kTogether = 0.5;  // points; such texts were moved alike, and s
 
 struct Standing {
   Rect box;
-  const DKPage* home;                 ///< where it belongs; nullptr for a line that was edited or broken anew
+  const DKPage* home;                 ///< where it belongs; nullptr for a line that was edited
   Point by;                           ///< from there
   const VNKFlowItem* item = nullptr;  ///< none for a line of the story
 };
@@ -105,7 +105,7 @@ VNKFlowClashes vnkFlowFindClashes(const DKTLStory& story, const VNKFlowRoom& roo
         if (row.text) there.push_back({box, row.item->from, row.by, row.item});
         continue;
       }
-      const std::optional<double> by = row.anew ? std::nullopt : edited[row.line];
+      const std::optional<double> by = edited[row.line];
       const DKPage* home = by ? story.galleys[story.lines[row.line].galley].page : nullptr;
       there.push_back({row.box, home, {row.by.x, row.by.y + by.value_or(0)}});
     }

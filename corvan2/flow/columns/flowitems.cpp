@@ -7,8 +7,8 @@
 #include <type_traits>
 #include <utility>
 
+#include "corvan2/flow/state/flowtext.h"
 #include "corvan2/flow/state/groundholes.h"
-#include "corvan2/flow/state/separatorflow.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotfollow.h"
 #include "dkd/form/dkannotlist.h"
@@ -51,8 +51,6 @@ class Mover {
   /// Draws the line above rows that have come to another page, for it stands with the row above them.
   void Close(const VNKFlowRoom& room);
   void DropClosing();
-  /// Draws a part of a ground that is also seen elsewhere.
-  void PutPart(const VNKFlowRow& row, DKPage* page);
   VNKFlowSteps Take() {
     for (const auto& [page, copies] : cells_) dkPageTakeFrames(page, copies);
     return std::move(steps_);
@@ -70,7 +68,7 @@ class Mover {
   void noteCells(const VNKFlowItem& item, DKPage* page);
   void comeBack(VNKFlowItem& item);
   void stretch(VNKFlowItem& item);
-  void stretch(VNKFlowItem& item, const VNKFlowPart& part, DKPage* page, DKPathObject* path, Point at);
+  void stretch(VNKFlowItem& item, DKPage* page, DKPathObject* path, Point at);
   void stretchShaded(const VNKFlowItem& item);
   void keepPoints(VNKFlowItem& item);
   bool isCut(const VNKFlowItem& item, DKPathObject* path) const;
@@ -144,29 +142,29 @@ void Mover::Put(VNKFlowItem& item, DKPage* page, Point by) {
 bool Mover::isCut(const VNKFlowItem& item, DKPathObject* path) const {
   constexpr double kMore = 2;  // points
   const DKVisual* whole = dkVisWithOwnClip(path);
-  if (whole == path || !item.part.IsAll() || !item.stretched.part.IsAll()) return false;
+  if (whole == path) return false;
   for (const DKGroup* clip = path->parent;; clip = clip->parent) {
     const Rect shown = dkRectTransform(dkPathGetBounds(clip->path), story_.flow->upright);
-    if (clip->path.pointCount > 0 && shown.height() < item.box.height() + item.stretched.longer + kMore) return true;
+    if (clip->path.pointCount > 0 && shown.height() < item.box.height() + item.stretched + kMore) return true;
     if (clip == whole) return false;
   }
 }
 
 // What stands above the text that grew stays.
 void Mover::stretch(VNKFlowItem& item) {
-  if (item.IsShapedAs(item.stretched)) return;
+  if (item.IsLongerBy(item.stretched)) return;
   auto* path = item.objects[0]->kind == DKVisualKind::Path ? static_cast<DKPathObject*>(item.objects[0]) : nullptr;
   // Browsers fill shapes with photos and gradients, which end where these did. Round corners stay round.
   // So do the masks of soft shadows.
-  const bool filled = path && path->fill && (path->gstate->fill.isPattern() || path->gstate->softMask) &&
-                      dkPathIsRectangle(path->path) && item.part.IsAll() && item.stretched.part.IsAll();
+  const bool filled =
+      path && path->fill && (path->gstate->fill.isPattern() || path->gstate->softMask) && dkPathIsRectangle(path->path);
   if (path) vnkGroundFillHoles(item.home, path);
   if (path) keepPoints(item);
   if (path && !filled && !isCut(item, path))
-    stretch(item, item.part, item.home, path, item.own);
+    stretch(item, item.home, path, item.own);
   else
     stretchShaded(item);
-  item.stretched = {item.longer.all(), item.part};
+  item.stretched = item.longer.all();
 }
 
 // Those of its path at first.
@@ -181,7 +179,7 @@ void Mover::keepPoints(VNKFlowItem& item) {
 }
 
 // `at`: how far it stands from its place at first.
-void Mover::stretch(VNKFlowItem& item, const VNKFlowPart& part, DKPage* page, DKPathObject* path, Point at) {
+void Mover::stretch(VNKFlowItem& item, DKPage* page, DKPathObject* path, Point at) {
   const std::uint32_t count = path->path.pointCount;
   keepPoints(item);
   damage(page, path);
@@ -193,18 +191,14 @@ void Mover::stretch(VNKFlowItem& item, const VNKFlowPart& part, DKPage* page, DK
     for (std::uint32_t i = 0; i < count; ++i)
       if (item.points[i].y < from) points[i].y -= by;
   }
-  const double down = at.y - item.off.y;
-  for (std::uint32_t i = 0; i < count; ++i) {
-    points[i].y = std::clamp(points[i].y, part.bottom + down, part.top + down);
-    points[i] = dkPointTransform(points[i], story_.flow->turn);
-  }
+  for (std::uint32_t i = 0; i < count; ++i) points[i] = dkPointTransform(points[i], story_.flow->turn);
   dkPathReshape(page, path, points);
   damage(page, path);
 }
 
 // Colours that run from edge to edge go on doing so.
 void Mover::stretchShaded(const VNKFlowItem& item) {
-  const double before = item.box.height() + item.stretched.longer, now = item.box.height() + item.longer.all();
+  const double before = item.box.height() + item.stretched, now = item.box.height() + item.longer.all();
   if (before <= 0 || now <= 0) return;
   const double top = item.box.top + item.own.y;
   const DKMatrix longer{1, 0, 0, now / before, 0, top - top * now / before};
@@ -241,10 +235,8 @@ const DKVisual* Mover::findAbove(const VNKFlowItem& item, DKPage* page) const {
 bool Mover::leave(VNKFlowItem& item, DKPage* page, Point by) {
   // What a clip cuts is cut there too, but none cuts what becomes longer only there.
   VNKFlowLonger longer = std::exchange(item.longer, {});
-  const VNKFlowShape shape{longer.all(), std::exchange(item.part, {})};
   stretch(item);
   item.longer = std::move(longer);
-  item.part = shape.part;
   const DKMatrix matrix = onPage({by.x - item.own.x, by.y - item.own.y});
   for (const DKVisual* each : item.objects) damage(item.home, each);
   if (dkVisMoveToPage(item.home, page, item.objects, matrix, findAbove(item, page), item.away))
@@ -253,9 +245,9 @@ bool Mover::leave(VNKFlowItem& item, DKPage* page, Point by) {
     forEachIn(each, [this](const DKVisual* inner) { steps_.gone.insert(inner); });
   steps_.reached.insert(page);
   if (item.tableRow >= 0) noteCells(item, page);
-  item.copied = shape;
-  if (!item.IsShapedAs({}) && item.away.copies[0]->kind == DKVisualKind::Path)
-    stretch(item, item.part, page, static_cast<DKPathObject*>(item.away.copies[0]), by);
+  item.copied = item.longer.all();
+  if (!item.IsLongerBy(0) && item.away.copies[0]->kind == DKVisualKind::Path)
+    stretch(item, page, static_cast<DKPathObject*>(item.away.copies[0]), by);
   for (const DKVisual* copy : item.away.copies) damage(page, copy);
   return true;
 }
@@ -316,19 +308,6 @@ Point placeOf(const VNKFlowRow& row) {
   return {row.by.x + row.item->off.x, row.by.y + row.item->off.y};
 }
 
-void Mover::PutPart(const VNKFlowRow& row, DKPage* page) {
-  VNKFlowItem& item = *row.item;
-  auto* copy = static_cast<DKPathObject*>(dkVisCopyToPage(page, item.objects[0]));
-  copy->excluded = false;
-  DKGroup* root = dkPageGetContent(page)->root;
-  const DKVisual* above = findAbove(item, page);
-  DKVisual *own = dkVisWithOwnClip(item.objects[0]), *after = above ? above->prev : root->last;
-  if (page == item.home && own->parent == root) after = own;
-  if (dkVisInsertAfter(page, root, after, copy)) return vnkErrorClear();
-  story_.flow->closing.emplace_back(page, copy);
-  stretch(item, row.part, page, copy, placeOf(row));
-}
-
 void sortAsDrawn(std::vector<std::pair<const VNKFlowRow*, DKPage*>>& going) {
   std::unordered_map<const DKVisual*, std::size_t> order;
   std::unordered_set<const DKPage*> known;
@@ -349,18 +328,12 @@ VNKFlowSteps vnkFlowMoveItems(DKTLStory& story, const VNKFlowRoom& room) {
   VNKColumnFlow& state = *story.flow;
   Mover mover(story);
   mover.DropClosing();
-  std::vector<std::pair<const VNKFlowRow*, DKPage*>> going, there, parts;
+  std::vector<std::pair<const VNKFlowRow*, DKPage*>> going, there;
   std::unordered_set<const DKPage*> fuller;
   for (const auto& [spot, rows] : room.rows) {
     DKPage* page = state.sheets[spot.sheet].page;
     for (const VNKFlowRow& row : rows) {
       if (!row.item) continue;
-      if (row.copied) {
-        parts.emplace_back(&row, page);
-        fuller.insert(page);
-        continue;
-      }
-      row.item->part = row.part;
       if (row.item->home == page) {
         mover.Put(*row.item, page, placeOf(row));
       } else if (row.item->page == page) {
@@ -373,10 +346,9 @@ VNKFlowSteps vnkFlowMoveItems(DKTLStory& story, const VNKFlowRoom& room) {
   }
   // What arrives comes behind or over what is there already, as it was drawn: a ground stays behind its text.
   for (const auto& [row, page] : there) {
-    if (fuller.contains(page) || !row->item->IsShapedAs(row->item->copied)) mover.TakeBack(*row->item);
+    if (fuller.contains(page) || !row->item->IsLongerBy(row->item->copied)) mover.TakeBack(*row->item);
     going.emplace_back(row, page);
   }
-  for (const auto& [row, page] : parts) mover.PutPart(*row, page);
   if (!fuller.empty()) sortAsDrawn(going);
   for (const auto& [row, page] : going) mover.Put(*row->item, page, placeOf(*row));
   for (VNKFlowSheet& sheet : state.sheets)
@@ -386,10 +358,6 @@ VNKFlowSteps vnkFlowMoveItems(DKTLStory& story, const VNKFlowRoom& room) {
           mover.Put(item, item.home, {0, column.lift - item.down});
         else if (!column.Moves(item))
           mover.Put(item, item.home, item.off);
-  vnkFlowStretchSeparators(state, room);
-  for (VNKFlowSheet& sheet : state.sheets)
-    for (VNKFlowSeparator& line : sheet.separators)
-      for (VNKFlowItem& piece : line.pieces) mover.Put(piece, piece.home, {0, -piece.down});
   mover.Close(room);
   return mover.Take();
 }
@@ -397,16 +365,11 @@ VNKFlowSteps vnkFlowMoveItems(DKTLStory& story, const VNKFlowRoom& room) {
 VNKFlowSteps vnkFlowMoveItemsBack(DKTLStory& story) {
   Mover mover(story);
   mover.DropClosing();
-  const auto putBack = [&mover](std::deque<VNKFlowItem>& items) {
-    for (VNKFlowItem& item : items) {
-      item.longer.Clear();
-      item.part = {};
-      mover.Put(item, item.home, {});
-    }
-  };
-  for (VNKFlowSheet& sheet : story.flow->sheets) {
-    for (VNKFlowColumn& column : sheet.columns) putBack(column.items);
-    for (VNKFlowSeparator& line : sheet.separators) putBack(line.pieces);
-  }
+  for (VNKFlowSheet& sheet : story.flow->sheets)
+    for (VNKFlowColumn& column : sheet.columns)
+      for (VNKFlowItem& item : column.items) {
+        item.longer.Clear();
+        mover.Put(item, item.home, {});
+      }
   return mover.Take();
 }

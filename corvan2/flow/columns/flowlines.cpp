@@ -61,83 +61,16 @@ void placeLine(DKTLStory& story, const VNKFlowSpot& spot, const VNKFlowRow& row)
   line.flags |= DKTL_LINE_MOVED;
 }
 
-// Lines that were broken anew come in place of those that had their characters.
-class AnewLines {
- public:
-  AnewLines(DKTLStory& story, const VNKFlowRoom& room) : story_(story) {
-    for (const auto& [spot, rows] : room.rows)
-      for (const VNKFlowRow& row : rows)
-        if (row.anew) rows_.emplace(row.anew->line.first, std::make_pair(spot, &row));
-  }
-
-  /// Before others move: what they replace is noted as it stands at home.
-  void TakeOut() {
-    if (rows_.empty()) return;
-    for (const DKTLLine& line : story_.lines)
-      if (isReplaced(line)) dkTLParaTouch(story_, dkTLParaOf(story_, line.first));
-    for (DKTLLine& line : story_.lines)
-      if (isReplaced(line)) dkTLLineTouch(story_, line);
-    story_.flow->home = story_.lines;
-  }
-
-  void PutIn() {
-    std::erase_if(story_.lines, [this](const DKTLLine& line) { return isReplaced(line); });
-    for (const auto& [first, placed] : rows_) {
-      const auto& [spot, row] = placed;
-      DKTLLine line = row->anew->line;
-      const Rect& own = story_.galleys[line.galley].box;
-      const double left = row->anew->left + row->by.x;
-      line.galley = galleyOn(story_, spot, line.galley, left - own.left);
-      if (DKTLGalley& frame = story_.galleys[line.galley]; line.galley >= story_.flow->galleys) {
-        frame.box.left = left;
-        frame.box.right = row->anew->right + row->by.x;
-      }
-      line.x += row->by.x;
-      line.y = row->base;
-      dkTLSetTabs(story_, story_.paras[dkTLParaOf(story_, first)].props, line, line.x - left,
-                  row->anew->right - row->anew->left, false);
-      story_.flow->anew.insert(first);
-      const auto behind = std::ranges::upper_bound(story_.lines, first, {}, &DKTLLine::first);
-      story_.lines.insert(behind, std::move(line));
-    }
-  }
-
- private:
-  bool isReplaced(const DKTLLine& line) const {
-    const auto behind = rows_.upper_bound(line.first);
-    return behind != rows_.begin() && std::prev(behind)->second.second->anew->line.end > line.first;
-  }
-
-  DKTLStory& story_;
-  std::map<std::uint32_t, std::pair<VNKFlowSpot, const VNKFlowRow*>> rows_;  ///< by their first character
-};
-
 }  // namespace
 
 void vnkFlowPlaceLines(DKTLStory& story, const VNKFlowRoom& room) {
-  AnewLines anew(story, room);
-  anew.TakeOut();
   for (const auto& [spot, rows] : room.rows)
     for (const VNKFlowRow& row : rows)
-      if (!row.item && !row.anew) placeLine(story, spot, row);
+      if (!row.item) placeLine(story, spot, row);
   for (const auto& [line, base] : room.fixed) {
     story.lines[line].y = base;
     story.lines[line].flags |= DKTL_LINE_MOVED;
   }
-  anew.PutIn();
-}
-
-void vnkFlowTakeAnewBack(DKTLStory& story) {
-  std::vector<DKTLLine> home = std::exchange(story.flow->home, {});
-  const std::unordered_set<std::uint32_t> anew = std::exchange(story.flow->anew, {});
-  if (home.empty()) return;
-  for (DKTLLine& line : story.lines)
-    if (anew.contains(line.first)) dkTLLineTouch(story, line);
-  for (DKTLLine& line : home) {
-    const auto now = std::ranges::lower_bound(story.lines, line.first, {}, &DKTLLine::first);
-    if (now != story.lines.end() && now->first == line.first && !anew.contains(line.first)) line = std::move(*now);
-  }
-  story.lines = std::move(home);
 }
 
 void vnkFlowFitGalleys(DKTLStory& story) {

@@ -5,8 +5,6 @@
 #include "corvan2/flow/state/flowrows.h"
 
 void vnkFlowPlaceLines(DKTLStory& story, const VNKFlowRoom& room);
-/// Those that were broken anew become what they were. The others stay where they are.
-void vnkFlowTakeAnewBack(DKTLStory& story);
 /// Makes frames as high as the lines that they have got, and drops those that have none.
 void vnkFlowFitGalleys(DKTLStory& story);
 /// Keeps the first `count` frames.

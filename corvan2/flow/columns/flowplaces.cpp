@@ -6,8 +6,6 @@
 #include <map>
 #include <optional>
 
-#include "corvan2/flow/columns/flowanew.h"
-#include "corvan2/flow/columns/flowpictures.h"
 #include "corvan2/flow/state/flownotes.h"
 #include "corvan2/flow/state/flowrows.h"
 #include "corvan2/flow/state/flowstate.h"
@@ -44,37 +42,17 @@ static void pushNotes(DKTLStory& story, const std::vector<DKTLLine*>& moved, std
   }
 }
 
-// The frame that a line belongs to which was broken anew for the one that it stands in.
-static std::optional<std::uint32_t> findGalley(const DKTLStory& story, const VNKHomeLine& home, std::uint32_t from) {
-  constexpr double kIndent = 20;  // points
-  for (std::uint32_t i = from + 1; i-- > 0;) {
-    const DKTLGalley& each = story.galleys[i];
-    if (each.page == home.page && home.at.x > each.box.left - kIndent && home.at.x < each.box.right) return i;
-  }
-  return {};
-}
-
 void vnkFlowFindPlaces(DKTLStory& story) {
   VNKColumnFlow& state = *story.flow;
   std::vector<VNKFlowPlace> places;
   std::vector<DKTLLine*> moved;
-  const VNKFlowUnbroken unbroken = vnkFlowUnbreak(story);
   const auto leaveAll = [&](DKPage* page) {
     vnkPageForgetMoved(page);
     state.sheets.clear();
-    state.breaks.clear();
-    if (!unbroken.belong.empty()) story.lines = unbroken.seen;
   };
   for (DKTLLine& line : story.lines) {
     VNKFlowPlace& place = places.emplace_back(line.galley, line.x, line.y);
     DKPage* page = story.galleys[line.galley].page;
-    if (const auto home = unbroken.belong.find(line.first); home != unbroken.belong.end()) {
-      const std::optional<std::uint32_t> galley = findGalley(story, home->second, line.galley);
-      if (!galley || !vnkFlowHomeAt(vnkFlowGetSheet(story, home->second.page), home->second.at)) return leaveAll(page);
-      place.galley = *galley;
-      moved.push_back(&line);
-      continue;
-    }
     if (line.flags & DKTL_LINE_OVERSET || vnkPageFindMovedTogether(page).empty()) continue;
     const std::vector<VNKMoved> notes = vnkPageGetMoved(page);
     const VNKMoved* found = vnkFlowFindNote(notes, line);
@@ -119,13 +97,11 @@ void vnkFlowFindPlaces(DKTLStory& story) {
     vnkFlowBeginAt(story, i, {first->y, static_cast<double>(line.size)});
   }
   state.places = std::move(places);
-  vnkFlowFindPictures(story);
 }
 
 void vnkFlowNoteMoved(const DKTLStory& story, const VNKFlowRoom& room, const std::vector<DKPage*>& homes) {
   const VNKColumnFlow& state = *story.flow;
   constexpr double kStays = 0.005;
-  const std::map<std::uint32_t, std::vector<VNKHomeLine>> runs = vnkFlowFindRuns(story, room, homes);
   bool anyMoved = false;
   for (std::size_t s = 0; s < state.sheets.size(); ++s) {
     const VNKFlowSheet& sheet = state.sheets[s];
@@ -143,16 +119,8 @@ void vnkFlowNoteMoved(const DKTLStory& story, const VNKFlowRoom& room, const std
         const double stays = row->up > 0 ? std::min(row->up, std::max(down, 0.0)) : row->up;
         VNKMoved note{row->box, {-row->by.x, stays - down - row->by.y}, row->item ? row->item->from : homes[row->line]};
         if (row->item && std::fabs(stays) > kStays) note.down = down, note.kept = stays;
-        if (row->anew) {
-          const VNKFlowPlace& place = state.places[row->line];
-          note.by = {place.x - row->box.left, place.y - row->base};
-          note.anew = true;
-          const auto run = runs.find(row->anew->line.first);
-          if (run != runs.end()) note.lines = run->second;
-        }
         const bool moves = note.home != sheet.page || std::hypot(note.by.x, note.by.y) > kStays || note.kept != 0;
         const auto goesAlong = [&note](const VNKMoved& other) {
-          if (note.anew || other.anew) return note.anew && other.anew && note.lines.empty();
           return note.home == other.home && pointsNear(note.by, other.by, kStays) &&
                  std::fabs(note.down - other.down) < kStays && std::fabs(note.kept - other.kept) < kStays;
         };

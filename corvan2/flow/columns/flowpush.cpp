@@ -10,7 +10,6 @@
 #include <vector>
 
 #include "corvan2/flow/columns/rooms.h"
-#include "corvan2/flow/state/closedrow.h"
 #include "corvan2/flow/state/flowrows.h"
 #include "corvan2/flow/state/flowstate.h"
 #include "corvan2/flow/state/pagerooms.h"
@@ -102,7 +101,7 @@ void push(DKTLStory& story, VNKFlowColumn& column, const VNKGrowth& growth) {
   // Found before any of them moves, for places tell about each other.
   std::unordered_map<const VNKFlowItem*, double> moves, feet;
   for (const VNKFlowItem& item : column.items) {
-    if (!column.Moves(item) || item.beside) continue;
+    if (!column.Moves(item)) continue;
     const double* foot = rooms.MoveOfFoot(item);
     if (!foot)
       moves[&item] = !rooms.Keep(item) && along.Has(item) ? rooms.MoveOf(item) : 0;
@@ -171,13 +170,13 @@ bool push(DKTLStory& story, std::uint32_t number) {
   const std::vector<VNKFlowMark> before = ofGalley(state.before), now = ofGalley(vnkFlowGetMarks(story));
   if (before.empty()) return now.empty();
   const VNKFlowMark& end = now.empty() ? before.front() : now.back();
-  const double by = before.back().y - end.y + (now.empty() ? 0 : state.closedBefore - state.closed);
+  const double by = before.back().y - end.y;
   if (std::fabs(by) < kFlowSame) return true;
   const std::vector<VNKFlowColumn*> columns = columnsOf(story, number);
   const std::vector<GrownPara> paras = findGrownParas(before, now);
-  if (paras.size() > 1 && state.closedBefore == state.closed) {
+  if (paras.size() > 1) {
     for (const GrownPara& para : paras) {
-      const VNKGrowth growth{number, before, para.by, para.last, findBegin(story, number, para.now), para.last, false};
+      const VNKGrowth growth{number, before, para.by, para.last, findBegin(story, number, para.now), para.last};
       for (VNKFlowColumn* column : columns) push(story, *column, growth);
     }
     return !columns.empty();
@@ -185,9 +184,8 @@ bool push(DKTLStory& story, std::uint32_t number) {
   const double edited = findEdited(before, now, by);
   const bool allMoved = !now.empty() && std::fabs(before.front().y - now.front().y - by) < kFlowSame;
   // What stands beside the first line goes with it.
-  const double from = allMoved ? edited + state.size / 2 : edited + state.closedBefore;
-  const VNKGrowth growth{
-      number, before, by, edited, findBegin(story, number, edited), from, state.closedBefore != state.closed};
+  const double from = allMoved ? edited + state.size / 2 : edited;
+  const VNKGrowth growth{number, before, by, edited, findBegin(story, number, edited), from};
   for (VNKFlowColumn* column : columns) push(story, *column, growth);
   return !columns.empty();
 }
@@ -237,8 +235,6 @@ bool vnkFlowPush(DKTLStory& story) {
   if (story.flow->row) return pushRow(story);
   for (std::uint32_t i = 0; i < story.lines.size(); ++i)
     if (vnkFlowLeavesOne(story, i)) vnkFlowGetSheet(story, story.galleys[story.lines[i].galley].page);
-  const std::vector<VNKFlowColumn*> columns = columnsOf(story, 0);
-  story.flow->closed = columns.empty() ? 0 : vnkFlowFindClosed(story, *columns.front());
   for (std::uint32_t i = 0; i < story.flow->galleys; ++i)
     if (!push(story, i)) return false;
   // Things come back by other steps than they went when lines went in another order than they came.

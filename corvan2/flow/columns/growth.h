@@ -16,7 +16,6 @@ struct VNKGrowth {
   double edited;  ///< the baseline of the edited line
   double left;    ///< where that begins
   double from;    ///< what stands below this height goes along
-  bool row;       ///< all of its row has gone, or is back
 };
 
 /// The lines of a frame, as they were at first.

@@ -100,7 +100,7 @@ void VNKRooms::findOthers() {
     if (box.width() > column_.box.width() || box.height() < kLeast) continue;
     if (!rectInside(edited, box)) {
       if (room.end < HUGE_VAL) others_.push_back(box);
-    } else if (!state_.cells && !growth_.row && box.width() < own_.width()) {
+    } else if (!state_.cells && box.width() < own_.width()) {
       own_ = box;
       card_ = room.box;
     }
@@ -134,7 +134,7 @@ bool VNKRooms::isAround(const Rect& drawn, double top, double bottom) const {
   // What covers a few words of one line, such as a redaction, is no ground.
   const bool words = top - bottom < 1.6 * state_.leading && drawn.width() < 0.5 * galley_.box.width();
   const bool covers = !words && drawn.left < growth_.left + state_.size && drawn.right > growth_.left + 2 * state_.size;
-  if (covers || growth_.row) return true;
+  if (covers) return true;
   // An upright line, but none off the text's own ground, and no sign before one of its lines.
   constexpr double kSign = 1.3;  // ems
   return drawn.width() < kBorder && drawn.height() > kSign * state_.size && drawn.right > own_.left - kShadow &&
@@ -157,12 +157,12 @@ void VNKRooms::findAround(double grown) {
   };
   std::vector<Found> found;
   const auto endsAbove = [this](const VNKFlowItem* piece) {
-    return piece->box.bottom - piece->down - (growth_.row ? 0 : piece->longer.all()) > growth_.edited;
+    return piece->box.bottom - piece->down - piece->longer.all() > growth_.edited;
   };
   for (const VNKPageRoom& room : sheet_.rooms) {
     if (room.kind != VNKRoomKind::Ground || room.column != &column_) continue;
     const VNKFlowItem &head = *room.pieces.front(), &foot = *room.pieces.back();
-    const double bottom = foot.box.bottom - foot.down - (growth_.row ? 0 : foot.longer.all());
+    const double bottom = foot.box.bottom - foot.down - foot.longer.all();
     if (isAround(room.box, head.box.top - head.down, bottom)) found.push_back({room.box, room.pieces, {}});
   }
   for (Found& each : found) {
@@ -185,7 +185,7 @@ void VNKRooms::findAround(double grown) {
     const bool edges = room.box.width() > kBorder;  // an upright line that ends on none is beside the text only
     // A ground may be drawn several times, and a box has two sides.
     const bool known = !around_.empty() && std::fabs(around_.back().box.bottom - room.box.bottom) < kBorder;
-    if (edges && ground.height() > kBorder && !state_.cells && !growth_.row && !known) add(room);
+    if (edges && ground.height() > kBorder && !state_.cells && !known) add(room);
     for (const VNKFlowItem* piece : pieces) borders_[piece] = moves_.back();
   }
 }

@@ -11,9 +11,9 @@
 #include <vector>
 
 #include "corvan2/flow/rows/besiderow.h"
+#include "corvan2/flow/rows/closedrow.h"
 #include "corvan2/flow/rows/pagefooter.h"
 #include "corvan2/flow/rows/rowlook.h"
-#include "corvan2/flow/state/closedrow.h"
 #include "corvan2/flow/state/knownstories.h"
 #include "corvan2/flow/state/rowparts.h"
 #include "corvan2/page/basics/alike.h"

@@ -36,18 +36,6 @@ constexpr double kFlowSameColumn = 0.12;  // of their width, between columns tha
 /// Text passes what stands at the head or at the foot of its column.
 enum class VNKFlowPlaced : std::uint8_t { Nowhere, Head, Foot };
 
-/// What is seen of a ground that parts with the lines on it, in heights of its item's box.
-struct VNKFlowPart {
-  double top = HUGE_VAL, bottom = -HUGE_VAL;
-  bool operator==(const VNKFlowPart&) const = default;
-  bool IsAll() const { return *this == VNKFlowPart(); }
-};
-/// How a ground is drawn on a page.
-struct VNKFlowShape {
-  double longer = 0;
-  VNKFlowPart part;
-};
-
 /// How much longer a ground, a border or the lines of a form are than at first: their end goes down with the text on
 /// them.
 class VNKFlowLonger {
@@ -93,8 +81,6 @@ struct VNKFlowThing {
 struct VNKFlowPushed {
   double down = 0;       ///< how far the text above has pushed it
   VNKFlowLonger longer;  ///< and how far its end
-  VNKFlowPart part;      ///< see programgrounds.h
-  bool beside = false;   ///< a picture that lines run around: see flowpictures.h
 };
 
 /// Where its objects are, and where people see it: flowitems alone changes that.
@@ -102,8 +88,8 @@ struct VNKFlowSeen {
   DKPage *home = nullptr, *page = nullptr;  ///< of its objects, and where it is seen; the same until it goes away
   Point moved, own;           ///< from its place at first; the second: its own objects, which may have stayed behind
   DKVisAway away;             ///< on another page than its own
-  VNKFlowShape stretched;     ///< as it is drawn on its own page
-  VNKFlowShape copied;        ///< and on another one
+  double stretched = 0;       ///< so much longer it is drawn on its own page
+  double copied = 0;          ///< and on another one
   std::vector<Point> points;  ///< of its path at first
 };
 
@@ -111,9 +97,7 @@ struct VNKFlowSeen {
 struct VNKFlowItem : VNKFlowThing, VNKFlowPushed, VNKFlowSeen {
   /// It was read there, and nothing has moved it yet.
   void ReadOn(DKPage* sheet) { from = home = page = sheet; }
-  bool IsShapedAs(const VNKFlowShape& shape) const {
-    return std::fabs(longer.all() - shape.longer) < kFlowSame && part == shape.part;
-  }
+  bool IsLongerBy(double by) const { return std::fabs(longer.all() - by) < kFlowSame; }
   /// What people see of it: its own texts have no letters while it is on another page.
   const std::vector<DKVisual*>& Shown() const { return page == home ? objects : away.copies; }
   /// Pages count their frames by themselves, and lines may have come back from the next one.
@@ -192,20 +176,6 @@ struct VNKFlowColumn : VNKFlowSides, VNKFlowEnd, VNKFlowGrown {
   }
 };
 
-/// Where text begins and ends.
-struct VNKFlowExtent {
-  double top = -HUGE_VAL, end = HUGE_VAL;
-  void Add(const Rect& box) { top = std::max(top, box.top), end = std::min(end, box.bottom); }
-};
-/// A line between columns. It begins and ends with their text.
-struct VNKFlowSeparator {
-  Rect box;                               ///< at first
-  std::vector<std::size_t> columns = {};  ///< that begin beside it
-  VNKFlowExtent text = {};                ///< of these, at first
-  bool ends = false;                      ///< with this text, and not at the foot of the page
-  std::deque<VNKFlowItem> pieces = {};
-};
-
 enum class VNKRoomKind : std::uint8_t {
   Ground,   ///< a card, a box, a banner, a line: its foot goes down with what stands in it
   Picture,  ///< that texts stand on, or a ground as high as the page: nothing makes it longer
@@ -229,10 +199,9 @@ struct VNKFlowSheet {
   std::uint32_t changeCount = 0;
   std::weak_ptr<const void> life;
   std::vector<VNKFlowColumn> columns;  ///< in reading order
-  std::deque<VNKFlowSeparator> separators;
-  std::vector<VNKPageRoom> rooms;  ///< see pagerooms.h
-  Rect paper;                      ///< all of the page, as its columns are measured
-  bool turned = false;             ///< its text runs in another direction than the story: it has no columns for that
+  std::vector<VNKPageRoom> rooms;      ///< see pagerooms.h
+  Rect paper;                          ///< all of the page, as its columns are measured
+  bool turned = false;  ///< its text runs in another direction than the story: it has no columns for that
   double top = 0;
   double foot = 0;            ///< where text ends on full pages
   double footer = -HUGE_VAL;  ///< the top of what stands below all text, such as the number of the page

@@ -13,9 +13,10 @@
 
 namespace {
 
-// `/VNKFlow <</ID 7 /Moved [left bottom right top x y ID ...] /Kept [number down kept ...] /Anew [number count x y ID
-// ...] /Feet [left bottom ...] /Reached [...] /Added true>>`: pages name each other by numbers of their own, for they
-// may be copied and moved. /Reached has a number for each foot. /Kept and /Anew count what has moved from 0 on.
+// `/VNKFlow <</ID 7 /Moved [left bottom right top x y ID ...] /Kept [number down kept ...] /Feet [left bottom ...]
+// /Reached [...] /Added true>>`: pages name each other by numbers of their own, for they may be copied and moved.
+// /Reached has a number for each foot. /Kept counts what has moved from 0 on. Earlier versions also broke lines anew
+// for columns of another width, and noted that in /Anew.
 const DKName kFlow = dkNameCreate("VNKFlow"), kMoved = dkNameCreate("Moved"), kKept = dkNameCreate("Kept"),
              kAnew = dkNameCreate("Anew"), kFeet = dkNameCreate("Feet"), kReached = dkNameCreate("Reached"),
              kAdded = dkNameCreate("Added");
@@ -110,30 +111,11 @@ std::vector<DKPage*> vnkPageFindMovedTogether(DKPage* page) {
   return pages;
 }
 
-// False when pages are gone.
-static bool readAnew(DKDoc* doc, int index, std::vector<VNKMoved>& moved) {
-  const DKArray* stored = dkDictGetArray(notesOf(doc, index), kAnew);
-  const std::uint32_t end = dkArrayGetCount(stored);
-  for (std::uint32_t i = 0; i + 2 <= end;) {
-    const std::int64_t number = dkArrayGet(stored, i).asInt(), lines = dkArrayGet(stored, i + 1).asInt();
-    i += 2;
-    if (number < 0 || number >= std::ssize(moved) || lines < 0 || lines > (end - i) / 3) return false;
-    VNKMoved& each = moved[static_cast<std::size_t>(number)];
-    each.anew = true;
-    for (std::int64_t line = 0; line < lines; ++line, i += 3) {
-      const int home = findHome(doc, index, dkArrayGet(stored, i + 2).asInt());
-      DKPage* page = home < 0 ? nullptr : dkDocGetPage(doc, home);
-      if (!page) return false;
-      each.lines.push_back({page, {dkArrayGet(stored, i).asReal(), dkArrayGet(stored, i + 1).asReal()}});
-    }
-  }
-  return true;
-}
-
 std::vector<VNKMoved> vnkPageGetMoved(DKPage* page) {
   const int own = dkDocFindPage(page->doc, page->ref);
   const DKArray* stored = dkDictGetArray(notesOf(page->doc, own), kMoved);
   std::vector<VNKMoved> moved;
+  if (dkDictGetArray(notesOf(page->doc, own), kAnew)) return moved;  // nobody brings such lines back any more
   for (std::uint32_t i = 0; i + kNumbers <= dkArrayGetCount(stored); i += kNumbers) {
     const auto number = [&](std::uint32_t at) { return dkArrayGet(stored, i + at).asReal(); };
     const int home = findHome(page->doc, own, dkArrayGet(stored, i + 6).asInt());
@@ -148,7 +130,6 @@ std::vector<VNKMoved> vnkPageGetMoved(DKPage* page) {
     moved[static_cast<std::size_t>(number)].down = dkArrayGet(kept, i + 1).asReal();
     moved[static_cast<std::size_t>(number)].kept = dkArrayGet(kept, i + 2).asReal();
   }
-  if (!readAnew(page->doc, own, moved)) return vnkErrorClear(), std::vector<VNKMoved>();
   return moved;
 }
 
@@ -190,14 +171,10 @@ void vnkPageNoteMoved(DKPage* page, const std::vector<VNKMoved>& moved, bool add
   DKDict* notes = dkDictGetDict(page->dict, kFlow);
   if (!notes && moved.empty() && !added) return;
   if (!notes) idOf(page), notes = dkDictGetDict(page->dict, kFlow);
-  std::vector<double> numbers, kept, anew;
+  std::vector<double> numbers, kept;
   for (const VNKMoved& each : moved) {
     if (each.kept != 0)
       kept.insert(kept.end(), {static_cast<double>(&each - moved.data()), rounded(each.down), rounded(each.kept)});
-    if (each.anew)
-      anew.insert(anew.end(), {static_cast<double>(&each - moved.data()), static_cast<double>(each.lines.size())});
-    for (const VNKHomeLine& line : each.lines)
-      anew.insert(anew.end(), {rounded(line.at.x), rounded(line.at.y), static_cast<double>(idOf(line.page))});
     const Rect& box = each.box;
     for (const double number : {box.left, box.bottom, box.right, box.top, each.by.x, each.by.y})
       numbers.push_back(rounded(number));
@@ -205,7 +182,6 @@ void vnkPageNoteMoved(DKPage* page, const std::vector<VNKMoved>& moved, bool add
   }
   putNumbers(page, notes, kMoved, numbers);
   putNumbers(page, notes, kKept, kept);
-  putNumbers(page, notes, kAnew, anew);
   if (added != dkDictGet(notes, kAdded).asBool())
     added ? dkDictPut(notes, kAdded, DKObj(true)) : void(dkDictRemove(notes, kAdded));
 }

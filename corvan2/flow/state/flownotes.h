@@ -12,12 +12,6 @@
 
 struct DKPage;
 
-/// A line where it belongs.
-struct VNKHomeLine {
-  DKPage* page = nullptr;
-  Point at;  ///< where its baseline begins
-};
-
 struct VNKMoved {
   Rect box;                ///< of what stands there now
   Point by;                ///< from there to where it belongs
@@ -25,10 +19,6 @@ struct VNKMoved {
   /// What stands far below the text goes down only when that comes near: the text has pushed it so far, and of that it
   /// has kept its place by so much.
   double down = 0, kept = 0;
-  /// Its lines were broken anew for a column of another width. The first of such areas, in the order of the text, says
-  /// where all their lines belong.
-  bool anew = false;
-  std::vector<VNKHomeLine> lines = {};
 
   bool Has(const Rect& what) const {
     Rect area = box;  // perhaps that of a line

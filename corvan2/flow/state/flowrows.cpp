@@ -28,10 +28,6 @@ bool vnkFlowLeavesOne(const DKTLStory& story, std::uint32_t line) {
          std::ranges::count(story.lines, next.galley, &DKTLLine::galley) < before->second;
 }
 
-const DKTLLine& vnkFlowGetLine(const DKTLStory& story, const VNKFlowRow& row) {
-  return row.anew ? row.anew->line : story.lines[row.line];
-}
-
 std::vector<VNKFlowBand> vnkFlowFindBands(const std::vector<VNKFlowRow>& rows) {
   std::vector<std::size_t> order(rows.size());
   std::map<int, double> tops;  // of rows of tables, which stay together
@@ -64,7 +60,6 @@ std::vector<VNKFlowBand> vnkFlowFindBands(const std::vector<VNKFlowRow>& rows) {
     if (row.text && row.size > band.size) band.base = row.base, band.size = row.size;
     band.plain &= row.text ? row.plain : height < kFlowThin && !row.item->whole;
     band.drawn |= !row.text && height > 12;
-    band.onGround |= !row.part.IsAll();
     band.together = std::max(band.together, row.together);
     band.noted |= row.noted;
     if (row.kind != VNKBlockKind::Text) band.kind = row.kind;
@@ -111,7 +106,7 @@ static istr textOf(const DKTLStory& story, const std::vector<VNKFlowRow>& rows, 
     while (!text.empty() && (text.back() == u' ' || text.back() == u'\n')) text.pop_back();
     if (!text.empty()) text += u' ';
     if (!row.item) {
-      const DKTLLine& line = vnkFlowGetLine(story, row);
+      const DKTLLine& line = story.lines[row.line];
       text += dkTLGetStr(story, line.first, line.end);
       continue;
     }
@@ -310,14 +305,9 @@ static bool isInHeading(const DKTLStory& story, const std::vector<VNKFlowRow>& r
   return announces(cut - 1) || (above.plain && above.size == below.size && above.bold == below.bold && announces(cut));
 }
 
-// Of text, or of a program that parts with its ground.
-static bool areLines(const VNKFlowBand& above, const VNKFlowBand& below) {
-  return (above.plain && below.plain) || (above.onGround && below.onGround);
-}
-
 // Whether a cut leaves the first line of a paragraph alone, or takes only the last one along.
 static bool leavesOneAlone(const VNKFlowBand& above, const VNKFlowBand& below) {
-  return areLines(above, below) && ((above.begins && above.goesOn) || (below.ends && !below.begins));
+  return above.plain && below.plain && ((above.begins && above.goesOn) || (below.ends && !below.begins));
 }
 
 // Whether a block is one of several short lines below each other that look alike: items of a list, with white between
@@ -346,7 +336,7 @@ VNKFlowCut vnkFlowJudgeCut(const DKTLStory& story, const std::vector<VNKFlowRow>
   const double leading = state.leading * std::min(below.size / state.size, 1.0);  // of notes and references
   const bool inTable = above.tableRow >= 0 && below.tableRow >= 0;
   if (!inTable && above.together >= 0 && above.together == below.together) return VNKFlowCut::None;
-  const bool parts = inTable || (areLines(above, below) && above.base - below.base > 0.9 * leading);
+  const bool parts = inTable || (above.plain && below.plain && above.base - below.base > 0.9 * leading);
   const auto block = std::ranges::find(blockEnds, at);
   if ((block == blockEnds.end() && !parts) || above.WhiteTo(below) < -kFlowThin) return VNKFlowCut::None;
   if (isInHeading(story, rows, bands, at)) return VNKFlowCut::InHeading;
@@ -354,6 +344,5 @@ VNKFlowCut vnkFlowJudgeCut(const DKTLStory& story, const std::vector<VNKFlowRow>
   if (block != blockEnds.end() && isHeading(story, rows, bands, before, at, width) &&
       !isItem(bands, blockEnds, static_cast<std::size_t>(block - blockEnds.begin())))
     return VNKFlowCut::BelowHeading;
-  if (!leavesOneAlone(above, below)) return VNKFlowCut::Sound;
-  return above.onGround ? VNKFlowCut::None : VNKFlowCut::LeavesOne;
+  return leavesOneAlone(above, below) ? VNKFlowCut::LeavesOne : VNKFlowCut::Sound;
 }

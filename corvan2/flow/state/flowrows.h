@@ -5,12 +5,6 @@
 #include "corvan2/page/basics/blocks.h"
 #include "dkd/layout/dktlstory.h"
 
-/// A line of the story that was broken anew for a column of another width, and the edges that it has there.
-struct VNKFlowAnew {
-  DKTLLine line;
-  double left, right;
-};
-
 /// On its way through the columns: an item, or a line of the story.
 struct VNKFlowRow {
   Rect box;
@@ -23,11 +17,8 @@ struct VNKFlowRow {
   VNKBlockKind kind = VNKBlockKind::Text;
   VNKFlowItem* item = nullptr;
   std::uint32_t line = 0;
-  const VNKFlowAnew* anew = nullptr;  ///< in place of that line
   int tableRow = -1;
   int together = -1;
-  VNKFlowPart part;     ///< of its item that goes with one line, see programgrounds.h
-  bool copied = false;  ///< another part is seen elsewhere
   Point by;
   double up = 0;  ///< so much it stays behind the text above it
   void Move(double x, double y) {
@@ -45,7 +36,6 @@ struct VNKFlowBand {
   VNKBlockKind kind = VNKBlockKind::Text;  ///< of what else there is
   bool noted = false;                      ///< it has the sign of a footnote
   bool drawn = false;                      ///< a picture or table
-  bool onGround = false;                   ///< a line of a program, with its part of the ground
   bool begins = false, ends = false;       ///< a line of text: its paragraph
   bool goesOn = false;   ///< the paragraph of its widest line; a sign before an item is one of its own
   bool bold = false;     ///< a line of text: all of it
@@ -55,10 +45,6 @@ struct VNKFlowBand {
   double lowest = 0;  ///< where it ends with those above it: the rows of a table may stand beside other lines
   std::vector<std::size_t> rows;
 
-  /// Whether a program goes on from this line to one in the next column: their grounds are alike.
-  bool GoesOnIn(const VNKFlowBand& next) const {
-    return onGround && next.onGround && std::fabs(box.width() - next.box.width()) < kFlowSameLeft;
-  }
   double WhiteTo(const VNKFlowBand& below) const { return lowest - below.box.top; }
 };
 
@@ -69,14 +55,12 @@ struct VNKFlowSpot {
 
 /// Where everything has found its place.
 struct VNKFlowRoom {
-  std::deque<VNKFlowAnew> anew;
   std::map<VNKFlowSpot, std::vector<VNKFlowRow>> rows;
   std::vector<std::pair<std::uint32_t, double>> fixed;  ///< lines of the story that stay at their baselines
 };
 
 /// Whether an edit has left one line of a paragraph alone, at the foot of a frame or at the head of the next one.
 bool vnkFlowLeavesOne(const DKTLStory& story, std::uint32_t line);
-const DKTLLine& vnkFlowGetLine(const DKTLStory& story, const VNKFlowRow& row);  ///< that is no item
 std::vector<VNKFlowBand> vnkFlowFindBands(const std::vector<VNKFlowRow>& rows);
 /// Where the lowest of them ends; HUGE_VAL without any.
 double vnkFlowFindLowest(const std::vector<VNKFlowRow>& rows);

@@ -8,9 +8,9 @@
 #include <utility>
 
 #include "corvan2/flow/state/flownotes.h"
+#include "corvan2/flow/state/flowtext.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/state/pagerooms.h"
-#include "corvan2/flow/state/separatorflow.h"
 #include "corvan2/flow/state/whitearound.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
@@ -108,7 +108,6 @@ class SheetReader {
     keepAboveNotes();
     letNotesDown(around);
     findFeet();
-    vnkFlowFindSeparators(*story_.flow, reading_, sheet_);
     addArrived();
     vnkFlowAddLargeRooms(story_.flow->upright, sheet_);
     addFields();

@@ -75,7 +75,6 @@ bool findMoving(const DKTLStory& story, DKPage* page, const std::vector<VNKMoved
       const VNKFlowItem& item = column.items[i];
       const VNKMoved* note = item.placed != VNKFlowPlaced::Foot ? noted.Find(item.box) : nullptr;
       if (!note) continue;
-      if (note->anew) return false;  // another text has come there
       const bool stays = note->home == page && std::fabs(note->by.x) < kFlowSameLeft;
       VNKFlowSheet* home = state.FindSheet(note->home);
       if (!stays && !home) return false;
@@ -198,20 +197,16 @@ std::deque<VNKFlowSheet>& vnkFlowGetExamples(const DKTLStory& story) {
   return examples;
 }
 
-static bool isEmptyEnd(const DKTLStory& story, const DKTLLine& line) {
+bool vnkFlowIsGone(const DKTLStory& story, const DKTLLine& line) {
   return &line == &story.lines.back() && line.end - line.first <= 1 && story.paras.size() > 1 &&
          dkTLParaStart(story, static_cast<std::uint32_t>(story.paras.size() - 1)) == line.first &&
          story.chars.back().flags & DKTL_BESIDE && story.paras.back().before.letters > 0;
 }
 
-bool vnkFlowIsGone(const DKTLStory& story, const DKTLLine& line) {
-  return (story.flow && story.flow->closed > 0) || isEmptyEnd(story, line);
-}
-
 std::vector<VNKFlowMark> vnkFlowGetMarks(const DKTLStory& story) {
   std::vector<VNKFlowMark> marks;
   for (const DKTLLine& line : story.lines)
-    if (!isEmptyEnd(story, line))
+    if (!vnkFlowIsGone(story, line))
       marks.push_back({line.galley, line.end - line.first, line.y, static_cast<double>(line.size), line.width,
                        line.texts.empty() ? nullptr : line.texts.front(), (line.flags & DKTL_LINE_FIRST) != 0});
   return marks;
@@ -256,7 +251,7 @@ bool vnkFlowStandsTogether(const DKTLStory& story) {
   if (story.galleys.size() != 1) return false;
   const std::vector<VNKMoved> notes = vnkPageGetMoved(story.galleys.front().page);
   const VNKMoved* first = vnkFlowFindNote(notes, story.lines.front());
-  return first && !first->anew && std::ranges::all_of(story.lines, [&](const DKTLLine& line) {
+  return first && std::ranges::all_of(story.lines, [&](const DKTLLine& line) {
            const VNKMoved* note = vnkFlowFindNote(notes, line);
            return note && note->home == story.galleys.front().page && std::fabs(note->by.x) < kFlowSameLeft &&
                   pointsNear(note->by, first->by, kFlowSame);

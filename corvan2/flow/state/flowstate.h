@@ -16,8 +16,7 @@ void vnkFlowNoteFilled(const VNKFlowSheet& sheet, VNKFlowColumn& column, const V
 std::deque<VNKFlowSheet>& vnkFlowGetExamples(const DKTLStory& story);
 /// A text was cut in two: both parts go where it goes.
 void vnkFlowKeepTogether(VNKColumnFlow& flow, const DKVisual* text, DKVisual* part);
-/// The author's last paragraph or row, without any text now: nothing keeps room for it until somebody types there
-/// again.
+/// The author's last paragraph, without any text now: nothing keeps room for it until somebody types there again.
 bool vnkFlowIsGone(const DKTLStory& story, const DKTLLine& line);
 std::vector<VNKFlowMark> vnkFlowGetMarks(const DKTLStory& story);  ///< of its lines
 /// Notes what the story shows before an edit.

@@ -22,24 +22,15 @@ struct VNKFlowMark {
   bool begins;         ///< its paragraph
 };
 
-/// A place that lines leave to a picture, see DKTLGalley::around.
-struct VNKFlowAround {
-  std::uint32_t galley;
-  std::size_t place;
-  const VNKFlowItem* picture;
-  double up = 0;  ///< from where it belongs to where it is seen
-};
-
 /// What a text is like. It is found out once, before the first edit.
 struct VNKFlowText {
-  DKMatrix turn, upright;                 ///< from the space of its columns to that of pages, and back
-  bool cells = false;                     ///< it stands in a table
-  bool prose = false;                     ///< it has paragraphs of several lines
-  double size = 0;                        ///< of most of it
-  double leading = 0;                     ///< likewise, when a page was read
-  std::size_t galleys = 0;                ///< its own frames; the others are on pages that its lines have come to
-  std::vector<VNKFlowMark> first;         ///< its lines
-  std::vector<std::vector<Rect>> around;  ///< places of pictures, by frame
+  DKMatrix turn, upright;          ///< from the space of its columns to that of pages, and back
+  bool cells = false;              ///< it stands in a table
+  bool prose = false;              ///< it has paragraphs of several lines
+  double size = 0;                 ///< of most of it
+  double leading = 0;              ///< likewise, when a page was read
+  std::size_t galleys = 0;         ///< its own frames; the others are on pages that its lines have come to
+  std::vector<VNKFlowMark> first;  ///< its lines
   double WhiteBetweenLines() const { return leading - (kFlowUp + kFlowDown) * size; }
 };
 
@@ -66,19 +57,13 @@ struct VNKFlowBefore {
   std::vector<DKTLLine> standing;                          ///< instead, where all were moved together
   std::unordered_map<const DKVisual*, std::uint32_t> own;  ///< its objects, with their frames
   std::vector<std::pair<const DKPage*, Rect>> seen;        ///< its lines on their pages
-  double closed = 0, closedBefore = 0;                     ///< so far up came what stands below its emptied row
 };
 
 /// Where its lines are seen, and what has to be put back when they go home.
 struct VNKFlowShown {
-  std::vector<VNKFlowPlace> places;        ///< of its lines, where these are seen elsewhere
-  std::vector<DKTLLine> home;              ///< those lines, where some were broken anew
-  std::unordered_set<std::uint32_t> anew;  ///< where these begin
-  /// Characters of earlier sessions' ones, whose lines are to be broken again where they belong.
-  std::vector<std::pair<std::uint32_t, std::uint32_t>> breaks;
+  std::vector<VNKFlowPlace> places;                    ///< of its lines, where these are seen elsewhere
   std::map<std::uint32_t, VNKFlowBegin> begins;        ///< of frames that begin elsewhere now, when they were read
   std::map<std::uint32_t, double> tops;                ///< of its frames, when they were read
-  std::vector<VNKFlowAround> pictures;                 ///< places of pictures since the last edit
   std::vector<std::pair<DKPage*, DKVisual*>> closing;  ///< lines above rows that have come to another page
 };
 

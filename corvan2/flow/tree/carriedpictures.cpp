@@ -76,11 +76,9 @@ void VNKCarriedPictures::Carry() {
 void VNKCarriedPictures::Settle(const VNKTreeMoves& moves) {
   for (std::size_t i = 0; i < places_.size(); ++i) {
     DKTLGalley& galley = story_.galleys[i];
-    std::vector<Rect>& around = galley.around;
-    around = places_[i];
-    for (Rect& place : around)
+    galley.around = places_[i];
+    for (Rect& place : galley.around)
       if (const VNKNode* picture = moves.FindUnder(dkTLGalleyFromLeft(galley, place))) lower(place, moves.Of(*picture));
-    if (i < story_.flow->around.size()) story_.flow->around[i] = around;
   }
 }
 

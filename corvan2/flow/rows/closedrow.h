@@ -1,9 +1,6 @@
 // Lists have no empty rows: when the last text of one is taken out, the next one takes its place.
 #pragma once
 
-struct DKTLStory;
-struct VNKFlowColumn;
-
 /// The row of a text that is `size` high, from its first baseline to its last one, among other lines.
 class VNKClosingRow {
  public:
@@ -20,7 +17,3 @@ class VNKClosingRow {
   static constexpr double kFar = 3.5;  // ems
   double first_, last_, size_, above_, below_;
 };
-
-/// The same for an edited text of columns that are no table, such as years and jobs: 0 unless it was the last one of
-/// its row and is empty now.
-double vnkFlowFindClosed(const DKTLStory& story, const VNKFlowColumn& column);
