@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "dkd/file/dkstream.h"
+#include "dkd/form/dkannotborder.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkfield.h"
 #include "dkd/object/dknames.h"
@@ -28,6 +29,7 @@ constexpr double kScale = 2;          // pixels a point
 constexpr double kMostPixels = 16e6;  // of a picture
 constexpr double kMargin = 36;        // points: as much of the page belongs to what has changed
 constexpr double kRow = 120;          // the same where words could go on in what was added
+constexpr double kBroadBorder = 12;   // the same: of a comment
 constexpr std::size_t kMostLetters = 60;
 
 class Looks {
@@ -85,6 +87,13 @@ class Looks {
       Rect place;
       if (!annot || !later_.notes.contains(annot->ref) || !dkAnnotGetRect(annot, place)) continue;
       found = true;
+      // Without a look some programs draw it around the place.
+      const double border = dkAnnotGetAppearance(annot) ? 0 : dkAnnotGetBorder(annot).width;
+      if (border > kBroadBorder) {
+        places.unknown.push_back(
+            toPicture({place.top + border, place.left - border, place.bottom - border, place.right + border}));
+        continue;
+      }
       if (isMark(annot)) continue;
       places.placed.push_back(toPicture(place));
       if (isDrawnBySome(annot)) places.unknown.push_back(places.placed.back());

@@ -8,6 +8,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkpagetree.h"
 #include "dkd/document/dksettings.h"
+#include "dkd/file/dkxrefrepair.h"
 #include "dkd/object/dknames.h"
 #include "dkd/object/dknumtree.h"
 #include "dkd/security/dksecurity.h"
@@ -38,9 +39,9 @@ int findHeader(DKDoc* doc) {
   return 0;
 }
 
-int load(DKDoc* doc) {
+int load(DKDoc* doc, bool rebuild) {
   if (const int error = findHeader(doc)) return error;
-  if (const int error = dkXRefRead(doc)) return error;
+  if (const int error = rebuild ? dkXRefRepair(doc) : dkXRefRead(doc)) return error;
   const auto catalogue = [&] { return doc->catalog = dkDictGet(doc->xref.trailer, DKN.Root).asDict(); };
   const auto usable = [&] { return catalogue() && dkDocLoadPages(doc) == 0 && dkDocGetPage(doc, 0)->dict->count > 0; };
   const bool repaired = doc->xref.repaired;
@@ -121,17 +122,25 @@ int dkDocLoadSecurity(DKDoc* doc) {
   return 0;
 }
 
-int dkDocOpenSource(std::shared_ptr<VNKSource> source, istrview password, std::unique_ptr<DKDoc>& out) {
+static int openSource(std::shared_ptr<VNKSource> source, istrview password, bool rebuild, std::unique_ptr<DKDoc>& out) {
   auto doc = std::make_unique<DKDoc>();
   doc->source = std::move(source);
   doc->password = password;
-  const int error = load(doc.get());
+  const int error = load(doc.get(), rebuild);
   // A repair can begin with any object that is read. When it was stopped, only a part of the document is there.
   const VNKProgress* progress = dkSettings().openProgress;
   if (progress && progress->cancelled()) return vnkErrorSet(VNK_CANCEL);
   if (error) return error;
   out = std::move(doc);
   return 0;
+}
+
+int dkDocOpenSource(std::shared_ptr<VNKSource> source, istrview password, std::unique_ptr<DKDoc>& doc) {
+  return openSource(std::move(source), password, false, doc);
+}
+
+int dkDocOpenRebuilt(std::shared_ptr<VNKSource> source, istrview password, std::unique_ptr<DKDoc>& doc) {
+  return openSource(std::move(source), password, true, doc);
 }
 
 int dkDocOpen(const std::string& path, istrview password, std::unique_ptr<DKDoc>& out) {

@@ -23,14 +23,23 @@ class Speech {
       : before_(before), now_(now), isSameValue_(isSameValue) {}
 
   bool IsSame() {
-    static const DKName kTree = dkNameCreate("StructTreeRoot");
-    const DKDict *before = dkDictGetDict(before_->catalog, kTree), *now = dkDictGetDict(now_->catalog, kTree);
+    const DKDict *before = treeOf(before_), *now = treeOf(now_);
     if (!before) return hasSameKids(Kids(nullptr), Kids(now), 0);
     return isSame(before, now, 0) && hasSameParents(before, now) && hasSameRoles(before, now) &&
            hasSameClasses(before, now);
   }
 
  private:
+  // Some writers name a generation that no object has, and other programs find no tags then.
+  static const DKDict* treeOf(const DKDoc* doc) {
+    static const DKName kTree = dkNameCreate("StructTreeRoot");
+    const DKObj* named = dkDictFind(doc->catalog, kTree);
+    const DKDict* tree = dkDictGetDict(doc->catalog, kTree);
+    const bool found = tree && (named->type != DKType::Ref ||
+                                doc->xref.entries[dkRefNumber(named->ref)].generation == dkRefGeneration(named->ref));
+    return found ? tree : nullptr;
+  }
+
   // Elements, and references to marked content or to objects.
   bool isSame(const DKDict* before, const DKDict* now, int depth) {
     if (!now || depth > kDeepest) return false;

@@ -12,7 +12,7 @@
 
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkdocwalk.h"
-#include "dkd/file/dkhiddenway.h"
+#include "dkd/file/dkplainfile.h"
 #include "dkd/file/dkscan.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/file/dkxrefrepair.h"
@@ -49,28 +49,6 @@ bool isTableSound(const DKDoc* doc) {
   return true;
 }
 
-// Some programs take the data of a stream from another file when it names one, and others end it too early.
-bool hasOtherData(DKDoc* doc) {
-  static const DKName kEmbeddedFile = dkNameCreate("EmbeddedFile");
-  return !dkDocFollow(doc, {DKObj(doc->xref.trailer)}, [text = textOf(*doc->source)](const DKObj& value) {
-    const DKStream* stream = value.asStream();
-    if (!stream) return DKWay::Into;
-    if (dkDictFind(stream->dict, DKN.F)) return DKWay::Out;
-    // Attached files can be documents themselves.
-    if (dkDictGet(stream->dict, DKN.Type).isName(kEmbeddedFile) || dkDictFind(stream->dict, DKN.Params))
-      return DKWay::Into;
-    const std::size_t end = text.substr(0, stream->offset + stream->length).find("endstream", stream->offset);
-    if (end == text.npos) return DKWay::Into;
-    // Packed data can tell by themselves where they end.
-    DKStream shorter = *stream;
-    shorter.length = end - stream->offset;
-    DKStreamData all, begin;
-    const bool same =
-        dkStreamDecode(stream, all) == 0 && dkStreamDecode(&shorter, begin) == 0 && all.bytes == begin.bytes;
-    return same ? DKWay::Into : DKWay::Out;
-  });
-}
-
 // Whether some programs begin with another table than this one: files of a length that they name themselves are read
 // from the front. The first object says so, and the table stands behind it.
 bool hasOtherBeginning(DKDoc* file) {
@@ -91,10 +69,6 @@ bool hasOtherBeginning(DKDoc* file) {
   return file->xref.start != scanner.position();
 }
 
-struct ReadAlike {
-  std::optional<bool> known;
-};
-
 // Whatever has to be forgiven is a way to show others something else than this program.
 class Addition {
  public:
@@ -112,7 +86,6 @@ class Addition {
       if (!(accept("xref") ? readTable(begin) : readObject(begin))) return false;
     }
     return !scanner_.forgave() && table_ == now_->xref.start && hasAllObjects() &&
-           !dkDocHidesWay(old_, [this](std::uint32_t number) { return isOther(number); }) &&
            !(hasNewerTwin(old_) && leadsNowhere());
   }
 
@@ -206,28 +179,8 @@ class Addition {
   // Some programs don't go on when an object is only the name of another one, and look for a catalogue where the one
   // that is named doesn't call itself so.
   bool isValue(std::uint64_t number, const DKObj& value) const {
-    return value.type != DKType::Word && value.type != DKType::Ref && leadsAsNamed(number, value) &&
+    return value.type != DKType::Word && value.type != DKType::Ref &&
            (number != dkRefNumber(now_->catalog->ref) || dkDictGet(value.asDict(), DKN.Type).isName(DKN.Catalog));
-  }
-
-  // References that name another generation than the table: some programs find nothing there. Old files have some.
-  static std::set<DKRef> misnamedIn(const DKObj& value, const DKXRef& table) {
-    std::set<DKRef> misnamed;
-    dkDocFollow(nullptr, {value}, [&](const DKObj& each) {
-      if (each.type != DKType::Ref) return DKWay::Into;
-      const std::size_t number = dkRefNumber(each.ref);
-      if (number > 0 && number < table.entries.size() && table.entries[number].kind != DKXRefEntry::Free &&
-          table.entries[number].generation != dkRefGeneration(each.ref))
-        misnamed.insert(each.ref);
-      return DKWay::Past;
-    });
-    return misnamed;
-  }
-  bool leadsAsNamed(std::uint64_t number, const DKObj& value) const {
-    const std::set<DKRef> now = misnamedIn(value, now_->xref);
-    if (now.empty() || number >= old_->xref.entries.size()) return now.empty();
-    const DKRef same = dkRefMake(static_cast<std::uint32_t>(number), old_->xref.entries[number].generation);
-    return std::ranges::includes(misnamedIn(dkDocGetObj(old_, same), old_->xref), now);
   }
 
   // Its data begin in the next line and end where it says.
@@ -307,35 +260,15 @@ class Addition {
              (dkReadIndirect(now_, entry.place + now_->headerOffset, false, value, found) && found == ref)));
   }
 
-  // Some programs look for packed objects by their number, others by their index.
   bool readPacked(std::size_t begin, std::uint32_t container) {
     DKObj value;
     DKRef ref = 0;
-    DKStreamData data;
-    if (!dkReadIndirect(now_, from_ + begin, true, value, ref) || !value.asStream() ||
-        dkStreamDecode(value.stream, data) != 0 || data.damaged)
-      return false;
-    const DKObj start = dkDictGet(value.stream->dict, DKN.First), objects = dkDictGet(value.stream->dict, DKN.N);
-    const std::int64_t first = start.asInt(), count = objects.asInt();
-    if (start.type != DKType::Int || objects.type != DKType::Int || first < 0 ||
-        std::cmp_greater(first, data.bytes.size()))
-      return false;
-    const std::string_view bytes = data.bytes, text = bytes.substr(static_cast<std::size_t>(first));
-    DKScanner header(bytes.substr(0, static_cast<std::size_t>(first)));
-    DKScanner packed(text);
-    std::uint64_t number = 0, offset = 0;
-    for (std::uint32_t i = 0; i < count; ++i) {
-      const std::size_t behind = packed.position();
-      VNKChain scratch;
-      packed.SetTarget(nullptr, scratch);
-      if (!header.Unsigned(number) || !header.Unsigned(offset) || !own_.insert(number).second) return false;
-      // Some programs read one object behind the other, wherever they are said to begin.
-      if (offset < behind || offset > text.size() || !isBlank(text.substr(behind, offset - behind))) return false;
-      packed.Seek(static_cast<std::size_t>(offset));
-      if (!packed.Value(value) || !isValue(number, value)) return false;
-      places_[static_cast<std::uint32_t>(number)] = {begin, i, container};
-    }
-    return !packed.forgave() && !packed.SkipSpace() && !header.SkipSpace();
+    if (!dkReadIndirect(now_, from_ + begin, true, value, ref)) return false;
+    std::uint32_t index = 0;
+    return dkReadPacked(value.asStream(), [&](std::uint32_t number, const DKObj& packed) {
+      places_[number] = {begin, index++, container};
+      return own_.insert(number).second && isValue(number, packed);
+    });
   }
 
   // Each line of it has 20 bytes: programs go by that.
@@ -343,6 +276,7 @@ class Addition {
     constexpr std::size_t kRow = 20;
     std::uint64_t first = 0, count = 0;
     std::size_t behind = scanner_.position();
+    if (accept("trailer")) return false;  // some programs take an empty one for damaged
     while (scanner_.Unsigned(first)) {
       if (!scanner_.Unsigned(count) || !scanner_.SkipSpace()) return false;
       const std::size_t at = scanner_.position();
@@ -436,11 +370,6 @@ class Addition {
                : entry.kind == DKXRefEntry::InFile && entry.generation == place.generation &&
                      standsAt(place.begin, entry.place);
   }
-  // Whether the number leads elsewhere than in the signed bytes.
-  bool isOther(std::uint32_t number) const {
-    return places_.contains(number) || (isUsed(number) && (number >= now_->xref.entries.size() ||
-                                                           now_->xref.entries[number].kind == DKXRefEntry::Free));
-  }
   bool isAsBefore(std::uint32_t number) const {
     const DKXRefEntry& entry = now_->xref.entries[number];
     if (entry.kind == DKXRefEntry::Free || entry.kind == DKXRefEntry::Made) return true;
@@ -488,13 +417,9 @@ bool dkHasAddition(VNKSource& source, std::uint64_t length) {
   return !bytes || !isBlank({bytes, source.size() - length});
 }
 
-bool dkDocIsReadAlike(DKDoc* file) {
-  std::optional<bool>& alike = dkDocCache<ReadAlike>(file).known;
-  if (!alike)
-    alike = dkIsRevision(*file->source, file->source->size()) && !hasOtherBeginning(file) &&
-            (isTableSound(file) || !hasNewerTwin(file)) && !hasOtherData(file) &&
-            !dkDocHidesWay(file, [](std::uint32_t) { return false; });
-  return *alike;
+bool dkDocHasOneTable(DKDoc* file) {
+  return dkIsRevision(*file->source, file->source->size()) && !hasOtherBeginning(file) &&
+         (isTableSound(file) || !hasNewerTwin(file));
 }
 
 // What was added has to bring its table: other readers may find objects that this one passes over. And each rebuilds a

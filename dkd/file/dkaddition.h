@@ -12,9 +12,8 @@ bool dkIsRevision(VNKSource& source, std::uint64_t length);
 /// Whether anything but white space stands there.
 bool dkHasAddition(VNKSource& source, std::uint64_t length);
 
-/// Whether all programs read the same objects from a whole file: also those that look for its table only near the end,
-/// or at the beginning, and those that find a fault in it and rebuild it.
-bool dkDocIsReadAlike(DKDoc* file);
+/// Whether all programs go by the same table: also those that look for it only near the end, or at the beginning.
+bool dkDocHasOneTable(DKDoc* file);
 
 /// Whether all behind the first `length` bytes of a file is written as the format has it, so that every program finds
 /// the same objects there. `old` is the document of these bytes, `now` that of the file.

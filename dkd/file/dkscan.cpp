@@ -43,6 +43,12 @@ constexpr bool isOddInName(unsigned char c) {
   return c <= ' ' || c == 0x80 || c == 0xFF;
 }
 
+// Some programs end comments at a line feed only.
+bool isOddComment(const unsigned char* begin, const unsigned char* end) {
+  const unsigned char* comment = std::find(begin, end, '%');
+  return comment != end && std::find(comment, end, '\n') == end;
+}
+
 }  // namespace
 
 bool DKScanner::SkipSpace() {
@@ -102,7 +108,9 @@ bool DKScanner::Value(DKObj& result, bool references) {
 }
 
 bool DKScanner::value(DKObj& result, bool references, int depth) {
+  const unsigned char* start = at_;
   if (!SkipSpace()) return false;
+  if (depth > 0 && at_ != start) forgave_ |= isOddComment(start, at_);
   const unsigned char c = *at_;
   switch (c) {
     case '/':

@@ -3,6 +3,8 @@
 #include "dkd/file/dkxrefrepair.h"
 
 #include <algorithm>
+#include <utility>
+#include <vector>
 
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkdocsecurity.h"
@@ -32,6 +34,7 @@ class Repair {
 
   int Run() {
     if (const int error = ReadAll()) return error;
+    NoteNamed();
     doc_->headerOffset = 0;
     KeepMadeObjects();
     // Trailers stand between objects. Those within one belong to a file that it holds.
@@ -48,6 +51,8 @@ class Repair {
       if (const int error = dkDocLoadSecurity(doc_)) return error;
     }
     for (const FoundStream& stream : streams_) IndexStream(stream);
+    for (const auto& [number, place] : named_)
+      if (table_.entries[number].kind != DKXRefEntry::InFile || table_.entries[number].place != place) ++table_.forgave;
     return FindRoot();
   }
 
@@ -70,6 +75,14 @@ class Repair {
     if (!progress) return false;
     progress->Percent(0, "Repairing file ", static_cast<double>(doc_->source->size()), static_cast<double>(at));
     return progress->Poll();
+  }
+
+  // Other programs go by what is left of the table as long as they miss nothing.
+  void NoteNamed() {
+    for (std::uint32_t i = 0; i < table_.entries.size(); ++i) {
+      const std::uint64_t place = table_.entries[i].place + doc_->headerOffset;
+      if (table_.entries[i].kind == DKXRefEntry::InFile && dkIsObjectAt(doc_, place, i)) named_.emplace_back(i, place);
+    }
   }
 
   // What the program made or changed since the file was opened stays.
@@ -226,6 +239,7 @@ class Repair {
   DKXRef& table_;
   std::string_view text_;
   std::vector<FoundStream> streams_;
+  std::vector<std::pair<std::uint32_t, std::uint64_t>> named_;  // objects that stood where the table says
   std::uint32_t catalog_ = 0;
   std::uint64_t endless_ = 0;
 };

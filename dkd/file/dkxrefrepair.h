@@ -1,10 +1,17 @@
 // Parts of the object table's reading that its repair shares.
 #pragma once
 
+#include <memory>
+
 #include "dkd/file/dkxref.h"
 #include "dkd/object/dkobj.h"
+#include "global/ichar.h"
 
 class DKScanner;
+class VNKSource;
+
+/// Opens a document whose table doesn't count: the last object of each number does. Returns 0 or an error code.
+int dkDocOpenRebuilt(std::shared_ptr<VNKSource> source, istrview password, std::unique_ptr<DKDoc>& doc);
 
 /// Reads "n g obj VALUE" at an absolute offset of the file. False when there is no such thing.
 bool dkReadIndirect(DKDoc* doc, std::uint64_t offset, bool decrypt, DKObj& value, DKRef& ref);

@@ -254,6 +254,7 @@ TEST(SignLooks, CommentsThatReadLikeThePageAreTold) {
       {"a line through it", "StrikeOut", "10 44 m 87 44 l S", false},
       {"a blackened price", "Highlight/C[0 0 0]", "0 g 10 36 77 14 re f", true},
       {"a layer that some show", "Stamp/OC<<>>", "1 g 44 36 20 14 re f", true},
+      {"a border far beyond its place", "Square/Rect[1 1 3 3]/BS<</W 300>>/AP null", "n", true},
   };
   for (const auto& each : cases) {
     const std::unique_ptr<DKDoc> before = pageWith(page, "", ""),

@@ -382,6 +382,15 @@ std::string withStray(const std::string& file, std::string_view objects) {
          std::to_string(table + objects.size()) + "\n%%EOF\n";
 }
 
+constexpr char kTwin[] = "4 0 obj\n<</Length 14>>\nstream\n0 0 99 99 re f\nendstream\nendobj\n";
+
+// A file that holds another one, whose objects have the same numbers.
+std::string withAttached(std::string_view objects) {
+  PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
+  pdf.AddStream("/Type/EmbeddedFile", objects);
+  return pdf.File();
+}
+
 std::string changedBy(const std::string& file, const std::string& before) {
   std::unique_ptr<DKDoc> doc;
   DKRevisionChanges changes;
@@ -440,7 +449,7 @@ TEST_F(Signatures, OtherProgramsHaveToFindTheSamePages) {
       {3, "/Parent 2", "/Parent 6", "Root/Pages/0/Parent"},
       {2, "/Count 1", "/Count 1.0", "Root/Pages/Count"},
       {3, "/Parent", "/CropBox null/Parent", "Root/Pages/0/CropBox"},
-      {5, "12", "99", "Root/Pages/0/Contents"},
+      {5, "12", "99", "trailer"},
       {3, "/Contents 4 0", "/Contents 4 1", "trailer"},
       {4, "0 0 9 9", "1 1 9 9", "trailer", false},
   };
@@ -479,12 +488,7 @@ TEST_F(Signatures, NewTagsGiveTheTextOfAPageNoOtherWords) {
 
 // Older versions of objects lie in many files. They count for programs that stumble over the tables.
 TEST_F(Signatures, NobodyBringsBackWhatAFileHides) {
-  std::string file = PdfBuilder::Page("0 0 9 9 re f").File();
-  const std::string hidden = "4 0 obj\n<</Length 12>>\nstream\n1 1 9 9 re f\nendstream\nendobj\n";
-  const std::size_t table = file.rfind("\nxref") + 1;
-  file = file.substr(0, table) + hidden + file.substr(table, file.rfind("startxref") - table) + "startxref\n" +
-         std::to_string(table + hidden.size()) + "\n%%EOF\n";
-  file = sign(file, *anna_, {60, 10, 20, 110}, DKSignRoad::Append);
+  const std::string file = sign(withAttached(kTwin), *anna_, {60, 10, 20, 110}, DKSignRoad::Append);
   EXPECT_EQ(check(sign(file, *root_, {60, 120, 20, 190}))[0].reason, "");
   EXPECT_EQ(check(rewritten(file, 2, "/Kids", "/Kids", true))[0].reason, "");
   EXPECT_EQ(check(rewritten(file, 2, "/Kids", "/Kids", false))[0].reason, "changed later: trailer");
@@ -637,8 +641,10 @@ TEST_F(Signatures, NothingHangsOnWhoDrawsIt) {
   pdf.Add("<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding<</Differences[49/nine]>>>>");
   pdf.Add("<</Subtype/Widget/FT/Sig/T(upright)/F 20/Rect[100 60 190 90]/AP<</N 8 0 R>>>>");
   pdf.AddStream("/Subtype/Form/BBox[0 0 90 30]", "0 0 9 9 re f");
+  pdf.Add("<</Subtype/Stamp/F 4/Rect[0 0 0 0]/AP<</N 8 0 R>>>>");  // as large as it likes, for some
   const std::string file = pdf.File();
   const Change cases[] = {
+      {3, "[5 0 R]", "[5 0 R 9 0 R]", "Root/Pages/0/Annots/1"},
       {1, "<<>>", "<</G 6 0 R>>", ""},
       {1, "<<>>", "<</F 6 0 R>>", "Root/AcroForm/DR/Font"},
       {3, "[5 0 R]", "[5 0 R 7 0 R]", "Root/Pages/0/Annots/1"},
@@ -646,6 +652,19 @@ TEST_F(Signatures, NothingHangsOnWhoDrawsIt) {
   };
   for (const auto& each : cases)
     EXPECT_EQ(changedBy(rewritten(file, each.number, each.old, each.now, true), file), each.where) << each.now;
+}
+
+// Some readers draw the values of fields when the form asks them to, and others never do.
+TEST_F(Signatures, AFieldHasOneValueForAll) {
+  const std::string font = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+  for (const auto& [value, where] : {std::pair<std::string, std::string>("1 00", ""), {"900", "trailer"}}) {
+    PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
+    pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</NeedAppearances true/Fields[5 0 R]/DR<<" + font + ">>>>>>");
+    pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[5 0 R]>>");
+    pdf.Add("<</Subtype/Widget/FT/Tx/T(price)/V(" + value + ")/F 4/DA(/F 9 Tf)/Rect[10 20 90 36]/AP<</N 6 0 R>>>>");
+    pdf.AddStream("/Subtype/Form/BBox[0 0 80 16]/Resources<<" + font + ">>", "BT /F 9 Tf 2 4 Td (100) Tj ET");
+    EXPECT_EQ(changedBy(pdf.File(), pdf.File()), where) << value;
+  }
 }
 
 // What was signed can be written so that others read references there that this program passes over.
@@ -659,6 +678,8 @@ TEST_F(Signatures, NothingNewIsFoundOnAHiddenWay) {
       {"/Cont#65nts 6 0 R/Contents 4 0 R", ""},
       {"/Contents 6 0 R/Contents 4 0 R/PieceInfo 6 0 R", ""},
       {"/Contents 6%1\r0 R/Contents 4 0 R", ""},
+      {"/Odd%\r6/Contents 4 0 R\n", ""},
+      {"/Odd%\n6/Contents 4 0 R\n", "", true},
       {"/Contents 6.0 0 R/Contents 4 0 R", ""},
       {"/Contents 4294967302 0 R/Contents 4 0 R", ""},
       {"/Contents -4294967290 0 R/Contents 4 0 R", ""},
@@ -691,12 +712,10 @@ TEST_F(Signatures, ADamagedTableLeavesNoDoubt) {
   }
 }
 
-constexpr char kTwin[] = "4 0 obj\n<</Length 14>>\nstream\n0 0 99 99 re f\nendstream\nendobj\n";
-
 // Many programs look for the table only near the end, and else by themselves for the objects: then the last one of each
 // number counts.
 TEST_F(Signatures, BlanksBehindAFileBringNoOtherObjectToLight) {
-  const std::string file = withStray(PdfBuilder::Page("0 0 9 9 re f").File(), kTwin);
+  const std::string file = withAttached(kTwin);
   EXPECT_EQ(changedBy(file + "\r\n", file), "");
   const std::string longer = file + std::string(5000, '\n');
   EXPECT_EQ(changedBy(longer, file), "trailer");
@@ -707,9 +726,7 @@ TEST_F(Signatures, BlanksBehindAFileBringNoOtherObjectToLight) {
 
 // Programs that find a fault in the table look for the objects by themselves, and some take the first of two keys.
 TEST_F(Signatures, AllProgramsReadTheSameObjects) {
-  PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
-  pdf.Add("<</Type/Catalog/Pages 2 0 R>>");
-  const std::string plain = withStray(pdf.File(), kTwin);
+  const std::string plain = withAttached(kTwin);
   for (const auto& [old, now, where] : {std::tuple<std::string, std::string, std::string>("/Root", "/Root", ""),
                                         {"trailer", "6 1\n9999999999 00000 n \ntrailer", "trailer"},
                                         {"/Root", "/Root 5 0 R/Root", "trailer"}}) {
@@ -717,6 +734,22 @@ TEST_F(Signatures, AllProgramsReadTheSameObjects) {
     file.replace(file.rfind(old), old.size(), now);
     EXPECT_EQ(changedBy(file, file), where) << now;
   }
+  // Some don't go on from a table in a stream to a plain one.
+  const std::string same = "4 0 obj\n<</Length 12>>\nstream\n0 0 9 9 re f\nendstream\nendobj\n";
+  const std::string file = PdfBuilder::Page("0 0 9 9 re f").File();
+  for (const auto& [stray, where] : {std::pair<std::string, std::string>(same, ""), {kTwin, "trailer"}}) {
+    const std::string old = withStray(file, stray), place = std::to_string(old.size());
+    const std::string row{1, 0, 0, static_cast<char>(old.size() >> 8), static_cast<char>(old.size()), 0};
+    const std::string now = old + "98 0 obj\n<</Type/XRef/W[1 4 1]/Index[98 1]/Size 99/Root 1 0 R/Prev " +
+                            std::to_string(std::stoul(old.substr(old.rfind("startxref") + 9))) +
+                            "/Length 6>>\nstream\n" + row + "\nendstream\nendobj\nstartxref\n" + place + "\n%%EOF\n";
+    EXPECT_EQ(changedBy(old, old), "");
+    EXPECT_EQ(changedBy(now, old), where) << stray;
+  }
+  // Some programs still go by such a table.
+  std::string damaged = withStray(file, kTwin);
+  damaged.replace(damaged.rfind("/Root"), 5, "/Prev 99999999/Root");
+  EXPECT_EQ(changedBy(damaged, damaged), "trailer");
 }
 
 TEST_F(Signatures, AllProgramsReadTheSameData) {
@@ -731,10 +764,10 @@ TEST_F(Signatures, AllProgramsReadTheSameData) {
   }
 }
 
-// Others may read a reference where this program finds none, and what is drawn last hides what lies below it.
-TEST_F(Signatures, OnlyWhatWasUsedIsReplacedAndNothingIsDrawnTwice) {
+// What is drawn last hides what lies below it.
+TEST_F(Signatures, WhatIsDrawnStaysAndKeepsItsOrder) {
   PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
-  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents[4 0 R 7%\r0 R]/Annots[5 0 R 6 0 R]>>");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents[4 0 R 7 0 R]/Annots[5 0 R 6 0 R]>>");
   pdf.Add("<</Subtype/Square/Contents(100)/F 4/Rect[10 40 90 56]>>");
   pdf.Add("<</Subtype/Square/Contents(999)/F 4/Rect[10 40 90 56]>>");
   pdf.AddStream("", "0 0 9 9 re f");

@@ -1,0 +1,251 @@
+// The file is read from the first byte to the last: objects with nothing between them but comments and tables.
+#include "dkd/file/dkplainfile.h"
+
+#include <algorithm>
+#include <map>
+#include <optional>
+#include <set>
+#include <utility>
+#include <vector>
+
+#include "dkd/document/dkdoc.h"
+#include "dkd/document/dkdocwalk.h"
+#include "dkd/file/dkscan.h"
+#include "dkd/file/dkserialiser.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/file/dkxrefrepair.h"
+#include "dkd/object/dknames.h"
+#include "global/vnkchain.h"
+#include "global/vnkfile.h"
+
+namespace {
+
+class PlainFile {
+ public:
+  explicit PlainFile(DKDoc* file) : file_(file) {
+    const auto* bytes = reinterpret_cast<const char*>(file->source->Data(0, file->source->size()));
+    text_ = {bytes, bytes ? file->source->size() : 0};
+  }
+
+  DKFileReading Get() {
+    std::size_t behind = file_->headerOffset;
+    for (std::size_t at = dkFindObject(text_, behind); at != text_.npos; at = dkFindObject(text_, behind)) {
+      if (!isBetweenObjects(text_.substr(behind, at - behind)) || !readObject(at, behind))
+        return DKFileReading::Unclear;
+    }
+    if (!isBetweenObjects(text_.substr(behind)) || !arePackedPlain() || !leadsAsNamed()) return DKFileReading::Unclear;
+    // Only now all objects were asked for, and the table was rebuilt if one wasn't where it says.
+    if (file_->xref.repaired) return file_->xref.forgave ? DKFileReading::Unclear : DKFileReading::Alike;
+    const auto isBack = [this](std::uint32_t number) { return last_.contains(number); };
+    if (std::ranges::any_of(missed_, isBack)) return DKFileReading::Unclear;
+    const bool rebuilt = hasTableBelowStream();
+    if (rebuilt && hasUnpacked()) return DKFileReading::Unclear;
+    const auto isTwin = [this](const auto& each) { return dkIsNewerTwin(file_, text_, each.second); };
+    if (std::ranges::none_of(last_, isTwin)) return DKFileReading::Alike;
+    return rebuilt ? DKFileReading::Rebuilt : DKFileReading::Twins;
+  }
+
+ private:
+  // Comments and tables.
+  static bool isBetweenObjects(std::string_view text) {
+    DKScanner scanner(text);
+    VNKChain scratch;
+    scanner.SetTarget(nullptr, scratch);
+    while (scanner.SkipSpace()) {
+      std::uint64_t number = 0;
+      DKObj trailer;
+      if (scanner.Accept("trailer") ? !scanner.Value(trailer) || trailer.type != DKType::Dict || scanner.forgave()
+                                    : !scanner.Unsigned(number) && !scanner.Accept("xref") && !scanner.Accept("n") &&
+                                          !scanner.Accept("f") && !scanner.Accept("startxref"))
+        return false;
+    }
+    return true;
+  }
+
+  bool readObject(std::size_t at, std::size_t& behind) {
+    DKScanner scanner(text_.substr(at));
+    VNKChain scratch;
+    scanner.SetTarget(nullptr, scratch);
+    std::uint64_t number = 0, generation = 0;
+    DKObj value;
+    if (!scanner.Unsigned(number, 9) || !scanner.Unsigned(generation) || !scanner.Accept("obj") ||
+        !scanner.Value(value) || scanner.forgave())
+      return false;
+    last_[static_cast<std::uint32_t>(number)] = at;
+    const DKDict* dict = value.asDict();
+    if (dict && scanner.Accept("stream")) {
+      if (const DKObj* type = dkDictFind(dict, DKN.Type); type && type->isName(DKN.ObjStm)) containers_.push_back(at);
+      const std::size_t begin = at + dkStreamDataPosition(scanner);
+      const DKObj* stated = dkDictFind(dict, DKN.Length);
+      const DKObj length = stated ? dkDocResolve(file_, *stated) : DKObj();
+      if (length.type != DKType::Int || !dkIsStreamEnd(file_, begin, length.integer) ||
+          !isEndOfData(at, dict, text_.substr(begin, static_cast<std::size_t>(length.integer))))
+        return false;
+      scanner.Seek(begin - at + static_cast<std::size_t>(length.integer));
+      if (!scanner.Accept("endstream")) return false;
+    }
+    if (!scanner.Accept("endobj")) return false;
+    behind = at + scanner.position();
+    return true;
+  }
+
+  // Some programs take the data of a stream from another file when it names one, and others end it too early.
+  bool isEndOfData(std::size_t at, const DKDict* dict, std::string_view data) {
+    static const DKName kEmbeddedFile = dkNameCreate("EmbeddedFile");
+    if (dkDictFind(dict, DKN.F)) return false;
+    const std::size_t end = data.find("endstream");
+    // Attached files can be documents themselves.
+    const DKObj* type = dkDictFind(dict, DKN.Type);
+    if (end == data.npos || (type && type->isName(kEmbeddedFile)) || dkDictFind(dict, DKN.Params)) return true;
+    // Packed data can tell by themselves where they end.
+    DKObj value;
+    DKRef ref = 0;
+    if (!dkReadIndirect(file_, at, true, value, ref) || !value.asStream()) return false;
+    DKStream shorter = *value.stream;
+    shorter.length = end;
+    DKStreamData all, begin;
+    return dkStreamDecode(value.stream, all) == 0 && dkStreamDecode(&shorter, begin) == 0 && all.bytes == begin.bytes;
+  }
+
+  bool arePackedPlain() const {
+    std::set<std::uint64_t> containers;
+    for (const DKXRefEntry& entry : file_->xref.entries)
+      if (entry.kind == DKXRefEntry::InStream) containers.insert(entry.place);
+    return std::ranges::all_of(containers, [this](std::uint64_t container) {
+      const DKObj stream = dkDocGetObj(file_, dkRefMake(static_cast<std::uint32_t>(container), 0));
+      std::set<std::uint32_t> own;
+      return dkReadPacked(stream.asStream(),
+                          [&own](std::uint32_t number, const DKObj&) { return own.insert(number).second; });
+    });
+  }
+
+  // Some programs find nothing where a reference names another generation than the table. Old tags have some.
+  bool leadsAsNamed() {
+    static const DKName kTags = dkNameCreate("StructTreeRoot");
+    std::vector<DKObj> open;
+    for (const DKDictEntry& entry : *file_->catalog)
+      if (entry.key != kTags) open.push_back(entry.value);
+    const std::vector<DKXRefEntry>& entries = file_->xref.entries;
+    return dkDocFollow(file_, std::move(open), [&](const DKObj& each) {
+      if (each.type != DKType::Ref) return DKWay::Into;
+      const std::uint32_t number = dkRefNumber(each.ref);
+      if (number >= entries.size() || entries[number].kind == DKXRefEntry::Free)
+        missed_.insert(number);
+      else if (entries[number].generation != dkRefGeneration(each.ref))
+        return DKWay::Out;
+      return DKWay::Into;
+    });
+  }
+
+  // Some programs can't go on from a table in a stream to a plain one, and look for the objects by themselves.
+  bool hasTableBelowStream() const {
+    std::set<std::uint64_t> seen;
+    bool inStream = false;
+    for (std::uint64_t at = file_->xref.start; at > 0 && seen.insert(at).second;) {
+      const std::uint64_t begin = std::min<std::uint64_t>(at + file_->headerOffset, text_.size());
+      DKScanner scanner(text_.substr(begin));
+      const bool plain = scanner.Accept("xref");
+      if (plain && inStream) return true;
+      inStream = !plain;
+      const std::string_view word = plain ? "trailer" : "obj";
+      scanner.Seek(text_.find(word, begin) - begin + word.size());
+      VNKChain scratch;
+      scanner.SetTarget(nullptr, scratch);
+      DKObj trailer;
+      scanner.Value(trailer);
+      at = static_cast<std::uint64_t>(std::max<std::int64_t>(0, dkDictGetInt(trailer.asDict(), DKN.Prev)));
+    }
+    return false;
+  }
+
+  // They may take an object from the stream that had it once.
+  bool hasUnpacked() const {
+    const std::vector<DKXRefEntry>& entries = file_->xref.entries;
+    const auto isStill = [&](std::uint32_t number, const DKObj& packed) {
+      if (number >= entries.size() || entries[number].kind != DKXRefEntry::InFile) return true;
+      std::string before, now;
+      DKValueWriter().Append(before, packed);
+      DKValueWriter().Append(now, dkDocGetObj(file_, dkRefMake(number, entries[number].generation)));
+      return before == now;
+    };
+    return std::ranges::any_of(containers_, [&](std::size_t begin) {
+      DKObj value;
+      DKRef ref = 0;
+      return !dkReadIndirect(file_, begin, true, value, ref) || !dkReadPacked(value.asStream(), isStill);
+    });
+  }
+
+  DKDoc* file_;
+  std::string_view text_;
+  std::map<std::uint32_t, std::size_t> last_;  // object of each number, but for those within the data of streams
+  std::vector<std::size_t> containers_;        // of packed objects, also older ones
+  std::set<std::uint32_t> missed_;             // numbers that are named, and have no object
+};
+
+struct Reading {
+  std::optional<DKFileReading> known;
+};
+
+}  // namespace
+
+DKFileReading dkDocGetReading(DKDoc* file) {
+  std::optional<DKFileReading>& known = dkDocCache<Reading>(file).known;
+  if (!known) known = PlainFile(file).Get();
+  return *known;
+}
+
+// Some programs look for packed objects by their number, others by their index. Some read one behind the other,
+// wherever they are said to begin.
+bool dkReadPacked(const DKStream* stream, const std::function<bool(std::uint32_t number, const DKObj& value)>& visit) {
+  DKStreamData data;
+  if (!stream || dkStreamDecode(stream, data) != 0 || data.damaged) return false;
+  const DKObj start = dkDictGet(stream->dict, DKN.First), objects = dkDictGet(stream->dict, DKN.N);
+  const std::int64_t first = start.asInt(), count = objects.asInt();
+  if (start.type != DKType::Int || objects.type != DKType::Int || first < 0 ||
+      std::cmp_greater(first, data.bytes.size()))
+    return false;
+  const std::string_view bytes = data.bytes, text = bytes.substr(static_cast<std::size_t>(first));
+  DKScanner header(bytes.substr(0, static_cast<std::size_t>(first)));
+  DKScanner packed(text);
+  std::uint64_t number = 0, offset = 0;
+  for (std::int64_t i = 0; i < count; ++i) {
+    const std::size_t behind = packed.position();
+    VNKChain scratch;
+    packed.SetTarget(nullptr, scratch);
+    DKObj value;
+    if (!header.Unsigned(number, 9) || !header.Unsigned(offset) || offset < behind || offset > text.size() ||
+        DKScanner(text.substr(behind, offset - behind)).SkipSpace())
+      return false;
+    packed.Seek(static_cast<std::size_t>(offset));
+    if (!packed.Value(value) || !visit(static_cast<std::uint32_t>(number), value)) return false;
+  }
+  return !packed.forgave() && !packed.SkipSpace() && !header.SkipSpace();
+}
+
+std::size_t dkFindObject(std::string_view text, std::size_t from) {
+  std::size_t at = 0;
+  const auto passBack = [&](const auto& is) {
+    const std::size_t end = at;
+    while (at > 0 && is(text[at - 1])) --at;
+    return at < end;
+  };
+  const auto isSpace = [](char c) { return static_cast<unsigned char>(c) <= ' '; };
+  const auto isDigit = [](char c) { return c >= '0' && c <= '9'; };
+  for (std::size_t found = text.find("obj", from); found != text.npos; found = text.find("obj", found + 1)) {
+    at = found;
+    passBack(isSpace);
+    if (passBack(isDigit) && passBack(isSpace) && passBack(isDigit)) return at;
+  }
+  return text.npos;
+}
+
+bool dkIsNewerTwin(const DKDoc* doc, std::string_view text, std::size_t begin) {
+  const std::vector<DKXRefEntry>& entries = doc->xref.entries;
+  std::uint64_t number = 0;
+  if (!DKScanner(text.substr(begin, 20)).Unsigned(number, 9) || number >= entries.size()) return false;
+  const DKXRefEntry* entry = &entries[number];
+  if (entry->kind == DKXRefEntry::InStream && entry->place < entries.size()) entry = &entries[entry->place];
+  const std::size_t place = entry->place + doc->headerOffset;
+  return entry->kind == DKXRefEntry::InFile && begin > place &&
+         text.substr(place, begin - place).find_first_not_of(std::string_view("\0\t\n\f\r ", 6)) != text.npos;
+}
