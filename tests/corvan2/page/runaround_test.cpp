@@ -11,6 +11,7 @@
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/save/dksave.h"
 #include "tests/corvan2/evenpage.h"
+#include "tests/corvan2/flowingpages.h"
 #include "tests/support/tempfolder.h"
 #include "tests/visual/editedpage.h"
 
@@ -287,5 +288,26 @@ TEST(Runaround, WhereWhiteClosesUpThePictureGoesWithItsLines) {
     for (const DKTLLine& line : story.lines)
       EXPECT_LT(line.x + line.width, line.y < picture.top && line.y > picture.bottom ? picture.left : 200) << line.y;
     edited.SaveAndReopen(false);
+  }
+}
+
+// Browsers draw what text runs around before all of its text; a photo with a column beside it comes in its turn.
+TEST(Runaround, TextGoesOnBelowAPhotoThatWasDrawnBeforeItsTitle) {
+  const std::string photo = "q 40 0 0 40 20 130 cm BI /W 1 /H 1 /BPC 8 /CS /G ID @ EI Q ";
+  const std::string title = "BT /F 14 Tf 20 206 Td (The oldest member) Tj ET ";
+  for (const bool floats : {true, false}) {
+    const EditedPage edited(letterPage((floats ? photo + title : title + photo) +
+                                       "BT /F 10 Tf 12 TL 70 162 Td (She was there when the club) Tj T* "
+                                       "(was founded in a barn and still) Tj T* (comes each Friday.) Tj ET "));
+    dkDocSetInfo(edited.doc(), "Producer", u"Skia/PDF m150");
+    Typed(edited, u"each Friday.")
+        .Type(u" Nobody else knows all of the songs that were sung there, or who wrote them.");
+    EXPECT_EQ(placeOf(edited.page(), u"She").substr(0, 3), "70 ");
+    bool below = false;
+    std::vector<DKTLStory*> stories;
+    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    for (const DKTLStory* story : stories)
+      for (const DKTLLine& line : story->lines) below |= line.y < 125 && std::fabs(line.x - 20) < 1;
+    EXPECT_EQ(below, floats);
   }
 }
