@@ -69,7 +69,7 @@ bool hasOtherBeginning(DKDoc* file) {
   return file->xref.start != scanner.position();
 }
 
-// Whatever has to be forgiven is a way to show others something else than this program.
+// Each object is known to be written soundly, see dkDocGetReading.
 class Addition {
  public:
   Addition(DKDoc* old, DKDoc* now, std::uint64_t from)
@@ -113,11 +113,13 @@ class Addition {
     if (!isHead(text_.substr(begin, inside - begin)) || !isAtLineBegin(begin) || !hasGeneration(number, generation) ||
         !own_.insert(number).second || !scanner_.Value(value) || !isValue(number, value))
       return false;
-    const std::size_t behind = scanner_.position();
     const DKDict* dict = value.asDict();
-    const bool stream = dict && accept("stream");
-    if (!stream) scanner_.Seek(behind);
-    if ((stream && !passStream(dict)) || !accept("endobj")) return false;
+    const bool stream = dict && scanner_.Accept("stream");
+    if (stream) {
+      const std::int64_t length = dkDocResolve(now_, *dkDictFind(dict, DKN.Length)).asInt();
+      scanner_.Seek(dkStreamDataPosition(scanner_) + static_cast<std::size_t>(length));
+    }
+    if ((stream && !accept("endstream")) || !accept("endobj")) return false;
     const std::size_t end = scanner_.position();
     if (hidesObject(text_.substr(inside, end - inside))) return false;
     const DKObj* stated = dkDictFind(dict, DKN.Type);
@@ -181,51 +183,6 @@ class Addition {
   bool isValue(std::uint64_t number, const DKObj& value) const {
     return value.type != DKType::Word && value.type != DKType::Ref &&
            (number != dkRefNumber(now_->catalog->ref) || dkDictGet(value.asDict(), DKN.Type).isName(DKN.Catalog));
-  }
-
-  // Its data begin in the next line and end where it says.
-  bool passStream(const DKDict* dict) {
-    static const DKName kOwnLength = dkNameCreate("VelnoLength2");  // see dkReadIndirect
-    const DKObj* stated = dkDictFind(dict, DKN.Length);
-    const DKObj length = stated ? dkDocResolve(now_, *stated) : DKObj();
-    std::string_view rest = text_.substr(scanner_.position());
-    const std::size_t line = rest.starts_with("\r\n") ? 2 : rest.starts_with('\n') ? 1 : 0;
-    if (length.type != DKType::Int || length.integer < 0 || line == 0 ||
-        static_cast<std::uint64_t>(length.integer) > rest.size() - line || dkDictFind(dict, kOwnLength) ||
-        dkDictFind(dict, DKN.F) || !hasKnownFilters(dict))
-      return false;
-    if (line < rest.size() && isPackedTable(dict) && !isPackedData(rest.substr(line))) return false;
-    rest.remove_prefix(line + static_cast<std::size_t>(length.integer));
-    scanner_.Seek(text_.size() - rest.size());
-    return isBlank(rest.substr(0, rest.find("endstream"))) && accept("endstream");
-  }
-
-  // Tables are never encrypted, so that their first bytes tell.
-  static bool isPackedTable(const DKDict* dict) {
-    const DKObj *type = dkDictFind(dict, DKN.Type), *filter = dkDictFind(dict, DKN.Filter);
-    return type && type->isName(DKN.XRef) && filter && filter->isName(DKN.FlateDecode);
-  }
-  static bool isPackedData(std::string_view data) {
-    constexpr unsigned kDeflate = 8, kCheck = 31, kOther = 0x20;  // a dictionary that nobody has
-    if (data.size() < 2) return false;
-    const unsigned method = static_cast<unsigned char>(data[0]), flags = static_cast<unsigned char>(data[1]);
-    return method % 16 == kDeflate && (256 * method + flags) % kCheck == 0 && !(flags & kOther);
-  }
-
-  // By their full names. There is one that only this program has.
-  bool hasKnownFilters(const DKDict* dict) const {
-    const DKObj* stated = dkDictFind(dict, DKN.Filter);
-    const DKObj filter = stated ? dkDocResolve(now_, *stated) : DKObj();
-    const auto isKnown = [&](const DKObj& value) {
-      const DKName name = dkDocResolve(now_, value).asName();
-      const std::initializer_list<DKName> known{DKN.FlateDecode,    DKN.DCTDecode,   DKN.JPXDecode,
-                                                DKN.CCITTFaxDecode, DKN.JBIG2Decode, DKN.ASCII85Decode,
-                                                DKN.ASCIIHexDecode, DKN.LZWDecode,   DKN.RunLengthDecode};
-      return std::ranges::find(known, name) != known.end();
-    };
-    const DKArray* filters = filter.asArray();
-    return filter.isNull() ||
-           (filters ? std::all_of(filters->items, filters->items + filters->count, isKnown) : isKnown(filter));
   }
 
   // Who looks for objects by himself may find some within the data and the strings of others.

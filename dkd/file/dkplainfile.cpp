@@ -75,18 +75,55 @@ class PlainFile {
     const DKDict* dict = value.asDict();
     if (dict && scanner.Accept("stream")) {
       if (const DKObj* type = dkDictFind(dict, DKN.Type); type && type->isName(DKN.ObjStm)) containers_.push_back(at);
-      const std::size_t begin = at + dkStreamDataPosition(scanner);
-      const DKObj* stated = dkDictFind(dict, DKN.Length);
-      const DKObj length = stated ? dkDocResolve(file_, *stated) : DKObj();
-      if (length.type != DKType::Int || !dkIsStreamEnd(file_, begin, length.integer) ||
-          !isEndOfData(at, dict, text_.substr(begin, static_cast<std::size_t>(length.integer))))
-        return false;
-      scanner.Seek(begin - at + static_cast<std::size_t>(length.integer));
-      if (!scanner.Accept("endstream")) return false;
+      if (!passStream(at, dict, scanner)) return false;
     }
     if (!scanner.Accept("endobj")) return false;
     behind = at + scanner.position();
     return true;
+  }
+
+  // Its data begin in the next line and end where it says.
+  bool passStream(std::size_t at, const DKDict* dict, DKScanner& scanner) {
+    static const DKName kOwnLength = dkNameCreate("VelnoLength2");  // see dkReadIndirect
+    const DKObj* stated = dkDictFind(dict, DKN.Length);
+    const DKObj length = stated ? dkDocResolve(file_, *stated) : DKObj();
+    const std::string_view line = text_.substr(at + scanner.position(), 2);
+    const std::size_t begin = at + dkStreamDataPosition(scanner);
+    if (length.type != DKType::Int || !dkIsStreamEnd(file_, begin, length.integer) ||
+        !(line == "\r\n" || line.starts_with('\n')) || dkDictFind(dict, kOwnLength) || !hasKnownFilters(dict))
+      return false;
+    const std::string_view data = text_.substr(begin, static_cast<std::size_t>(length.integer));
+    if ((isPackedTable(dict) && !isPackedData(data)) || !isEndOfData(at, dict, data)) return false;
+    scanner.Seek(begin - at + data.size());
+    return scanner.Accept("endstream");
+  }
+
+  // Tables are never encrypted, so that their first bytes tell.
+  static bool isPackedTable(const DKDict* dict) {
+    const DKObj *type = dkDictFind(dict, DKN.Type), *filter = dkDictFind(dict, DKN.Filter);
+    return type && type->isName(DKN.XRef) && filter && filter->isName(DKN.FlateDecode);
+  }
+  static bool isPackedData(std::string_view data) {
+    constexpr unsigned kDeflate = 8, kCheck = 31, kOther = 0x20;  // a dictionary that nobody has
+    if (data.size() < 2) return false;
+    const unsigned method = static_cast<unsigned char>(data[0]), flags = static_cast<unsigned char>(data[1]);
+    return method % 16 == kDeflate && (256 * method + flags) % kCheck == 0 && !(flags & kOther);
+  }
+
+  // By their full names. There is one that only this program has.
+  bool hasKnownFilters(const DKDict* dict) const {
+    const DKObj* stated = dkDictFind(dict, DKN.Filter);
+    const DKObj filter = stated ? dkDocResolve(file_, *stated) : DKObj();
+    const auto isKnown = [&](const DKObj& value) {
+      const DKName name = dkDocResolve(file_, value).asName();
+      const std::initializer_list<DKName> known{DKN.FlateDecode,    DKN.DCTDecode,   DKN.JPXDecode,
+                                                DKN.CCITTFaxDecode, DKN.JBIG2Decode, DKN.ASCII85Decode,
+                                                DKN.ASCIIHexDecode, DKN.LZWDecode,   DKN.RunLengthDecode};
+      return std::ranges::find(known, name) != known.end();
+    };
+    const DKArray* filters = filter.asArray();
+    return filter.isNull() ||
+           (filters ? std::all_of(filters->items, filters->items + filters->count, isKnown) : isKnown(filter));
   }
 
   // Some programs take the data of a stream from another file when it names one, and others end it too early.
