@@ -33,7 +33,9 @@ class PlainFile {
       if (!isBetweenObjects(text_.substr(behind, at - behind)) || !readObject(at, behind))
         return DKFileReading::Unclear;
     }
-    if (!isBetweenObjects(text_.substr(behind)) || !arePackedPlain() || !leadsAsNamed()) return DKFileReading::Unclear;
+    if (!isBetweenObjects(text_.substr(behind)) || !arePackedPlain() || !leadsAsNamed() ||
+        countPages(dkDictFind(file_->catalog, DKN.Pages), 0, 0) < 0)
+      return DKFileReading::Unclear;
     // Only now all objects were asked for, and the table was rebuilt if one wasn't where it says.
     if (file_->xref.repaired) return file_->xref.forgave ? DKFileReading::Unclear : DKFileReading::Alike;
     const auto isBack = [this](std::uint32_t number) { return last_.contains(number); };
@@ -174,6 +176,33 @@ class PlainFile {
     });
   }
 
+  // The pages below a node of their tree; -1 where some programs find others, or other content.
+  std::int64_t countPages(const DKObj* node, DKRef parent, int depth) {
+    constexpr int kDeepest = 50;
+    const DKDict* dict = node && node->type == DKType::Ref ? dkDocResolve(file_, *node).asDict() : nullptr;
+    const DKObj* above = dkDictFind(dict, DKN.Parent);
+    if (!dict || depth > kDeepest || !nodes_.insert(node->ref).second ||
+        (parent && (!above || above->type != DKType::Ref || above->ref != parent)))
+      return -1;
+    const DKArray* kids = dkDictGetArray(dict, DKN.Kids);
+    if (!kids) {
+      const auto isContent = [this](const DKObj& each) {
+        const DKObj content = dkDocResolve(file_, each);
+        return content.isNull() || content.asStream();
+      };
+      const DKObj content = dkDictGet(dict, DKN.Contents);
+      const DKArray* parts = content.asArray();
+      return isContent(content) || (parts && std::all_of(parts->begin(), parts->end(), isContent)) ? 1 : -1;
+    }
+    std::int64_t count = 0;
+    for (const DKObj& kid : *kids) {
+      const std::int64_t below = countPages(&kid, node->ref, depth + 1);
+      if (below < 0) return -1;
+      count += below;
+    }
+    return dkDictGetInt(dict, DKN.Count) == count ? count : -1;
+  }
+
   // Some programs can't go on from a table in a stream to a plain one, and look for the objects by themselves.
   bool hasTableBelowStream() const {
     std::set<std::uint64_t> seen;
@@ -216,6 +245,7 @@ class PlainFile {
   std::string_view text_;
   std::map<std::uint32_t, std::size_t> last_;  // object of each number, but for those within the data of streams
   std::vector<std::size_t> containers_;        // of packed objects, also older ones
+  std::set<DKRef> nodes_;                      // of the page tree
   std::set<std::uint32_t> missed_;             // numbers that are named, and have no object
 };
 

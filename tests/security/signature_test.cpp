@@ -286,7 +286,7 @@ TEST_F(Signatures, NobodyChangesWhatWasReadHeardOrOpened) {
          dkDocSetObj(doc, inner->ref, DKObj(other));
          return inner;
        }},
-      {"Root/Pages/Kids",
+      {"trailer",
        [](DKDoc* doc) {
          DKDict* tree = dkDictGetDict(doc->catalog, DKN.Pages);
          // Other programs may take it for a page.
@@ -445,8 +445,8 @@ TEST_F(Signatures, OtherProgramsHaveToFindTheSamePages) {
       {2, "/Kids", "/Writer(1.2)/Kids", ""},
       {2, "/Kids", "/Parent 6 0 R/Kids", "Root/Pages/Parent"},
       {2, "/Type/Pages", "", "Root/Pages/Type"},
-      {2, "/Count 1", "/Count 0", "Root/Pages/Count"},
-      {3, "/Parent 2", "/Parent 6", "Root/Pages/0/Parent"},
+      {2, "/Count 1", "/Count 0", "trailer"},
+      {3, "/Parent 2", "/Parent 6", "trailer"},
       {2, "/Count 1", "/Count 1.0", "Root/Pages/Count"},
       {3, "/Parent", "/CropBox null/Parent", "Root/Pages/0/CropBox"},
       {5, "12", "99", "trailer"},
@@ -750,6 +750,19 @@ TEST_F(Signatures, AllProgramsReadTheSameObjects) {
   std::string damaged = withStray(file, kTwin);
   damaged.replace(damaged.rfind("/Root"), 5, "/Prev 99999999/Root");
   EXPECT_EQ(changedBy(damaged, damaged), "trailer");
+}
+
+// Some programs look into lists within lists, and count pages by what their tree says.
+TEST_F(Signatures, AllProgramsFindTheSamePages) {
+  for (const auto& [number, value, where] :
+       {std::tuple(3, "<</Type/Page/Parent 2 0 R/Contents[4 0 R]>>", ""),
+        {3, "<</Type/Page/Parent 2 0 R/Contents[[4 0 R]]>>", "trailer"},
+        {2, "<</Type/Pages/Kids[3 0 R]/Count 2/MediaBox[0 0 200 100]>>", "trailer"},
+        {2, "<</Type/Pages/Kids[2 0 R 3 0 R]/Count 1/MediaBox[0 0 200 100]>>", "trailer"}}) {
+    PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
+    pdf.Replace(number, value);
+    EXPECT_EQ(changedBy(pdf.File(), pdf.File()), where) << value;
+  }
 }
 
 TEST_F(Signatures, AllProgramsReadTheSameData) {
