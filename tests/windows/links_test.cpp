@@ -103,6 +103,20 @@ TEST_F(Links, LeadToWhatTheWindowShowsOnOK) {
   EXPECT_EQ(count(), 0);
 }
 
+// Slides have buttons that turn the page.
+TEST_F(Links, ThoseThatNobodyCanSetUpAnewAreDeletedAsOthers) {
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Annots[4 0 R]>>");
+  pdf.Replace(4, "<</Type/Annot/Subtype/Link/Rect[20 20 60 40]/A<</S/Named/N/NextPage>>>>");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("slides.pdf", pdf.File()))));
+  ASSERT_TRUE(run(Cmd::HyperlinkTool));
+  EXPECT_NE(messageOf([&] { doubleClick(40, 30); }), "");
+  key(Qt::Key_Delete);
+  EXPECT_EQ(count(), 0);
+  document().Undo();
+  EXPECT_EQ(count(), 1);
+}
+
 TEST_F(Links, OpenTheSamePlaceOnTurnedPages) {
   for (const int turns : {0, 1, 2, 3}) {
     for (const int zoom : {1, 2}) {

@@ -69,7 +69,7 @@ const char* vnkAnnotKindName(VNKAnnotKind kind) {
 }
 
 std::optional<VNKAnnotKind> vnkAnnotGetKind(const DKDict* annot) {
-  if (dkDictGetName(annot, DKN.Subtype) != DKN.Link || !dkAnnotIsLinkLike(annot)) return {};
+  if (dkDictGetName(annot, DKN.Subtype) != DKN.Link) return {};
   const DKName action = dkDictGetName(dkDictGetDict(annot, DKN.A), DKN.S);
   const auto* area =
       std::ranges::find_if(kAreas, [&](const auto& each) { return action && action->view() == each.name; });
@@ -93,7 +93,7 @@ VNKAnnotSetup vnkAnnotGetSetup(const DKDict* annot) {
 bool vnkAnnotIsActive(const DKDict* annot) {
   constexpr VNKAnnotKind kActive[] = {VNKAnnotKind::Link, VNKAnnotKind::Crop, VNKAnnotKind::Image, VNKAnnotKind::Table};
   const std::optional<VNKAnnotKind> kind = vnkAnnotGetKind(annot);
-  return kind && std::ranges::find(kActive, *kind) != std::end(kActive) &&
+  return kind && std::ranges::find(kActive, *kind) != std::end(kActive) && dkAnnotIsLinkLike(annot) &&
          dkAnnotGetActionType(annot)->view() != "GoToR";
 }
 

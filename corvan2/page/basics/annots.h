@@ -40,8 +40,8 @@ struct VNKAnnotSetup {
 /// The kind of an annotation; nothing when it is neither.
 std::optional<VNKAnnotKind> vnkAnnotGetKind(const DKDict* annot);
 VNKAnnotSetup vnkAnnotGetSetup(const DKDict* annot);
-/// Whether people can set it up anew. Links into other documents lead to a place there, which nobody can choose here;
-/// some areas are only known to those who read them.
+/// Whether people can set it up anew. Links into other documents lead to a place there, which nobody can choose here,
+/// as do those that turn the page or run a script; some areas are only known to those who read them.
 bool vnkAnnotIsActive(const DKDict* annot);
 
 /// Changes what differs and leaves all else as it is. Returns 0 or an error code.

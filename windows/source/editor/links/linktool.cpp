@@ -41,6 +41,7 @@ QColor colourOf(VNKAnnotKind kind) {
 QString labelOf(const VNKAnnotSetup& setup) {
   if (!setup.label.empty()) return QString::fromStdString(setup.label);
   if (const char* area = vnkAnnotKindName(setup.kind)) return ShowAreaName(translated(area));
+  if (setup.link.kind == DKLink::None) return translated("Link");
   if (setup.link.kind == DKLink::Place) return translated("Page %1").arg(setup.link.dest.page + 1);
   return translated(setup.link.kind == DKLink::URI ? "Web" : "File");
 }
