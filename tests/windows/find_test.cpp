@@ -92,7 +92,8 @@ TEST_F(Find, AllMatchesAreListedAndLeadToTheirPlaces) {
   auto* list = frame().GetPane(Cmd::FindResults)->findChild<QTreeWidget*>();
   ASSERT_EQ(list->topLevelItemCount(), 3);
   EXPECT_EQ(list->topLevelItem(2)->text(0), "A secret on page 3");
-  Q_EMIT list->itemActivated(list->topLevelItem(2), 0);
+  const QPoint last = list->visualItemRect(list->topLevelItem(2)).center();
+  QTest::mouseClick(list->viewport(), Qt::LeftButton, {}, last);
   EXPECT_EQ(view().GetCurrentPage(), 2);
 
   answering({fill({{"from", 2}, {"to", 3}})}, [&] { Q_EMIT find.findChild<QLabel*>("pages")->linkActivated("range"); });

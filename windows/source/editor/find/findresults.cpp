@@ -46,6 +46,11 @@ FindResults::FindResults(CMainFrame& frame)
   list_->setFrameShape(QFrame::NoFrame);
   list_->setItemDelegateForColumn(kText, new MatchDelegate(list_));
   connect(list_, &QTreeWidget::itemActivated, this, [this](const QTreeWidgetItem* item) { open(item); });
+  // A click shows what is here; it doesn't open another file.
+  connect(list_, &QTreeWidget::itemClicked, this, [this](const QTreeWidgetItem* item) {
+    const Row* row = rowOf(item);
+    if (row && isOpen(*row)) open(item);
+  });
   connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::ContentLoaded, this, [this](CTalvekSevoDoc::Load how) {
     const bool other = how == CTalvekSevoDoc::Load::Opened || how == CTalvekSevoDoc::Load::Created;
     if (other && !rows_.empty() && rows_[0].path.isEmpty()) Clear();
@@ -149,10 +154,21 @@ int FindResults::FindText(const DKTextSearch& search, const SearchRange& range, 
 
 // ---- Going to a match
 
+const FindResults::Row* FindResults::rowOf(const QTreeWidgetItem* item) const {
+  const auto index = static_cast<std::size_t>(list_->indexOfTopLevelItem(const_cast<QTreeWidgetItem*>(item)));
+  return index < rows_.size() ? &rows_[index] : nullptr;
+}
+
+bool FindResults::isOpen(const Row& row) const {
+  const CTalvekSevoDoc& document = frame_.GetActiveDocument();
+  return (row.path.isEmpty() || row.path == document.GetPathName()) &&
+         (row.member < 0 || row.member == document.GetPortfolioItem());
+}
+
 void FindResults::open(const QTreeWidgetItem* item) {
-  const int index = list_->indexOfTopLevelItem(const_cast<QTreeWidgetItem*>(item));
-  if (index < 0 || static_cast<std::size_t>(index) >= rows_.size()) return;
-  const Row row = rows_[static_cast<std::size_t>(index)];
+  const Row* known = rowOf(item);
+  if (!known) return;
+  const Row row = *known;  // another document clears them
   if (!openDocument(row)) return;
   if (!row.link.empty()) {
     if (!showLink(row)) SetStatusText(translated("Hyperlink not found.\nPerhaps it has been deleted.").simplified());

@@ -41,6 +41,8 @@ class FindResults : public CDockablePane {
 
  private:
   void add(const Row& row, const QString& text, std::size_t first, std::size_t length);
+  const Row* rowOf(const QTreeWidgetItem* item) const;  ///< nullptr when it is gone
+  bool isOpen(const Row& row) const;
   void open(const QTreeWidgetItem* item);
   bool openDocument(const Row& row);
   bool showLink(const Row& row);
