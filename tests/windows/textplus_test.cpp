@@ -62,6 +62,18 @@ TEST_F(TextPlusTest, TypesIntoCellsAndOnRules) {
   EXPECT_EQ(text(), before) << "other text can't be changed";
 }
 
+TEST_F(TextPlusTest, TypesInTheWhiteOfThePage) {
+  clickAt(120, 20);
+  type("Anywhere");
+  EXPECT_NEAR(beginOf("Anywhere").x, 120, 2);
+  clickAt(10, 95);
+  type("Here");
+  clickAt(130, 20);
+  QTest::keyClick(&view(), Qt::Key_End);
+  type("!");
+  EXPECT_NEAR(beginOf("Anywhere!").x, 120, 2) << "what was typed is changed";
+}
+
 TEST_F(TextPlusTest, HasAFontOfItsOwn) {
   auto* size = frame().findChild<QToolBar*>("TextFormatBar")->findChildren<QComboBox*>().last();
   const std::string others = GetTalvekPreferences().fontSize;

@@ -12,8 +12,10 @@
 #include "dkd/layout/dktlplace.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/text/textchange.h"
+#include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
+#include "utils/appservices.h"
 
 namespace {
 
@@ -26,12 +28,12 @@ constexpr double kNextRule = 3;    // sizes; rules further down are for somethin
 
 }  // namespace
 
-TextPlusTool::TextPlusTool(CMainFrame& frame) : frame_(frame), editor_(frame, true) {
+TextPlusTool::TextPlusTool(CMainFrame& frame) : frame_(frame), editor_(frame, true), texts_(frame.GetSevoView()) {
   editor_.goOn = [this](bool forward) { return goOn(forward); };
 }
 
 const char* TextPlusTool::GetHint(int) const {
-  return "Click a box or line of the form to type there";
+  return "Click where text is to begin, or a box or line of a form";
 }
 
 int TextPlusTool::GetPermission(int) const {
@@ -98,7 +100,21 @@ void TextPlusTool::follow(QPoint client) {
 
 void TextPlusTool::click(QPoint client) {
   offered_ = placeAt(client);
-  offered_ ? open(*offered_, client) : editor_.Close();
+  if (offered_) return open(*offered_, client);
+  if (!editor_.Click(client, TextEditor::Character, false)) beginText(client);
+}
+
+// As on a typewriter. Only who may change the page writes beside the places of a form.
+void TextPlusTool::beginText(QPoint client) {
+  editor_.Close();
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  QPointF point;
+  const int page = view.PointToPage(client, point);
+  if (!view.GetDKPage(page) || !frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY)) return;
+  texts_.Clear();
+  const QRectF line = texts_.FindLineAt(page, point, editor_.GetSizeOfNew());
+  if (!line.isEmpty()) return editor_.Begin(page, line);
+  SetStatusText(translated("This is text of the page: the text tool changes it"));
 }
 
 // What was filled in can be changed; other text can't. The place at the point decides, for text of the row above may be

@@ -1,11 +1,12 @@
 // Fills in forms that have no fields: text is typed into the drawn box, cell, rule or row of underscores under the
-// pointer, and a small square gets a cross. The right to fill in forms is enough.
+// pointer, and a small square gets a cross. The right to fill in forms is enough. Elsewhere text begins in the white.
 #pragma once
 
 #include <optional>
 
 #include "dkd/visual/dktypingbox.h"
 #include "editor/text/texteditor.h"
+#include "editor/text/textselection.h"
 #include "sevo/view/viewtool.h"
 
 class TextPlusTool : public ViewTool, public CCmdTarget {
@@ -39,6 +40,7 @@ class TextPlusTool : public ViewTool, public CCmdTarget {
   std::optional<Place> placeAt(QPoint client) const;
   void follow(QPoint client);
   void click(QPoint client);
+  void beginText(QPoint client);
   void open(const Place& place, QPoint client);
   Point beginOfTyped();
   bool goOn(bool forward);
@@ -47,5 +49,6 @@ class TextPlusTool : public ViewTool, public CCmdTarget {
 
   CMainFrame& frame_;
   TextEditor editor_;
+  TextSelection texts_;           ///< of the pages, where new text is to have room
   std::optional<Place> offered_;  ///< under the pointer
 };

@@ -114,6 +114,24 @@ bool TextSelection::HasTextIn(int page, const QRectF& area) {
   });
 }
 
+QRectF TextSelection::FindLineAt(int page, QPointF point, double size) {
+  constexpr double kMargin = 18;     // points
+  constexpr double kFewLetters = 3;  // ems
+  if (HasTextIn(page, QRectF(point, QSizeF(1, 1)))) return {};
+  // The caret stands where the pointer is.
+  const auto boxUpTo = [&](double right) {
+    return QRectF(QPointF(point.x(), point.y() - 0.5 * size), QPointF(right, point.y() + 0.7 * size));
+  };
+  const double right = std::max(dkPageGetShownWidth(view_.GetDKPage(page)) - kMargin, point.x() + kMargin);
+  if (!HasTextIn(page, boxUpTo(right))) return boxUpTo(right);
+  double free = point.x(), taken = right;
+  while (taken - free > 1) {
+    const double middle = (free + taken) / 2;
+    (HasTextIn(page, boxUpTo(middle)) ? taken : free) = middle;
+  }
+  return boxUpTo(free - point.x() > kFewLetters * size ? free : right);
+}
+
 void TextSelection::Begin(QPoint client) {
   Clear();
   from_ = first_ = last_ = placeAt(client);

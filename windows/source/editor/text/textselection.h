@@ -25,6 +25,9 @@ class TextSelection {
 
   /// Whether there is any text within a rectangle of a page, in points of the page as it is shown.
   bool HasTextIn(int page, const QRectF& area);
+  /// The line that text begins on at an empty point of a page: up to the edge of the page, or up to what stands there,
+  /// if that is more than a few letters. Empty where text is.
+  QRectF FindLineAt(int page, QPointF point, double size);
 
   bool IsEmpty() const { return !(first_ < last_); }
   /// As people copy it, page by page.

@@ -227,34 +227,17 @@ QString TextTool::whyLocked(QPoint client) {
   return page < 0 || selection_.HasTextIn(page, QRectF(point, QSizeF(1, 1))) ? QString() : why;
 }
 
-// A click leaves text the room up to the edge of the page, or up to what stands there, if that is more than a few
-// letters.
 void TextTool::beginText(QPoint client) {
-  constexpr double kMargin = 18;     // points
-  constexpr double kFewLetters = 3;  // ems
   const CTalvekSevoView& view = frame_.GetSevoView();
   QPointF point;
   const int index = view.PointToPage(client, point);
   DKPage* page = view.GetDKPage(index);
-  if (!page || selection_.HasTextIn(index, QRectF(point, QSizeF(1, 1)))) return;
+  const QRectF line = page ? selection_.FindLineAt(index, point, TextEditor::GetNewSize()) : QRectF();
+  if (line.isEmpty()) return;
   for (const QString& why : {whyLocked(client), whyNotText(page, point)})
     if (!why.isEmpty()) return void(SetStatusText(why));
   if (const std::optional<VNKEmptyCell> cell = emptyCellAt(client)) return editor_.BeginIn(index, *cell);
-  const double size = TextEditor::GetNewSize();
-  // The caret stands where the pointer is.
-  const auto boxUpTo = [&](double right) {
-    return QRectF(QPointF(point.x(), point.y() - 0.5 * size), QPointF(right, point.y() + 0.7 * size));
-  };
-  double right = std::max(dkPageGetShownWidth(page) - kMargin, point.x() + kMargin);
-  if (selection_.HasTextIn(index, boxUpTo(right))) {
-    double free = point.x(), taken = right;
-    while (taken - free > 1) {
-      const double middle = (free + taken) / 2;
-      (selection_.HasTextIn(index, boxUpTo(middle)) ? taken : free) = middle;
-    }
-    if (free - point.x() > kFewLetters * size) right = free;
-  }
-  editor_.Begin(index, boxUpTo(right));
+  editor_.Begin(index, line);
 }
 
 void TextTool::release(QPoint client) {
