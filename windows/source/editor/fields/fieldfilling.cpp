@@ -108,6 +108,7 @@ void FieldFilling::tellOfFields() {
   if (!page || std::ranges::none_of(dkPageGetWidgets(page), takesInput)) return;
   profile().setValue(kTold, true);
   CommandRouter::get().Run(Cmd::FieldShading);
+  saveTalvekPreferences();  // he isn't told again, whatever ends the program
   ShowNotice(translated("This is a form: click into its shaded fields to fill them in."), {Cmd::FieldShading});
 }
 
