@@ -1,13 +1,16 @@
 #include "sevo/shell/printing.h"
 
 #include <QCheckBox>
+#include <QComboBox>
 #include <QFileInfo>
+#include <QLineEdit>
 #include <QPageRanges>
 #include <QPainter>
 #include <QPdfWriter>
 #include <QPrintDialog>
 #include <QPrinter>
 #include <QPushButton>
+#include <QRadioButton>
 #include <QSaveFile>
 #include <QTemporaryDir>
 #include <QVBoxLayout>
@@ -159,6 +162,19 @@ int printPages(const CTalvekSevoDoc& document, int currentPage, QPrinter& printe
                        choices.greyscale);
 }
 
+// Pages are chosen here and not by the printer, so a list such as "1, 3-5" serves for files, too. The toolkit greys it
+// out whenever one of them is chosen.
+static QLineEdit* offerPageList(QPrintDialog& dialog) {
+  auto* choice = dialog.findChild<QRadioButton*>(QStringLiteral("pagesRadioButton"));
+  auto* printers = dialog.findChild<QComboBox*>(QStringLiteral("printers"));
+  auto* list = dialog.findChild<QLineEdit*>(QStringLiteral("pagesLineEdit"));
+  if (!choice || !printers || !list) return nullptr;
+  choice->setEnabled(true);
+  QObject::connect(
+      printers, &QComboBox::currentIndexChanged, choice, [choice] { choice->setEnabled(true); }, Qt::QueuedConnection);
+  return list;
+}
+
 void PrintDocument(const CTalvekSevoDoc& document, int currentPage, QWidget* parent) {
   QPrinter printer(QPrinter::HighResolution);
   printer.setDocName(document.GetTitle());
@@ -169,10 +185,13 @@ void PrintDocument(const CTalvekSevoDoc& document, int currentPage, QWidget* par
   QPrintDialog dialog(&printer, parent);
   dialog.setOption(QAbstractPrintDialog::PrintCurrentPage);
   dialog.setMinMax(1, dkDocGetPageCount(document.GetDKDoc()));
+  printer.setFromTo(1, dkDocGetPageCount(document.GetDKDoc()));
+  printer.setPrintRange(QPrinter::AllPages);
   // All choices are seen at once: they are remembered, and a print costs paper.
   for (QPushButton* button : dialog.findChildren<QPushButton*>()) {
     if (button->text().endsWith(QLatin1String(">>"))) button->click();
   }
+  const QLineEdit* list = offerPageList(dialog);
   auto* choices = new QHBoxLayout;
   const auto check = [&](const char* caption, const char* key, bool standard) {
     auto* box = new QCheckBox(translated(caption));
@@ -193,6 +212,10 @@ void PrintDocument(const CTalvekSevoDoc& document, int currentPage, QWidget* par
     showMessage(translated("This file is open. Choose another name for the print:\n%1").arg(printer.outputFileName()));
   }
   if (printer.outputFormat() != QPrinter::PdfFormat) printer.setOutputFileName({});
+  if (list && list->isEnabled()) {
+    printer.setPrintRange(QPrinter::PageRange);
+    printer.setPageRanges(QPageRanges::fromString(list->text()));
+  }
   profile().setValue("CDovraPrintDialog/fitToPage", fit->isChecked());
   profile().setValue("CDovraPrintDialog/greyscale", grey->isChecked());
   profile().setValue("CDovraPrintDialog/printannots", annotations->isChecked());
