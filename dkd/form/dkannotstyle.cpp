@@ -28,7 +28,7 @@ namespace {
 
 constexpr double kLeastSize = 1;  // of what is left between the lines of a small shape
 
-const DKName kIC = dkNameCreate("IC"), kRD = dkNameCreate("RD");
+const DKName kIC = dkNameCreate("IC"), kLE = dkNameCreate("LE"), kRD = dkNameCreate("RD");
 
 bool isMarkup(const DKDict* annot) {
   return dkDictGetArray(annot, DKN.QuadPoints) != nullptr;
@@ -306,6 +306,53 @@ int dkAnnotItemSetLineWidth(DKPage* page, DKDict* annot, double width) {
   });
 }
 
+// ---- The ends of lines
+
+namespace {
+
+// By the numbers of DKArrowStyles. Comments have fewer arrows, and one colour within both ends.
+enum class Inside { Any, Filled, Empty };
+constexpr struct {
+  std::string_view name;
+  Inside inside;
+} kEnds[] = {{"None", Inside::Any},           {"Butt", Inside::Any},           {"Square", Inside::Filled},
+             {"Square", Inside::Empty},       {"Circle", Inside::Filled},      {"Circle", Inside::Empty},
+             {"ClosedArrow", Inside::Filled}, {"ClosedArrow", Inside::Filled}, {"ClosedArrow", Inside::Filled},
+             {"OpenArrow", Inside::Any},      {"OpenArrow", Inside::Any}};
+static_assert(std::size(kEnds) == kLastArrowStyle + 1);
+
+// Of the arrows the last ones are as slender as those of comments.
+int endOf(const DKName name, bool filled) {
+  int found = 0;
+  for (int i = 1; name && i <= kLastArrowStyle; ++i) {
+    if (kEnds[i].name == name->view() && !(filled && kEnds[i].inside == Inside::Empty)) found = i;
+  }
+  return found;
+}
+
+}  // namespace
+
+std::optional<DKArrowStyles> dkAnnotItemGetArrows(const DKDict* annot) {
+  if (dkDictGetName(annot, DKN.Subtype) != dkNameCreate("Line")) return {};
+  const DKArray* ends = dkDictGetArray(annot, kLE);
+  const bool filled = dkDictGetArray(annot, kIC);
+  return DKArrowStyles{endOf(dkArrayGet(ends, 0).asName(), filled), endOf(dkArrayGet(ends, 1).asName(), filled)};
+}
+
+int dkAnnotItemSetArrows(DKPage* page, DKDict* annot, int start, int end) {
+  const std::optional<DKArrowStyles> now = dkAnnotItemGetArrows(annot);
+  if (!now) return vnkErrorSet(VNK_TYPE_CHECK, "Only lines have arrow heads");
+  if (const int error = dkAnnotItemTouch(page, annot)) return error;
+  DKArray* ends = dkArrayCreate(annot->doc, *annot->pool, 2);
+  for (const int style : {start < 0 ? now->start : start, end < 0 ? now->end : end})
+    dkArrayAppend(ends, DKObj(dkNameCreate(kEnds[style].name)));
+  dkDictPut(annot, kLE, DKObj(ends));
+  const Inside inside = kEnds[std::max({start, end, 0})].inside;
+  if (inside == Inside::Filled) dkDictPut(annot, kIC, dkDictGet(annot, DKN.C));
+  if (inside == Inside::Empty) dkDictRemove(annot, kIC);
+  return dkAnnotItemWriteAppearance(page, annot);
+}
+
 // ---- Opacity
 
 double dkAnnotItemGetOpacity(const DKDict* annot) {
@@ -336,8 +383,8 @@ bool dkAnnotItemIsResizable(const DKDict* annot) {
 // Arrow heads keep their proportions, so such a line is drawn anew between its new ends, unless its look has more than
 // it says: a caption or extension lines.
 static bool isPlainArrow(const DKDict* annot) {
-  static const DKName kLE = dkNameCreate("LE"), kCap = dkNameCreate("Cap"), kLL = dkNameCreate("LL"),
-                      kLLE = dkNameCreate("LLE"), kNone = dkNameCreate("None");
+  static const DKName kCap = dkNameCreate("Cap"), kLL = dkNameCreate("LL"), kLLE = dkNameCreate("LLE"),
+                      kNone = dkNameCreate("None");
   const DKArray* ends = dkDictGetArray(annot, kLE);
   const bool heads = std::any_of(ends ? ends->begin() : nullptr, ends ? ends->end() : nullptr,
                                  [](const DKObj& each) { return each.asName() && !each.isName(kNone); });

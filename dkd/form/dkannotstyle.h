@@ -10,6 +10,7 @@
 #include "dkd/content/dkcolour.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkboxtext.h"
+#include "dkd/visual/dkarrows.h"
 
 /// The colour of the lines and of texts; of marked text and notes that of the whole.
 std::optional<DKRGB> dkAnnotItemGetStrokeColour(const DKDict* annot);
@@ -20,6 +21,11 @@ std::optional<DKRGB> dkAnnotItemGetFillColour(const DKDict* annot);
 int dkAnnotItemSetFillColour(DKPage* page, DKDict* annot, const std::optional<DKRGB>& colour);
 
 int dkAnnotItemSetLineWidth(DKPage* page, DKDict* annot, double width);
+
+/// What stands at the ends of a line, as far as comments have the same; nothing for all other comments.
+std::optional<DKArrowStyles> dkAnnotItemGetArrows(const DKDict* annot);
+/// -1 leaves an end as it is.
+int dkAnnotItemSetArrows(DKPage* page, DKDict* annot, int start, int end);
 
 double dkAnnotItemGetOpacity(const DKDict* annot);
 int dkAnnotItemSetOpacity(DKPage* page, DKDict* annot, double opacity);  ///< 0 to 1

@@ -230,6 +230,29 @@ TEST_F(Comments, ShapesAreDrawnOnePerGesture) {
   EXPECT_EQ(kinds(), "");
 }
 
+TEST_F(Comments, LinesGetArrowHeads) {
+  openPage();
+  ASSERT_TRUE(run(Cmd::NoteRectangleTool));
+  drag(at(20, 20), at(40, 40));
+  EXPECT_FALSE(run(Cmd::LineEndArrow)) << "a rectangle has no ends";
+  ASSERT_TRUE(run(Cmd::NoteLineTool));
+  drag(at(60, 20), at(160, 20));
+  const auto heightOf = [&](int index) {
+    Rect rect;
+    dkAnnotGetRect(comments().at(static_cast<std::size_t>(index)), rect);
+    return rect.height();
+  };
+  const double before = heightOf(1);
+  ASSERT_TRUE(run(Cmd::LineEndArrow));
+  EXPECT_GT(heightOf(1), before + 5) << "it has room for its head";
+  ASSERT_TRUE(run(Cmd::LineStartFilledCircle));
+  const DKArray* ends = dkDictGetArray(comments()[1], dkNameCreate("LE"));
+  EXPECT_TRUE(dkArrayGet(ends, 0).isName(dkNameCreate("Circle")));
+  EXPECT_TRUE(dkArrayGet(ends, 1).isName(dkNameCreate("OpenArrow")));
+  for (int i = 0; i < 2; ++i) document().Undo();
+  EXPECT_EQ(heightOf(1), before);
+}
+
 TEST_F(Comments, StrokesBeginOnThoseThatAreThere) {
   openPage();
   ASSERT_TRUE(run(Cmd::NoteScribbleTool));

@@ -47,7 +47,8 @@ constexpr Kind kKinds[] = {
     {CommentTool::Polygon, "Polygon", ShapeTracker::Polygon, "Add Polygon",
      "Click for each corner; a double click or Return ends the polygon"},
     {CommentTool::Scribble, "Ink", ShapeTracker::Scribble, "Add Scribble", "Drag to draw"},
-    {CommentTool::Line, "Line", ShapeTracker::Line, "Add Line", "Drag to draw a line; Shift keeps it straight"},
+    {CommentTool::Line, "Line", ShapeTracker::Line, "Add Line",
+     "Drag to draw a line, with Shift a straight one; a right click on it offers arrow heads"},
     {CommentTool::Stamp, "Stamp", ShapeTracker::Rectangle, "Add Stamp",
      "Click where the stamp belongs, or drag to say how large it is to be"},
     {CommentTool::TextBox, "FreeText", ShapeTracker::Rectangle, "Add Text Box",
@@ -95,6 +96,8 @@ CommentTool::CommentTool(CMainFrame& frame, CAnnotMaster& master)
   Command(Cmd::DeleteSelection, &Me::OnDelete, &Me::OnUpdateChange);
   for (const int id : {Cmd::ColourOfObjects, Cmd::ObjectColours}) Command(id, &Me::OnColour, &Me::OnUpdateChange);
   Command(4, &Me::OnProperties, &Me::OnUpdateChange);
+  for (const int first : {Cmd::LineStartNone, Cmd::LineEndNone})
+    CommandRange(first, first + kLastArrowStyle, &Me::OnArrow, &Me::OnUpdateArrow);
   Command(Cmd::Copy, &Me::OnCopy, &Me::OnUpdateNote);
   Command(Cmd::Cut, &Me::OnCut, &Me::OnUpdateChange);
   // Before the first click: behind it people type their note, and a dialog would take that for their name.
@@ -405,6 +408,25 @@ void CommentTool::OnCut() {
 
 void CommentTool::OnColour() {
   master_.ChooseColour(master_.GetSelected());
+}
+
+// The numbers of the commands count styles, at each end of a line.
+void CommentTool::OnArrow(int id) {
+  const bool atStart = id >= Cmd::LineStartNone;
+  const int style = id - (atStart ? Cmd::LineStartNone : Cmd::LineEndNone);
+  const Comment& line = master_.GetSelected();
+  master_.Edit("Arrow Heads", line, [&](DKPage* page) {
+    return dkAnnotItemSetArrows(page, line.annot, atStart ? style : -1, atStart ? -1 : style);
+  });
+}
+
+void CommentTool::OnUpdateArrow(CCmdUI& ui) {
+  const bool atStart = ui.m_nID >= Cmd::LineStartNone;
+  const Comment& line = master_.GetSelected();
+  const std::optional<DKArrowStyles> arrows = line ? dkAnnotItemGetArrows(line.annot) : std::nullopt;
+  ui.Enable(arrows && master_.MayChange());
+  ui.SetCheck(arrows &&
+              (atStart ? arrows->start == ui.m_nID - Cmd::LineStartNone : arrows->end == ui.m_nID - Cmd::LineEndNone));
 }
 
 void CommentTool::OnUpdateNote(CCmdUI& ui) {

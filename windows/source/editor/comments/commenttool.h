@@ -50,6 +50,8 @@ class CommentTool : public ViewTool, public CCmdTarget {
   void OnCopy();
   void OnCut();
   void OnColour();
+  void OnArrow(int id);
+  void OnUpdateArrow(CCmdUI& ui);
   void OnUpdateNote(CCmdUI& ui);
   void OnUpdateChange(CCmdUI& ui);
 

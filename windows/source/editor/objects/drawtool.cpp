@@ -100,7 +100,7 @@ const char* DrawTool::GetHint(int tool) const {
     case Pencil:
       return "Drag to draw";
     case Line:
-      return "Drag to draw a line; Shift keeps it straight";
+      return "Drag to draw a line, with Shift a straight one; a right click on it offers arrow heads";
     case Ellipse:
       return "Drag to draw an ellipse; Shift makes it a circle";
     case Pen:
