@@ -148,19 +148,25 @@ void CFrameWndEx::raiseFloating() {
   }
 }
 
-// A submenu is grey when all that is in it is, and hidden when the configuration hides all of it. Context menus show
-// only what can be done here.
-static void updateSubmenu(QMenu& menu, bool context = false) {
-  bool visible = false, enabled = false;
+// Brings the entries of a menu up to date, and says what there is. A submenu is grey when all that is in it is, and
+// hidden when the configuration hides all of it. Context menus show only what can be done here.
+struct MenuEntries {
+  bool visible = false, enabled = false;  ///< any of them
+};
+static MenuEntries updateEntries(const QMenu& menu, bool context = false) {
+  MenuEntries entries;
   for (QAction* action : menu.actions()) {
-    if (action->menu()) updateSubmenu(*action->menu(), context);
+    if (action->menu()) {
+      const MenuEntries below = updateEntries(*action->menu(), context);
+      action->setVisible(below.visible && (below.enabled || !context));
+      action->setEnabled(below.enabled);
+    }
     if (action->data().toInt()) CommandRouter::get().Update(*action);
     if (action->isSeparator() || !action->isVisible()) continue;
-    visible = true;
-    enabled |= action->isEnabled();
+    entries.visible = true;
+    entries.enabled |= action->isEnabled();
   }
-  menu.menuAction()->setVisible(visible && (enabled || !context));
-  menu.menuAction()->setEnabled(enabled);
+  return entries;
 }
 
 QMenu* CFrameWndEx::makeMenu(const QString& title) {
@@ -168,11 +174,18 @@ QMenu* CFrameWndEx::makeMenu(const QString& title) {
   menu->setToolTipsVisible(false);
   connect(menu, &QMenu::aboutToShow, this, [this, menu] {
     OnShowPopupMenu(*menu);
-    for (QAction* action : menu->actions()) {
-      if (action->data().toInt()) CommandRouter::get().Update(*action);
-      if (action->menu()) updateSubmenu(*action->menu(), !menu->objectName().isEmpty());
-    }
+    updateEntries(*menu, !menu->objectName().isEmpty());
   });
+  return menu;
+}
+
+// It can be named before its line is read.
+QMenu* CFrameWndEx::popup(const QString& name) {
+  QMenu*& menu = popups_[name];
+  if (!menu) {
+    menu = makeMenu({});
+    menu->setObjectName(name);
+  }
   return menu;
 }
 
@@ -187,9 +200,8 @@ QWidget* CFrameWndEx::openContainer(const ResLine& line, QWidget* parent) {
   }
   if (first.text == u"menubar") return menuBar();
   if (first.text == u"popup") {
-    popups_[name] = makeMenu(line.tokens.value(2).text);
-    popups_[name]->setObjectName(name);
-    return popups_[name];
+    popup(name)->setTitle(line.tokens.value(2).text);
+    return popup(name);
   }
   if (first.text != u"bar") return nullptr;
   auto* bar = new QToolBar(line.tokens.value(2).text, this);
@@ -250,8 +262,7 @@ void CFrameWndEx::addBarItem(QToolBar& bar, const QString& item) {
 void CFrameWndEx::updateMenuButtons() {
   for (const auto& [button, name] : menuButtons_) {
     if (!button->isVisible()) continue;
-    updateSubmenu(*button->menu());
-    button->setEnabled(button->menu()->menuAction()->isEnabled());
+    button->setEnabled(updateEntries(*button->menu()).enabled);
   }
 }
 
@@ -283,6 +294,8 @@ void CFrameWndEx::addEntries(const ResLine& line, QWidget* container) {
       addAction(action);  // its keys work without a menu being open
     } else if (token.text == u"bars") {
       barMenu_ = menu;  // filled when all bars are there
+    } else if (token.text.startsWith(u"menu:")) {
+      menu->addMenu(popup(token.text.section(u':', 1)));
     } else {
       menu->addSeparator();
     }
@@ -343,9 +356,10 @@ void CFrameWndEx::LoadMenus(const QString& resource) {
     else
       qFatal("%s, line %d: entries outside a menu", qPrintable(resource), line.number);
   }
+  for (const QMenu* menu : std::as_const(popups_))
+    if (menu->isEmpty()) qFatal("%s: there is no popup %s", qPrintable(resource), qPrintable(menu->objectName()));
   for (const auto& [button, name] : menuButtons_) {
-    QMenu* menu = PopupMenu(name);
-    if (!menu) qFatal("%s: there is no popup %s", qPrintable(resource), qPrintable(name));
+    QMenu* menu = popup(name);
     button->setMenu(menu);
     button->setToolTip(menu->title());
     button->setAccessibleName(menu->title());

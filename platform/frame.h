@@ -103,6 +103,7 @@ class CFrameWndEx : public QMainWindow, public CCmdTarget {
   void idlePass();
   void raiseFloating();
   QMenu* makeMenu(const QString& title);
+  QMenu* popup(const QString& name);
   QWidget* openContainer(const ResLine& line, QWidget* parent);
   void addEntries(const ResLine& line, QWidget* container);
   void addBarItem(QToolBar& bar, const QString& item);

@@ -145,17 +145,24 @@ void dkAcroFormRemoveAction(DKDoc* doc, DKDict* widget) {
   if (dkDictRemove(widget, DKN.A)) dkDocSetModified(doc);
 }
 
+int dkFormReset(DKDoc* doc, const DKFormSelection& selection) {
+  int result = 0;
+  std::unordered_set<const DKDict*> done;  // with the first widget of a field all of them are
+  dkFormForEachWidget(doc, selection, [&](int, DKDict* each) {
+    if (done.contains(each)) return;
+    const std::vector<DKDict*> same = dkFieldGetWidgets(doc, each);
+    done.insert(same.begin(), same.end());
+    const int error = dkAcroFormApplyValue(doc, each, dkFieldGetValues(each, DKN.DV));
+    if (error && !result) result = error;
+  });
+  return result;
+}
+
 int dkAcroFormExecuteResetAction(DKDoc* doc, const DKDict* widget) {
   int result = 0;
   for (const DKDict* action : actionsOf(widget, DKFormAction::Reset)) {
-    std::unordered_set<const DKDict*> done;  // with the first widget of a field all of them are
-    dkFormForEachWidget(doc, fieldsOf(action), [&](int, DKDict* each) {
-      if (done.contains(each)) return;
-      const std::vector<DKDict*> same = dkFieldGetWidgets(doc, each);
-      done.insert(same.begin(), same.end());
-      const int error = dkAcroFormApplyValue(doc, each, dkFieldGetValues(each, DKN.DV));
-      if (error && !result) result = error;
-    });
+    const int error = dkFormReset(doc, fieldsOf(action));
+    if (!result) result = error;
   }
   return result;
 }

@@ -32,6 +32,8 @@ void dkAcroFormRemoveAction(DKDoc* doc, DKDict* widget);
 
 // ---- Doing them. Each returns 0 or an error code.
 
+/// Gives fields the values that they had at first. Those that can't take them don't keep the others from theirs.
+int dkFormReset(DKDoc* doc, const DKFormSelection& selection = {});
 int dkAcroFormExecuteResetAction(DKDoc* doc, const DKDict* widget);
 int dkAcroFormExecuteHideAction(DKDoc* doc, const DKDict* widget);
 /// A file for each of its actions that take in data. A button may name files in the document's own folder only; ""

@@ -380,8 +380,12 @@ TEST_F(Fields, DataGoesOutAndComesBack) {
   EXPECT_EQ(value(Name), "Rome");
   answering({chooseFile(data)}, [&] { EXPECT_TRUE(run(Cmd::ImportForm)); });
   EXPECT_EQ(value(Name), "Oslo");
-  ASSERT_TRUE(run(Cmd::Undo));
+  ASSERT_TRUE(run(Cmd::ResetForm));
   EXPECT_EQ(value(Name), "Rome");
+  for (const char* before : {"Oslo", "Rome"}) {
+    ASSERT_TRUE(run(Cmd::Undo));
+    EXPECT_EQ(value(Name), before);
+  }
 }
 
 TEST_F(Fields, TheDocumentSaysWhoMayFillIn) {

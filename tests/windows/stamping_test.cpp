@@ -119,7 +119,7 @@ TEST_F(Stamping, TheOpenDocumentGetsPageNumbers) {
   document().Undo();
   EXPECT_EQ(drawnPages(), (std::vector{1, 2, 3}));
   ASSERT_TRUE(document().IsModified());
-  answering({fill({}), write}, [&] { EXPECT_TRUE(run(Cmd::PageAndBatesNumbersHeadersFooters)) << "nothing is saved"; });
+  answering({write}, [&] { EXPECT_TRUE(run(Cmd::HeadersAndFooters)) << "nothing is saved"; });
   document().Undo();
   document().Undo();
   EXPECT_EQ(drawnPages(), std::vector<int>());

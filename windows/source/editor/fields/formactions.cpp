@@ -162,16 +162,23 @@ void PerformButtonAction(CMainFrame& frame, DKDict* widget) {
 
 FormDataCommands::FormDataCommands(CMainFrame& frame) : frame_(frame) {
   Command(Cmd::ExportForm, &FormDataCommands::OnExport, &FormDataCommands::OnUpdateExport);
-  Command(Cmd::ImportForm, &FormDataCommands::OnImport, &FormDataCommands::OnUpdateImport);
+  Command(Cmd::ImportForm, &FormDataCommands::OnImport, &FormDataCommands::OnUpdateFill);
+  Command(Cmd::ResetForm, &FormDataCommands::OnReset, &FormDataCommands::OnUpdateFill);
 }
 
 void FormDataCommands::OnUpdateExport(CCmdUI& ui) {
   ui.Enable(frame_.IsDocumentOpen() && dkDocHasFormFields(GetActiveDKDoc()));
 }
 
-void FormDataCommands::OnUpdateImport(CCmdUI& ui) {
+void FormDataCommands::OnUpdateFill(CCmdUI& ui) {
   OnUpdateExport(ui);
   if (ui.enabled()) ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_FILL_FORMS));
+}
+
+void FormDataCommands::OnReset() {
+  frame_.GetActiveDocument().Edit(
+      "Reset Form", DK_PERM_FILL_FORMS, wholeForm(), [] { return dkFormReset(GetActiveDKDoc()); },
+      "The form could not be reset.");
 }
 
 void FormDataCommands::OnExport() {

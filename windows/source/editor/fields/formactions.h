@@ -22,8 +22,9 @@ class FormDataCommands : public CCmdTarget {
  private:
   void OnExport();
   void OnImport();
+  void OnReset();
   void OnUpdateExport(CCmdUI& ui);
-  void OnUpdateImport(CCmdUI& ui);
+  void OnUpdateFill(CCmdUI& ui);
 
   CMainFrame& frame_;
 };

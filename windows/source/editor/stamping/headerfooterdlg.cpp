@@ -44,6 +44,8 @@ HeaderFooterDlg::HeaderFooterDlg(QWidget* parent)
     auto* edit = Item<QLineEdit>(kPlaces[i].control);
     Bind(kPlaces[i].control, texts_[i], kPlaces[i].control);
     edit->setAlignment(kPlaces[i].align);
+    const char* row = i < std::size(kPlaces) / 2 ? "Header" : "Footer";
+    edit->setAccessibleName(translated(row) + u' ' + QString::number(i % (std::size(kPlaces) / 2) + 1));
     edit->installEventFilter(this);
     connect(edit, &QLineEdit::selectionChanged, this, [this] { update(); });
     connect(edit, &QLineEdit::cursorPositionChanged, this, [this] { update(); });

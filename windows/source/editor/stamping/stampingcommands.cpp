@@ -7,6 +7,7 @@
 #include "dkd/form/dkheaderfooter.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/stamping/batesfiledlg.h"
+#include "editor/stamping/headerfooterdlg.h"
 #include "editor/stamping/watermarkdlg.h"
 #include "global/vnkerror.h"
 #include "platform/resource.h"
@@ -22,6 +23,7 @@ StampingCommands::StampingCommands(CMainFrame& frame) : frame_(frame) {
   Command(Cmd::AddWatermark, &Me::OnAddWatermark, frame_.WhenAllowed(DK_PERM_MODIFY));
   Command(Cmd::RemoveWatermark, &Me::OnRemoveWatermark, frame_.WhenAllowed(DK_PERM_MODIFY));
   Command(Cmd::UpdateFields, &Me::OnUpdateFields, frame_.WhenAllowed(DK_PERM_MODIFY));
+  Command(Cmd::HeadersAndFooters, &Me::OnAddHeaders, frame_.WhenAllowed(DK_PERM_MODIFY));
   Command(Cmd::PageAndBatesNumbersHeadersFooters, &Me::OnAddBatesNumbering);
   Command(Cmd::RemoveHeadersFooters, &Me::OnRemoveHeaders, frame_.WhenAllowed(DK_PERM_MODIFY));
 }
@@ -98,19 +100,27 @@ void StampingCommands::OnUpdateFields() {
   if (done) SetStatusText(translated("Fields updated: %1").arg(count));
 }
 
+bool StampingCommands::addHeaders(HeaderFooterRun& run) {
+  const auto change = [&](VNKProgress* progress) { return dkDocAddHeaderFooter(GetActiveDKDoc(), run, progress); };
+  const bool done = frame_.GetActiveDocument().EditSlowly("Add Header and Footer", DK_PERM_MODIFY, allPages(frame_),
+                                                          change, "Unable to start processing");
+  if (done) tellCovered(run);
+  return done;
+}
+
+void StampingCommands::OnAddHeaders() {
+  HeaderFooterDlg texts(&frame_);
+  if (texts.DoModal() != QDialog::Accepted) return;
+  HeaderFooterRun run = texts.GetRun();
+  addHeaders(run);
+}
+
 void StampingCommands::OnAddBatesNumbering() {
   CTalvekSevoDoc& document = frame_.GetActiveDocument();
   QString open = document.GetPathName();
   if (open.isEmpty() && !document.SaveForReading(open)) return;  // it needs a file to be in the list
-  const auto edit = [&](HeaderFooterRun& run) {
-    const auto change = [&](VNKProgress* progress) { return dkDocAddHeaderFooter(GetActiveDKDoc(), run, progress); };
-    const bool done = document.EditSlowly("Add Header and Footer", DK_PERM_MODIFY, allPages(frame_), change,
-                                          "Unable to start processing");
-    if (done) tellCovered(run);
-    return done;
-  };
   CBatesFileDialog(
-      open, edit, [&] { return document.SaveModified(); }, &frame_)
+      open, [this](HeaderFooterRun& run) { return addHeaders(run); }, [&] { return document.SaveModified(); }, &frame_)
       .DoModal();
 }
 

@@ -15,6 +15,8 @@ class StampingCommands : public CCmdTarget {
   void OnRemoveWatermark();
   void OnRemoveHeaders();
   void OnUpdateFields();
+  bool addHeaders(HeaderFooterRun& run);
+  void OnAddHeaders();
   void OnAddBatesNumbering();
   void tellCovered(const HeaderFooterRun& run);
   void tell(int page, const char* text);  ///< what is wrong with what was just added, with a way back
