@@ -222,4 +222,8 @@ void PrintDocument(const CTalvekSevoDoc& document, int currentPage, QWidget* par
   if (printPages(document, currentPage, printer, {fit->isChecked(), grey->isChecked(), annotations->isChecked()},
                  parent))
     showErrorMessage(translated("The document could not be printed."));
+  else if (printer.outputFileName().isEmpty())
+    SetStatusText(translated("Sent to %1").arg(printer.printerName()));
+  else
+    SetStatusText(translated("Printed into %1").arg(printer.outputFileName()));
 }
