@@ -765,6 +765,16 @@ TEST_F(Signatures, AllProgramsFindTheSamePages) {
   }
 }
 
+TEST_F(Signatures, AllProgramsDrawTheSame) {
+  for (const auto& [content, where] : {std::pair("0 0 9 9 re f", ""),
+                                       {"0 0 9 9 re odd f", "trailer"},
+                                       {"[0 0 9 9 re f] 0 d", "trailer"},
+                                       {"/X<</Y 0 0 9 9 re f>>DP", "trailer"}}) {
+    const std::string file = PdfBuilder::Page(content).File();
+    EXPECT_EQ(changedBy(file, file), where) << content;
+  }
+}
+
 TEST_F(Signatures, AllProgramsReadTheSameData) {
   for (const auto& [keys, data, where] : {std::tuple("", "0 0 9 9 re f", ""),
                                           {"/F(other.txt)", "0 0 9 9 re f", "trailer"},
