@@ -8,6 +8,7 @@
 #include "corvan2/page/readpage.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/visual/dkcolourlike.h"
 #include "global/ichartype.h"
 
 namespace {
@@ -75,6 +76,28 @@ void addFeetDrawnFirst(const VNKPageTree& page, std::unordered_set<const DKVisua
   }
   if (feet > kMost || feet == texts.size()) return;
   for (std::size_t i = 0; i < feet; ++i) fixed.insert(texts[i]->visuals.begin(), texts[i]->visuals.end());
+}
+
+// Where no other page tells more: no text runs to the lower edge of the paper, so a bar that is drawn there has its
+// place, and so has all that stands on it.
+void addBarAtFoot(const VNKPageTree& page, std::unordered_set<const DKVisual*>& fixed) {
+  constexpr double kHigh = 0.25, kWide = 0.5;  // of the paper
+  const Rect& paper = page.root->box;
+  const auto isPaper = [](const DKVisual* visual) {
+    return visual->kind == DKVisualKind::Path && dkColourIsWhite(visual->gstate->fill);
+  };
+  const auto isAtFoot = [&](const VNKNode& node) {
+    return node.up && node.kind != VNKNodeKind::Text && !node.visuals.empty() && !isPaper(node.visuals.front()) &&
+           node.box.bottom < paper.bottom + kSame && node.box.top < paper.bottom + kHigh * paper.height();
+  };
+  bool any = false;
+  vnkNodeForEach(*page.root,
+                 [&](const VNKNode& node) { any |= isAtFoot(node) && node.box.width() > kWide * paper.width(); });
+  if (!any) return;
+  vnkNodeForEach(*page.root, [&](const VNKNode& node) {
+    if (isAtFoot(node))
+      vnkNodeForEach(node, [&fixed](const VNKNode& each) { fixed.insert(each.visuals.begin(), each.visuals.end()); });
+  });
 }
 
 }  // namespace
@@ -147,6 +170,7 @@ std::unordered_set<const DKVisual*> vnkPageFindFixed(DKPage* page, const VNKPage
   addRunning(page, fixed);
   addFeetDrawnFirst(tree, fixed);
   addDrawnBeside(tree, fixed);
+  if (others.empty()) addBarAtFoot(tree, fixed);
   return fixed;
 }
 

@@ -195,11 +195,14 @@ bool VNKPageStrip::Flows() const {
 }
 
 bool VNKPageStrip::LeavesCover() const {
-  constexpr int kText = 3;  // lines of a paragraph
+  constexpr int kText = 3;      // lines of a paragraph
+  constexpr double kWide = 15;  // ems
   std::map<int, int> lines;
   bool ends = pages().all.size() < 2, leaves = false;
   for (std::size_t i = 0; i < read_.things.size(); ++i) {
-    if (read_.items[i].page == 0 && read_.things[i].para >= 0 && ++lines[read_.things[i].para] >= kText) return false;
+    const VNKStripThing& thing = read_.things[i];
+    const bool runs = thing.para >= 0 && (pages().browser || thing.right - thing.left > kWide * thing.size);
+    if (read_.items[i].page == 0 && runs && ++lines[thing.para] >= kText) return false;
     ends |= read_.items[i].page == 1 && read_.things[i].needs == HUGE_VAL;
   }
   for (std::size_t i = 0; i < things_.size(); ++i) leaves |= items_[i].page == 0 && things_[i].last > 0;

@@ -93,7 +93,7 @@ void vnkStripFindEnds(VNKReadStrip& strip) {
     return;
   }
   if (pages.HasColumns()) return findColumnEnds(strip);
-  if (dkDocGetPageCount(pages.all.front().page->doc) == 1) return;  // nothing tells
+  if (pages.browser && dkDocGetPageCount(pages.all.front().page->doc) == 1) return;  // nothing tells
   const Rect& paper = pages.all.front().tree.root->box;
   double top = -HUGE_VAL;
   const auto& [base, size] = pages.lineBefore;

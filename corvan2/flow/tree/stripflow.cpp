@@ -17,8 +17,7 @@
 static constexpr double kSame = 0.05;  // points
 
 bool VNKStripFlow::Find() {
-  return vnkDocHasStrip(story_.galleys[change_.galley].page->doc) &&
-         vnkStripFind([this](int pages) { return findOn(pages); }) && !leavesCaption();
+  return vnkStripFind([this](int pages) { return findOn(pages); }) && !leavesCaption();
 }
 
 // Captions stay with what they belong to.

@@ -425,14 +425,14 @@ bool VNKTreeFlow::Show(int& error) {
   const std::optional<Change> change = findChange(tree, *grown, now);
   if (!change) return leave();
   VNKStripFlow pages = flowOnPages(*change, now);
-  const bool found = pages.Find();
-  if (found && pages.Flows()) {
-    if (pictures_.Has(*grown)) return leave();
+  const bool isStrip = vnkDocHasStrip(story_.galleys[*grown].page->doc), found = isStrip && pages.Find();
+  const auto showOnPages = [&] {
     widenWhiteAbove(*change);
     error = pages.Show();
     if (!error) noteShown();
     return true;
-  }
+  };
+  if (found && pages.Flows()) return pictures_.Has(*grown) ? leave() : showOnPages();
   // Its own page goes back in exact steps.
   const VNKPageTree& own = pages.HasTree() ? pages.tree() : tree;
   if (!(found && pages.HasColumns()) && !vnkDocIsFromBrowser(story_.galleys[*grown].page->doc) &&
@@ -442,6 +442,9 @@ bool VNKTreeFlow::Show(int& error) {
   std::optional<VNKPageTree> whole;  // the foot of an only page makes room when nothing else does
   if (!layout && !pages.HasTree() && change->by > 0)
     layout = lay(whole.emplace(vnkPageMakeTree(story_.galleys[*grown].page)), *change, {});
+  // A single page goes on to a new one when it is full.
+  if (!layout && !isStrip && change->by > 0 && !pictures_.Has(*grown) && pages.Find() && pages.Flows())
+    return showOnPages();
   const bool comesBack = !found && change->by < 0 && pages.GoesOn(change->text->visuals.front());  // what follows it
   if (!layout || (comesBack && !layout->isBack)) {
     story_.flow->steps->steps.clear();

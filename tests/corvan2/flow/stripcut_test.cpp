@@ -105,6 +105,23 @@ TEST(StripCut, ASinglePageOfABrowserGoesOnWhereThatCutsIt) {
   EXPECT_NE(placeOf(dkDocGetPage(edited.doc(), 1), u"150"), "");
 }
 
+// What is drawn at the edge of the paper stays there.
+TEST(StripCut, ASinglePageThatIsFullGoesOnToANewOneAndComesBack) {
+  const EditedPage edited(
+      letterPage(textOf(0, 50) + "0 0 .6 rg 0 0 595 40 re f 1 g BT /F 10 Tf 50 16 Td (Smile) Tj ET"));
+  const DrawnPage before(edited.doc(), 2);
+  const std::string foot = placeOf(edited.page(), u"Smile");
+  Typed typed(edited, u"103 goes");
+  typed.Type(kSentence, 4);
+  ASSERT_EQ(dkDocGetPageCount(edited.doc()), 2);
+  EXPECT_EQ(placeOf(edited.page(), u"Smile"), foot);
+  EXPECT_EQ(placeOf(edited.page(), u"149"), "");
+  EXPECT_EQ(placeOf(edited.page(1), u"149").substr(0, 3), "50 ");
+  typed.Delete(4 * kSentence.size());
+  EXPECT_EQ(dkDocGetPageCount(edited.doc()), 1);
+  EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 2)), 0);
+}
+
 // Browsers make a form of what is see-through, with all that is in it.
 TEST(StripCut, ASeeThroughButtonGoesToTheNextPageAsAWhole) {
   PdfBuilder pdf = letterPage("q 28 56 539 758 re W n 0.9 g 28 40 539 774 re f 0 g " + textOf(0, 48) + "/B Do Q",
