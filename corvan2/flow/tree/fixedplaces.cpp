@@ -8,7 +8,6 @@
 #include "corvan2/page/readpage.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "dkd/document/dkpage.h"
-#include "dkd/visual/dkcolourlike.h"
 #include "global/ichartype.h"
 
 namespace {
@@ -78,26 +77,26 @@ void addFeetDrawnFirst(const VNKPageTree& page, std::unordered_set<const DKVisua
   for (std::size_t i = 0; i < feet; ++i) fixed.insert(texts[i]->visuals.begin(), texts[i]->visuals.end());
 }
 
-// Where no other page tells more: no text runs to the lower edge of the paper, so a bar that is drawn there has its
-// place, and so has all that stands on it.
+// No text runs to the lower edge of the paper: a bar that is drawn there has its place, and so has all that stands on
+// it. The last strip of a ground that is drawn in strips is none.
 void addBarAtFoot(const VNKPageTree& page, std::unordered_set<const DKVisual*>& fixed) {
   constexpr double kHigh = 0.25, kWide = 0.5;  // of the paper
   const Rect& paper = page.root->box;
-  const auto isPaper = [](const DKVisual* visual) {
-    return visual->kind == DKVisualKind::Path && dkColourIsWhite(visual->gstate->fill);
-  };
-  const auto isAtFoot = [&](const VNKNode& node) {
-    return node.up && node.kind != VNKNodeKind::Text && !node.visuals.empty() && !isPaper(node.visuals.front()) &&
-           node.box.bottom < paper.bottom + kSame && node.box.top < paper.bottom + kHigh * paper.height();
-  };
-  bool any = false;
-  vnkNodeForEach(*page.root,
-                 [&](const VNKNode& node) { any |= isAtFoot(node) && node.box.width() > kWide * paper.width(); });
-  if (!any) return;
+  std::vector<const VNKNode*> drawn, feet;
   vnkNodeForEach(*page.root, [&](const VNKNode& node) {
-    if (isAtFoot(node))
-      vnkNodeForEach(node, [&fixed](const VNKNode& each) { fixed.insert(each.visuals.begin(), each.visuals.end()); });
+    if (node.up && node.kind != VNKNodeKind::Text && !node.visuals.empty()) drawn.push_back(&node);
   });
+  for (const VNKNode* each : drawn)
+    if (each->box.bottom < paper.bottom + kSame && each->box.top < paper.bottom + kHigh * paper.height())
+      feet.push_back(each);
+  const auto isBar = [&](const VNKNode* foot) {
+    return foot->box.width() > kWide * paper.width() && std::ranges::none_of(drawn, [foot](const VNKNode* each) {
+             return isNear(each->box.bottom, foot->box.top) && isNear(each->box.width(), foot->box.width());
+           });
+  };
+  if (std::ranges::none_of(feet, isBar)) return;
+  for (const VNKNode* foot : feet)
+    vnkNodeForEach(*foot, [&fixed](const VNKNode& each) { fixed.insert(each.visuals.begin(), each.visuals.end()); });
 }
 
 }  // namespace
@@ -170,7 +169,7 @@ std::unordered_set<const DKVisual*> vnkPageFindFixed(DKPage* page, const VNKPage
   addRunning(page, fixed);
   addFeetDrawnFirst(tree, fixed);
   addDrawnBeside(tree, fixed);
-  if (others.empty()) addBarAtFoot(tree, fixed);
+  addBarAtFoot(tree, fixed);
   return fixed;
 }
 
