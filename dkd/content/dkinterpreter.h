@@ -97,6 +97,7 @@ class DKInterpreter {
   void paint(bool fill, bool stroke, bool evenOdd);
   void addPoint(DKPath::Op op, Point p);
   void endAtPaper();
+  void turnShortLine();
   DKPath takePath();
   void openClip(const DKPath& path, bool evenOdd, DKVisual* texts);
 

@@ -1,6 +1,7 @@
 // Path construction, painting and clipping.
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "dkd/content/dkinterpreter.h"
 #include "dkd/visual/dkpathgeom.h"
@@ -97,9 +98,31 @@ void DKInterpreter::endAtPaper() {
   }
 }
 
+// Some programs draw an upright line as a very short one across it, as wide as the other is high. Turned by a right
+// angle it looks the same, and is the line that people see. Changes the width for what is painted next.
+void DKInterpreter::turnShortLine() {
+  constexpr double kLeast = 2;  // times as wide as long
+  const double scale = std::sqrt(std::fabs(matrix_.a * matrix_.d - matrix_.b * matrix_.c));
+  const bool round = std::fabs(std::hypot(matrix_.a, matrix_.b) - scale) < 1e-3 * scale &&
+                     std::fabs(std::hypot(matrix_.c, matrix_.d) - scale) < 1e-3 * scale;
+  if (points_.size() != 2 || ops_.back() != DKPath::Line || gstate_.lineCap != 0 || gstate_.dash.count > 0 || !round)
+    return;
+  Point &from = points_[0], &to = points_[1];
+  const double length = pointsDistance(from, to), width = gstate_.lineWidth * scale;
+  if (!(length > 0) || width < kLeast * length) return;
+  const Point middle{(from.x + to.x) / 2, (from.y + to.y) / 2};
+  const double x = (to.x - from.x) / length * width / 2, y = (to.y - from.y) / length * width / 2;
+  from = {middle.x + y, middle.y - x};
+  to = {middle.x - y, middle.y + x};
+  gstate_.lineWidth = length / scale;
+  shared_ = nullptr;
+}
+
 // A clip set before the painting operator holds only for what comes after it.
 void DKInterpreter::paint(bool fill, bool stroke, bool evenOdd) {
   if (fill || stroke) endAtPaper();
+  const double lineWidth = gstate_.lineWidth;
+  if (stroke && !fill && clip_ == Clip::None) turnShortLine();
   const DKPath path = takePath();
   if ((fill || stroke) && path.opCount) {
     auto* object = pool_.New<DKPathObject>();
@@ -114,6 +137,7 @@ void DKInterpreter::paint(bool fill, bool stroke, bool evenOdd) {
     dkVisUpdateBounds(object);
     append(object, object->bbox);
   }
+  if (std::exchange(gstate_.lineWidth, lineWidth) != lineWidth) shared_ = nullptr;
   if (clip_ != Clip::None && path.opCount) openClip(path, clip_ == Clip::EvenOdd, nullptr);
   clip_ = Clip::None;
 }

@@ -64,6 +64,18 @@ TEST(Interpreter, GroundsBeyondAllPapersEndAtThePage) {
   EXPECT_GT(edited.At(1)->bbox.right, 1e6) << "it would lead elsewhere";
 }
 
+TEST(Interpreter, AVeryShortLineIsAnUprightOneAcrossIt) {
+  const EditedPage edited(PdfBuilder::Page("44 w 50 50 m 50.5 50 l S 1 J 50 50 m 50.5 50 l S 0 J 80 50 m 160 50 l S"));
+  const auto boxOf = [&edited](int at) {
+    return dkPathGetBounds(static_cast<const DKPathObject*>(edited.At(static_cast<std::size_t>(at)))->path);
+  };
+  EXPECT_TRUE(rectEqual(boxOf(0), {72, 50.25, 28, 50.25}));
+  EXPECT_NEAR(edited.At(0)->gstate->lineWidth, 0.5, 1e-6);
+  EXPECT_TRUE(rectEqual(boxOf(1), {50, 50, 50, 50.5})) << "round ends make it a dot";
+  EXPECT_TRUE(rectEqual(boxOf(2), {50, 80, 50, 160}));
+  EXPECT_EQ(edited.At(2)->gstate->lineWidth, 44);
+}
+
 TEST(Interpreter, OldVersionsMarkedTheSpaceBetweenWords) {
   const EditedPage edited(PdfBuilder::Page("BT /F 10 Tf /VelnoTw <</Tw 7>> DP (a b) Tj ET",
                                            "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
