@@ -88,6 +88,29 @@ static void joinAroundRaised(std::vector<VNKPiece>& pieces, double blank) {
   std::erase_if(pieces, [](const VNKPiece& piece) { return piece.words == 0; });
 }
 
+// A sentence that runs over an edge between two columns does so over the others, too, where a blank stands by chance.
+static void joinSentence(std::vector<VNKPiece>& pieces, std::size_t first, std::span<const VNKColumnEdge> edges) {
+  constexpr int kLeast = 5;       // words; names of columns may be wider than these
+  constexpr double kApart = 0.9;  // ems; a small digit in a formula stands on a baseline of its own
+  const std::span line = std::span(pieces).subspan(first);
+  for (std::size_t i = 1; i < line.size(); ++i)
+    if (line[i].left - line[i - 1].end() > kApart * line[i].size) return;
+  const auto crosses = [edges](const VNKPiece& piece) {
+    return std::ranges::any_of(edges, [&piece](const VNKColumnEdge& edge) {
+      return piece.left < edge.at - 1 && piece.right > edge.begin + 1;
+    });
+  };
+  int words = 0;
+  for (const VNKPiece& piece : line) words += piece.words;
+  if (line.size() < 2 || words < kLeast || std::ranges::none_of(line, crosses)) return;
+  VNKPiece& whole = line.front();
+  whole.right = line.back().right;
+  whole.dots = line.back().dots;
+  whole.words = words;
+  for (const VNKPiece& piece : line) whole.number &= piece.number;
+  pieces.resize(first + 1);
+}
+
 static std::vector<VNKPiece> findPieces(const VNKPage& page, std::span<const VNKWord* const> all, double blank,
                                         std::span<const VNKColumnEdge> edges) {
   const auto isParted = [&](const VNKPiece& last, const VNKWord& word) {
@@ -115,6 +138,7 @@ static std::vector<VNKPiece> findPieces(const VNKPage& page, std::span<const VNK
       ++end;
     std::sort(words.begin() + static_cast<std::ptrdiff_t>(first), words.begin() + static_cast<std::ptrdiff_t>(end),
               [](const VNKWord* a, const VNKWord* b) { return a->left < b->left; });
+    const std::size_t line = pieces.size();
     for (std::size_t i = first; i < end; ++i) {
       const VNKWord& word = *words[i];
       const istrview text = vnkWordText(page, word);
@@ -140,6 +164,7 @@ static std::vector<VNKPiece> findPieces(const VNKPage& page, std::span<const VNK
                         word.text->layout ? word.text->layout->frame : nullptr, vnkWordIsRule(page, word),
                         !text.empty() && vnkIsLower(char32_t{text.front()}), leader ? word.right : -HUGE_VAL});
     }
+    joinSentence(pieces, line, edges);
   }
   // Some of them may stand a little higher.
   std::erase_if(pieces, [&pieces](const VNKPiece& dots) {

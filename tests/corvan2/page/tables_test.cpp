@@ -918,3 +918,26 @@ TEST(Tables, RowsOfScansThatLieAskewStayTogether) {
   };
   for (const double slope : {0.0, -0.035, 0.035}) EXPECT_EQ(sizesOf(drawn(slope)), "6x4 ") << slope;
 }
+
+// Each row has its upright lines as short ones that are as wide as it is high, and white ones lie behind some cells.
+TEST(Tables, UprightLinesMayBeWideAndShort) {
+  std::string content = text(25, 86, "Year") + text(75, 86, "Loss") + text(125, 86, "Rest");
+  for (const int y : {95, 80, 65, 50}) {
+    const std::string line = std::to_string(y), middle = std::to_string(y - 7.5);
+    content += ".5 w 20 " + line + " m 170 " + line + " l S ";
+    if (y == 50) break;
+    for (const std::string x : {"70", "120"})
+      content += "15 w " + x + " " + middle + " m " + x + ".5 " + middle + " l S ";
+    content += "1 G 14 w 122 " + middle + " m 168 " + middle + " l S 0 G ";
+  }
+  EXPECT_EQ(sizesOf(content), "3x3 ");
+}
+
+TEST(Tables, ASentenceAboveThemRunsOverAllItsColumns) {
+  std::string content = text(20, 90, "Two rows of words that run on over these columns");
+  for (int row = 0; row < 4; ++row)
+    for (int column = 0; column < 4; ++column)
+      content += text(column == 1 ? 54 : 20 + 36 * column, 80 - 9 * row, std::to_string(120 + 37 * row + column));
+  content += "20 97 m 160 97 l 20 46 m 160 46 l S ";
+  EXPECT_TRUE(cellsOf(content).starts_with("0,0 1x4; 1,0 1x1; ")) << cellsOf(content);
+}
