@@ -107,6 +107,13 @@ std::vector<SheetCell> cellsOf(const VNKTable& table, const std::vector<CharStyl
     }
     skip();
   }
+  // Those without text stand on the page of the others beside them.
+  const auto first = std::ranges::find_if(cells, [](const SheetCell& cell) { return !cell.text.empty(); });
+  int page = first == cells.end() ? 0 : first->place.page;
+  for (SheetCell& cell : cells) {
+    if (cell.text.empty()) cell.place.page = page;
+    page = cell.place.page;
+  }
   return cells;
 }
 

@@ -7,6 +7,8 @@
 #include <optional>
 #include <utility>
 
+#include "corvan2/page/basics/labels.h"
+
 namespace {
 
 struct Span {
@@ -33,27 +35,49 @@ bool isWordy(const SheetCell& text) {
   return std::ranges::count(text.text, u' ') >= (wraps ? kMostWrapped : kMostBlanks);
 }
 
+// The texts of a page that are in no table.
+struct Others {
+  std::vector<SheetCell> texts = {};
+  std::vector<Rect> prose = {};
+  bool few = false;  ///< beside those in tables, as on a form: all stand with these
+};
+
+// That of the running text; 0 for none.
+double findMainSize(const std::vector<SheetCell>& texts) {
+  std::map<double, std::size_t> letters;
+  for (const SheetCell& text : texts)
+    if (isWordy(text)) letters[text.place.line] += text.text.size();
+  return letters.empty() ? 0
+                         : std::ranges::max_element(letters, {}, [](const auto& each) { return each.second; })->first;
+}
+// Small print isn't what a page has to tell, but explains something else there, and larger letters are titles.
+bool isProse(const SheetCell& text, double mainSize) {
+  constexpr double kOther = 0.07;  // of the size
+  return isWordy(text) && std::fabs(text.place.line - mainSize) < kOther * mainSize &&
+         vnkGetCaptionLabel(text.text) == 0;
+}
+
 // A table on one of its pages, and what stands near it there.
 class NearTable {
  public:
-  NearTable(SheetTable& table, int page, const std::vector<Rect>& prose) : table_(table), page_(page), prose_(prose) {
+  NearTable(SheetTable& table, int page, const Others& others) : table_(table), page_(page), others_(others) {
     rows_.assign(static_cast<std::size_t>(table.rows), kNothing);
     columns_.assign(table.columns.size(), kNothing);
     for (const SheetCell& cell : table.cells) {
-      if (cell.text.empty() || cell.place.page != page || cell.place.turn != 0) continue;
+      if (cell.place.page != page || cell.place.turn != 0) continue;
       if (cell.rowSpan == 1) rows_[static_cast<std::size_t>(cell.row)].Add(cell.place.box.bottom, cell.place.box.top);
       if (cell.columnSpan == 1)
         columns_[static_cast<std::size_t>(cell.column)].Add(cell.place.box.left, cell.place.box.right);
       across_.Add(cell.place.box.left, cell.place.box.right);
       down_.Add(cell.place.box.bottom, cell.place.box.top);
       column_ = cell.place.column;
+      named_ |= vnkGetCaptionLabel(cell.text) > 0;
     }
     own_ = down_;
   }
 
   // How many lines a text stands from the table, 0 between its rows and columns; nothing where it doesn't belong there.
-  // `others`: all that are in no table.
-  std::optional<double> FindDistance(const SheetCell& text, const std::vector<SheetCell>& others) const {
+  std::optional<double> FindDistance(const SheetCell& text) const {
     constexpr double kFarAbove = 3.5, kFarBelow = 1.5;  // lines
     constexpr double kBeside = 2, kWide = 20;           // farther than most heads; lines for one more
     constexpr double kTitle = 2;                        // times as far, for titles stand above
@@ -62,13 +86,16 @@ class NearTable {
     if (text.place.column != column_ || !(down_.from < down_.to)) return std::nullopt;
     if (down_.Has(middleOf(text))) {
       const double aside = std::max({box.left - across_.to, across_.from - box.right, 0.0});
+      if (standsInProse(text) && !others_.few) return std::nullopt;
       if (aside == 0) return 0;
-      const std::ptrdiff_t rows = countRows(text, others);
+      const std::ptrdiff_t rows = countRows(text);
       return rows > 0 ? std::optional((rows > 1 ? 0 : kBeside) + aside / line / kWide) : std::nullopt;
     }
-    if (isWordy(text) || box.left > across_.to || box.right < across_.from) return std::nullopt;
+    if (box.left > across_.to || box.right < across_.from) return std::nullopt;
     const bool above = middleOf(text) > down_.to;
     const double white = std::max((above ? box.bottom - down_.to : down_.from - box.top) / line, 0.0);
+    if (others_.few) return white;
+    if (standsInProse(text) || (above && named_)) return std::nullopt;
     const double distance = !above && text.bold && !text.number ? kTitle * white : white;
     return distance < (above ? kFarAbove : kFarBelow) && !isNearerToProse(text, distance) ? std::optional(distance)
                                                                                           : std::nullopt;
@@ -76,6 +103,7 @@ class NearTable {
 
   void Take(SheetCell text) {
     const bool within = own_.Has(middleOf(text));
+    named_ |= vnkGetCaptionLabel(text.text) > 0;
     text.row = findRow(text);
     text.column = findColumn(text, within);
     text.rowSpan = text.columnSpan = 1;
@@ -97,9 +125,9 @@ class NearTable {
 
   // How many texts stand on the lines of rows where a text does beside the table, as labels do. 0 where most have lines
   // of their own.
-  std::ptrdiff_t countRows(const SheetCell& text, const std::vector<SheetCell>& others) const {
+  std::ptrdiff_t countRows(const SheetCell& text) const {
     std::ptrdiff_t all = 0, level = 0;
-    for (const SheetCell& other : others) {
+    for (const SheetCell& other : others_.texts) {
       if (!rectOverlapX(other.place.box, text.place.box) || !own_.Has(middleOf(other))) continue;
       ++all;
       level += std::ranges::any_of(table_.cells, [&](const SheetCell& cell) {
@@ -112,10 +140,13 @@ class NearTable {
     return 3 * level >= 2 * all ? level : 0;
   }
 
+  bool standsInProse(const SheetCell& text) const {
+    return std::ranges::any_of(others_.prose, [&text](const Rect& box) { return rectEqual(box, text.place.box); });
+  }
   // Headings stand at what follows them, and short lines of a text at the others. `distance`: lines to the table.
   bool isNearerToProse(const SheetCell& text, double distance) const {
     const Rect& box = text.place.box;
-    return std::ranges::any_of(prose_, [&](const Rect& other) {
+    return std::ranges::any_of(others_.prose, [&](const Rect& other) {
       const double white = std::max(other.bottom - box.top, box.bottom - other.top);
       return rectOverlapX(other, box) && white > -text.place.line && white < distance * text.place.line;
     });
@@ -191,16 +222,12 @@ class NearTable {
 
   SheetTable& table_;
   const int page_;
-  const std::vector<Rect>& prose_;
+  const Others& others_;
   std::vector<Span> rows_, columns_;                           // what their texts cover
   Span across_ = kNothing, down_ = kNothing, own_ = kNothing;  // the last one without texts that came later
   int column_ = 0;
+  bool named_ = false;  ///< "Table 3" begins it: what stands above that is another's
 };
-
-bool canBeNear(const SheetCell& text) {
-  constexpr double kMostLines = 4;  // else it is running text
-  return text.place.line > 0 && text.place.turn == 0 && text.place.box.height() < kMostLines * text.place.line;
-}
 
 // Texts go to the nearest table, one after the other: the next one may stand at them.
 bool takeNearest(std::vector<NearTable>& tables, std::vector<SheetCell>& texts) {
@@ -213,7 +240,7 @@ bool takeNearest(std::vector<NearTable>& tables, std::vector<SheetCell>& texts) 
   for (std::size_t i = 0; i < texts.size(); ++i) {
     std::optional<Near> nearest;
     for (NearTable& table : tables)
-      if (const std::optional<double> distance = table.FindDistance(texts[i], texts);
+      if (const std::optional<double> distance = table.FindDistance(texts[i]);
           distance && (!nearest || *distance < nearest->distance))
         nearest = {*distance, i, &table};
     if (nearest) near.push_back(*nearest);
@@ -236,23 +263,32 @@ bool takeNearest(std::vector<NearTable>& tables, std::vector<SheetCell>& texts) 
 }  // namespace
 
 void sheetTakeNear(std::vector<SheetTable>& tables, SheetTable& rest) {
-  std::map<int, std::vector<SheetCell>> pages;
-  std::map<int, std::vector<Rect>> prose;
-  std::vector<SheetCell> others;
-  for (const SheetCell& cell : rest.cells)
-    if (isWordy(cell)) prose[cell.place.page].push_back(cell.place.box);
-  for (SheetCell& cell : rest.cells) (canBeNear(cell) ? pages[cell.place.page] : others).push_back(std::move(cell));
-  for (auto& [page, texts] : pages) {
+  constexpr std::size_t kMore = 2;  // letters in tables for one beside them
+  const double mainSize = findMainSize(rest.cells);
+  std::map<int, Others> pages;
+  std::map<int, std::size_t> letters;  // in tables
+  std::vector<SheetCell> left;
+  for (const SheetTable& table : tables)
+    for (const SheetCell& cell : table.cells) letters[cell.place.page] += cell.text.size();
+  for (SheetCell& cell : rest.cells)
+    (cell.place.line > 0 && cell.place.turn == 0 ? pages[cell.place.page].texts : left).push_back(std::move(cell));
+  for (auto& [page, others] : pages) {
+    std::size_t beside = 0;
+    for (const SheetCell& text : others.texts) {
+      beside += text.text.size();
+      if (isProse(text, mainSize)) others.prose.push_back(text.place.box);
+    }
+    others.few = letters[page] > kMore * beside;
     std::vector<NearTable> near;
     for (SheetTable& table : tables)
       if (std::ranges::any_of(table.cells, [page](const SheetCell& cell) { return cell.place.page == page; }))
-        near.emplace_back(table, page, prose[page]);
-    while (takeNearest(near, texts)) {
+        near.emplace_back(table, page, others);
+    while (takeNearest(near, others.texts)) {
     }
-    std::ranges::move(texts, std::back_inserter(others));
+    std::ranges::move(others.texts, std::back_inserter(left));
   }
   const auto placeOf = [](const SheetCell& cell) { return std::pair(cell.row, cell.column); };
   for (SheetTable& table : tables) std::ranges::sort(table.cells, {}, placeOf);
-  std::ranges::sort(others, {}, placeOf);
-  rest.cells = std::move(others);
+  std::ranges::sort(left, {}, placeOf);
+  rest.cells = std::move(left);
 }

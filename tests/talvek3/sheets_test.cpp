@@ -330,6 +330,32 @@ TEST(Sheets, TextsThatBelongToSomethingElseStayOutOfTables) {
   EXPECT_EQ(tables[1].cells[0].text, u"Price");
 }
 
+TEST(Sheets, SmallPrintBelowATableExplainsItAndAFormHasAllItsTexts) {
+  const auto page = [](istrview below) {
+    VNKContent content = withTable({{cell(u"Tents"), cell(u"3")}, {cell(u"Stoves"), cell(u"1")}});
+    content.styles.push_back({.family = "Arial", .size = 8});
+    double top = 200;
+    for (auto& row : std::get<VNKTable>(content.items[0].what).rows) {
+      row[0].items[0].box = {top, 50, top - 10, 100};
+      row[1].items[0].box = {top, 200, top - 10, 210};
+      top -= 14;
+    }
+    content.items[0].box = {200, 50, 176, 210};
+    addText(content,
+            u"These are the ones that we had in store at the end of May, when all of them were counted by hand",
+            {172, 50, 154, 210});
+    std::get<ParaInfo>(content.items[1].what).runs[0].style = 1;
+    addText(content, below, {100, 50, 60, 210});
+    return sheetReadTables(content, true);
+  };
+  istr letter;
+  for (int i = 0; i < 40; ++i)
+    letter += u"All that we have in store leaves our house on the day on which you order it. ";
+  ASSERT_EQ(page(letter).size(), 2U);
+  EXPECT_EQ(page(letter)[0].rows, 3);
+  EXPECT_EQ(page(letter)[1].cells.size(), 1U);
+}
+
 // A table whose cells have texts from one place to another.
 static DItem tableAt(int page, double top, const std::vector<std::vector<std::pair<istr, std::pair<int, int>>>>& rows) {
   std::vector<std::vector<VNKTableCell>> cells;

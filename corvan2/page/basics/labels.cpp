@@ -115,8 +115,10 @@ std::size_t vnkGetCaptionLabel(istrview text) {
   if (at < text.size() && text[at] == u'.') ++at;
   at = skipBlanks(text, at);
   const std::size_t number = at;
-  const bool series = at + 1 < text.size() && vnkToLower(text[at]) != text[at] && vnkIsDigit(text[at + 1]);
-  at = numberEnd(text, series ? at + 1 : at, parts);  // "A1"
+  constexpr std::size_t kSeries = 3;  // letters, as in "A1" and "BR3"
+  std::size_t digit = at;
+  while (digit < text.size() && digit - at < kSeries && vnkToLower(text[digit]) != text[digit]) ++digit;
+  at = numberEnd(text, digit < text.size() && vnkIsDigit(text[digit]) ? digit : at, parts);
   if (at == number) return 0;
   if (at < text.size() && vnkIsLower(char32_t{text[at]})) ++at;  // "3a"
   if (at == text.size()) return at;

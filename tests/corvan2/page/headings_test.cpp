@@ -26,6 +26,7 @@ TEST(Headings, LabelsOfCaptionsAreNoSentences) {
                {u"tABLE 6. number of deaths", 8},
                {u"3. ábra: Oldal", 7},
                {u"Table A1: Prices", 9},
+               {u"Table BR3. Cases", 10},
                {u"Supplemental Table 2. Genes", 21},
                {u"Extended Data Fig. 1 | Cells", 20},
                {u"See Table 2. There", 0},
