@@ -18,12 +18,13 @@ namespace {
 
 constexpr double kRunning = 10;  // ems that lines of running text have at least
 
-// By their paragraphs; empty where these aren't as many as they were.
+// By their paragraphs; empty where these aren't as many as they were. Such long lines are sentences, not names.
 std::vector<std::size_t> countFirstLines(const DKTLStory& story) {
+  constexpr double kSentence = 25;  // ems
   std::vector<std::size_t> lines;
   for (const VNKFlowMark& mark : story.flow->first)
     if (mark.begins || lines.empty())
-      lines.push_back(1);
+      lines.push_back(mark.width > kSentence * mark.size ? 2 : 1);
     else
       ++lines.back();
   if (lines.size() != story.paras.size()) lines.clear();

@@ -7,6 +7,8 @@
 
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/tree/pagetree.h"
+#include "dkd/document/dkpage.h"
 
 VNKColumnEnds::VNKColumnEnds(const VNKPage& page) : page_(page) {
   constexpr double kNarrowest = 12;   // ems of running text
@@ -72,8 +74,32 @@ double VNKColumnEnds::findBetween(const VNKGalley& galley) const {
   return end;
 }
 
+// Browsers draw one column after the other: texts that stand higher than this one, and beside those above it, but were
+// drawn later are the next column.
+double VNKColumnEnds::findDrawnLater(const VNKGalley& galley) const {
+  constexpr std::size_t kFewest = 3, kMost = 1000;  // lines
+  if (galley.running || page_.lines.size() > kMost || !vnkDocIsFromBrowser(page_.page->doc)) return HUGE_VAL;
+  const auto wordOf = [](const VNKLine& line) { return line.words.front(); };
+  std::uint32_t first = UINT32_MAX, last = 0;
+  for (const std::uint32_t i : galley.lines)
+    first = std::min(first, wordOf(page_.lines[i])), last = std::max(last, wordOf(page_.lines[i]));
+  const Rect& box = galley.box;
+  double end = HUGE_VAL, own = box.right;
+  std::size_t beside = 0;
+  for (const VNKLine* line : findLines(box.top, HUGE_VAL)) {  // upwards
+    if (line->turn != galley.turn || line->running) continue;
+    const bool isAbove = line->left < own && line->right > box.left;
+    if (isAbove && line->right > end) break;  // it stands across both
+    if (wordOf(*line) < first && isAbove)
+      own = std::max(own, line->right);
+    else if (wordOf(*line) > last && line->left > own)
+      end = std::min(end, line->left), ++beside;
+  }
+  return beside >= kFewest && end > own ? end - page_.lines[galley.lines.front()].size : HUGE_VAL;
+}
+
 double VNKColumnEnds::Keep(const VNKGalley& galley, double right) const {
-  right = std::min(right, findBetween(galley));
+  right = std::min({right, findBetween(galley), std::max(findDrawnLater(galley), galley.box.right)});
   const Rect& box = galley.box;
   double end = 0, next = right;
   for (const Column& column : columns_) {

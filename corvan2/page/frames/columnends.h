@@ -25,6 +25,7 @@ class VNKColumnEnds {
     double next;         ///< where the one beside it begins
   };
   double findBetween(const VNKGalley& galley) const;
+  double findDrawnLater(const VNKGalley& galley) const;
   std::span<const VNKLine* const> findLines(double above, double below) const;
 
   const VNKPage& page_;

@@ -311,3 +311,18 @@ TEST(Runaround, TextGoesOnBelowAPhotoThatWasDrawnBeforeItsTitle) {
     EXPECT_EQ(below, floats);
   }
 }
+
+// Browsers draw it behind all texts of the first one.
+TEST(Runaround, TextBelowTheFootOfTheNextColumnKeepsToItsOwn) {
+  const EditedPage edited(letterPage(
+      "BT /F 10 Tf 12 TL 50 700 Td (The club has a new roof, and the old one went to the sea.) Tj T* "
+      "(Come and see.) Tj 0 -80 Td (All members are asked to bring their own tools and something to eat.) Tj ET "
+      "BT /F 10 Tf 12 TL 420 700 Td (News) Tj T* (Songs) Tj T* (Boats) Tj T* (Contact) Tj ET "));
+  dkDocSetInfo(edited.doc(), "Producer", u"Skia/PDF m150");
+  Typed(edited, u"something to eat.").Type(u" Those who have none of these may help the others.");
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  for (const DKTLStory* story : stories)
+    for (const DKTLLine& line : story->lines)
+      EXPECT_TRUE(line.x > 400 || line.x + line.width < 420) << line.y;
+}
