@@ -117,7 +117,7 @@ class Cutter {
     if (above && endsRow(**first)) earlier = std::min(earlier, above->from);
     if (!fits_) earlier = std::min(earlier, findLone(next));
     for (const VNKStripThing* ground : grounds_)
-      if (ground->from > begin_ + kHair && ground->from < next - kHair && ground->to > next + kHair &&
+      if (!ground->empty && ground->from > begin_ + kHair && ground->from < next - kHair && ground->to > next + kHair &&
           beginsWith(*ground, **first))
         earlier = std::min(earlier, ground->from);
     return earlier;

@@ -28,6 +28,7 @@ struct VNKStripThing {
   int blanks = 0;         ///< how many they are
   double line = 0;        ///< how high one of them is
   bool footless = false;  ///< the box that ends with it may do so on the next page
+  bool empty = false;     ///< a ground that begins on a page where nothing stands on it
   // Where it comes to.
   int page = -1;   ///< the first one, counted from the head of the strip
   int last = -1;   ///< of a ground

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <ranges>
 #include <utility>
 
 #include "corvan2/flow/tree/stripends.h"
@@ -172,6 +173,30 @@ bool shrinkLines(VNKReadStrip& strip, const VNKStripThing& last, double end) {
   return true;
 }
 
+// A browser drops the white above what begins a page. It was so much that this had no room on the page before.
+bool widenGap(VNKReadStrip& strip, std::size_t first, double room) {
+  constexpr double kMost = 60;  // points; else something keeps together
+  const double from = strip.things[first].from, by = room - (strip.things[first].to - from) + 1;
+  const int page = strip.items[first].page;
+  const auto isAbove = [&](std::size_t i) {
+    return strip.things[i].kind != VNKStripKind::Ground && strip.items[i].page == page &&
+           strip.things[i].from < from - kVNKStripSame;
+  };
+  if (!strip.pages.browser || by > kMost || std::ranges::any_of(std::views::iota(0U, strip.things.size()), isAbove))
+    return false;
+  for (std::size_t i = 0; i < strip.things.size(); ++i) {
+    VNKStripThing& thing = strip.things[i];
+    const VNKStripItem& item = strip.items[i];
+    // The box around it may begin within that white.
+    thing.empty |=
+        thing.kind == VNKStripKind::Ground && item.page < page && thing.from > from - kMost && thing.to > from;
+    if (item.page >= page) thing.from += by;
+    if (item.page >= page || (!item.pieces.empty() && item.pieces.back().page >= page)) thing.to += by;
+  }
+  for (int i = page; i < std::ssize(strip.pages.all); ++i) strip.pages[i].begin += by;
+  return true;
+}
+
 bool explain(VNKReadStrip& strip, std::size_t wrong) {
   constexpr double kWide = 0.15;  // of a page; so much white was wanted
   VNKStripThing& thing = strip.things[wrong];
@@ -188,6 +213,7 @@ bool explain(VNKReadStrip& strip, std::size_t wrong) {
   // It could have stood there.
   const double height = strip.pages.HeightOf(thing.page);
   const double white = strip.pages[thing.page].begin + height - thing.from;
+  if (thing.needs == 0 && widenGap(strip, wrong, white)) return true;
   const bool wanted =
       white > kWide * height &&
       !strip.pages.notes.TopAtFirst(strip.pages.NotesOf(strip.items[wrong].page));  // or its note had none

@@ -139,3 +139,20 @@ TEST(StripCut, ASeeThroughButtonGoesToTheNextPageAsAWhole) {
   edited.SaveAndReopen(false);
   EXPECT_NE(placeOf(edited.page(1), u"Press"), "");
 }
+
+// They drop the white above what begins a page: it was as high as the room that was left.
+TEST(StripCut, ATitleComesBackToThePageOfABrowserWithTheWhiteAboveIt) {
+  const std::string window = "q 28 56 539 758 re W n ";
+  PdfBuilder pdf = letterPage(window + textOf(0, 48) + "Q");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 595 842]>>");
+  pdf.Add(std::string("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<") + kFonts + ">>>>");
+  pdf.AddStream("", window + "BT /F 16 Tf 50 799 Td (The Title) Tj ET " + textOf(48, 18) + "Q");
+  const EditedPage edited(pdf);
+  dkDocSetInfo(edited.doc(), "Producer", u"Skia/PDF m150");
+  Typed typed(edited, u"its very enm");
+  typed.Delete(90);  // two lines
+  EXPECT_EQ(placeOf(edited.page(1), u"Title"), "");
+  const std::string last = placeOf(edited.page(), u"147"), title = placeOf(edited.page(), u"Title");
+  ASSERT_NE(title, "");
+  EXPECT_GT(std::stoi(last.substr(3)) - std::stoi(title.substr(3)), 40);
+}
