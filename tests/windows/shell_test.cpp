@@ -7,6 +7,7 @@
 #include <QLineEdit>
 #include <QListWidget>
 #include <QPrinter>
+#include <QRadioButton>
 #include <QTabBar>
 #include <QTest>
 #include <QTimer>
@@ -151,6 +152,19 @@ TEST_F(Shell, PagesArePrintedAsTheyAreChosen) {
 
   printer.setOutputFileName(QString::fromStdString(folder().file("print.pdf/in a file.pdf")));
   for (const bool grey : {false, true}) EXPECT_NE(printPages(document(), 0, printer, {false, grey, true}, &frame()), 0);
+}
+
+TEST_F(Shell, AnyListOfPagesGoesIntoAFile) {
+  const QString file = QString::fromStdString(pagesFile("listed.pdf", 5));
+  ASSERT_TRUE(frame().OpenFile(file));
+  const auto choose = [](QDialog& dialog) {
+    dialog.findChild<QRadioButton*>("pagesRadioButton")->click();
+    dialog.findChild<QLineEdit*>("pagesLineEdit")->setText("1,4-5");
+    dialog.accept();
+  };
+  answering({choose}, [&] { EXPECT_TRUE(run(Cmd::Print)); });
+  ASSERT_TRUE(frame().OpenFile(file.chopped(4) + " (printed).pdf"));
+  EXPECT_EQ(pageWidths(), (std::vector{1, 4, 5}));
 }
 
 // DOVRA_PRINTER names a queue of a print service that is there for this test, which keeps its jobs.
