@@ -41,13 +41,14 @@ void readLevel(DKDict* first, int level, Seen& seen, std::vector<DKBookmark>& li
   }
 }
 
-// Counts what is shown below a dictionary while it is open, and writes that with the sign of its state.
+// Counts what is shown below a dictionary while it is open, and writes that with the sign of its state. Where a file
+// says nothing of it, it is closed.
 std::int64_t recount(DKDict* parent, int depth, Seen& seen) {
   std::int64_t shown = 0;
   DKDict* last = nullptr;
   for (DKDict* item = dkDictGetDict(parent, DKN.First); item && seen.insert(item).second;
        item = dkDictGetDict(item, DKN.Next)) {
-    const bool closed = dkDictGetInt(item, DKN.Count) < 0;
+    const bool closed = dkDictGetInt(item, DKN.Count) <= 0;
     const std::int64_t below = depth < kDeepest ? recount(item, depth + 1, seen) : 0;
     if (below)
       dkDictPut(item, DKN.Count, DKObj(closed ? -below : below));
@@ -89,6 +90,7 @@ void unlink(DKDoc* doc, DKDict* item) {
 void linkBehind(DKDoc* doc, DKDict* item, DKDict* parent, DKDict* previous) {
   // Without a known last one, as in broken outlines, the item comes first and hides none of the others.
   DKDict* next = dkDictGetDict(previous ? previous : parent, previous ? DKN.Next : DKN.First);
+  if (!previous && !next) dkDictPut(parent, DKN.Count, DKObj(1));  // it is open, and shows what it has got
   setLink(doc, item, DKN.Parent, parent);
   setLink(doc, item, DKN.Prev, previous);
   setLink(doc, item, DKN.Next, next);

@@ -67,6 +67,29 @@ TEST(Bookmarks, EditsKeepTheTreeSoundAndAreSaved) {
   EXPECT_FALSE(dkDictFind(saved->catalog, DKN.Outlines)) << "an empty outline goes";
 }
 
+TEST(Bookmarks, ThoseThatWereClosedStaySoWhenOthersCome) {
+  PdfBuilder pdf;
+  pdf.Add("<</Type/Catalog/Pages 2 0 R/Outlines 4 0 R>>");
+  pdf.Add("<</Type/Pages/Kids[3 0 R]/Count 1>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]>>");
+  pdf.Add("<</First 5 0 R/Last 7 0 R>>");
+  pdf.Add("<</Title(unsaid)/Parent 4 0 R/Next 7 0 R/First 6 0 R/Last 6 0 R>>");
+  pdf.Add("<</Title(in it)/Parent 5 0 R>>");
+  pdf.Add("<</Title(open)/Parent 4 0 R/Prev 5 0 R/First 8 0 R/Last 8 0 R/Count 1>>");
+  pdf.Add("<</Title(there)/Parent 7 0 R>>");
+  const TempFolder folder;
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpen(folder.write("closed.pdf", pdf.File()), {}, doc), 0);
+  DKDest place;
+  place.page = 0;
+  DKDict* added = dkBookmarkAdd(doc.get(), nullptr, u"new", place);
+  ASSERT_EQ(dkBookmarkMove(doc.get(), added, find(doc.get(), u"there"), DKBookmarkPlace::Below), 0);
+  std::string open;
+  for (const DKBookmark& each : dkDocGetBookmarks(doc.get()))
+    if (each.open) open += istrtoUTF8(each.title) + ' ';
+  EXPECT_EQ(open, "open there ");
+}
+
 TEST(Bookmarks, ACircularTreeIsReadOnce) {
   PdfBuilder pdf;
   pdf.Add("<</Type/Catalog/Pages 2 0 R/Outlines 4 0 R>>");
