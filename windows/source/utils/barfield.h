@@ -11,7 +11,9 @@ class BarField : public QLineEdit {
   void focusInEvent(QFocusEvent* event) override {
     QLineEdit::focusInEvent(event);
     before_ = text();
-    QTimer::singleShot(0, this, &QLineEdit::selectAll);  // the press itself still places the caret
+    QTimer::singleShot(0, this, [this] {  // the press itself still places the caret
+      if (hasFocus()) selectAll();
+    });
   }
   // The next keys are for the pages again. In a dialog Escape is for the dialog.
   void keyPressEvent(QKeyEvent* event) override {

@@ -111,9 +111,8 @@ void TextBoxEditor::open(Comment comment) {
 
 void TextBoxEditor::close() {
   comment_ = {};
-  const bool focused = input_->hasFocus();
+  if (input_->hasFocus()) frame_.GetSevoView().setFocus();
   hide();
-  if (focused) frame_.GetSevoView().setFocus();
 }
 
 // A box that was emptied gets its text back, and one that never had any goes. That happens at once only where nobody is
