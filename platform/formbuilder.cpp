@@ -10,7 +10,6 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
-#include <QPlainTextEdit>
 #include <QProgressBar>
 #include <QPushButton>
 #include <QRadioButton>
@@ -23,6 +22,7 @@
 
 #include "platform/accesskeys.h"
 #include "platform/icons.h"
+#include "platform/memofield.h"
 #include "platform/typednumber.h"
 
 namespace {
@@ -71,9 +71,9 @@ bool isWide(const QWidget* widget) {
 }
 
 // Begins as high as its rows, not as high as a text editor likes to be.
-class Memo : public QPlainTextEdit {
+class Memo : public MemoField {
  public:
-  explicit Memo(const QString& text) : QPlainTextEdit(text) { setTabChangesFocus(true); }
+  explicit Memo(const QString& text) : MemoField(text) { setTabChangesFocus(true); }
   QSize sizeHint() const override { return {QPlainTextEdit::sizeHint().width(), minimumHeight()}; }
 };
 

@@ -1,7 +1,9 @@
 // People comment on pages, and find their comments in the pane.
+#include <QClipboard>
 #include <QComboBox>
 #include <QContextMenuEvent>
 #include <QLineEdit>
+#include <QMimeData>
 #include <QPlainTextEdit>
 #include <QTest>
 #include <QToolBar>
@@ -400,6 +402,8 @@ TEST_F(Comments, ANoteIsWrittenWhereItWasSet) {
   QApplication::setActiveWindow(&frame());
   note()->setFocus();
   QTest::keyClicks(note(), "First");
+  QApplication::clipboard()->setMimeData(new QMimeData);  // nothing was copied yet
+  QTest::keyClick(note(), Qt::Key_V, Qt::ControlModifier);
   QTest::keyClick(note(), Qt::Key_Return);
   QTest::keyClicks(note(), "second");
   ASSERT_TRUE(document().DoSave());

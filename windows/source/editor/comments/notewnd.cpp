@@ -3,7 +3,6 @@
 #include <QContextMenuEvent>
 #include <QMenu>
 #include <QPainter>
-#include <QPlainTextEdit>
 #include <QScrollBar>
 #include <QToolButton>
 #include <algorithm>
@@ -14,6 +13,7 @@
 #include "platform/busy.h"
 #include "platform/command.h"
 #include "platform/icons.h"
+#include "platform/memofield.h"
 #include "platform/resource.h"
 #include "sevo/document/document.h"
 #include "sevo/shell/mainframe.h"
@@ -48,7 +48,7 @@ QRectF GetPlaceBesidePage(const DKPage* page, double top) {
 // ---- One window
 
 CNoteWnd::CNoteWnd(CAnnotMaster& master, const Comment& comment, QWidget* parent)
-    : QFrame(parent), master_(master), text_(new QPlainTextEdit(this)), close_(new QToolButton(this)) {
+    : QFrame(parent), master_(master), text_(new MemoField(this)), close_(new QToolButton(this)) {
   setObjectName("note");
   setMouseTracking(true);
   setAutoFillBackground(true);
