@@ -20,14 +20,19 @@ bool VNKStripFlow::Find() {
   return vnkStripFind([this](int pages) { return findOn(pages); }) && !leavesCaption();
 }
 
-// Captions stay with what they belong to.
+// Captions stay with what they belong to. The text behind them may go on.
 bool VNKStripFlow::leavesCaption() const {
   constexpr std::uint32_t kLabel = 60;  // letters
-  const auto leaves = [this](std::size_t i) {
-    return strip_->items()[i].line && strip_->things()[i].page != strip_->items()[i].page;
+  if (vnkGetCaptionLabel(dkTLGetStr(story_, 0, std::min(kLabel, dkTLStoryEnd(story_)))) == 0) return false;
+  const auto leaves = [this](std::size_t line) {
+    if (!things_[line]) return false;
+    const auto item = std::ranges::find(strip_->items(), things_[line], &VNKStripItem::line);
+    return item != strip_->items().end() &&
+           strip_->things()[static_cast<std::size_t>(item - strip_->items().begin())].page != item->page;
   };
-  return vnkGetCaptionLabel(dkTLGetStr(story_, 0, std::min(kLabel, dkTLStoryEnd(story_)))) > 0 &&
-         std::ranges::any_of(std::views::iota(std::size_t{0}, strip_->items().size()), leaves);
+  for (std::size_t i = 0; i < things_.size() && story_.lines[i].first < story_.paras.front().end; ++i)
+    if (leaves(i)) return true;
+  return false;
 }
 
 VNKStripFound VNKStripFlow::findOn(int pages) {

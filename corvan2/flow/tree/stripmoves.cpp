@@ -301,6 +301,7 @@ static bool canMakePages(const VNKPageStrip& strip) {
   const VNKStripPage& last = strip.pages().all.back();
   const auto isMore = [&strip](const VNKStripThing& thing) { return thing.last >= std::ssize(strip.pages().all); };
   if (std::ranges::none_of(strip.things(), isMore)) return true;
+  if (strip.pages().ends) return false;
   bool known = true;
   const std::shared_ptr<const VNKPage> read = vnkPageRead(last.page);
   vnkNodeForEach(*last.tree.root, [&](const VNKNode& node) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <span>
 #include <utility>
 
 #include "corvan2/flow/tree/fixedplaces.h"
@@ -132,8 +133,38 @@ VNKStripPages::VNKStripPages(DKPage* first, int behind, const DKVisual* text) {
   if (!browser && text) readColumns(text, fixed);
 }
 
+namespace {
+
+// The columns that pages have together.
+struct Places {
+  std::vector<double> lefts{0}, middles{0};
+
+  explicit Places(std::span<const VNKTextPage> pages) {
+    for (const VNKTextPage& page : pages) {
+      if (page.columns.size() <= lefts.size()) continue;
+      lefts.clear();
+      middles.clear();
+      for (const VNKReadColumn& column : page.columns) {
+        lefts.push_back(column.left);
+        middles.push_back(column.left + column.width / 2);
+      }
+    }
+  }
+  // Signs of items and wide pictures may hang out of it.
+  auto Find(const VNKTextPage& page, std::size_t place) const {
+    return std::ranges::find_if(page.columns, [&](const VNKReadColumn& each) {
+      return lefts.size() < 2 || (each.left < middles[place] && each.left + each.width > middles[place]);
+    });
+  }
+  bool HasAllOf(const VNKTextPage& page) const {
+    std::size_t known = 0;
+    for (std::size_t i = 0; i < lefts.size(); ++i) known += Find(page, i) != page.columns.end();
+    return known > 0 && known >= page.columns.size();
+  }
+};
+
 // Lines keep their ends when they go to another column. Few may all be short.
-static bool areAsWide(const std::vector<VNKTextPage>& pages) {
+bool areAsWide(std::span<const VNKTextPage> pages) {
   constexpr std::size_t kMany = 8;  // lines
   constexpr double kSameWidth = 0.12;
   double least = HUGE_VAL, most = 0;
@@ -143,30 +174,48 @@ static bool areAsWide(const std::vector<VNKTextPage>& pages) {
   return most < least || most - least < kSameWidth * most;
 }
 
+// How many pages have their text in the same columns as the first one.
+std::size_t countAlike(std::span<const VNKTextPage> pages) {
+  std::size_t count = pages.size();
+  while (count > 0) {
+    const std::span<const VNKTextPage> alike = pages.first(count);
+    const Places places(alike);
+    const auto isUnlike = [&places](const VNKTextPage& page) { return !places.HasAllOf(page); };
+    const auto unlike = static_cast<std::size_t>(std::ranges::find_if(alike, isUnlike) - alike.begin());
+    if (unlike == count && (places.lefts.size() < 2 || areAsWide(alike))) break;
+    count = std::min(unlike, count - 1);
+  }
+  return count;
+}
+
+}  // namespace
+
 // Each column of running text becomes a page of its own, and footnotes are no text.
 void VNKStripPages::readColumns(const DKVisual* text, const std::vector<std::unordered_set<const DKVisual*>>& fixed) {
-  constexpr double kSameColumn = 12;  // points
   std::vector<VNKTextPage> read;
-  std::vector<double> lefts{0};
-  bool any = false;
-  for (const VNKStripPage& page : all) {
-    const VNKTextPage& own = read.emplace_back(vnkPageReadColumns(page.page));
-    any |= !own.notes.empty();
-    across |= std::ranges::any_of(own.notes, [](const VNKFootnote& note) { return !note.column; });
-    if (own.columns.size() <= lefts.size()) continue;
-    lefts.clear();
-    for (const VNKReadColumn& column : own.columns) lefts.push_back(column.left);
+  for (const VNKStripPage& page : all) read.push_back(vnkPageReadColumns(page.page));
+  const std::size_t alike = countAlike(read);
+  if (alike < read.size()) {
+    if (alike == 0 || Places(std::span(read).first(alike)).lefts.size() < 2) return;
+    read.resize(alike);
+    all.resize(alike);
+    more = false;
+    ends = true;
   }
-  if ((lefts.size() < 2 && !any) || (lefts.size() > 1 && !areAsWide(read))) return;
+  const Places places(read);
+  const std::vector<double>& lefts = places.lefts;
+  bool any = false;
+  for (const VNKTextPage& page : read) {
+    any |= !page.notes.empty();
+    across |= std::ranges::any_of(page.notes, [](const VNKFootnote& note) { return !note.column; });
+  }
+  if (lefts.size() < 2 && !any) return;
   for (const VNKTextPage& page : read) lowest = std::min(lowest, page.lowest);
   std::vector<VNKStripPage> parts;
   std::vector<std::vector<const VNKFootnote*>> feet;
   for (std::size_t i = 0; i < all.size(); ++i) {
-    std::size_t known = 0;
-    for (const double left : lefts) {
-      const auto column = std::ranges::find_if(read[i].columns, [&](const VNKReadColumn& each) {
-        return lefts.size() < 2 || std::fabs(each.left - left) < kSameColumn;
-      });
+    for (std::size_t place = 0; place < lefts.size(); ++place) {
+      const auto column = places.Find(read[i], place);
       const bool found = column != read[i].columns.end();
       const auto number = static_cast<std::size_t>(column - read[i].columns.begin());
       const bool last = parts.size() % lefts.size() + 1 == lefts.size();
@@ -180,11 +229,9 @@ void VNKStripPages::readColumns(const DKVisual* text, const std::vector<std::uno
         if (across ? last : found && note.column == number) own.push_back(&note);
       }
       parts.push_back({all[i].page, vnkPageMakeTree(all[i].page, others)});
-      parts.back().left = left;
-      known += found;
+      parts.back().left = lefts[place];
       if (found) parts.back().under = column->under;
     }
-    if (known < read[i].columns.size() || known == 0) return;
   }
   const auto first = std::ranges::find_if(parts, [text](const VNKStripPage& page) { return page.tree.Find(text); });
   if (first == parts.end()) return;

@@ -59,6 +59,7 @@ struct VNKStripPages {
   int columns = 1;           ///< of each page
   bool browser = false;      ///< its program parts titles from their text
   bool more = false;         ///< pages follow
+  bool ends = false;         ///< the next page has other columns, and no text goes on there
   bool across = false;       ///< notes stand below all columns of their page
   VNKStripNotes notes;       ///< at their feet
   double top = 0, foot = 0;  ///< of most text

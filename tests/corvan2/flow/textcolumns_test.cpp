@@ -41,6 +41,26 @@ TEST(TextColumns, GoOnInTheNextOneAndOnTheNextPageAndComeBack) {
   EXPECT_EQ(second.Difference(DrawnPage(edited.doc(), 2, 1)), 0);
 }
 
+// The first column begins with a caption, which doesn't keep the text behind it.
+TEST(TextColumns, EndBeforeAPageThatHasOthers) {
+  const std::string caption = "1 0 0 1 57 776 Tm (Figure 1: The harbour) Tj ";
+  PdfBuilder pdf = papers(caption + linesAt(kLeft, kTop - 12, 0, kLines - 1) + linesAt(kRight, kTop, kLines, kLines),
+                          linesAt(kLeft, kTop, 2 * kLines, kLines) + linesAt(kRight, kTop, 3 * kLines, kLines - 12));
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R 7 0 R]/Count 3/MediaBox[0 0 595 842]>>");
+  pdf.Add(std::string("<</Type/Page/Parent 2 0 R/Contents 8 0 R/Resources<<") + kFonts + ">>>>");
+  pdf.AddStream("", "BT /F 6 Tf 8 TL " + linesAt(57, kTop, 300, 80) + linesAt(230, kTop, 380, 80) +
+                        linesAt(403, kTop, 460, 80) + "ET");
+  const EditedPage edited(pdf);
+  const DrawnPage second(edited.doc(), 2, 1), third(edited.doc(), 2, 2);
+  const std::string next = placeOf(edited.page(1), u"220");
+  Typed typed(edited, u"103 goes");
+  typed.Type(istr(kSentence) + istr(kSentence));
+  EXPECT_EQ(placeOf(edited.page(1), u"217"), next);
+  EXPECT_EQ(third.Difference(DrawnPage(edited.doc(), 2, 2)), 0);
+  typed.Delete(2 * kSentence.size());
+  EXPECT_EQ(second.Difference(DrawnPage(edited.doc(), 2, 1)), 0);
+}
+
 // A line goes with its note, and the rule above that comes along.
 TEST(TextColumns, TakeTheirFootnotesAlong) {
   const std::string note = "ET 0.5 w 57 76 m 150 76 l S BT /F 8 Tf 1 0 0 1 57 66 Tm (1 Told by a friend.) Tj ";
