@@ -9,6 +9,7 @@
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/tables/gridtexts.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvisquery.h"
 
@@ -50,11 +51,22 @@ class ChartFinder {
     }
     std::vector<Rect> found;
     for (const auto& [owner, chart] : charts)
-      if (chart.boxes >= kFewestBoxes && chart.lines >= kFewestLines && !isTable(chart.box)) found.push_back(chart.box);
+      if (chart.boxes >= kFewestBoxes && chart.lines >= kFewestLines && !isTable(chart.box))
+        found.push_back(withDrawing(chart.box));
     return found;
   }
 
  private:
+  // Lines with corners lead to the rest of a chart, which was drawn as one picture with it.
+  Rect withDrawing(const Rect& chart) const {
+    const DKMatrix shown = dkMatrixConcat(page_.turns[page_.mainTurn], shown_);
+    for (const VNKBlock& block : page_.blocks) {
+      const Rect box = dkRectTransform(block.box, shown);
+      if (block.kind == VNKBlockKind::Picture && rectInsideTol(chart, box, 1)) return box;
+    }
+    return chart;
+  }
+
   // Some tables draw their lines only where no ground is.
   bool isTable(const Rect& chart) const {
     return std::ranges::any_of(page_.tables, [&](const VNKTableArea& table) {
@@ -68,6 +80,7 @@ class ChartFinder {
   // False when there are too many.
   bool findShapes() {
     constexpr double kThin = 8, kShortest = 8, kNarrowest = 20;  // points: an arrow's head; lines; boxes
+    constexpr double kSmallest = 2;                              // points, of an arrow's head by itself
     std::vector<Rect> words;
     for (const VNKWord& word : page_.words)
       if (!word.blank)
@@ -84,6 +97,8 @@ class ChartFinder {
         lines_.push_back(box);
       else if (low > kThin && high > kNarrowest && std::ranges::any_of(words, isIn))
         boxes_.push_back(box);
+      else if (low > kSmallest && high < kThin && !dkPathIsRectangle(static_cast<const DKPathObject*>(each)->path))
+        heads_.push_back(box);
       if (lines_.size() + boxes_.size() > kMostShapes) return false;
     }
     // A frame around others is none of them, and one that is filled and then drawn is one.
@@ -125,12 +140,22 @@ class ChartFinder {
         at[end] = i;
       }
     }
+    for (const int end : {0, 1}) {
+      const auto leadsTo = [&](const Rect& box) {
+        return std::ranges::any_of(heads_, [&](Rect head) {
+          rectGrow(head, kTouch, kTouch);
+          return rectHasPoint(head, ends[end]) && rectOverlap(head, box) && !rectHasPoint(head, ends[1 - end]);
+        });
+      };
+      if (at[end] == boxes_.size() && at[1 - end] < boxes_.size())
+        at[end] = static_cast<std::size_t>(std::ranges::find_if(boxes_, leadsTo) - boxes_.begin());
+    }
     return std::max(at[0], at[1]) == boxes_.size() ? kNone : std::pair(at[0], at[1]);
   }
 
   const VNKPage& page_;
   const DKMatrix& shown_;
-  std::vector<Rect> boxes_, lines_;
+  std::vector<Rect> boxes_, lines_, heads_;
 };
 
 }  // namespace
