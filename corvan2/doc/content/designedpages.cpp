@@ -135,6 +135,7 @@ Letters countLetters(const VNKContent& content, const VNKPageLook& page, const G
   const auto boxes = std::ranges::equal_range(content.backdrops, page.page, {}, &DItem::page);
   double bottom = page.height;
   VNKTextColumn column;
+  Rect last;
   for (const DItem& item : std::ranges::equal_range(content.items, page.page, {}, &DItem::page)) {
     const std::size_t before = letters.all;
     countLetters(content, item, false, false, grounds, letters);
@@ -144,7 +145,9 @@ Letters countLetters(const VNKContent& content, const VNKPageLook& page, const G
     const auto box = std::ranges::find_if(
         boxes, [&item](const DItem& each) { return rectHasPoint(each.box, rectCentre(item.box)); });
     if (box != boxes.end() && !vnkIsAtPageEdge(content, *box)) letters.boxed += letters.all - before;
-    if (item.turn != 0) continue;
+    const bool beside = std::holds_alternative<PictureInfo>(item.what) && rectOverlapY(item.box, last);
+    if (item.turn != 0 || beside) continue;
+    last = item.box;
     if (item.column.count != column.count || item.column.number != column.number) bottom = page.height;
     column = item.column;
     if (item.box.top > bottom + kSame) letters.up += (item.box.top - bottom) / page.height;

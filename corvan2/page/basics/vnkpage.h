@@ -151,6 +151,7 @@ struct VNKPage {
   std::vector<VNKGrid> grids;                       ///< the cells of its tables
   std::vector<VNKTableArea> tables;                 ///< not where it was read alone
   std::vector<Rect> zones;                          ///< of page space, whose text keeps to itself: people drew them
+  std::vector<Rect> icons;                          ///< with words in them, that text runs around, in page space
   std::vector<Rect> fields;                         ///< of a form, in page space
   double mainSize = 0;                              ///< of most letters of running text
   VNKVocabulary vocabulary;                         ///< of the pages around, too

@@ -4,10 +4,14 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <span>
 
 #include "corvan2/page/basics/alike.h"
+#include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/tree/pagetree.h"
+#include "corvan2/page/tree/texticons.h"
 #include "dkd/layout/dkgalleyio.h"
 #include "global/ichartype.h"
 
@@ -44,6 +48,7 @@ class InsetFinder {
   explicit InsetFinder(VNKPage& page) : page_(page) {}
 
   void Run() {
+    for (VNKWord& word : page_.words) word.inset = 0;  // lines are found once more when the tables are known
     readTexts();
     for (const Text& text : texts_) {
       constexpr std::size_t kFewestRows = 4;
@@ -51,6 +56,7 @@ class InsetFinder {
       for (const std::vector<const Text*>& group : findWithin(text))
         if (runsAround(text, group)) mark(group);
     }
+    findIcons();
   }
 
  private:
@@ -181,6 +187,40 @@ class InsetFinder {
     ++count_;
     for (const Text* text : group)
       for (const std::uint32_t i : text->words) page_.words[i].inset = count_;
+  }
+
+  void findIcons() {
+    page_.icons.clear();
+    std::vector<Rect> icons = findSmallDrawings();
+    std::optional<VNKPageTree> tree;
+    for (const VNKWord& word : page_.words) {
+      const Point middle = dkPointTransform(vnkWordGetMiddle(word), page_.turns[word.turn]);
+      const auto isThere = [&middle](const Rect& box) { return rectHasPoint(box, middle); };
+      if (word.blank || word.inset > 0 || std::ranges::none_of(icons, isThere) ||
+          std::ranges::any_of(page_.icons, isThere))
+        continue;
+      if (!tree) tree = vnkPageMakeTree(page_.page);
+      const VNKNode* text = tree->Find(word.text);
+      const VNKNode* icon = text ? vnkTextFindIcon(*text) : nullptr;
+      if (icon) page_.icons.push_back(dkRectTransform(icon->box, tree->turn));
+    }
+    for (const Rect& icon : page_.icons) {
+      ++count_;
+      for (VNKWord& word : page_.words)
+        if (rectHasPoint(icon, dkPointTransform(vnkWordGetMiddle(word), page_.turns[word.turn]))) word.inset = count_;
+    }
+  }
+  // With the room for a word below each.
+  std::vector<Rect> findSmallDrawings() const {
+    constexpr double kLeast = 10, kMost = 60, kBelow = 6;  // points
+    constexpr std::size_t kMostDrawn = 500;                // maps and charts have more
+    std::vector<Rect> boxes;
+    const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page_.page, kLeast, kMostDrawn);
+    for (const VNKDrawn& each : drawn)
+      if (std::max(each.box.width(), each.box.height()) < kMost &&
+          std::min(each.box.width(), each.box.height()) > kLeast)
+        boxes.push_back({each.box.top, each.box.left - kBelow, each.box.bottom - kBelow, each.box.right + kBelow});
+    return drawn.size() < kMostDrawn ? boxes : std::vector<Rect>();
   }
 
   VNKPage& page_;

@@ -7,7 +7,7 @@
 struct VNKObstacles;
 struct VNKPage;
 
-/// Marks their words (VNKWord::inset).
+/// Marks their words (VNKWord::inset), and those of icons (VNKPage::icons).
 void vnkPageFindInsets(VNKPage& page);
 /// Adds their boxes to what text runs around, in each direction.
 void vnkPageAddInsets(const VNKPage& page, std::map<std::uint16_t, VNKObstacles>& obstacles);
