@@ -159,7 +159,7 @@ class DocxWriter {
     const auto first = std::ranges::find_if_not(items, [this](const DItem& item) { return standsBeside(item); });
     if (first != items.end()) first_ = &*first;
     fits_ = docxFitPages(
-        content_, *widths_, [this](std::size_t i) { return whiteAround(i); }, sections_);
+        content_, *widths_, [this](std::size_t i) { return whiteAround(i); }, pageBegins_, sections_);
     const PlacedPages placed(content_);
     const bool endsPlaced = !placed.pages.empty() && (items.empty() || placed.pages.back().page > items.back().page);
     const bool levels = !items.empty() && !endsPlaced && exportLevelsColumns(items, sections_[sectionOf(items.back())]);
@@ -376,8 +376,9 @@ class DocxWriter {
     const DocxPara look = docxParaOf(para);
     const auto leading = static_cast<int>(place.tight * (look.leading ? look.leading : style.para.leading));
     const bool hasSigns = std::ranges::any_of(para.runs, [](const TextRun& run) { return run.picture >= 0; });
-    const bool exact = place.inBox || (place.tight < 1 && leading > 0 && !hasSigns);
-    const bool ownLeading = exact || leading != style.para.leading;
+    const bool tight = place.tight < 1 || docxIsTight(para.props.leading, exportGetSize(content_, para));
+    const bool exact = place.inBox || (tight && leading > 0 && !hasSigns);
+    const bool ownLeading = exact != style.tight || leading != style.para.leading;
     if (place.before > 0 || place.after != style.para.after || ownLeading) {
       xml += "<w:spacing";
       if (place.before > 0) xml += " w:before=\"" + number(twips(place.before)) + "\"";
@@ -700,7 +701,8 @@ class DocxWriter {
     constexpr int kUsual = 120;  // twips
     const int least = inCell_ && picture.captions.empty() ? 0 : kUsual;
     // With what names it, but it would hold the row of a cell on one page.
-    const bool keepsNext = !inCell_ && 2 * item.box.height() < sections_[sectionOf(item)].height;
+    const bool keepsNext =
+        !inCell_ && !picture.captions.empty() && 2 * item.box.height() < sections_[sectionOf(item)].height;
     // Lines of a fixed height would cut it off.
     xml += std::string("<w:p><w:pPr>") + (keepsNext ? "<w:keepNext/>" : "") + "<w:spacing w:before=\"" + number(least) +
            "\" w:after=\"" + number(std::max(after, least)) +
@@ -777,8 +779,11 @@ class DocxWriter {
       const double width = picture.box.width(), height = picture.box.height();
       xml += "<w:r><w:drawing>";
       // Heads and feet would cut off what reaches out of them, but not what has its place on the page.
+      // One that reaches a little above its text would have the line before that run around it, too.
+      constexpr double kLevel = 3;  // points
       std::optional<double> down;
       if (part_ == kDocument) down = item.box.top - picture.box.top;
+      if (down && std::fabs(*down) < kLevel) down = 0;
       anchor(xml, *std::ranges::find(content_.pages, picture.page, &VNKPageLook::page), picture.box,
              standBeside_.at(&picture), pictureGraphic(found->second, width, height, number(drawings_)), down,
              words.empty() ? "" : " descr=\"" + xmlText(istrtoUTF8(words)) + "\"", picture.column);

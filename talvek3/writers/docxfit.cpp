@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "talvek3/writers/docxstyles.h"
 #include "talvek3/writers/exportletters.h"
 #include "talvek3/writers/exportsections.h"
 #include "talvek3/writers/exportturned.h"
@@ -23,7 +24,8 @@ class Heights {
   Height Of(const DItem& item, double width) const {
     if (const auto* para = std::get_if<ParaInfo>(&item.what)) return {ofPara(*para, width) + ofNotes(*para, width)};
     if (const auto* table = std::get_if<VNKTable>(&item.what)) return ofTable(*table, width);
-    return {item.box.height()};
+    constexpr double kAround = 12;  // points above and below a picture, together
+    return {item.box.height() + kAround};
   }
 
  private:
@@ -49,7 +51,8 @@ class Heights {
         if (last == u'\u2028') ++lines, line = 0, led = false;
       }
     }
-    return lines * std::max(para.props.leading, kNatural * size);
+    return lines *
+           (docxIsTight(para.props.leading, size) ? para.props.leading : std::max(para.props.leading, kNatural * size));
   }
 
   // They stand at the foot of the page or column that has their signs.
@@ -123,7 +126,7 @@ double docxFitToLine(const ParaInfo& para, const ExportLetterWidths& widths, dou
 
 std::map<int, DocxFit> docxFitPages(const VNKContent& content, const ExportLetterWidths& widths,
                                     const std::function<double(std::size_t)>& white,
-                                    std::vector<ExportSection>& sections) {
+                                    const std::set<const DItem*>& begins, std::vector<ExportSection>& sections) {
   constexpr double kSpare = 0.03, kLeast = 0.25;  // of the page, for what nobody can foretell; of its white
   constexpr double kTightest = 0.93;              // more would be seen
   constexpr double kLine = 12, kSpared = 24;      // points
@@ -162,8 +165,15 @@ std::map<int, DocxFit> docxFitPages(const VNKContent& content, const ExportLette
     });
     if (section.pages.size() == 1 && !columns) over = HUGE_VAL;
     section.bottom = std::min(section.bottom, std::max(section.bottom - over, lowest));
+    // Lines that are too much go over to the next page, where no text has to begin that. Pictures would go as a whole.
+    const auto goesOn = [&](int page) {
+      const auto next = std::ranges::upper_bound(content.items, page, {}, &DItem::page);
+      return next != content.items.end() && needs.contains(next->page) && !begins.contains(&*next) &&
+             std::holds_alternative<ParaInfo>(std::prev(next)->what);
+    };
     for (const auto& [page, need] : needs) {
-      const double room = high - section.bottom - need.texts - (columns ? kSpared : 0);
+      const double spare = goesOn(page) ? -kSpare * section.height : columns ? kSpared : 0;
+      const double room = high - section.bottom - need.texts - spare;
       if (need.white <= room) continue;
       const double white = need.white > 0 ? std::clamp(room / need.white, kLeast, 1.0) : 1;
       const double leading = (room + need.texts - white * need.white) / std::max(need.texts, 1.0);

@@ -7,6 +7,7 @@
 
 #include <functional>
 #include <map>
+#include <set>
 #include <vector>
 
 #include "corvan2/doc/items/ditem.h"
@@ -21,10 +22,10 @@ struct DocxFit {
 };
 
 /// By the numbers of pages, without those that have room. `white`: above and below an item of VNKContent::items, in
-/// points. Full pages of `sections` may reach further down.
+/// points. `begins`: items that begin a page in any case. Full pages of `sections` may reach further down.
 std::map<int, DocxFit> docxFitPages(const VNKContent& content, const ExportLetterWidths& widths,
                                     const std::function<double(std::size_t)>& white,
-                                    std::vector<ExportSection>& sections);
+                                    const std::set<const DItem*>& begins, std::vector<ExportSection>& sections);
 
 /// How much narrower the letters of titles and lines of program text have to be to stay whole in a column, in fonts
 /// that are wider than theirs.

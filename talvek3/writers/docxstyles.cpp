@@ -72,9 +72,12 @@ std::string colourOf(const CharStyle& letters) {
   return colour == DKRGB{} ? "auto" : docxGetColour(colour);
 }
 
-std::string paraProperties(const DocxPara& para) {
+std::string paraProperties(const DocxStyle& style) {
+  const DocxPara& para = style.para;
   std::string xml = "<w:spacing w:before=\"0\" w:after=\"" + std::to_string(para.after) + "\"";
-  if (para.leading) xml += " w:line=\"" + std::to_string(para.leading) + "\" w:lineRule=\"atLeast\"";
+  if (para.leading)
+    xml +=
+        " w:line=\"" + std::to_string(para.leading) + "\" w:lineRule=\"" + (style.tight ? "exact" : "atLeast") + "\"";
   return xml + "/><w:jc w:val=\"" + para.align + "\"/>";
 }
 
@@ -113,6 +116,11 @@ DocxPara docxParaOf(const ParaInfo& para) {
   return {docxGetAlign(para.props.align), rounded(para.props.leading), std::max(rounded(para.props.spaceAfter), 0)};
 }
 
+bool docxIsTight(double leading, double size) {
+  constexpr double kNatural = 1.15, kLeast = 0.95;  // ems; below the latter letters would be cut off
+  return leading < kNatural * size && leading > kLeast * size;
+}
+
 DocxStyles docxFindStyles(const VNKContent& content) {
   std::array<Count, 8> counts;
   count(content.items, counts);
@@ -135,6 +143,7 @@ DocxStyles docxFindStyles(const VNKContent& content) {
     styles[i].para.leading = counts[i].leading.Get(letters < 0 && i != kListStyle ? 0 : styles[i].para.leading);
     styles[i].para.after = counts[i].after.Get(styles[i].para.after);
     styles[i].para.align = counts[i].align.Get(styles[i].para.align);
+    styles[i].tight = docxIsTight(styles[i].para.leading / 20.0, styles[i].letters.size);
     styles[i].before = counts[i].before.Get(styles[i].para.after);
   }
   return styles;
@@ -221,21 +230,21 @@ std::string docxWriteStyles(const DocxStyles& styles, const std::string& languag
       "</w:rPr></w:rPrDefault><w:pPrDefault/></w:docDefaults>"
       "<w:style w:type=\"paragraph\" w:default=\"1\" w:styleId=\"Normal\"><w:name w:val=\"Normal\"/><w:qFormat/>"
       "<w:pPr>" +
-      paraProperties(styles[0].para) + "</w:pPr></w:style>";
+      paraProperties(styles[0]) + "</w:pPr></w:style>";
   for (int level = 1; level <= kHeadings; ++level) {
     const std::string number = std::to_string(level);
     const DocxStyle& style = styles[static_cast<std::size_t>(level)];
     xml += "<w:style w:type=\"paragraph\" w:styleId=\"Heading" + number + "\"><w:name w:val=\"heading " + number +
            "\"/><w:basedOn w:val=\"Normal\"/><w:next w:val=\"Normal\"/><w:uiPriority w:val=\"9\"/><w:qFormat/>"
            "<w:pPr><w:keepNext/>" +
-           paraProperties(style.para) + "<w:outlineLvl w:val=\"" + std::to_string(level - 1) + "\"/></w:pPr><w:rPr>" +
+           paraProperties(style) + "<w:outlineLvl w:val=\"" + std::to_string(level - 1) + "\"/></w:pPr><w:rPr>" +
            docxRunProperties(style.letters, styles[0].letters) + "</w:rPr></w:style>";
   }
   const DocxStyle& list = styles[kListStyle];
   xml +=
       "<w:style w:type=\"paragraph\" w:styleId=\"ListParagraph\"><w:name w:val=\"List Paragraph\"/>"
       "<w:basedOn w:val=\"Normal\"/><w:uiPriority w:val=\"34\"/><w:qFormat/><w:pPr>" +
-      paraProperties(list.para) + "</w:pPr><w:rPr>" + docxRunProperties(list.letters, styles[0].letters) +
+      paraProperties(list) + "</w:pPr><w:rPr>" + docxRunProperties(list.letters, styles[0].letters) +
       "</w:rPr></w:style>"
       "<w:style w:type=\"character\" w:styleId=\"FootnoteReference\"><w:name w:val=\"footnote reference\"/>"
       "<w:rPr><w:vertAlign w:val=\"superscript\"/></w:rPr></w:style>";

@@ -19,7 +19,8 @@ struct DocxPara {
 struct DocxStyle {
   CharStyle letters;
   DocxPara para;
-  int before = 0;  ///< how far most of them stand from the text above
+  bool tight = false;  ///< see docxIsTight
+  int before = 0;      ///< how far most of them stand from the text above
 };
 
 /// By kind of paragraph: 0 for normal text, 1 to 6 for headings, 7 for items of lists.
@@ -38,6 +39,9 @@ std::string docxWriteRule(const char* side, const std::optional<ParaRule>& rule)
 const char* docxGetAlign(DKTLAlign align);
 int docxStyleOf(const ParaInfo& para);
 DocxPara docxParaOf(const ParaInfo& para);
+/// Whether lines of letters of this size stand nearer to each other than office programs set them: only an exact
+/// distance keeps them there. Both in points.
+bool docxIsTight(double leading, double size);
 DocxStyles docxFindStyles(const VNKContent& content);
 
 /// The distance from a paragraph to the next one, in twentieths of a point. Where nothing stands below it on its page,

@@ -556,6 +556,20 @@ TEST(Docx, BoldLinesStayWithTheTextBelowThem) {
   EXPECT_EQ(countOf(xml, "<w:keepNext/>"), 2U) << xml;
 }
 
+// Office programs would set them farther apart, and the page would end sooner.
+TEST(Docx, TightLinesStayAsNearToEachOther) {
+  const auto ruleOf = [](double leading) {
+    VNKContent content = contentOf({text(u"Text")});
+    std::get<ParaInfo>(content.items[0].what).props.leading = leading;
+    const std::string styles = partOf(content, "word/styles.xml");
+    const std::size_t rule = styles.find("w:lineRule=");
+    return rule == std::string::npos ? "" : styles.substr(rule + 12, 5);
+  };
+  EXPECT_EQ(ruleOf(10.5), "exact");
+  EXPECT_EQ(ruleOf(12), "atLea");
+  EXPECT_EQ(ruleOf(7), "atLea") << "its letters would be cut off";
+}
+
 TEST(Docx, TitlesStayOnTheirLineInWiderFonts) {
   const auto narrowed = [](double size) {
     VNKContent content = contentOf({text(u"SUMMER PARTY"), text(u"Text")});

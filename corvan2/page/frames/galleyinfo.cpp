@@ -203,7 +203,8 @@ class GalleyFinder {
       galley.turn = next.turn;
       galley.place = next.place;
       galley.cell = next.place.grid >= 0;
-      frames_.push_back({leftOf(next), end, next.base, static_cast<std::uint32_t>(page_.galleys.size() - 1), next.place});
+      frames_.push_back(
+          {leftOf(next), end, next.base, static_cast<std::uint32_t>(page_.galleys.size() - 1), next.place});
       above = &frames_.back();
     }
     above->left = std::min(above->left, leftOf(next));
