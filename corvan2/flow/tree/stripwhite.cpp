@@ -94,6 +94,28 @@ void vnkStripFindBlankLines(VNKReadStrip& strip) {
   }
 }
 
+// The white above texts of a page that stand below their like as one does below another: so do the items below the name
+// of an employer, whatever stands beside both.
+static std::vector<double> findLikeGaps(const VNKReadStrip& strip, std::size_t last, std::size_t next) {
+  const std::vector<VNKStripThing>& things = strip.things;
+  const std::vector<VNKStripItem>& items = strip.items;
+  const auto isLike = [&](std::size_t i, std::size_t other) {
+    return things[i].kind == VNKStripKind::Line && std::fabs(things[i].size - things[other].size) < kSameSize &&
+           vnkStripIsNear(things[i].left, things[other].left);
+  };
+  std::vector<double> gaps;
+  for (std::size_t i = 0; i < things.size(); ++i) {
+    if (i == next || !isLike(i, next)) continue;
+    std::optional<std::size_t> above;
+    for (std::size_t j = i; j-- > 0 && items[j].page == items[i].page;)
+      if (things[j].kind != VNKStripKind::Ground && things[j].to < things[i].from + kVNKStripSame &&
+          (!above || things[j].to > things[*above].to))
+        above = j;
+    if (above && isLike(*above, last)) gaps.push_back(things[i].from - things[*above].to);
+  }
+  return gaps;
+}
+
 double vnkStripFindGap(const VNKReadStrip& strip, std::size_t last, std::size_t next) {
   const std::vector<VNKStripThing>& things = strip.things;
   const std::vector<VNKStripItem>& items = strip.items;
@@ -112,7 +134,9 @@ double vnkStripFindGap(const VNKReadStrip& strip, std::size_t last, std::size_t 
     if (sizeOf(i + 1) == sizeOf(next)) any.push_back(other.from - one.to);
     if (sizeOf(i + 1) == sizeOf(next) && sizeOf(i) == sizeOf(last)) gaps.push_back(other.from - one.to);
   }
-  std::vector<double>& known = gaps.empty() ? any : gaps;
+  const bool isSetIn = above.kind == VNKStripKind::Line && !vnkStripIsNear(above.left, below.left);
+  std::vector<double> like = isSetIn ? findLikeGaps(strip, last, next) : std::vector<double>();
+  std::vector<double>& known = !like.empty() ? like : gaps.empty() ? any : gaps;
   if (known.empty()) return 0.5 * strip.leading * 10;
   std::ranges::sort(known);
   return known[known.size() / 2];
