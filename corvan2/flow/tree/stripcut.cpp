@@ -125,8 +125,8 @@ class Cutter {
 
   // Whether a level line closes a row: the upright ones end there.
   bool endsRow(const VNKStripThing& rule) const {
-    return rule.kind == VNKStripKind::Whole && rule.to - rule.from < kVNKNodeThin &&
-           std::ranges::any_of(grounds_, [&rule](const VNKStripThing* side) {
+    if (rule.kind != VNKStripKind::Whole || rule.to - rule.from >= kVNKNodeThin) return false;
+    return habits_.rules || std::ranges::any_of(grounds_, [&rule](const VNKStripThing* side) {
              return side->right - side->left < kVNKNodeThin && std::fabs(side->to - rule.to) < kVNKNodeThin &&
                     side->left > rule.left - kVNKNodeThin && side->right < rule.right + kVNKNodeThin;
            });

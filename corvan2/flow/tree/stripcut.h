@@ -39,6 +39,7 @@ struct VNKStripThing {
 struct VNKStripHabits {
   bool first = false, last = false;  ///< which line of a paragraph may stand by itself on its page
   bool feet = false;                 ///< the foot of a box may not: its last line goes along
+  bool rules = false;                ///< nor may the line below a row
 };
 
 /// `heights`: of the pages; more of them are as high as the last one. Returns where they begin.

@@ -173,6 +173,17 @@ bool shrinkLines(VNKReadStrip& strip, const VNKStripThing& last, double end) {
   return true;
 }
 
+// Whether the line that a browser draws below a row was what had no room.
+bool isRuledBelow(const VNKReadStrip& strip, std::size_t row, double end) {
+  constexpr double kFar = 2;  // ems
+  const VNKStripThing& text = strip.things[row];
+  return text.kind == VNKStripKind::Line && text.to < end && std::ranges::any_of(strip.things, [&](const auto& rule) {
+           return rule.kind == VNKStripKind::Whole && rule.to - rule.from < kVNKNodeThin && rule.to > end &&
+                  rule.from > text.to - kVNKStripSame && rule.from < text.to + kFar * text.size &&
+                  rule.left < text.left && rule.right > text.right;
+         });
+}
+
 // A browser drops the white above what begins a page. It was so much that this had no room on the page before.
 bool widenGap(VNKReadStrip& strip, std::size_t first, double room) {
   constexpr double kMost = 60;  // points; else something keeps together
@@ -213,6 +224,8 @@ bool explain(VNKReadStrip& strip, std::size_t wrong) {
   // It could have stood there.
   const double height = strip.pages.HeightOf(thing.page);
   const double white = strip.pages[thing.page].begin + height - thing.from;
+  if (strip.pages.browser && isRuledBelow(strip, wrong, thing.from + white) && !std::exchange(strip.habits.rules, true))
+    return true;
   if (thing.needs == 0 && widenGap(strip, wrong, white)) return true;
   const bool wanted =
       white > kWide * height &&

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "dkd/font/dkfontnames.h"
+#include "dkd/layout/dkfigures.h"
 #include "dkd/visual/dktextchars.h"
 #include "global/ichartype.h"
 
@@ -21,9 +22,22 @@ const VNKNode& vnkTextGetRow(const VNKNode& text) {
   return *row;
 }
 
+// Dashes and currencies say something, too.
+bool vnkVisualSays(const DKVisual* visual) {
+  const istr said = vnkVisualGetLetters(visual);
+  const auto isSaid = [](ichar letter) { return vnkIsAlnum(letter) || letter == u'-' || letter == u'\u2013'; };
+  return std::ranges::any_of(said, isSaid) || dkTLIsCurrency(said);
+}
+
+bool vnkTextSays(const VNKNode& text) {
+  return std::ranges::any_of(text.visuals, vnkVisualSays);
+}
+
 double vnkNodeGetBase(const VNKNode& node, bool first) {
   constexpr double kSmall = 0.7;  // of the largest letters; smaller ones are raised or lowered
-  const std::vector<const VNKNode*> texts = vnkNodeGetTexts(node);
+  std::vector<const VNKNode*> texts = vnkNodeGetTexts(node);
+  const auto isSign = [](const VNKNode* text) { return !vnkTextSays(*text); };
+  if (!std::ranges::all_of(texts, isSign)) std::erase_if(texts, isSign);
   double base = first ? -HUGE_VAL : HUGE_VAL, size = 0;
   for (const VNKNode* text : texts) size = std::max(size, text->size);
   for (const VNKNode* text : texts)

@@ -13,7 +13,11 @@ std::vector<const VNKNode*> vnkNodeGetTexts(const VNKNode& node);
 /// The part of a stack that a text stands in: itself, or its row.
 const VNKNode& vnkTextGetRow(const VNKNode& text);
 
-/// The baseline of its first or last text.
+/// Whether a text has letters or digits. Others are signs, such as bullets and arrows.
+bool vnkVisualSays(const DKVisual* visual);
+bool vnkTextSays(const VNKNode& text);
+
+/// The baseline of its first or last text. Signs beside words have their own.
 double vnkNodeGetBase(const VNKNode& node, bool first);
 
 /// Whether two nodes of a stack are of one kind.

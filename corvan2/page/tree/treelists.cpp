@@ -10,20 +10,13 @@
 
 namespace {
 
-// Letters, digits, dashes and currencies do.
-bool says(const DKVisual* visual) {
-  const istr said = vnkVisualGetLetters(visual);
-  const auto isSaid = [](ichar letter) { return vnkIsAlnum(letter) || letter == u'-' || letter == u'\u2013'; };
-  return std::ranges::any_of(said, isSaid) || dkTLIsCurrency(said);
-}
-
 // Without the signs before its words, and the blanks behind them.
 Rect findWords(const VNKNode& text) {
   Rect box = text.box;
   if (vnkTextGetSigns(text).empty()) return box;
   box.left = box.right;
   for (const DKVisual* each : text.visuals)
-    if (says(each))
+    if (vnkVisualSays(each))
       dkTextForEachChar(static_cast<const DKText*>(each), [&](const DKPlacedChar& c) {
         if (dkTextOfCode(static_cast<const DKText*>(each)->font, c.code, c.length) != u" ")
           box.left = std::min(box.left, dkPointTransform(c.pen, c.matrix).x);
@@ -169,16 +162,12 @@ void addTo(std::vector<VNKTreeColumn>& columns, const VNKTreeCell& cell) {
 
 }  // namespace
 
-bool vnkTextSays(const VNKNode& text) {
-  return std::ranges::any_of(text.visuals, says);
-}
-
 // Brackets and quotes touch the words behind them, and are no signs.
 std::vector<DKVisual*> vnkTextGetSigns(const VNKNode& text) {
   constexpr double kApart = 0.1;  // ems
   double begin = HUGE_VAL, end = -HUGE_VAL;
   for (const DKVisual* each : text.visuals)
-    if (says(each)) begin = std::min(begin, each->bbox.left);
+    if (vnkVisualSays(each)) begin = std::min(begin, each->bbox.left);
   std::vector<DKVisual*> signs;
   for (DKVisual* each : text.visuals)
     if (each->kind == DKVisualKind::Text && rectCentre(each->bbox).x < begin && begin < HUGE_VAL)

@@ -24,8 +24,6 @@ struct VNKTreeList {
   std::vector<VNKTreeColumn> columns;
 };
 
-/// Whether a text has letters or digits. Others are signs, such as bullets and arrows.
-bool vnkTextSays(const VNKNode& text);
 /// Those that stand before its words.
 std::vector<DKVisual*> vnkTextGetSigns(const VNKNode& text);
 /// What parts the rows of a list.

@@ -59,6 +59,10 @@ TEST(StripCut, GroundsAreCutAndPicturesAreNot) {
   // Nor does it end so: its last line goes along.
   const std::vector<VNKStripThing> card{thing(Ground, 20, 60), line(25, 0), line(35, 0), line(62, 1)};
   EXPECT_EQ(cut(card, {.feet = true}), "0:20 to 1:25 0:25 1:0 1:27 ");
+  // A browser may draw a line below each row, which is the foot of that.
+  const std::vector<VNKStripThing> row{line(0, 0), line(38, 1), thing(Whole, 51, 52)};
+  EXPECT_EQ(cut(row), "0:0 0:38 1:0 ");
+  EXPECT_EQ(cut(row, {.rules = true}), "0:0 1:0 1:13 ");
   // Cells of a row go together, and another column stays.
   EXPECT_EQ(cut({line(0, 0), thing(Line, 41, 55, 0, 40), thing(Line, 41, 49, 50, 100)}), "0:0 1:0 1:0 ");
 }

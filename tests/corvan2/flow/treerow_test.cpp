@@ -73,6 +73,17 @@ TEST(TreeRow, ComesBetweenRowsThatTouch) {
   EXPECT_EQ(rulesOf(edited.page()), (std::set<long>{691, 666, 641, 616, 591}));
 }
 
+TEST(TreeRow, SignsThatStandHigherTellNoDistance) {
+  std::string content;
+  for (int y = 700; y > 600; y -= 25)
+    content += "60 " + std::to_string(y - 9) + " 450 0.7 re f BT /F 9 Tf " + at(64, y, "News of " + std::to_string(y)) +
+               at(490, y + 4, ">") + "ET ";
+  const EditedPage edited(letterPage(content));
+  VNKTreeRow made;
+  ASSERT_EQ(vnkPageAddTreeRow(edited.page(), {66, 677}, made, true), 0);
+  EXPECT_EQ(placeOf(edited.page(), u"News of 650"), "64 622");
+}
+
 // Figures in the middle of wide cells are as long as each other: that tells neither edge, nor how long others may be.
 TEST(TreeRow, CellsHaveRoomBesideTheFigureAbove) {
   std::string content = "0.5 w ", texts = "BT /F 9 Tf ";
