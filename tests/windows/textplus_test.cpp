@@ -58,8 +58,9 @@ TEST_F(TextPlusTest, TypesIntoCellsAndOnRules) {
   clickAt(20, 77);
   run(Cmd::SelectAll);  // selects all, where there is nothing yet
   clickAt(14, 17);
-  type("x");
+  type("zoo");
   EXPECT_EQ(text(), before) << "other text can't be changed";
+  EXPECT_EQ(view().GetToolMode(), CTalvekSevoView::TextPlusTool) << "letters choose no other tool for it";
 }
 
 TEST_F(TextPlusTest, TypesInTheWhiteOfThePage) {

@@ -2,7 +2,6 @@
 
 #include <QCoreApplication>
 #include <QKeyEvent>
-#include <QMouseEvent>
 #include <QScrollBar>
 #include <algorithm>
 #include <optional>
@@ -65,7 +64,6 @@ FieldFilling::FieldFilling(CMainFrame& frame) : frame_(frame) {
     connect(bar, &QScrollBar::valueChanged, this, place);
   connect(&view, &CTalvekSevoView::PositionChanged, this, place);
   view.installEventFilter(this);
-  view.viewport()->installEventFilter(this);
   connect(&view, &CTalvekSevoView::ToolChanged, this, [this] {
     const ViewTool* tool = this->view().GetTool(this->view().GetToolMode());
     if (!tool || !tool->FillsFields()) Close();
@@ -279,24 +277,8 @@ void FieldFilling::enter(int page, DKDict* widget) {
   field->Enter();
 }
 
-// Who types into a locked field is told why that can't be, and gets no other tool for it.
-bool FieldFilling::keepsLetter(const QKeyEvent& key) {
-  const bool letter = !key.text().isEmpty() && key.text()[0].isPrint() &&
-                      !(key.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier));
-  if (key.key() == Qt::Key_Escape) locked_.clear();
-  if (!letter || locked_.isEmpty() || editor_) return false;
-  SetStatusText(locked_);
-  return true;
-}
-
 // In a form that was just opened Tab goes to the first field in sight, unless somebody types into the page.
-bool FieldFilling::eventFilter(QObject* watched, QEvent* event) {
-  if (event->type() == QEvent::MouseButtonPress && watched == view().viewport())
-    locked_ = view().GetItems().GetObjection(static_cast<QMouseEvent*>(event)->position().toPoint());
-  if (event->type() == QEvent::ShortcutOverride && keepsLetter(*static_cast<QKeyEvent*>(event))) {
-    event->accept();
-    return true;
-  }
+bool FieldFilling::eventFilter(QObject*, QEvent* event) {
   if (event->type() != QEvent::KeyPress || editor_ || !GetActiveDKDoc()) return false;
   const auto& key = *static_cast<QKeyEvent*>(event);
   const bool back = key.key() == Qt::Key_Backtab;

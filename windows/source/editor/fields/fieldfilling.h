@@ -15,7 +15,6 @@
 #include "sevo/view/pageitems.h"
 
 class CMainFrame;
-class QKeyEvent;
 class CTalvekSevoView;
 class WidgetField;
 
@@ -57,7 +56,6 @@ class FieldFilling : public QObject, public PageItemKind {
 
  private:
   void tellOfFields();
-  bool keepsLetter(const QKeyEvent& key);
   bool enterSeen(bool back);
   DocChange extentOf(DKDict* widget) const;
   void forgetIdleVisit();
@@ -79,7 +77,6 @@ class FieldFilling : public QObject, public PageItemKind {
   };
   Place placeOf(int page, const DKDict* widget) const;
   Place last_;                  ///< that had the keyboard
-  QString locked_;              ///< why the field that was clicked last takes no letters
   bool returns_ = false;        ///< there, as soon as the document is back
   std::pair<int, int> marked_;  ///< the selection in its text
 };

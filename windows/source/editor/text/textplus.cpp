@@ -107,14 +107,14 @@ void TextPlusTool::click(QPoint client) {
 // As on a typewriter. Only who may change the page writes beside the places of a form.
 void TextPlusTool::beginText(QPoint client) {
   editor_.Close();
-  const CTalvekSevoView& view = frame_.GetSevoView();
+  CTalvekSevoView& view = frame_.GetSevoView();
   QPointF point;
   const int page = view.PointToPage(client, point);
   if (!view.GetDKPage(page) || !frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY)) return;
   texts_.Clear();
   const QRectF line = texts_.FindLineAt(page, point, editor_.GetSizeOfNew());
   if (!line.isEmpty()) return editor_.Begin(page, line);
-  SetStatusText(translated("This is text of the page: the text tool changes it"));
+  view.RefuseLetters(translated("This is text of the page: the text tool changes it"));
 }
 
 // What was filled in can be changed; other text can't. The place at the point decides, for text of the row above may be

@@ -228,14 +228,14 @@ QString TextTool::whyLocked(QPoint client) {
 }
 
 void TextTool::beginText(QPoint client) {
-  const CTalvekSevoView& view = frame_.GetSevoView();
+  CTalvekSevoView& view = frame_.GetSevoView();
   QPointF point;
   const int index = view.PointToPage(client, point);
   DKPage* page = view.GetDKPage(index);
   const QRectF line = page ? selection_.FindLineAt(index, point, TextEditor::GetNewSize()) : QRectF();
   if (line.isEmpty()) return;
   for (const QString& why : {whyLocked(client), whyNotText(page, point)})
-    if (!why.isEmpty()) return void(SetStatusText(why));
+    if (!why.isEmpty()) return view.RefuseLetters(why);
   if (const std::optional<VNKEmptyCell> cell = emptyCellAt(client)) return editor_.BeginIn(index, *cell);
   editor_.Begin(index, line);
 }

@@ -96,6 +96,9 @@ class CTalvekSevoView : public PageCanvas, public CCmdTarget {
   /// clicked.
   void SetFieldTool(ViewTool* tool) { fields_ = tool; }
   PageItems& GetItems() { return items_; }
+  /// Says why nothing can be typed where the mouse was pressed last. Letters are meant for that place, and choose no
+  /// other tool until something else is clicked, or Escape is pressed.
+  void RefuseLetters(const QString& why);
   /// What there is to be read at a point of the window; false when that is nothing.
   bool ShowTip(QPoint client);
   /// What is to be read where the mouse rests on a page, in page space, and no annotation says anything.
@@ -119,6 +122,7 @@ class CTalvekSevoView : public PageCanvas, public CCmdTarget {
   int mainPage() const override { return current_; }
   void tellFlaw(int page) override;
   void paintOver(QPainter& painter, int page) override;
+  bool event(QEvent* event) override;
   bool viewportEvent(QEvent* event) override;
   void contextMenuEvent(QContextMenuEvent* event) override;
   void resizeEvent(QResizeEvent* event) override;
@@ -158,6 +162,7 @@ class CTalvekSevoView : public PageCanvas, public CCmdTarget {
   std::vector<std::uint64_t> pages_;  ///< their references, as they lie in the column
   std::vector<QSizeF> sizesBefore_;   ///< of the pages of the document that went last
   bool keepsZoom_ = false;            ///< while scroll bars come and go
+  QString refused_;                   ///< why no letters are taken
   bool isUsed_ = false;               ///< somebody has pressed the mouse or a key since the document was opened
   int top_ = 0;                       ///< of the pages' window within the main one, when it was laid out
   std::set<int> flawed_;              ///< pages of which the user knows that something is missing

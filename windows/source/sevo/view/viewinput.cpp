@@ -11,6 +11,7 @@
 #include "platform/busy.h"
 #include "sevo/document/document.h"
 #include "sevo/view/view.h"
+#include "utils/appservices.h"
 
 namespace {
 constexpr int kEdgeInterval = 50;  // milliseconds between steps of scrolling
@@ -18,6 +19,7 @@ constexpr int kEdgeInterval = 50;  // milliseconds between steps of scrolling
 
 void CTalvekSevoView::SetToolMode(int tool) {
   takeBack();
+  refused_.clear();
   ViewTool* before = currentTool();
   ViewTool* after = GetTool(tool);
   const bool keeps = tool != tool_ && before && before->KeepsSelection() && after && after->KeepsSelection();
@@ -33,6 +35,7 @@ void CTalvekSevoView::SetToolMode(int tool) {
 
 void CTalvekSevoView::mousePressEvent(QMouseEvent* event) {
   isUsed_ = true;
+  refused_ = items_.GetObjection(event->position().toPoint());
   if (toolTakes(*event)) return;
   pressed_ = event->position().toPoint();
   pressedScroll_ = GetScrollPosition();
@@ -119,6 +122,26 @@ bool CTalvekSevoView::toolTakes(QMouseEvent& event) {
   if (!tool || panning_ || !tool->OnMouse(event)) return false;
   updateCursor(event.position().toPoint());
   return true;
+}
+
+void CTalvekSevoView::RefuseLetters(const QString& why) {
+  refused_ = why;
+  SetStatusText(why);
+}
+
+bool CTalvekSevoView::event(QEvent* event) {
+  if (event->type() == QEvent::ShortcutOverride && !refused_.isEmpty()) {
+    const auto& key = *static_cast<QKeyEvent*>(event);
+    const bool letter = !key.text().isEmpty() && key.text()[0].isPrint() &&
+                        !(key.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier));
+    if (key.key() == Qt::Key_Escape) refused_.clear();
+    if (letter) {
+      SetStatusText(refused_);
+      event->accept();
+      return true;
+    }
+  }
+  return PageCanvas::event(event);
 }
 
 bool CTalvekSevoView::viewportEvent(QEvent* event) {
