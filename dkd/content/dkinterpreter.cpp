@@ -101,8 +101,8 @@ const std::unordered_map<std::string_view, DKInterpreter::Operator>& DKInterpret
       {"BMC", {&I::opBeginMark}},
       {"BDC", {&I::opBeginMarkProperties}},
       {"EMC", {&I::opEndMark}},
-      {"BX", {&I::opNothing}},
-      {"EX", {&I::opNothing}},
+      {"BX", {&I::opBeginCompatible}},
+      {"EX", {&I::opEndCompatible}},
       {"d0", {&I::opGlyphWidth}},
       {"d1", {&I::opGlyphBox}},
   };
@@ -121,12 +121,13 @@ void DKInterpreter::Run(std::string_view program, const DKDict* resources) {
     if (scanner.Keyword(word)) {
       auto found = table.find(word);
       const bool literal = word == "true" || word == "false" || word == "null";
-      content_.forgave |= found == table.end() && !literal;
+      const bool known = found != table.end() || literal;
       for (std::size_t cut = word.size(); found == table.end() && cut > 1; found = table.find(word.substr(0, cut))) {
         // A missing blank joins an operator with what follows: "Q1 0 0 1", "ETq". Otherwise the word means nothing.
         if (--cut > 3) cut = 3;
         if (table.count(word.substr(0, cut))) scanner.Seek(scanner.position() - (word.size() - cut));
       }
+      content_.forgave |= !known && (compatible_ == 0 || found != table.end());
       if (found != table.end())
         run(found->second);
       else if (literal)
@@ -183,6 +184,7 @@ DKObj DKInterpreter::resourceRef(DKName category, DKName name) {
   std::size_t i = resources_.size();
   while (!found && i > 0) found = dkDictFind(dkDictGetDict(resources_[--i], category), name);
   if (!found || resources_[i] != own_) content_.borrowed.emplace(category, name);
+  content_.forgave |= found && own_ && resources_[i] != own_;  // most programs find nothing then
   return found ? *found : DKObj();
 }
 const DKColourSpace* DKInterpreter::colourSpace(const DKObj& value) {

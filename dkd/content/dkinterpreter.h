@@ -155,7 +155,8 @@ class DKInterpreter {
   void mark(DKMark::Type type);
   void openSelectGroup(const DKObj& properties);
 
-  void opNothing() {}
+  void opBeginCompatible() { ++compatible_; }
+  void opEndCompatible() { compatible_ -= compatible_ > 0; }
   void opGlyphWidth();
   void opGlyphBox();
 
@@ -166,6 +167,7 @@ class DKInterpreter {
   std::vector<const DKDict*> resources_;  ///< innermost last
   const DKDict* own_ = nullptr;           ///< those of the program that runs
   std::vector<DKObj> operands_;
+  std::size_t compatible_ = 0;       ///< parts around what runs that may have unknown operators
   std::vector<DKTextPiece> pieces_;  ///< of the text that is read
   VNKChain shown_;                   ///< has their strings until then
 

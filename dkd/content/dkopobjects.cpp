@@ -93,6 +93,7 @@ void DKInterpreter::opXObject() {
   DKStream* stream = dkDocResolve(doc_, ref).asStream();
   if (!stream) return;
   const DKName subtype = dkDictGetName(stream->dict, DKN.Subtype);
+  content_.forgave |= subtype != DKN.Form && subtype != DKN.Image;
   const DKLayerLink* outer = layer_;
   if (const DKObj layer = dkDictGet(stream->dict, DKN.OC); layer.type == DKType::Dict)
     layer_ = pool_.New<DKLayerLink>(layer, layer_);
@@ -113,6 +114,17 @@ void DKInterpreter::drawImage(DKStream* stream, DKRef ref, const DKColourSpace* 
   image->ref = ref;
   image->space = space;
   append(image, rectFromQuad(dkQuadTransform(kUnitSquare, matrix_)));
+}
+
+// Whether all programs draw a form at one place, and let it show as much.
+static bool hasPlainPlace(const DKDict* form) {
+  const auto hasNumbers = [form](DKName key, std::uint32_t count) {
+    const DKArray* array = dkDictGetArray(form, key);
+    const auto isNumber = [form](const DKObj& each) { return dkDocResolve(form->doc, each).isNumber(); };
+    return dkArrayGetCount(array) == count && std::all_of(array->begin(), array->end(), isNumber);
+  };
+  return hasNumbers(DKN.BBox, 4) && (!dkDictFind(form, DKN.Matrix) || hasNumbers(DKN.Matrix, 6)) &&
+         (!dkDictFind(form, DKN.Resources) || dkDictGetDict(form, DKN.Resources));
 }
 
 void DKInterpreter::drawForm(DKStream* form) {
@@ -140,6 +152,7 @@ void DKInterpreter::drawForm(DKStream* form) {
   DKStreamData data;
   data.most = kLongest;
   group->damaged = dkStreamDecode(form, data) != 0 || data.damaged;
+  content_.forgave |= !hasPlainPlace(form->dict);
 
   // The form has a state of its own and may not restore what was saved outside it.
   const std::size_t depth = saved_.size();

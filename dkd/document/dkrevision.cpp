@@ -821,11 +821,17 @@ int dkDocCompareRevision(DKDoc* file, std::uint64_t length, DKRevisionChanges& c
     return progress && progress->cancelled() ? static_cast<int>(VNK_CANCEL) : 0;
   };
   const std::shared_ptr<VNKSource>& source = file->source;
-  if (!dkIsRevision(*source, length) || !isReadAlike(file, progress)) return unsound();
-  if (!dkHasAddition(*source, length)) return 0;
+  if (!dkIsRevision(*source, length)) return unsound();
+  const bool same = !dkHasAddition(*source, length);
   std::unique_ptr<DKDoc> old;
-  if (const int error = dkDocOpenSource(VNKSource::Beginning(source, length), file->password, old)) return error;
-  if (!dkDocIsPlainAddition(old.get(), file, length) || isChangedForOthers(old.get(), file, progress)) return unsound();
+  if (const int error = same ? 0 : dkDocOpenSource(VNKSource::Beginning(source, length), file->password, old))
+    return error;
+  changes.unclear = !isReadAlike(same ? file : old.get(), progress);
+  if (progress && progress->cancelled()) return VNK_CANCEL;
+  if (same || changes.unclear) return 0;
+  if (!isReadAlike(file, progress) || !dkDocIsPlainAddition(old.get(), file, length) ||
+      isChangedForOthers(old.get(), file, progress))
+    return unsound();
   Comparison comparison(old.get(), file, changes, progress);
   comparison.Run();
   if (progress && progress->cancelled()) return VNK_CANCEL;

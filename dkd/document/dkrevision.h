@@ -14,6 +14,7 @@ class VNKProgress;
 struct DKRevisionChanges {
   bool comments = false;       ///< were added, changed or taken away
   bool other = false;          ///< anything that signing, filling in and commenting don't do
+  bool unclear = false;        ///< already the earlier revision can be read in more than one way
   std::string where;           ///< the first such place: "Root/Pages/0/Contents", or a page with what stood there
   std::string commented;       ///< the first words that a comment covers, or that read on in it, with their page
   std::set<istr> fields;       ///< whole names of those that were filled in

@@ -242,7 +242,8 @@ class Addition {
       if (count > (text_.size() - at) / kRow) return false;
       for (std::size_t i = 0; i < count; ++i)
         if (!isRow(text_.substr(at + i * kRow, kRow))) return false;
-      scanner_.Seek(at + count * kRow);
+      if (count > 0 && behind < text_.size() && isBlank(text_.substr(behind, 1))) return false;  // longer rows
+      scanner_.Seek(behind);
     }
     VNKChain scratch;
     scanner_.SetTarget(nullptr, scratch);
@@ -255,15 +256,17 @@ class Addition {
     const std::size_t begin = head.find_first_not_of(" \r\n"), blank = head.find(' ', begin);
     if (begin == head.npos || blank == head.npos) return false;
     const std::size_t next = head.find_first_not_of("0123456789", blank + 1);
-    return next != head.npos && head.find_first_of("\r\n", next) != head.npos &&
-           head.find_first_not_of("0123456789", begin) == blank && head.find_first_not_of(" \r\n", next) == head.npos;
+    return next != head.npos && (begin == 0 || head[begin - 1] != ' ') &&
+           head.find_first_of("\r\n", next) != head.npos && head.find_first_not_of("0123456789", begin) == blank &&
+           head.find_first_not_of(" \r\n", next) == head.npos;
   }
   static bool isRow(std::string_view row) {
     const auto isNumber = [](std::string_view text) {
       return std::ranges::all_of(text, [](char c) { return c >= '0' && c <= '9'; });
     };
     return isNumber(row.substr(0, 10)) && row[10] == ' ' && isNumber(row.substr(11, 5)) && row[16] == ' ' &&
-           (row[17] == 'n' || row[17] == 'f') && isBlank(row.substr(18));
+           (row[17] == 'n' || row[17] == 'f') &&
+           (row.ends_with(" \n") || row.ends_with(" \r") || row.ends_with("\r\n"));
   }
 
   // It has to name the catalogue, the stream beside it, and the table before it, unless it tells all of that anew. Some

@@ -22,7 +22,9 @@ bool dkASCII85Decode(std::string_view in, std::string& out, std::size_t limit);
 bool dkRunLengthDecode(std::string_view in, std::string& out, std::size_t limit);
 
 /// Undoes the predictor that Flate and LZW parameters name, in place. False when the parameters make no sense.
-bool dkPredictorDecode(const DKDict* parameters, std::string& bytes, VNKProgress* progress = nullptr);
+/// `forgave` becomes true where rows are of a kind that doesn't exist.
+bool dkPredictorDecode(const DKDict* parameters, std::string& bytes, VNKProgress* progress = nullptr,
+                       bool* forgave = nullptr);
 
 /// Group 3 (one- and two-dimensional) and Group 4 fax: rows of 1 bit a pixel, padded to bytes, 1 for white unless
 /// BlackIs1. `rows` 0: as many as there are. `used` tells how many bytes they took, with a mark that ends them.

@@ -155,7 +155,7 @@ std::string dkFlateEncode(std::string_view in, int level) {
   return out;
 }
 
-bool dkPredictorDecode(const DKDict* parameters, std::string& bytes, VNKProgress* progress) {
+bool dkPredictorDecode(const DKDict* parameters, std::string& bytes, VNKProgress* progress, bool* forgave) {
   const std::int64_t predictor = dkDictGetInt(parameters, DKN.Predictor, 1);
   if (predictor < 10 && predictor != 2) return true;  // others don't exist, and all readers pass over them
   const std::int64_t colours = dkDictGetInt(parameters, DKN.Colors, 1),
@@ -180,7 +180,9 @@ bool dkPredictorDecode(const DKDict* parameters, std::string& bytes, VNKProgress
   std::size_t written = 0;
   for (std::size_t at = 0; at < bytes.size(); at += row + 1) {
     if (progress && progress->PollStep()) return false;
+    constexpr int kLastKind = 4;
     const int kind = data[at];
+    if (forgave) *forgave |= kind > kLastKind;
     const std::size_t size = std::min(row, bytes.size() - at - 1);
     std::memmove(data + written, data + at + 1, size);
     pngRow(kind, data + written, above, size, pixel);

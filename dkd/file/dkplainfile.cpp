@@ -10,6 +10,9 @@
 
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkdocwalk.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/document/dksettings.h"
+#include "dkd/file/dkplainfilters.h"
 #include "dkd/file/dkscan.h"
 #include "dkd/file/dkserialiser.h"
 #include "dkd/file/dkstream.h"
@@ -17,6 +20,7 @@
 #include "dkd/object/dknames.h"
 #include "global/vnkchain.h"
 #include "global/vnkfile.h"
+#include "global/vnkprogress.h"
 
 namespace {
 
@@ -29,6 +33,7 @@ class PlainFile {
 
   DKFileReading Get() {
     std::size_t behind = file_->headerOffset;
+    if (DKScanner(text_.substr(0, behind)).SkipSpace()) return DKFileReading::Unclear;  // a program for a printer
     for (std::size_t at = dkFindObject(text_, behind); at != text_.npos; at = dkFindObject(text_, behind)) {
       if (!isBetweenObjects(text_.substr(behind, at - behind)) || !readObject(at, behind))
         return DKFileReading::Unclear;
@@ -92,58 +97,35 @@ class PlainFile {
     const std::string_view line = text_.substr(at + scanner.position(), 2);
     const std::size_t begin = at + dkStreamDataPosition(scanner);
     if (length.type != DKType::Int || !dkIsStreamEnd(file_, begin, length.integer) ||
-        !(line == "\r\n" || line.starts_with('\n')) || dkDictFind(dict, kOwnLength) || !hasKnownFilters(dict))
+        !(line == "\r\n" || line.starts_with('\n')) || dkDictFind(dict, kOwnLength))
       return false;
     const std::string_view data = text_.substr(begin, static_cast<std::size_t>(length.integer));
-    if ((isPackedTable(dict) && !isPackedData(data)) || !isEndOfData(at, dict, data)) return false;
+    if (!isDecodedAlike(at, dict, data)) return false;
     scanner.Seek(begin - at + data.size());
     return scanner.Accept("endstream");
   }
 
-  // Tables are never encrypted, so that their first bytes tell.
-  static bool isPackedTable(const DKDict* dict) {
-    const DKObj *type = dkDictFind(dict, DKN.Type), *filter = dkDictFind(dict, DKN.Filter);
-    return type && type->isName(DKN.XRef) && filter && filter->isName(DKN.FlateDecode);
-  }
-  static bool isPackedData(std::string_view data) {
-    constexpr unsigned kDeflate = 8, kCheck = 31, kOther = 0x20;  // a dictionary that nobody has
-    if (data.size() < 2) return false;
-    const unsigned method = static_cast<unsigned char>(data[0]), flags = static_cast<unsigned char>(data[1]);
-    return method % 16 == kDeflate && (256 * method + flags) % kCheck == 0 && !(flags & kOther);
-  }
-
-  // By their full names. There is one that only this program has.
-  bool hasKnownFilters(const DKDict* dict) const {
-    const DKObj* stated = dkDictFind(dict, DKN.Filter);
-    const DKObj filter = stated ? dkDocResolve(file_, *stated) : DKObj();
-    const auto isKnown = [&](const DKObj& value) {
-      const DKName name = dkDocResolve(file_, value).asName();
-      const std::initializer_list<DKName> known{DKN.FlateDecode,    DKN.DCTDecode,   DKN.JPXDecode,
-                                                DKN.CCITTFaxDecode, DKN.JBIG2Decode, DKN.ASCII85Decode,
-                                                DKN.ASCIIHexDecode, DKN.LZWDecode,   DKN.RunLengthDecode};
-      return std::ranges::find(known, name) != known.end();
-    };
-    const DKArray* filters = filter.asArray();
-    return filter.isNull() ||
-           (filters ? std::all_of(filters->items, filters->items + filters->count, isKnown) : isKnown(filter));
-  }
-
   // Some programs take the data of a stream from another file when it names one, and others end it too early.
-  bool isEndOfData(std::size_t at, const DKDict* dict, std::string_view data) {
+  bool isDecodedAlike(std::size_t at, const DKDict* dict, std::string_view data) {
     static const DKName kEmbeddedFile = dkNameCreate("EmbeddedFile");
-    if (dkDictFind(dict, DKN.F)) return false;
-    const std::size_t end = data.find("endstream");
-    // Attached files can be documents themselves.
     const DKObj* type = dkDictFind(dict, DKN.Type);
-    if (end == data.npos || (type && type->isName(kEmbeddedFile)) || dkDictFind(dict, DKN.Params)) return true;
-    // Packed data can tell by themselves where they end.
+    const auto is = [type](DKName name) { return type && type->isName(name); };
     DKObj value;
     DKRef ref = 0;
-    if (!dkReadIndirect(file_, at, true, value, ref) || !value.asStream()) return false;
+    if (dkDictFind(dict, DKN.F) || !dkReadIndirect(file_, at, !is(DKN.XRef), value, ref) || !value.asStream())
+      return false;
+    if (!dkFiltersArePlain(value.stream->dict)) return false;
+    // Attached files can be documents themselves, and have a password of their own.
+    if (is(kEmbeddedFile) || dkDictFind(dict, DKN.Params)) return true;
+    VNKProgress* progress = dkSettings().openProgress;
+    DKStreamData all, begin;
+    if (dkStreamDecode(value.stream, all, progress) != 0 || all.damaged || all.forgave) return false;
+    const std::size_t end = data.find("endstream");
+    if (end == data.npos) return true;
+    // Packed data can tell by themselves where they end.
     DKStream shorter = *value.stream;
     shorter.length = end;
-    DKStreamData all, begin;
-    return dkStreamDecode(value.stream, all) == 0 && dkStreamDecode(&shorter, begin) == 0 && all.bytes == begin.bytes;
+    return dkStreamDecode(&shorter, begin, progress) == 0 && all.bytes == begin.bytes;
   }
 
   bool arePackedPlain() const {
@@ -158,7 +140,8 @@ class PlainFile {
     });
   }
 
-  // Some programs find nothing where a reference names another generation than the table. Old tags have some.
+  // Some programs find nothing where a reference names another generation than the table. Old tags have some. What a
+  // signature has in its dictionary isn't signed, so nothing may show it.
   bool leadsAsNamed() {
     static const DKName kTags = dkNameCreate("StructTreeRoot");
     std::vector<DKObj> open;
@@ -166,6 +149,7 @@ class PlainFile {
       if (entry.key != kTags) open.push_back(entry.value);
     const std::vector<DKXRefEntry>& entries = file_->xref.entries;
     return dkDocFollow(file_, std::move(open), [&](const DKObj& each) {
+      if (leadsToSignature(each) || !isPlainLayer(each)) return DKWay::Out;
       if (each.type != DKType::Ref) return DKWay::Into;
       const std::uint32_t number = dkRefNumber(each.ref);
       if (number >= entries.size() || entries[number].kind == DKXRefEntry::Free)
@@ -176,23 +160,86 @@ class PlainFile {
     });
   }
 
+  // As anything but the value of a field, or what the document keeps for all.
+  bool leadsToSignature(const DKObj& value) const {
+    const auto isSignature = [this](const DKObj& each) {
+      return each.type == DKType::Ref && dkDictFind(dkDocResolve(file_, each).asDict(), DKN.ByteRange);
+    };
+    if (const DKArray* array = value.asArray()) return std::any_of(array->begin(), array->end(), isSignature);
+    const DKDict* dict = value.asDict();
+    const DKDict* kept = dkDictGetDict(file_->catalog, dkNameCreate("Perms"));
+    return dict && dict != kept && std::any_of(dict->begin(), dict->end(), [&](const DKDictEntry& entry) {
+             return entry.key != DKN.V && isSignature(entry.value);
+           });
+  }
+
+  // Some programs know no layers that hang on others, nor those that their list lacks. Without a list all are seen.
+  bool isPlainLayer(const DKObj& value) const {
+    const DKDict *dict = value.asDict(), *layers = dkDictGetDict(file_->catalog, DKN.OCProperties);
+    const DKObj type = dkDictGet(dict, DKN.Type);
+    if (!layers || value.asStream()) return true;
+    if (type.isName(DKN.OCMD)) {
+      const DKObj groups = dkDictGet(dict, DKN.OCGs), rule = dkDictGet(dict, DKN.P);
+      return !dkDictFind(dict, DKN.VE) && (rule.isNull() || rule.isName(dkNameCreate("AnyOn"))) &&
+             (groups.asDict() || groups.asArray());
+    }
+    const DKArray* all = dkDictGetArray(layers, DKN.OCGs);
+    const auto isThis = [&](const DKObj& each) { return dkDocResolve(file_, each).asDict() == dict; };
+    const DKObj intent = dkDictGet(dict, DKN.Intent);
+    return !type.isName(DKN.OCG) || (all && std::any_of(all->begin(), all->end(), isThis) &&
+                                     (intent.asArray() || intent.isNull() || intent.isName(DKN.View)));
+  }
+
+  // Where it stands, which way up and how large.
+  bool isPlainSheet(const DKDict* page) const {
+    const auto isBox = [&](DKName key) {
+      const DKArray* box = dkDictGetArray(page, key);
+      const auto isNumber = [this](const DKObj& each) { return dkDocResolve(file_, each).isNumber(); };
+      Rect rect;
+      return !dkDictFind(page, key) || (dkArrayGetCount(box) == 4 && std::all_of(box->begin(), box->end(), isNumber) &&
+                                        dkArrayToRect(box, rect) && rectArea(rect) > 0);
+    };
+    const DKObj turn = dkDictGet(page, DKN.Rotate), unit = dkDictGet(page, DKN.UserUnit);
+    return isBox(DKN.MediaBox) && isBox(DKN.CropBox) &&
+           (turn.isNull() || (turn.type == DKType::Int && turn.integer % 90 == 0)) &&
+           (unit.isNull() || (unit.isNumber() && unit.asReal() > 0));
+  }
+
+  // A stream that ends in a comment takes more with it in some programs.
+  static bool endsWithinLine(std::string_view part) {
+    if (part.find('%', part.find_last_of("\r\n") + 1) == part.npos) return false;
+    DKScanner scanner(part);
+    VNKChain scratch;
+    scanner.SetTarget(nullptr, scratch);
+    DKObj value;
+    std::size_t behind = 0;
+    while (scanner.Value(value, false)) behind = scanner.position();
+    return part.find('%', behind) != part.npos;
+  }
+
+  // What draws a page is text for all programs.
+  bool isPlainContent(const DKObj& value, bool last) const {
+    const DKObj content = dkDocResolve(file_, value);
+    DKStreamData data;
+    if (!content.asStream()) return content.isNull();
+    return dkStreamDecode(content.stream, data) == 0 && !data.imageFilter && (last || !endsWithinLine(data.bytes));
+  }
+
   // The pages below a node of their tree; -1 where some programs find others, or other content.
   std::int64_t countPages(const DKObj* node, DKRef parent, int depth) {
     constexpr int kDeepest = 50;
     const DKDict* dict = node && node->type == DKType::Ref ? dkDocResolve(file_, *node).asDict() : nullptr;
     const DKObj* above = dkDictFind(dict, DKN.Parent);
-    if (!dict || depth > kDeepest || !nodes_.insert(node->ref).second ||
+    if (!dict || depth > kDeepest || !isPlainSheet(dict) || !nodes_.insert(node->ref).second ||
         (parent && (!above || above->type != DKType::Ref || above->ref != parent)))
       return -1;
     const DKArray* kids = dkDictGetArray(dict, DKN.Kids);
     if (!kids) {
-      const auto isContent = [this](const DKObj& each) {
-        const DKObj content = dkDocResolve(file_, each);
-        return content.isNull() || content.asStream();
-      };
       const DKObj content = dkDictGet(dict, DKN.Contents);
       const DKArray* parts = content.asArray();
-      return isContent(content) || (parts && std::all_of(parts->begin(), parts->end(), isContent)) ? 1 : -1;
+      if (!parts) return isPlainContent(content, true) ? 1 : -1;
+      const auto isPlain = [&](const DKObj& each) { return isPlainContent(each, &each + 1 == parts->end()); };
+      return std::all_of(parts->begin(), parts->end(), isPlain) ? 1 : -1;
     }
     std::int64_t count = 0;
     for (const DKObj& kid : *kids) {
@@ -311,7 +358,7 @@ bool dkIsNewerTwin(const DKDoc* doc, std::string_view text, std::size_t begin) {
   std::uint64_t number = 0;
   if (!DKScanner(text.substr(begin, 20)).Unsigned(number, 9) || number >= entries.size()) return false;
   const DKXRefEntry* entry = &entries[number];
-  if (entry->kind == DKXRefEntry::InStream && entry->place < entries.size()) entry = &entries[entry->place];
+  if (entry->kind == DKXRefEntry::InStream) return true;  // some programs look only for what isn't packed
   const std::size_t place = entry->place + doc->headerOffset;
   return entry->kind == DKXRefEntry::InFile && begin > place &&
          text.substr(place, begin - place).find_first_not_of(std::string_view("\0\t\n\f\r ", 6)) != text.npos;

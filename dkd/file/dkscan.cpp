@@ -168,7 +168,7 @@ bool DKScanner::number(DKObj& result) {
   bool negative = false;
   while (p != end_ && (*p == '-' || *p == '+')) negative |= *p++ == '-';
   const unsigned char* digits = p;
-  forgave_ |= digits - at_ > (negative ? 1 : 0);
+  forgave_ |= digits - at_ > 1;
   std::uint64_t integer = 0;
   while (p != end_ && isDigit(*p) && p - digits < 18) integer = integer * 10 + (*p++ - '0');
   const bool plain = p == end_ || !dkIsRegular(*p);

@@ -4,6 +4,7 @@
 
 #include "dkd/document/dkdoc.h"
 #include "dkd/file/dkfilters.h"
+#include "dkd/file/dkplainfilters.h"
 #include "dkd/object/dknames.h"
 #include "dkd/security/dksecurity.h"
 #include "global/vnkerror.h"
@@ -92,6 +93,7 @@ int dkStreamDecode(const DKStream* stream, DKStreamData& data, VNKProgress* prog
   if (const int error = dkStreamGetRaw(stream, data.bytes, progress)) return error;
   const std::size_t limit = std::min(data.most, kSmallOutput + data.bytes.size() * kGrowth);
   std::string out;
+  data.forgave |= !dkFiltersArePlain(stream->dict);
   for (const DKFilterStep& step : dkStreamFilters(stream->dict)) {
     // The first is undone with the encryption. The second is none, but some write it.
     if (step.name == DKN.Crypt || step.name == DKN.Identity) continue;
@@ -107,6 +109,7 @@ int dkStreamDecode(const DKStream* stream, DKStreamData& data, VNKProgress* prog
       continue;
     }
     bool whole = true;
+    data.forgave |= !dkIsPlainFor(step, data.bytes);
     if (step.name == DKN.FlateDecode)
       whole = dkFlateDecode(data.bytes, out, limit, sizeOfSamples(stream->dict, step.parameters), progress);
     else if (step.name == DKN.LZWDecode)
@@ -122,7 +125,7 @@ int dkStreamDecode(const DKStream* stream, DKStreamData& data, VNKProgress* prog
     data.damaged |= !whole;
     data.bytes.swap(out);
     if (step.name == DKN.FlateDecode || step.name == DKN.LZWDecode)
-      data.damaged |= !dkPredictorDecode(step.parameters, data.bytes, progress);
+      data.damaged |= !dkPredictorDecode(step.parameters, data.bytes, progress, &data.forgave);
     if (progress && progress->cancelled()) return VNK_CANCEL;
   }
   return 0;

@@ -34,6 +34,7 @@ struct DKStreamData {
   DKName imageFilter = nullptr;  ///< DCTDecode, JPXDecode, JBIG2Decode or CCITTFaxDecode still to be undone
   const DKDict* imageParameters = nullptr;
   bool damaged = false;  ///< the end is missing; what there was has been kept
+  bool forgave = false;  ///< other programs may decode it otherwise, or not at all
 };
 
 /// Decodes up to an image codec. Damaged data give what can be read of them. Returns 0 or an error code, `VNK_CANCEL`

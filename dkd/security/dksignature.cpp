@@ -21,6 +21,7 @@
 #include "dkd/file/dkstream.h"
 #include "dkd/form/dkannot.h"
 #include "dkd/object/dknames.h"
+#include "dkd/security/dksha1collision.h"
 #include "dkd/security/dkx509.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "global/vnkerror.h"
@@ -36,6 +37,11 @@ const DKName kSig = dkNameCreate("Sig"), kLock = dkNameCreate("Lock"), kAction =
              kTransformParams = dkNameCreate("TransformParams"), kSubFilter = dkNameCreate("SubFilter");
 
 // ---- Digests of what was signed
+
+auto addTo(EVP_MD_CTX* digest) {
+  return
+      [digest](const unsigned char* bytes, std::size_t length) { return EVP_DigestUpdate(digest, bytes, length) == 1; };
+}
 
 // Nearly all ranges begin at 0. So one running digest serves them all: it is copied at each gap.
 class Digests {
@@ -59,24 +65,36 @@ class Digests {
       from = after->first;
       EVP_MD_CTX_copy_ex(running.get(), after->second.get());
     }
-    if (!add(running.get(), from, ranges.gap)) return {};
+    if (!forPieces(from, ranges.gap, addTo(running.get()))) return {};
     DigestPtr copy(EVP_MD_CTX_new());
     EVP_MD_CTX_copy_ex(copy.get(), running.get());
     known[ranges.gap] = std::move(copy);
-    if (!add(running.get(), ranges.next, ranges.end)) return {};
+    if (!forPieces(ranges.next, ranges.end, addTo(running.get()))) return {};
     unsigned char digest[EVP_MAX_MD_SIZE];
     unsigned length = 0;
     if (EVP_DigestFinal_ex(running.get(), digest, &length) != 1) return {};
     return {reinterpret_cast<const char*>(digest), length};
   }
 
+  /// Whether another text was made that has the same digest.
+  bool HasTwin(const EVP_MD* kind, const Ranges& ranges) {
+    if (EVP_MD_get_type(kind) != NID_sha1) return false;
+    DKSha1Collision collision;
+    const auto add = [&](const unsigned char* bytes, std::size_t length) {
+      collision.Add(bytes, length);
+      return true;
+    };
+    return !forPieces(0, ranges.gap, add) || !forPieces(ranges.next, ranges.end, add) || collision.Found();
+  }
+
  private:
-  bool add(EVP_MD_CTX* digest, std::uint64_t from, std::uint64_t to) {
+  template <class Visit>
+  bool forPieces(std::uint64_t from, std::uint64_t to, const Visit& visit) {
     constexpr std::uint64_t kPiece = 1 << 20;
     for (; from < to; from += kPiece) {
       const std::uint64_t length = std::min(kPiece, to - from);
       const unsigned char* bytes = source_.Data(from, length);
-      if (!bytes || (progress_ && progress_->PollStep()) || EVP_DigestUpdate(digest, bytes, length) != 1) return false;
+      if (!bytes || (progress_ && progress_->PollStep()) || !visit(bytes, length)) return false;
     }
     return true;
   }
@@ -154,6 +172,14 @@ bool isOwnPlace(DKDoc* doc, const Signature& signature) {
 
 bool isBroken(int digest) {
   return digest == NID_md5 || digest == NID_md4 || digest == NID_md2 || digest == NID_undef;
+}
+
+// Whether the value of a signature can be checked here.
+bool isKnown(const X509_ALGOR* algorithm) {
+  const int kind = OBJ_obj2nid(algorithm->algorithm);
+  int digest = NID_undef, key = NID_undef;
+  return kind == NID_rsaEncryption || kind == NID_rsassaPss || kind == NID_dsa || kind == NID_X9_62_id_ecPublicKey ||
+         (OBJ_find_sigid_algs(kind, &digest, &key) == 1 && digest != NID_undef);
 }
 
 void keepCertificates(CMS_ContentInfo* cms, X509* signer, Signature& signature) {
@@ -300,7 +326,10 @@ class Checker {
     }
     bool sound = false;
     if (CMS_signed_get_attr_count(signer) >= 0) {
-      sound = octetsOf(signer, NID_pkcs9_messageDigest) == wanted && CMS_SignerInfo_verify(signer) == 1;
+      const bool same = octetsOf(signer, NID_pkcs9_messageDigest) == wanted;
+      sound = same && CMS_SignerInfo_verify(signer) == 1;
+      if (same && !sound && !isKnown(signatureKind))
+        return signature.Refuse(DKSigned::Unchecked, "the algorithm is unknown or broken");
     } else {
       const ASN1_OCTET_STRING* value = CMS_SignerInfo_get0_signature(signer);
       sound = isSignedDigest(key, kind, wanted,
@@ -308,6 +337,8 @@ class Checker {
                               static_cast<std::size_t>(ASN1_STRING_length(value))});
     }
     if (!sound || wanted.empty()) return signature.Refuse(DKSigned::Changed, "the signed bytes were changed");
+    if (digests_.HasTwin(kind, signature.ranges))
+      return signature.Refuse(DKSigned::Changed, "the same signature was made to fit another text");
     for (const int named : {NID_id_smime_aa_signingCertificate, NID_id_smime_aa_signingCertificateV2})
       if (!namesCertificate(signer, named, certificate))
         return signature.Refuse(DKSigned::Changed, "the certificate is not the one that the signer named");
@@ -439,6 +470,7 @@ void judge(const Rules& rules, const DKRevisionChanges& changes, const std::vect
       return each.result.field == field && each.intact && !each.result.stamp && each.ranges.end > signature.ranges.end;
     });
   };
+  if (changes.unclear) return signature.Refuse(DKSigned::Unchecked, "other programs may show something else");
   std::string reason;
   if (changes.other)
     reason = "changed later: " + changes.where;

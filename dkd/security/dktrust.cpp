@@ -95,6 +95,12 @@ bool hasWeakDigest(const X509* certificate) {
   return digest == NID_md5 || digest == NID_md4 || digest == NID_md2;
 }
 
+// RSA keys of less than 1024 bits, and others that are as quickly broken.
+bool hasShortKey(const X509* certificate) {
+  constexpr int kLeastBits = 80;
+  return EVP_PKEY_get_security_bits(X509_get0_pubkey(certificate)) < kLeastBits;
+}
+
 bool isValidAt(const X509* certificate, std::int64_t when) {
   return dkASN1Seconds(X509_get0_notBefore(certificate)) <= when &&
          when <= dkASN1Seconds(X509_get0_notAfter(certificate));
@@ -193,6 +199,7 @@ DKChainResult dkTrustCheckChain(const SignatureTrust& trust, const DKChainCheck&
     described.group = groupOf(trust, chain[i]);
     result.chain.push_back(std::move(described));
     if (i + 1 < chain.size() && hasWeakDigest(chain[i])) refuse("a certificate is signed with a broken algorithm");
+    if (hasShortKey(chain[i])) refuse("the key of a certificate is too short");
     if (i + 1 < chain.size() && isRevoked(chain[i], chain[i + 1], lists))
       refuse(X509_verify_cert_error_string(X509_V_ERR_CERT_REVOKED));
   }

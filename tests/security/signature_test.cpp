@@ -396,7 +396,7 @@ std::string changedBy(const std::string& file, const std::string& before) {
   DKRevisionChanges changes;
   EXPECT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
   EXPECT_EQ(dkDocCompareRevision(doc.get(), before.size(), changes), 0);
-  return changes.where;
+  return changes.unclear ? "unclear" : changes.where;
 }
 
 }  // namespace
@@ -448,7 +448,7 @@ TEST_F(Signatures, OtherProgramsHaveToFindTheSamePages) {
       {2, "/Count 1", "/Count 0", "trailer"},
       {3, "/Parent 2", "/Parent 6", "trailer"},
       {2, "/Count 1", "/Count 1.0", "Root/Pages/Count"},
-      {3, "/Parent", "/CropBox null/Parent", "Root/Pages/0/CropBox"},
+      {3, "/Parent", "/CropBox null/Parent", "trailer"},
       {5, "12", "99", "trailer"},
       {3, "/Contents 4 0", "/Contents 4 1", "trailer"},
       {4, "0 0 9 9", "1 1 9 9", "trailer", false},
@@ -657,7 +657,7 @@ TEST_F(Signatures, NothingHangsOnWhoDrawsIt) {
 // Some readers draw the values of fields when the form asks them to, and others never do.
 TEST_F(Signatures, AFieldHasOneValueForAll) {
   const std::string font = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
-  for (const auto& [value, where] : {std::pair<std::string, std::string>("1 00", ""), {"900", "trailer"}}) {
+  for (const auto& [value, where] : {std::pair<std::string, std::string>("1 00", ""), {"900", "unclear"}}) {
     PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
     pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</NeedAppearances true/Fields[5 0 R]/DR<<" + font + ">>>>>>");
     pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[5 0 R]>>");
@@ -694,7 +694,7 @@ TEST_F(Signatures, NothingNewIsFoundOnAHiddenWay) {
     const std::string file = withStray(pdf.File(), each.others);
     const std::string whole =
         withObject(file, 6, "6 0 obj\n<</Length 14>>\nstream\n0 0 99 99 re f\nendstream\nendobj\n");
-    EXPECT_EQ(changedBy(whole, file), each.sound ? "" : "trailer") << each.contents << each.others;
+    EXPECT_EQ(changedBy(whole, file).empty(), each.sound) << each.contents << each.others;
   }
 }
 
@@ -703,9 +703,9 @@ TEST_F(Signatures, ADamagedTableLeavesNoDoubt) {
   const std::string sound = PdfBuilder::Page("0 0 9 9 re f").File();
   const std::size_t table = sound.rfind("\nxref") + 1;
   for (const auto& [damage, where] : {std::pair<std::string, std::string>("", ""),
-                                      {"xref\n0 9\nodd\n", "trailer"},
-                                      {"xref\n0 9\n007 0 obj000\n", "trailer"},
-                                      {"xref\n0 9\n7 0 obj<odd\n", "trailer"}}) {
+                                      {"xref\n0 9\nodd\n", "unclear"},
+                                      {"xref\n0 9\n007 0 obj000\n", "unclear"},
+                                      {"xref\n0 9\n7 0 obj<odd\n", "unclear"}}) {
     std::string file = sound;
     if (!damage.empty()) file.replace(table, std::string_view("xref\n").size(), damage);
     EXPECT_EQ(changedBy(withObject(file, 6, "6 0 obj\n<<>>\nendobj\n"), file), where) << damage;
@@ -718,7 +718,7 @@ TEST_F(Signatures, BlanksBehindAFileBringNoOtherObjectToLight) {
   const std::string file = withAttached(kTwin);
   EXPECT_EQ(changedBy(file + "\r\n", file), "");
   const std::string longer = file + std::string(5000, '\n');
-  EXPECT_EQ(changedBy(longer, file), "trailer");
+  EXPECT_EQ(changedBy(longer, file), "unclear");
   std::unique_ptr<DKDoc> doc;
   ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(longer), {}, doc), 0);
   EXPECT_FALSE(doc->xref.repaired);
@@ -728,8 +728,8 @@ TEST_F(Signatures, BlanksBehindAFileBringNoOtherObjectToLight) {
 TEST_F(Signatures, AllProgramsReadTheSameObjects) {
   const std::string plain = withAttached(kTwin);
   for (const auto& [old, now, where] : {std::tuple<std::string, std::string, std::string>("/Root", "/Root", ""),
-                                        {"trailer", "6 1\n9999999999 00000 n \ntrailer", "trailer"},
-                                        {"/Root", "/Root 5 0 R/Root", "trailer"}}) {
+                                        {"trailer", "6 1\n9999999999 00000 n \ntrailer", "unclear"},
+                                        {"/Root", "/Root 5 0 R/Root", "unclear"}}) {
     std::string file = plain;
     file.replace(file.rfind(old), old.size(), now);
     EXPECT_EQ(changedBy(file, file), where) << now;
@@ -749,16 +749,19 @@ TEST_F(Signatures, AllProgramsReadTheSameObjects) {
   // Some programs still go by such a table.
   std::string damaged = withStray(file, kTwin);
   damaged.replace(damaged.rfind("/Root"), 5, "/Prev 99999999/Root");
-  EXPECT_EQ(changedBy(damaged, damaged), "trailer");
+  EXPECT_EQ(changedBy(damaged, damaged), "unclear");
 }
 
 // Some programs look into lists within lists, and count pages by what their tree says.
 TEST_F(Signatures, AllProgramsFindTheSamePages) {
   for (const auto& [number, value, where] :
        {std::tuple(3, "<</Type/Page/Parent 2 0 R/Contents[4 0 R]>>", ""),
-        {3, "<</Type/Page/Parent 2 0 R/Contents[[4 0 R]]>>", "trailer"},
-        {2, "<</Type/Pages/Kids[3 0 R]/Count 2/MediaBox[0 0 200 100]>>", "trailer"},
-        {2, "<</Type/Pages/Kids[2 0 R 3 0 R]/Count 1/MediaBox[0 0 200 100]>>", "trailer"}}) {
+        {3, "<</Type/Page/Parent 2 0 R/Contents[[4 0 R]]>>", "unclear"},
+        {2, "<</Type/Pages/Kids[3 0 R]/Count 2/MediaBox[0 0 200 100]>>", "unclear"},
+        {2, "<</Type/Pages/Kids[2 0 R 3 0 R]/Count 1/MediaBox[0 0 200 100]>>", "unclear"},
+        {3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Rotate 90>>", ""},
+        {3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Rotate 90.0>>", "unclear"},
+        {3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/CropBox[0 0 200]>>", "unclear"}}) {
     PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
     pdf.Replace(number, value);
     EXPECT_EQ(changedBy(pdf.File(), pdf.File()), where) << value;
@@ -767,9 +770,10 @@ TEST_F(Signatures, AllProgramsFindTheSamePages) {
 
 TEST_F(Signatures, AllProgramsDrawTheSame) {
   for (const auto& [content, where] : {std::pair("0 0 9 9 re f", ""),
-                                       {"0 0 9 9 re odd f", "trailer"},
-                                       {"[0 0 9 9 re f] 0 d", "trailer"},
-                                       {"/X<</Y 0 0 9 9 re f>>DP", "trailer"}}) {
+                                       {"+0 0 9 9 re BX odd EX f", ""},
+                                       {"0 0 9 9 re odd f", "unclear"},
+                                       {"[0 0 9 9 re f] 0 d", "unclear"},
+                                       {"/X<</Y 0 0 9 9 re f>>DP", "unclear"}}) {
     const std::string file = PdfBuilder::Page(content).File();
     EXPECT_EQ(changedBy(file, file), where) << content;
   }
@@ -777,8 +781,10 @@ TEST_F(Signatures, AllProgramsDrawTheSame) {
 
 TEST_F(Signatures, AllProgramsReadTheSameData) {
   for (const auto& [keys, data, where] : {std::tuple("", "0 0 9 9 re f", ""),
-                                          {"/F(other.txt)", "0 0 9 9 re f", "trailer"},
-                                          {"", "0 0 9 9 re f\nendstream\n0 0 99 99 re f", "trailer"}}) {
+                                          {"/F(other.txt)", "0 0 9 9 re f", "unclear"},
+                                          {"/Filter/ASCIIHexDecode", "302030203920392072652066>", ""},
+                                          {"/Filter/ASCIIHexDecode", "3020302039203920726520x66>", "unclear"},
+                                          {"", "0 0 9 9 re f\nendstream\n0 0 99 99 re f", "unclear"}}) {
     PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
     pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 5 0 R>>");
     pdf.AddStream(keys, data);
