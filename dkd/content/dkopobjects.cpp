@@ -195,6 +195,7 @@ void DKInterpreter::drawForm(DKStream* form) {
     group->bbox = group_->bbox;
   }
   Run(data.bytes, dkDictGetDict(form->dict, DKN.Resources));
+  content_.forgave |= !marks_.empty();  // they go on behind it in some programs
   opEndText();
   if (group_ == group) dkVisUpdateBounds(group);  // without a box nothing clips
 

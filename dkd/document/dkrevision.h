@@ -16,6 +16,7 @@ struct DKRevisionChanges {
   bool other = false;          ///< anything that signing, filling in and commenting don't do
   bool unclear = false;        ///< already the earlier revision can be read in more than one way
   std::string where;           ///< the first such place: "Root/Pages/0/Contents", or a page with what stood there
+  std::set<int> notes;         ///< pages with comments that came later, counted from 1
   std::string commented;       ///< the first words that a comment covers, or that read on in it, with their page
   std::set<istr> fields;       ///< whole names of those that were filled in
   std::set<DKRef> signatures;  ///< fields of signatures that show something and were not there, or not signed

@@ -143,13 +143,14 @@ class PlainFile {
   // Some programs find nothing where a reference names another generation than the table. Old tags have some. What a
   // signature has in its dictionary isn't signed, so nothing may show it.
   bool leadsAsNamed() {
-    static const DKName kTags = dkNameCreate("StructTreeRoot");
+    static const DKName kTags = dkNameCreate("StructTreeRoot"), kOtherPages = dkNameCreate("NeedsRendering");
+    if (dkDictGet(file_->catalog, kOtherPages).asBool()) return false;  // those of its form, where a program knows them
     std::vector<DKObj> open;
     for (const DKDictEntry& entry : *file_->catalog)
       if (entry.key != kTags) open.push_back(entry.value);
     const std::vector<DKXRefEntry>& entries = file_->xref.entries;
     return dkDocFollow(file_, std::move(open), [&](const DKObj& each) {
-      if (leadsToSignature(each) || !isPlainLayer(each)) return DKWay::Out;
+      if (leadsToSignature(each) || !isPlainLayer(each) || isShownOtherwise(each.asStream())) return DKWay::Out;
       if (each.type != DKType::Ref) return DKWay::Into;
       const std::uint32_t number = dkRefNumber(each.ref);
       if (number >= entries.size() || entries[number].kind == DKXRefEntry::Free)
@@ -171,6 +172,15 @@ class PlainFile {
     return dict && dict != kept && std::any_of(dict->begin(), dict->end(), [&](const DKDictEntry& entry) {
              return entry.key != DKN.V && isSignature(entry.value);
            });
+  }
+
+  // There are other pictures for printing, and some that lie elsewhere.
+  static bool isShownOtherwise(const DKStream* stream) {
+    constexpr std::string_view kOthers[] = {"Alternates", "OPI", "Ref"};
+    const auto isOther = [&](const DKDictEntry& each) {
+      return std::ranges::find(kOthers, each.key->view()) != std::end(kOthers);
+    };
+    return stream && std::any_of(stream->dict->begin(), stream->dict->end(), isOther);
   }
 
   // Some programs know no layers that hang on others, nor those that their list lacks. Without a list all are seen.

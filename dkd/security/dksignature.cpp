@@ -492,6 +492,7 @@ void judge(const Rules& rules, const DKRevisionChanges& changes, const std::vect
   signature.result.content = filled                            ? DKSigned::Filled
                              : !signature.result.shown.empty() ? DKSigned::Cosigned
                                                                : DKSigned::Whole;
+  signature.result.notes = changes.notes;
   signature.result.commented = changes.commented;
   signature.result.filled = changes.fields;
   signature.result.formFilled = filled && !changes.comments && rules.level >= 2;

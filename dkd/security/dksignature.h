@@ -52,6 +52,7 @@ struct DKSignature {
   std::vector<DKLockedFields> locked;
   /// Why it is not trusted, was changed or could not be checked; or that trust rests on the time the signer claims.
   std::string reason;
+  std::set<int> notes;               ///< pages with comments that came later, counted from 1
   std::string commented;             ///< words that a later comment covers or goes on with, and their page
   std::vector<int> pages;            ///< that it is seen on, counted from 1
   std::vector<DKShownLater> shown;   ///< later signatures that are seen

@@ -28,9 +28,10 @@ int signatures(DKDoc* doc, const Options&, const Words& words) {
                                                                 : "bad";
     const istr signer = each.chain.empty() ? istr() : each.chain[0].name;
     std::string shown;
+    for (const int page : each.notes) shown += (shown.empty() ? "\tcomments on page " : ", ") + std::to_string(page);
     for (const DKShownLater& other : each.shown)
-      shown += (shown.empty() ? "\tshown by later signers: " : ", ") + istrtoUTF8(other.signer) + " on page " +
-               std::to_string(other.page);
+      shown += (&other == &each.shown.front() ? "\tshown by later signers: " : ", ") + istrtoUTF8(other.signer) +
+               " on page " + std::to_string(other.page);
     std::printf("%s\t%s\t%s\t%s\t%s%s%s%s\n", istrtoUTF8(each.fieldName).c_str(), content,
                 each.trusted ? "trusted" : "untrusted", istrtoUTF8(signer).c_str(), each.reason.c_str(),
                 each.stamp ? "\ttime stamp" : "",

@@ -642,9 +642,14 @@ TEST_F(Signatures, NothingHangsOnWhoDrawsIt) {
   pdf.Add("<</Subtype/Widget/FT/Sig/T(upright)/F 20/Rect[100 60 190 90]/AP<</N 8 0 R>>>>");
   pdf.AddStream("/Subtype/Form/BBox[0 0 90 30]", "0 0 9 9 re f");
   pdf.Add("<</Subtype/Stamp/F 4/Rect[0 0 0 0]/AP<</N 8 0 R>>>>");  // as large as it likes, for some
+  pdf.Add("<</Subtype/Stamp/F 4/Rect[9 9 99 39]/AP<</N 8 0 R>>>>");
+  pdf.Add("<</Subtype/Stamp/F 4/Rect[9 9 99 39]/AP<</N 12 0 R>>>>");
+  pdf.AddStream("/Subtype/Form/BBox[0 0 90 30]", "/Span BMC 0 0 9 9 re f");  // goes on in what is drawn next, for some
   const std::string file = pdf.File();
   const Change cases[] = {
       {3, "[5 0 R]", "[5 0 R 9 0 R]", "Root/Pages/0/Annots/1"},
+      {3, "[5 0 R]", "[5 0 R 10 0 R]", ""},
+      {3, "[5 0 R]", "[5 0 R 11 0 R]", "Root/Pages/0/Annots/1"},
       {1, "<<>>", "<</G 6 0 R>>", ""},
       {1, "<<>>", "<</F 6 0 R>>", "Root/AcroForm/DR/Font"},
       {3, "[5 0 R]", "[5 0 R 7 0 R]", "Root/Pages/0/Annots/1"},

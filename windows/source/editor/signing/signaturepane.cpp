@@ -259,6 +259,11 @@ void CSignatureView::addSignature(int number, const DKSignature& signature) {
     for (const istr& name : signature.filled) names << toQt(name);
     add(top, translated("Filled in later: %1").arg(names.join(QStringLiteral(", "))));
   }
+  if (!signature.notes.empty()) {
+    QStringList pages;
+    for (const int page : signature.notes) pages << QString::number(page);
+    add(top, translated("Commented later on page %1").arg(pages.join(QStringLiteral(", "))));
+  }
   if (signature.IsIntact()) add(top, translated(allowedBy(signature)));
   if (!signature.commented.empty())
     add(top, translated("A later comment changes what is read: %1").arg(QString::fromStdString(signature.commented)));
