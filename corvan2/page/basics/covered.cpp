@@ -37,6 +37,12 @@ bool covers(const DKVisual* visual) {
          isOpaque(visual);
 }
 
+// The box of a path has room for corners of its lines that may be far longer than those of a rectangle.
+Rect boxOf(const DKVisual* visual) {
+  return visual->kind == DKVisualKind::Path ? dkPathGetBounds(static_cast<const DKPathObject*>(visual)->path)
+                                            : visual->bbox;
+}
+
 constexpr double kEdge = 0.5;  // points that letters may look out
 
 // Boxes by the heights that they reach over: a page may have thousands.
@@ -76,7 +82,7 @@ std::unordered_map<const DKVisual*, VNKCover> vnkPageFindCoveredTexts(DKPage* pa
   Boxes above, boxes;
   for (const DKVisual* each : drawn | std::views::reverse) {
     Rect seen;
-    if (!dkVisGetVisibleRect(page, each, seen) || !rectIntersect(seen, Rect(seen), each->bbox)) continue;
+    if (!dkVisGetVisibleRect(page, each, seen) || !rectIntersect(seen, Rect(seen), boxOf(each))) continue;
     if (each->kind != DKVisualKind::Text) {
       if (seen.height() <= kLeast || seen.width() <= kLeast) continue;
       above.Add(seen);

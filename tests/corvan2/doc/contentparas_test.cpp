@@ -39,6 +39,12 @@ TEST(ContentParas, CoveredTextIsNotSeen) {
   EXPECT_EQ(read(page, false).items.size(), 1U);
 }
 
+// Its corners might reach over all of the page, were they sharp.
+TEST(ContentParas, ABoxCoversNoTextBesideIt) {
+  const std::string page = std::string(kUnder) + "1000 M 1 w 1 g 5 20 100 20 re B";
+  EXPECT_EQ(seenIn(read(page, false)), seenIn(read(kUnder, false)));
+}
+
 // As where a page was made of two, each with its own head.
 TEST(ContentParas, TextUponWhatCoversAnotherIsSeen) {
   // The box is hardly as high as the letters.
