@@ -150,6 +150,11 @@ void DKFont::load() {
   if (const DKObj map = dkDictGet(dict_, DKN.ToUnicode); map.asStream()) {
     DKStreamData data;
     if (dkStreamDecode(map.asStream(), data) == 0) toUnicode_.Parse(data.bytes);
+    // Some programs write a map that says nothing of any letter.
+    constexpr std::size_t kMost = 256;  // codes
+    bool says = false;
+    toUnicode_.ForEachText(kMost, [&says](std::uint32_t, const istr& text) { says |= !text.empty() && text[0] != 0; });
+    if (!says) toUnicode_ = {};
   }
   if (subtype == DKN.Type0) {
     kind_ = Kind::Composite;

@@ -77,6 +77,15 @@ TEST(FontCodes, AToUnicodeMapIsReadBackwards) {
   EXPECT_FALSE(dkFontCheckChar(font, 'A')) << "its code shows another character";
 }
 
+TEST(FontCodes, AToUnicodeMapMaySayNothingAtAll) {
+  const auto doc =
+      open({"<</Type/Font/Subtype/TrueType/BaseFont/X/ToUnicode 6 0 R/FontDescriptor 7 0 R>>",
+            "<</Length 60>>\nstream\n2 beginbfchar <0000> <0000> <0001> <0000> endbfchar            \nendstream",
+            "<</Type/FontDescriptor/FontName/X/Flags 4/FontFile2 8 0 R>>"},
+           kTrueType);
+  EXPECT_EQ(fontOf(doc.get())->Unicode('a', 1), u"a");
+}
+
 TEST(FontCodes, SignsOfThePrivateAreaCanTakeTwoUnits) {
   const auto doc = open({"<</Type/Font/Subtype/Type1/BaseFont/Wingdings/ToUnicode 6 0 R>>",
                          "<</Length 36>>\nstream\n1 beginbfchar <24> <F024> endbfchar \nendstream"});
