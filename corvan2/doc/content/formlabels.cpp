@@ -7,8 +7,10 @@
 #include <span>
 #include <utility>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/basics/walls.h"
 #include "global/ichartype.h"
 
 namespace {
@@ -285,4 +287,24 @@ std::vector<VNKForm> vnkPageFindNumberedLines(const VNKPage& page) {
   addFrom(right, HUGE_VAL);
   addFrom(below, HUGE_VAL);
   return forms;
+}
+
+double vnkFormLineGetTop(const VNKFormLine& line) {
+  constexpr double kAbove = 0.9;  // ems that a line reaches above its baseline
+  return line.label->base + kAbove * line.label->size;
+}
+
+double vnkFormFindTitle(const VNKWalls& walls, const std::vector<const VNKWord*>& words, const VNKFormLine& above,
+                        const VNKFormLine& below) {
+  if (!above.again) return 0;
+  const double end = vnkFormLineGetTop(below);
+  double title = 0;
+  for (const VNKWall& wall : walls.across) {
+    const bool across =
+        wall.from < below.label->left + kVNKSameWall && wall.to > above.again->right + above.again->size;
+    if (!across || wall.at > above.again->base + kVNKSameWall || wall.at < end + below.label->size / 2) continue;
+    if (std::ranges::any_of(words, [&](const VNKWord* word) { return word->base < wall.at && word->base > end; }))
+      title = std::max(title, wall.at);
+  }
+  return title;
 }

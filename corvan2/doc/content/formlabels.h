@@ -6,6 +6,7 @@
 #include "global/ichar.h"
 
 struct VNKPage;
+struct VNKWalls;
 struct VNKWord;
 
 struct VNKFormLine {
@@ -25,3 +26,7 @@ istrview vnkGetLineNumber(istrview word);
 
 /// Where lines stand in two columns, those at the left come first.
 std::vector<VNKForm> vnkPageFindNumberedLines(const VNKPage& page);
+double vnkFormLineGetTop(const VNKFormLine& line);
+/// The line across a form below which a title stands between two of its lines; 0 for none.
+double vnkFormFindTitle(const VNKWalls& walls, const std::vector<const VNKWord*>& words, const VNKFormLine& above,
+                        const VNKFormLine& below);

@@ -17,13 +17,8 @@
 
 namespace {
 
-constexpr double kAbove = 0.9;  // ems that a line reaches above its baseline
-
 const VNKWord* endOf(const VNKFormLine& line) {
   return line.total ? line.total : line.again;
-}
-double topOf(const VNKFormLine& line) {
-  return line.label->base + kAbove * line.label->size;
 }
 
 // The upright lines of a form, but for those of boxes to tick.
@@ -58,7 +53,7 @@ struct Boxes {
 Boxes findBoxes(const VNKWalls& walls, const VNKForm& form, double from) {
   constexpr double kLeast = 0.3;   // of the height of the form, that lines between its boxes have together
   constexpr double kHighest = 60;  // points that names of boxes have above the first line
-  const double top = topOf(form.lines.front()), bottom = endOf(form.lines.back())->base;
+  const double top = vnkFormLineGetTop(form.lines.front()), bottom = endOf(form.lines.back())->base;
   const std::vector<VNKWall> uprights = findUprights(walls, from, form.right, top, bottom);
   Boxes boxes;
   const auto add = [&boxes](double x) {
@@ -187,20 +182,6 @@ VNKGrid cutAbove(const VNKPage& page, const VNKWalls& walls, const std::vector<c
   return {};
 }
 
-// The line across the form below which a title stands between two of its lines; 0 for none.
-double findTitle(const VNKWalls& walls, const VNKForm& form, const VNKFormLine& above, const VNKFormLine& below) {
-  if (!above.again) return 0;
-  const double end = topOf(below);
-  double title = 0;
-  for (const VNKWall& wall : walls.across) {
-    const bool across = wall.from < below.label->left && wall.to > above.again->right + above.again->size;
-    if (!across || wall.at > above.again->base + kVNKSameWall || wall.at < end + below.label->size / 2) continue;
-    if (std::ranges::any_of(form.words, [&](const VNKWord* word) { return word->base < wall.at && word->base > end; }))
-      title = std::max(title, wall.at);
-  }
-  return title;
-}
-
 // `ceiling`: where the table above it ends.
 VNKGrid gridOf(const VNKPage& page, const VNKWalls& walls, const VNKForm& form, double ceiling) {
   const std::vector<const VNKWord*>& words = form.words;
@@ -218,11 +199,11 @@ VNKGrid gridOf(const VNKPage& page, const VNKWalls& walls, const VNKForm& form, 
   Boxes boxes = findBoxes(walls, form, behind - 1);
   boxes.top = std::min(boxes.top, ceiling);
   for (const VNKWord* word : words)
-    if (word->base > topOf(lines.front()) && word->left < number)
+    if (word->base > vnkFormLineGetTop(lines.front()) && word->left < number)
       boxes.top = std::min(boxes.top, word->base - kVNKSameWall);
   if (boxes.edges.size() < 2) return grid;
   // Some lines have boxes of their own within their text.
-  const double top = topOf(lines.front()), bottom = endOf(lines.back())->base;
+  const double top = vnkFormLineGetTop(lines.front()), bottom = endOf(lines.back())->base;
   const std::vector<VNKWall> inner = findUprights(walls, left + kText, number - kText, top, bottom);
   std::set<double> within;
   for (const VNKWall& wall : inner)
@@ -234,10 +215,10 @@ VNKGrid gridOf(const VNKPage& page, const VNKWalls& walls, const VNKForm& form, 
   grid.columns.insert(grid.columns.end(), boxes.edges.begin(), boxes.edges.end());
   std::set<double> titles;  // where their rows begin
   for (const VNKFormLine& line : lines) {
-    if (const double title = grid.rows.empty() ? 0 : findTitle(walls, form, (&line)[-1], line); title > 0)
+    if (const double title = grid.rows.empty() ? 0 : vnkFormFindTitle(walls, words, (&line)[-1], line); title > 0)
       titles.insert(title), grid.rows.push_back(title);
     // Tables that follow each other closely touch, and share nothing.
-    grid.rows.push_back(std::min(topOf(line), std::max(ceiling, line.label->base)));
+    grid.rows.push_back(std::min(vnkFormLineGetTop(line), std::max(ceiling, line.label->base)));
   }
   // Names of the boxes stand above the first line.
   const auto isName = [&](const VNKWord* word) {
@@ -314,12 +295,12 @@ void vnkPageFindFormLines(const VNKPage& page, std::vector<VNKTableArea>& tables
       while (!part.lines.empty() && !endOf(part.lines.back())) part.lines.pop_back();
       for (const VNKTableArea& other : found)
         if (!part.lines.empty() && other.grid.box.left < form.right &&
-            rectCentre(other.grid.box).y > topOf(part.lines.front()))
+            rectCentre(other.grid.box).y > vnkFormLineGetTop(part.lines.front()))
           ceiling = std::min(ceiling, other.grid.box.bottom);
       if (!part.lines.empty()) add(gridOf(page, walls, part, ceiling));
       part.lines.clear();
     };
-    const double top = topOf(form.lines.front());
+    const double top = vnkFormLineGetTop(form.lines.front());
     double number = HUGE_VAL;  // where the last number before a box begins
     for (const VNKFormLine& line : form.lines)
       if (line.again) number = line.again->left;
@@ -335,7 +316,8 @@ void vnkPageFindFormLines(const VNKPage& page, std::vector<VNKTableArea>& tables
       VNKGrid inner;
       for (const VNKTableArea& table : tables)
         if (i + 1 < form.lines.size() && inner.cells.empty() && !isOther(table))
-          inner = cutRows(page, form.words, table.grid, topOf(form.lines[i]), topOf(form.lines[i + 1]), number);
+          inner = cutRows(page, form.words, table.grid, vnkFormLineGetTop(form.lines[i]),
+                          vnkFormLineGetTop(form.lines[i + 1]), number);
       if (inner.cells.empty()) {
         part.lines.push_back(form.lines[i]);
         continue;

@@ -5,13 +5,15 @@
 #include <functional>
 #include <utility>
 
+#include "corvan2/doc/content/formlabels.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/basics/walls.h"
 #include "dkd/document/dkpage.h"
 
 namespace {
 
-constexpr double kAbove = 0.9, kBelow = 0.35;  // ems that a line reaches above and below its baseline
+constexpr double kBelow = 0.35;  // ems that a line reaches below its baseline
 
 struct Label {
   int number;
@@ -53,20 +55,31 @@ bool areEnds(const Labels& begins, const Labels& ends) {
   return true;
 }
 
-VNKGrid gridOf(const VNKPage& page, const Labels& begins, const Labels& ends) {
+VNKGrid gridOf(const VNKPage& page, const VNKWalls& walls, const Labels& begins, const Labels& ends) {
   constexpr double kMargin = 2, kAmount = 80;  // points
+  constexpr int kColumns = 4;
+  const std::vector<const VNKWord*> words = vnkPageFindWordsIn(
+      page, page.mainTurn,
+      {begins.front().word->base, begins.front().word->left, ends.back().word->base, ends.front().word->right});
   VNKGrid grid;
   grid.turn = page.mainTurn;
   grid.ruled = true;  // lines of a text stay in their row
   double left = HUGE_VAL, text = 0, number = HUGE_VAL, amount = 0;
+  VNKFormLine above{};
   for (std::size_t i = 0; i < begins.size(); ++i) {
-    const VNKWord &begin = *begins[i].word, &end = *ends[i].word;
-    left = std::min(left, begin.left - kMargin);
-    text = std::max(text, begin.right + kMargin / 2);
-    number = std::min(number, end.left - kMargin);
-    amount = std::max(amount, end.right + kMargin / 2);
-    grid.rows.push_back(begin.base + kAbove * begin.size);
-    for (int column = 0; column < 4; ++column) grid.cells.push_back({static_cast<int>(i), column, 1, 1, {}});
+    const VNKFormLine line{begins[i].word, ends[i].word};
+    left = std::min(left, line.label->left - kMargin);
+    text = std::max(text, line.label->right + kMargin / 2);
+    number = std::min(number, line.again->left - kMargin);
+    amount = std::max(amount, line.again->right + kMargin / 2);
+    if (const double title = i > 0 ? vnkFormFindTitle(walls, words, above, line) : 0; title > 0) {
+      grid.cells.push_back({static_cast<int>(grid.rows.size()), 0, 1, kColumns, {}});
+      grid.rows.push_back(title);
+    }
+    for (int column = 0; column < kColumns; ++column)
+      grid.cells.push_back({static_cast<int>(grid.rows.size()), column, 1, 1, {}});
+    grid.rows.push_back(vnkFormLineGetTop(line));
+    above = line;
   }
   grid.columns = {left, text, number, amount, amount + kAmount};
   grid.rows.push_back(ends.back().word->base - kBelow * ends.back().word->size);
@@ -81,10 +94,12 @@ void vnkPageFindWorksheets(const VNKPage& page, std::vector<VNKTableArea>& table
   if (page.turns.empty()) return;
   const DKMatrix shown = dkMatrixConcat(page.turns[page.mainTurn], dkPageGetMatrix(page.page));
   const std::vector<Labels> columns = findColumns(page);
+  if (columns.empty()) return;
+  const VNKWalls walls = vnkPageFindWalls(page, page.mainTurn);
   for (const Labels& begins : columns) {
     const auto ends = std::ranges::find_if(columns, [&](const Labels& each) { return areEnds(begins, each); });
     if (ends == columns.end()) continue;
-    VNKGrid grid = gridOf(page, begins, *ends);
+    VNKGrid grid = gridOf(page, walls, begins, *ends);
     const Rect box = dkRectTransform(grid.box, shown);
     // White alone tells but some of the lines.
     const auto isPiece = [&](const VNKTableArea& table) {

@@ -39,3 +39,13 @@ TEST(Worksheets, EachLineWithItsNumberAtBothEndsIsARow) {
             "3.|Subtract line 2 from line 1|3.||/");
   EXPECT_EQ(rowsOf(lines), "") << "a list";
 }
+
+TEST(Worksheets, TitlesBelowALineAreRowsOfTheirOwn) {
+  const auto line = [](int y, const std::string& number) {
+    return wordsAt(20, y, number) + wordsAt(34, y, "Enter the gain from all sales") + wordsAt(230, y, number);
+  };
+  EXPECT_EQ(rowsOf(line(170, "1.") + line(155, "2.") + "15 147 m 280 147 l S " + wordsAt(20, 135, "PART II: Losses") +
+                   line(115, "3.") + line(100, "4.")),
+            "1.|Enter the gain from all sales|1.||/2.|Enter the gain from all sales|2.||/PART II: Losses|/"
+            "3.|Enter the gain from all sales|3.||/4.|Enter the gain from all sales|4.||/");
+}
