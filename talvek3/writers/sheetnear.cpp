@@ -81,6 +81,7 @@ class NearTable {
     constexpr double kFarAbove = 3.5, kFarBelow = 1.5;  // lines
     constexpr double kBeside = 2, kWide = 20;           // farther than most heads; lines for one more
     constexpr double kTitle = 2;                        // times as far, for titles stand above
+    constexpr double kTouches = 0.6;                    // lines
     const Rect& box = text.place.box;
     const double line = text.place.line;
     if (text.place.column != column_ || !(down_.from < down_.to)) return std::nullopt;
@@ -94,7 +95,8 @@ class NearTable {
     if (box.left > across_.to || box.right < across_.from) return std::nullopt;
     const bool above = middleOf(text) > down_.to;
     const double white = std::max((above ? box.bottom - down_.to : down_.from - box.top) / line, 0.0);
-    if (others_.few) return white;
+    // Notes follow right below, one after the other, however long they are.
+    if (others_.few || (!above && white < kTouches)) return white;
     if (standsInProse(text) || (above && named_)) return std::nullopt;
     const double distance = !above && text.bold && !text.number ? kTitle * white : white;
     return distance < (above ? kFarAbove : kFarBelow) && !isNearerToProse(text, distance) ? std::optional(distance)
@@ -167,7 +169,7 @@ class NearTable {
     makeRoom(table_.cells, row, &SheetCell::row, &SheetCell::rowSpan);
     rows_.insert(next, {text.place.box.top - text.place.line, text.place.box.top});
     ++table_.rows;
-    down_.Add(text.place.box.top - text.place.line, text.place.box.top);
+    down_.Add(text.place.text.bottom, text.place.text.top);
     return row;
   }
 

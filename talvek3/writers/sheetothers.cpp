@@ -2,10 +2,13 @@
 
 #include <algorithm>
 #include <cmath>
+#include <deque>
+#include <optional>
 #include <set>
 #include <tuple>
 #include <utility>
 
+#include "global/ichartype.h"
 #include "talvek3/writers/sheetplaced.h"
 
 namespace {
@@ -57,11 +60,40 @@ class OthersReader {
     }
   }
 
+  // Dots or white lead from a name to what stands at the end of its line: the two parts, or nothing.
+  std::optional<std::pair<DItem, DItem>> partAtTab(const DItem& item) const {
+    constexpr double kDigit = 0.56;  // ems
+    const auto& runs = std::get<ParaInfo>(item.what).runs;
+    const auto hasTab = [](const TextRun& run) { return run.text.find(u'\t') != istr::npos; };
+    const auto last = std::find_if(runs.rbegin(), runs.rend(), hasTab);
+    if (last == runs.rend()) return {};
+    const std::size_t at = last->text.rfind(u'\t');
+    std::pair<DItem, DItem> parts(item, item);
+    auto &name = std::get<ParaInfo>(parts.first.what).runs, &figure = std::get<ParaInfo>(parts.second.what).runs;
+    const auto behind = runs.rend() - last;
+    name.resize(static_cast<std::size_t>(behind));
+    name.back().text.resize(at);
+    figure.erase(figure.begin(), figure.begin() + behind - 1);
+    figure.front().text.erase(0, at + 1);
+    std::get<ParaInfo>(parts.second.what).label.clear();
+    const istr text = sheetReadCell({parts.second}, styles_).text;
+    if (!vnkHasDigit(text) || vnkHasLetter(text)) return {};
+    const double size = styles_[static_cast<std::size_t>(figure.front().style)].size;
+    parts.second.box.left = std::max(item.box.right - kDigit * size * static_cast<double>(text.size()), item.box.left);
+    parts.first.box.right = parts.second.box.left - 1;
+    return parts;
+  }
+
   void addText(const DItem& item) {
     const auto* para = std::get_if<ParaInfo>(&item.what);
     if (!para || para->runs.empty()) return;
     SheetCell cell = sheetReadCell({item}, styles_);
     if (cell.text.find_first_not_of(u" \n\u00A0") == istr::npos) return;
+    if (auto parts = partAtTab(item)) {
+      addText(parts_.emplace_back(std::move(parts->first)));
+      addText(parts_.emplace_back(std::move(parts->second)));
+      return;
+    }
     const double size = styles_[static_cast<std::size_t>(para->runs.front().style)].size;
     texts_.push_back({&item, item.box.top - size / 2, std::move(cell)});
   }
@@ -123,6 +155,7 @@ class OthersReader {
 
   const std::vector<CharStyle>& styles_;
   std::vector<DItem> header_;
+  std::deque<DItem> parts_;  // of paragraphs that are more than one cell
   std::vector<Text> texts_;
 };
 

@@ -330,6 +330,20 @@ TEST(Sheets, TextsThatBelongToSomethingElseStayOutOfTables) {
   EXPECT_EQ(tables[1].cells[0].text, u"Price");
 }
 
+TEST(Sheets, DotsLeadFromANameToAnotherCell) {
+  VNKContent content;
+  content.styles = {{.family = "Arial", .size = 10}};
+  addText(content, u"Avonworth\t02075", {200, 50, 190, 150});
+  addText(content, u"Baldwin and\twhat follows", {180, 50, 170, 150});
+  const std::vector<SheetTable> tables = sheetReadTables(content, true);
+  ASSERT_EQ(tables.size(), 1U);
+  ASSERT_EQ(tables[0].cells.size(), 3U);
+  EXPECT_EQ(tables[0].cells[0].text, u"Avonworth");
+  EXPECT_EQ(tables[0].cells[1].text, u"02075");
+  EXPECT_EQ(tables[0].cells[1].column, 1);
+  EXPECT_EQ(tables[0].cells[2].text, u"Baldwin and what follows");
+}
+
 TEST(Sheets, SmallPrintBelowATableExplainsItAndAFormHasAllItsTexts) {
   const auto page = [](istrview below) {
     VNKContent content = withTable({{cell(u"Tents"), cell(u"3")}, {cell(u"Stoves"), cell(u"1")}});
