@@ -10,6 +10,7 @@
 
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpagequery.h"
 #include "dkd/visual/dkpathshape.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktextreplace.h"
@@ -201,7 +202,9 @@ class Finder {
       if (each->kind == DKVisualKind::Image) hold(each, each->bbox);  // squares and scanned forms are pictures, too
       if (each->kind != DKVisualKind::Path) continue;
       const auto* path = static_cast<const DKPathObject*>(each);
-      if (!path->fill && !path->stroke) continue;
+      // The squares and cells of some forms are white, and their edges drawn by themselves. Larger white is only paper.
+      const bool large = path->bbox.height() > kFewLines * size_;
+      if ((!path->fill && !path->stroke) || (large && dkPageHidesInWhite(page, path))) continue;
       paths_.push_back(path);
       dkPathForEachRule(path->path, [this](Point a, Point b) {
         if (std::fabs(a.y - b.y) < kVertical) across_.push_back({a.y, std::min(a.x, b.x), std::max(a.x, b.x)});

@@ -31,6 +31,12 @@ TEST(TypingBox, MayHaveItsUpperEdgeInPieces) {
   EXPECT_NEAR(found->box.right, 188.3, 0.1);
 }
 
+TEST(TypingBox, IsSeen) {
+  const EditedPage edited(PdfBuilder::Page("1 g 10 5 80 45 re f .9 g 10 53 80 45 re f"));
+  EXPECT_FALSE(dkPageFindTypingBox(edited.page(), {50, 25}, 14)) << "white on white";
+  EXPECT_TRUE(dkPageFindTypingBox(edited.page(), {50, 75}, 14));
+}
+
 TEST(TypingBox, IsTheSmallestOneAtAPoint) {
   const EditedPage edited(PdfBuilder::Page(
       kForm, "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier/Encoding<</Differences[1/uni2610]>>>>>>"));
