@@ -21,8 +21,8 @@ VNKStripFound VNKNodeChange::findOnPages(const Find& find, int pages) {
   constexpr double kSame = 0.5;  // points
   strip_ = std::make_unique<VNKPageStrip>(page_, pages, text_);
   if (!strip_->Learn()) return VNKStripFound::Nothing;
-  const VNKPageTree& tree = strip_->pages().all.front().tree;
-  moves_.emplace(tree, strip_->pages().FootOf(0));
+  const VNKPageTree& tree = strip_->pages().GetEdited();
+  moves_.emplace(tree, strip_->pages().FootOf(strip_->pages().edited));
   Nodes nodes{*moves_, {}, {}};
   if (!find(tree, nodes) || !moves_->IsSound(nodes.gone)) return VNKStripFound::Nothing;
   gone_ = std::move(nodes.gone);
@@ -33,7 +33,8 @@ VNKStripFound VNKNodeChange::findOnPages(const Find& find, int pages) {
     const auto line =
         std::ranges::find_if(strip_->items(), [](const VNKStripItem& item) { return item.line.has_value(); });
     const auto place = static_cast<std::size_t>(line - strip_->items().begin());
-    if (strip_->things()[place].page != 0 || std::fabs(strip_->GetBase(place) - nodes.line->base) > kSame)
+    if (strip_->things()[place].page != strip_->pages().edited ||
+        std::fabs(strip_->GetBase(place) - nodes.line->base) > kSame)
       return VNKStripFound::Nothing;
   }
   return vnkStripCanMove(*strip_, gone_) ? VNKStripFound::Places : VNKStripFound::Nothing;
@@ -50,7 +51,7 @@ bool VNKNodeChange::findOnPage(const Find& find, bool tight) {
 }
 
 bool VNKNodeChange::findOnTree(const Find& find, bool tight) {
-  const VNKPageTree& tree = strip_ ? strip_->pages().all.front().tree : alone_->tree;
+  const VNKPageTree& tree = strip_ ? strip_->pages().GetEdited() : alone_->tree;
   const double feet = !tight ? HUGE_VAL : strip_ ? strip_->pages().feetTop : alone_->feetTop;
   // What follows would have to come back, as it does on no turned page.
   const auto goesOn = [&](const DKVisual* each) {

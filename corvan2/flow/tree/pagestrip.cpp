@@ -41,8 +41,9 @@ void VNKPageStrip::pushColumns(double down) {
   for (std::size_t i = 0; i < things_.size(); ++i) {
     VNKStripThing& thing = things_[i];
     const VNKStripItem& item = items_[i];
-    if (item.page > 0 && item.node) thing.from += down;
-    if (item.pieces.size() > 1 || (item.page > 0 && item.node)) thing.to += down;
+    if (item.page > pages().edited && item.node) thing.from += down;
+    const int last = item.pieces.empty() ? item.page : item.pieces.back().page;
+    if (last > pages().edited && item.node) thing.to += down;
     if (down < 0) forgetNeeds(i);
   }
 }
@@ -58,7 +59,7 @@ void VNKPageStrip::Cut(const VNKTreeMoves& moves, const std::unordered_set<const
   const auto add = [&](const VNKStripThing& thing, const VNKStripItem& item) {
     things_.push_back(thing);
     items_.push_back(item);
-    if (item.page > 0 || item.pieces.size() > 1) return;
+    if (item.page != pages().edited || item.pieces.size() > 1) return;
     push.AddNow(thing.left, thing.right, thing.to);
     now = std::max(now, thing.to);
   };
@@ -67,13 +68,13 @@ void VNKPageStrip::Cut(const VNKTreeMoves& moves, const std::unordered_set<const
     const VNKStripItem& item = read_.items[i];
     paras = std::max(paras, thing.para + 1);
     known[item.node] = i;
-    if (item.page == 0 && item.pieces.size() < 2) {
+    if (item.page == pages().edited && item.pieces.size() < 2) {
       push.AddBefore(thing.left, thing.right, thing.to);
       before = std::max(before, thing.to);
     }
     const bool isOwn =
         std::ranges::any_of(item.node->visuals, [&gone](const DKVisual* each) { return gone.contains(each); });
-    if (item.page == 0) {
+    if (item.page == pages().edited) {
       const bool isDrawn = item.pieces.size() == 1, goesOn = item.pieces.size() > 1;  // then its foot follows later
       thing.from += isDrawn ? moves.At(*item.node, item.pieces.front().box.top) : moves.Of(*item.node);
       if (!goesOn) thing.to += isDrawn ? moves.At(*item.node, item.pieces.front().box.bottom) : moves.Of(*item.node);
@@ -102,7 +103,7 @@ void VNKPageStrip::Cut(const VNKTreeMoves& moves, const std::unordered_set<const
         pages()[line.page].begin + pages().TopOf(line.page) - line.base - kVNKMiddleOfLine * line.size - height / 2;
     const double left = pages().LeftOf(line.page);
     VNKStripThing thing{VNKStripKind::Line, line.left - left, line.right - left, from, from + height, line.size, paras};
-    if (last) thing.footless = last->footless;
+    if (last) thing.footless = last->footless, thing.title = last->title;  // it looks as that does
     if (was != known.end()) {
       const VNKStripThing& old = read_.things[was->second];
       thing.title = old.title;
@@ -189,7 +190,8 @@ double VNKPageStrip::GetEnd(int page) const {
 
 bool VNKPageStrip::Flows() const {
   for (std::size_t i = 0; i < things_.size(); ++i)
-    if (things_[i].page != items_[i].page || (things_[i].page > 0 && !vnkStripIsNear(things_[i].at, items_[i].at)))
+    if (things_[i].page != items_[i].page ||
+        (things_[i].page != pages().edited && !vnkStripIsNear(things_[i].at, items_[i].at)))
       return true;
   return false;
 }
@@ -210,27 +212,14 @@ bool VNKPageStrip::LeavesCover() const {
 }
 
 bool VNKPageStrip::ChangesLevelColumns() const {
-  constexpr double kLeast = 3;  // lines that a column has left white though text goes on in the next one
-  if (pages().more || !pages().HasColumns()) return false;
   const DKPage* page = pages().all.back().page;
-  std::vector<double> ends(pages().all.size(), 0);
-  for (std::size_t i = 0; i < read_.things.size(); ++i) {
-    double& end = ends[static_cast<std::size_t>(read_.items[i].page)];
-    end = std::max(end, read_.items[i].at + read_.things[i].to - read_.things[i].from);
-  }
-  bool level = false, changes = false;
-  for (int i = 0; i + 1 < std::ssize(pages().all); ++i) {
-    const double white = pages().TopOf(i) - ends[static_cast<std::size_t>(i)] -
-                         pages().notes.TopAtFirst(pages().NotesOf(i)).value_or(pages().foot);
-    level |= pages()[i].page == page && ends[static_cast<std::size_t>(i) + 1] > 0 && white > kLeast * read_.line;
-  }
-  for (std::size_t i = 0; i < things_.size(); ++i) {
+  for (std::size_t i = 0; i < things_.size() && read_.endsEarly; ++i) {
     const VNKStripItem& item = items_[i];
     const bool there = things_[i].page >= std::ssize(pages().all) || pages()[things_[i].page].page == page ||
                        pages()[item.page].page == page;
-    changes |= there && (things_[i].page != item.page || !vnkStripIsNear(things_[i].at, item.at));
+    if (there && (things_[i].page != item.page || !vnkStripIsNear(things_[i].at, item.at))) return true;
   }
-  return level && changes;
+  return false;
 }
 
 bool VNKPageStrip::IsOpen() const {

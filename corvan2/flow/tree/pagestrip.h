@@ -42,7 +42,7 @@ class VNKPageStrip {
   double GetBase(std::size_t thing) const;  ///< of a line, on its page
   /// Whether something leaves a cover: its author ended that page, and nothing on it runs on.
   bool LeavesCover() const;
-  /// Whether the last page would change, whose columns end at one height: their text is shared out anew.
+  /// Whether the last page would change, whose columns end where nobody knows: their text may be shared out anew.
   bool ChangesLevelColumns() const;
   /// Whether pages that weren't read would change, too.
   bool IsOpen() const;

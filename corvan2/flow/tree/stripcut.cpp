@@ -111,8 +111,8 @@ class Cutter {
     const auto isBetween = [&](const VNKStripThing* each) {
       return each->from > above->to - kHair && each->to < next + kHair;
     };
-    const bool hasTitle =
-        above && above->title && above->para != (*first)->para && std::ranges::none_of(rest_, isBetween);
+    const bool hasTitle = above && above->title && ((*first)->title || above->para != (*first)->para) &&
+                          std::ranges::none_of(rest_, isBetween);
     if (hasTitle || (above && isCaption(*above, **first))) earlier = std::min(earlier, above->from);
     if (above && endsRow(**first)) earlier = std::min(earlier, above->from);
     if (!fits_) earlier = std::min(earlier, findLone(next));
@@ -173,6 +173,7 @@ class Cutter {
       }
       each->page = each->last = static_cast<int>(begins_.size()) - 1;
       each->at = each->from - begin_;
+      each->end = each->to - begin_;
       last = std::max(last, each->to);
     }
     rest_ = std::move(over);
@@ -229,7 +230,28 @@ class Cutter {
 
 }  // namespace
 
+// The last columns are as low as they can be.
+static std::vector<double> cutLevel(std::vector<VNKStripThing>& things, std::vector<double> heights,
+                                    VNKStripHabits habits, std::size_t count) {
+  constexpr double kExact = 0.2;  // points
+  const auto level = static_cast<std::size_t>(habits.level), first = (count - 1) / level * level;
+  while (heights.size() < first + level) heights.push_back(heights.back());
+  heights.resize(first + level + 1);
+  const auto cut = [&](double height) {
+    std::vector<double> lower = heights;
+    for (std::size_t i = first; i < lower.size(); ++i) lower[i] = std::min(heights[i], height);
+    return Cutter(things, lower, habits).Run();
+  };
+  double least = 0, most = *std::max_element(heights.begin() + static_cast<std::ptrdiff_t>(first), heights.end());
+  while (most - least > kExact) {
+    const double middle = (least + most) / 2;
+    (cut(middle).size() > first + level ? least : most) = middle;
+  }
+  return cut(most);
+}
+
 std::vector<double> vnkStripCut(std::vector<VNKStripThing>& things, const std::vector<double>& heights,
                                 VNKStripHabits habits) {
-  return Cutter(things, heights, habits).Run();
+  std::vector<double> begins = Cutter(things, heights, habits).Run();
+  return habits.level > 0 && !begins.empty() ? cutLevel(things, heights, habits, begins.size()) : begins;
 }

@@ -33,13 +33,14 @@ struct VNKStripThing {
   int page = -1;   ///< the first one, counted from the head of the strip
   int last = -1;   ///< of a ground
   double at = 0;   ///< how far below the head of that page it begins
-  double end = 0;  ///< and ends, on the last one
+  double end = 0;  ///< and ends on the last one
 };
 
 struct VNKStripHabits {
   bool first = false, last = false;  ///< which line of a paragraph may stand by itself on its page
   bool feet = false;                 ///< the foot of a box may not: its last line goes along
   bool rules = false;                ///< nor may the line below a row
+  int level = 0;                     ///< so many pages, which are columns, end at one height where the strip ends
 };
 
 /// `heights`: of the pages; more of them are as high as the last one. Returns where they begin.

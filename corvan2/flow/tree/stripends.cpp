@@ -82,6 +82,7 @@ void findColumnEnds(VNKReadStrip& strip) {
   }
   pages.foot = std::ranges::min(feet);
   findWhiteAboveNotes(strip, feet);
+  pages.foot = std::max(pages.foot, pages.feetTop);
 }
 
 }  // namespace

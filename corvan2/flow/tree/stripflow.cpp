@@ -2,13 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
-#include <ranges>
 
 #include "corvan2/flow/columns/flowlines.h"
 #include "corvan2/flow/state/flowstate.h"
 #include "corvan2/flow/state/knownstories.h"
 #include "corvan2/flow/tree/stripmoves.h"
-#include "corvan2/page/basics/labels.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dktlplace.h"
@@ -17,22 +15,7 @@
 static constexpr double kSame = 0.05;  // points
 
 bool VNKStripFlow::Find() {
-  return vnkStripFind([this](int pages) { return findOn(pages); }) && !leavesCaption();
-}
-
-// Captions stay with what they belong to. The text behind them may go on.
-bool VNKStripFlow::leavesCaption() const {
-  constexpr std::uint32_t kLabel = 60;  // letters
-  if (vnkGetCaptionLabel(dkTLGetStr(story_, 0, std::min(kLabel, dkTLStoryEnd(story_)))) == 0) return false;
-  const auto leaves = [this](std::size_t line) {
-    if (!things_[line]) return false;
-    const auto item = std::ranges::find(strip_->items(), things_[line], &VNKStripItem::line);
-    return item != strip_->items().end() &&
-           strip_->things()[static_cast<std::size_t>(item - strip_->items().begin())].page != item->page;
-  };
-  for (std::size_t i = 0; i < things_.size() && story_.lines[i].first < story_.paras.front().end; ++i)
-    if (leaves(i)) return true;
-  return false;
+  return vnkStripFind([this](int pages) { return findOn(pages); });
 }
 
 VNKStripFound VNKStripFlow::findOn(int pages) {
@@ -41,15 +24,14 @@ VNKStripFound VNKStripFlow::findOn(int pages) {
     if (change_.before[i].galley == change_.galley) last = change_.before[i].text;
   strip_ = std::make_unique<VNKPageStrip>(story_.galleys[change_.galley].page, pages, last);
   if (!strip_->Learn()) return VNKStripFound::Nothing;
-  const VNKPageTree& tree = strip_->pages().all.front().tree;
-  const VNKNode* edited = last ? tree.Find(last) : nullptr;
+  const VNKNode* edited = last ? tree().Find(last) : nullptr;
   if (!edited) return VNKStripFound::Nothing;
-  VNKTreeMoves moves(tree, strip_->pages().FootOf(0));
+  VNKTreeMoves moves(tree(), foot());
   moves.GrowText(*edited, change_.by, change_.begun.has_value());
   const std::vector<VNKStripLine> lines = getLines(moves);
   std::vector<Rect> texts;
   for (const VNKStripLine& line : lines)
-    if (line.page == 0 && line.base > strip_->pages().FootOf(0))
+    if (line.page == strip_->pages().edited && line.base > foot())
       texts.push_back(vnkNodeBoxOfLine(line.base, line.size, line.left, line.right));
   if (!moves.IsSound(change_.own) || !moves.HaveRoom(*edited, change_.own, texts)) return VNKStripFound::Nothing;
   strip_->Cut(moves, change_.own, lines);
@@ -107,10 +89,10 @@ std::vector<VNKStripLine> VNKStripFlow::getLines(const VNKTreeMoves& moves) {
     if (page < 0 || findFixed(i)) continue;
     const VNKFlowMark* was = findBefore(i);
     const VNKNode* node = was ? strip_->pages()[page].tree.Find(was->text) : nullptr;
-    const bool moves0 = page == 0 && node && i + change_.behind >= things_.size();
+    const bool goesDown = page == strip_->pages().edited && node && i + change_.behind >= things_.size();
     things_[i] = lines.size();
     const double y = line.y - (i == change_.begun ? change_.white : 0), size = line.size;
-    lines.push_back({node, page, moves0 ? was->y - moves.Of(*node) : y, size, sides.left, sides.right,
+    lines.push_back({node, page, goesDown ? was->y - moves.Of(*node) : y, size, sides.left, sides.right,
                      (line.flags & DKTL_LINE_FIRST) != 0, findSigns(story_, line)});
   }
   return lines;

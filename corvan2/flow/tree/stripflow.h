@@ -31,8 +31,8 @@ class VNKStripFlow {
   /// The changed page without what stands there on all pages, and where its text has to end.
   bool HasTree() const { return strip_ != nullptr; }
   bool HasColumns() const { return strip_->pages().HasColumns(); }
-  const VNKPageTree& tree() const { return strip_->pages().all.front().tree; }
-  double foot() const { return strip_->pages().FootOf(0); }
+  const VNKPageTree& tree() const { return strip_->pages().GetEdited(); }
+  double foot() const { return strip_->pages().FootOf(strip_->pages().edited); }
   /// Whether the text goes on to other columns or pages.
   bool GoesOn(const DKVisual* text) const {
     const VNKNode* node = strip_ ? tree().Find(text) : nullptr;
@@ -43,7 +43,6 @@ class VNKStripFlow {
 
  private:
   VNKStripFound findOn(int pages);
-  bool leavesCaption() const;
   const VNKFlowMark* findBefore(std::size_t line) const;
   const VNKFlowMark* findFixed(std::size_t line) const;
   std::vector<VNKStripLine> getLines(const VNKTreeMoves& moves);

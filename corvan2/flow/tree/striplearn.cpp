@@ -221,7 +221,13 @@ bool explain(VNKReadStrip& strip, std::size_t wrong) {
     });
     return !std::exchange(begins ? strip.habits.first : strip.habits.last, true);
   }
-  // It could have stood there.
+  // It could have stood there. Where columns are level, only a hair may have been missing.
+  if (strip.habits.level > 0 && strip.pages[thing.page].page == strip.pages.all.back().page) {
+    double end = thing.to;
+    for (const VNKStripThing& each : strip.things)
+      if (each.page == thing.page && each.kind != VNKStripKind::Ground) end = std::max(end, each.to);
+    return std::exchange(thing.needs, end - thing.from + 1) == 0;
+  }
   const double height = strip.pages.HeightOf(thing.page);
   const double white = strip.pages[thing.page].begin + height - thing.from;
   if (strip.pages.browser && isRuledBelow(strip, wrong, thing.from + white) && !std::exchange(strip.habits.rules, true))
@@ -269,10 +275,38 @@ bool standsThere(const VNKReadStrip& strip) {
   return true;
 }
 
+// Finds out why each page ends where it does.
+bool explainCut(VNKReadStrip& strip) {
+  constexpr int kMostTries = 60;
+  for (int tries = 0; tries < kMostTries; ++tries) {
+    vnkStripCut(strip.things, strip.pages.GetHeights(), strip.habits);
+    const std::optional<std::size_t> wrong = findWrong(strip);
+    if (!wrong) return standsThere(strip);
+    if (!explain(strip, *wrong)) return false;
+  }
+  return false;
+}
+
+// Whether text goes on in the next column of the last page though the one before has white.
+bool endsEarly(const VNKReadStrip& strip) {
+  constexpr double kLeast = 3;  // lines
+  const VNKStripPages& pages = strip.pages;
+  if (pages.more || !pages.HasColumns()) return false;
+  std::vector<double> ends(pages.all.size(), 0);
+  for (std::size_t i = 0; i < strip.things.size(); ++i) {
+    double& end = ends[static_cast<std::size_t>(strip.items[i].page)];
+    end = std::max(end, strip.items[i].at + strip.things[i].to - strip.things[i].from);
+  }
+  for (int i = 0; i + 1 < std::ssize(pages.all); ++i)
+    if (pages[i].page == pages.all.back().page && ends[static_cast<std::size_t>(i) + 1] > 0 &&
+        pages.HeightOf(i) - ends[static_cast<std::size_t>(i)] > kLeast * strip.line)
+      return true;
+  return false;
+}
+
 }  // namespace
 
 bool vnkStripLearn(VNKReadStrip& strip) {
-  constexpr int kMostTries = 60;
   constexpr double kLeast = 100;  // points that a page holds
   VNKStripPages& pages = strip.pages;
   if (!pages.MayBeStrip()) return false;
@@ -289,11 +323,13 @@ bool vnkStripLearn(VNKReadStrip& strip) {
   joinPages(strip);
   joinGrounds(strip);
   pages.browser ? vnkStripFindWhiteOfRows(strip) : vnkStripFindBlankLines(strip);
-  for (int tries = 0; tries < kMostTries; ++tries) {
-    vnkStripCut(strip.things, pages.GetHeights(), strip.habits);
-    const std::optional<std::size_t> wrong = findWrong(strip);
-    if (!wrong) return standsThere(strip);
-    if (!explain(strip, *wrong)) return false;
-  }
-  return false;
+  if (!endsEarly(strip)) return explainCut(strip);
+  const std::vector<VNKStripThing> things = strip.things;
+  const VNKStripHabits habits = strip.habits;
+  strip.habits.level = pages.columns;
+  if (explainCut(strip)) return true;
+  strip.things = things;
+  strip.habits = habits;
+  strip.endsEarly = true;
+  return explainCut(strip);
 }

@@ -47,9 +47,9 @@ class Mover {
     for (const VNKStripNotes::Way& way : strip_.rules()) moveRule(way);
     // Grounds come below the words that go with them.
     for (std::size_t i = 0; i < strip_.things().size(); ++i)
-      if (thing(i).kind == VNKStripKind::Ground) moveGround(i);
+      if (isGround(i)) moveGround(i);
     for (std::size_t i = 0; i < strip_.things().size(); ++i)
-      if (thing(i).kind != VNKStripKind::Ground && !item(i).line) moveWhole(i);
+      if (!isGround(i) && !item(i).line) moveWhole(i);
     takePagesOut();
     strip_.Note(result_.pages);
     return std::move(result_);
@@ -58,6 +58,12 @@ class Mover {
  private:
   const VNKStripThing& thing(std::size_t i) const { return strip_.things()[i]; }
   const VNKStripItem& item(std::size_t i) const { return strip_.items()[i]; }
+  // Also what is no higher than a row, and gets higher with that.
+  bool isGround(std::size_t i) const {
+    const double high = thing(i).to - thing(i).from;
+    return thing(i).kind == VNKStripKind::Ground ||
+           (item(i).pieces.size() == 1 && std::fabs(high - item(i).pieces.front().box.height()) > kLeast);
+  }
   DKPage* page(int number) const { return result_.pages[static_cast<std::size_t>(number)]; }
 
   void makePages() {

@@ -209,6 +209,7 @@ void VNKStripPages::readColumns(const DKVisual* text, const std::vector<std::uno
     any |= !page.notes.empty();
     across |= std::ranges::any_of(page.notes, [](const VNKFootnote& note) { return !note.column; });
   }
+  for (const VNKTextPage& page : read) lowest = std::min(lowest, page.end);
   if (lefts.size() < 2 && !any) return;
   for (const VNKTextPage& page : read) lowest = std::min(lowest, page.lowest);
   std::vector<VNKStripPage> parts;
@@ -237,8 +238,9 @@ void VNKStripPages::readColumns(const DKVisual* text, const std::vector<std::uno
   if (first == parts.end()) return;
   columns = static_cast<int>(lefts.size());
   hasOtherNotes_ = false;
-  feet.erase(feet.begin(), feet.begin() + (first - parts.begin()));
-  parts.erase(parts.begin(), first);
+  edited = static_cast<int>((first - parts.begin()) % columns);
+  feet.erase(feet.begin(), feet.begin() + (first - parts.begin() - edited));
+  parts.erase(parts.begin(), first - edited);
   all = std::move(parts);
   for (std::size_t i = 0; i < all.size(); ++i) notes.Add(all[i].page, static_cast<int>(i), feet[i]);
 }
@@ -275,7 +277,7 @@ void VNKStripPages::findLineBefore(const VNKPageTree& tree) {
 }
 
 bool VNKStripPages::GoesOn(const VNKNode& text) const {
-  const VNKPageTree& tree = all.front().tree;
+  const VNKPageTree& tree = GetEdited();
   if (isInBox(text)) return false;
   return HasColumns() || vnkTreeHasColumns(tree) || (all.size() > 1 && VNKTreeMoves(tree).IsFull());
 }
@@ -290,23 +292,24 @@ int VNKStripPages::FindPage(const DKPage* page, double x) const {
   return found;
 }
 
-// `/VNKCut [top foot gap]`: where text begins and ends, and how far its first thing stood below the last one of the
-// page before.
+// `/VNKCut [top foot gap white]`: where text begins and ends, how far its first thing stood below the last one of the
+// page before, and what it leaves above notes.
 const DKName kCut = dkNameCreate("VNKCut");
 
 void VNKStripPages::ReadCut() {
   for (VNKStripPage& page : all) {
     const DKArray* note = dkDictGetArray(page.page->dict, kCut);
-    if (dkArrayGetCount(note) != 3) continue;
+    if (dkArrayGetCount(note) < 3) continue;
     top = dkArrayGet(note, 0).asReal();
     foot = dkArrayGet(note, 1).asReal();
     page.gap = dkArrayGet(note, 2).asReal();
+    if (dkArrayGetCount(note) > 3) whiteAboveNotes = dkArrayGet(note, 3).asReal();
   }
 }
 
 void VNKStripPages::NoteCut(DKPage* page, double gap) const {
-  DKArray* note = dkArrayCreate(page->doc, page->doc->pool, 3);
-  for (const double each : {top, foot, gap}) dkArrayAppend(note, DKObj(std::round(1e4 * each) / 1e4));
+  DKArray* note = dkArrayCreate(page->doc, page->doc->pool, 4);
+  for (const double each : {top, foot, gap, whiteAboveNotes}) dkArrayAppend(note, DKObj(std::round(1e4 * each) / 1e4));
   dkDictPut(page->dict, kCut, DKObj(note));
 }
 

@@ -30,12 +30,14 @@ struct VNKStripPage {
 };
 
 struct VNKStripPages {
-  /// Reads a page and as many behind it. In columns the strip begins with that of a text.
+  /// Reads a page and as many behind it. In columns the strip begins with that of a text, or with the first one of the
+  /// last page: they may end at one height.
   VNKStripPages(DKPage* first, int behind, const DKVisual* text);
 
   VNKStripPage& operator[](int page) { return all[static_cast<std::size_t>(page)]; }
   const VNKStripPage& operator[](int page) const { return all[static_cast<std::size_t>(page)]; }
   bool HasColumns() const { return columns > 1; }
+  const VNKPageTree& GetEdited() const { return (*this)[edited].tree; }
   /// `x`: where something stands on it.
   int FindPage(const DKPage* page, double x) const;
   /// Whether a text of the first page goes on, there or on the next one. Those in boxes don't.
@@ -56,6 +58,7 @@ struct VNKStripPages {
 
   std::vector<VNKStripPage> all;
   DKPage* before = nullptr;
+  int edited = 0;            ///< the page or column that changes
   int columns = 1;           ///< of each page
   bool browser = false;      ///< its program parts titles from their text
   bool more = false;         ///< pages follow

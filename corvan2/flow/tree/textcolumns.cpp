@@ -16,6 +16,7 @@ class Reader {
   explicit Reader(DKPage* page) : read_(*vnkPageRead(page)) {
     const VNKSurroundings around = vnkPageLookAround(read_, kPagesAround);
     result_.lowest = around.lowest;
+    result_.end = around.end;
     vnkPageFindBlocks(read_, around);
   }
 

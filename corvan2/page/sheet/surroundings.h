@@ -43,6 +43,7 @@ struct VNKSurroundings {
   VNKLeadings leadings;
   VNKVocabulary vocabulary;
   double lowest = 1e9;        ///< where text ends at the foot of a page
+  double end = 1e9;           ///< and where it really does on any of them
   double lowestBeside = 1e9;  ///< where it really does on the other pages, to the boxes of their letters
   double below = 0;           ///< how much farther down its letters reach there than VNKBlock::box does
   double size = 0;            ///< of most text; 0 without any

@@ -49,6 +49,27 @@ TEST(StripCut, WhatHasNoRoomBeginsTheNextPage) {
   EXPECT_EQ(cut(ended), "0:0 1:0 1:10 ");
 }
 
+// As word processors end a text in columns.
+TEST(StripCut, TheLastColumnsEndAtOneHeight) {
+  std::vector<VNKStripThing> lines;
+  for (int i = 0; i < 4; ++i) lines.push_back(line(10 * i, i));
+  EXPECT_EQ(cut(lines, {.level = 2}), "0:0 0:10 1:0 1:10 ");
+  for (int i = 4; i < 13; ++i) lines.push_back(line(10 * i, i));
+  EXPECT_EQ(cut(lines, {.level = 2}), "0:0 0:10 0:20 0:30 0:40 1:0 1:10 1:20 1:30 1:40 2:0 2:10 3:0 ");
+}
+
+TEST(StripCut, ColumnsOfTheLastPageShareWhatIsTyped) {
+  const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 12) + column(105, 90, 12, 12) + "ET",
+                                "BT /F 5 Tf " + column(10, 90, 24, 6) + column(105, 90, 30, 6) + "ET"));
+  enlarge(edited);
+  const std::string head = placeOf(edited.page(1), u"130");
+  Typed typed(edited, u"131 goes", 1);
+  typed.Type(kSentence, 2);
+  EXPECT_EQ(placeOf(edited.page(1), u"130").substr(0, 3), "26 ") << "of two more lines one is in each column";
+  typed.Delete(2 * kSentence.size());
+  EXPECT_EQ(placeOf(edited.page(1), u"130"), head);
+}
+
 TEST(StripCut, GroundsAreCutAndPicturesAreNot) {
   using enum VNKStripKind;
   EXPECT_EQ(cut({thing(Ground, 20, 85), line(25, 0), line(35, 1), line(45, 2), line(55, 3), line(80, 4)}),
