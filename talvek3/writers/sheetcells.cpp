@@ -68,19 +68,6 @@ SheetPlace placeOf(const std::vector<DItem>& items, const std::vector<CharStyle>
   return place;
 }
 
-// Typewriters part the head of a table from its rows by a line of dashes, which says nothing in a sheet.
-void leaveTypedRules(VNKTable& table, const std::vector<CharStyle>& styles) {
-  constexpr std::size_t kLeast = 20;
-  const auto isHigh = [](const VNKTableCell& cell) { return cell.rowSpan > 1; };
-  for (const auto& row : table.rows)
-    if (std::ranges::any_of(row, isHigh)) return;
-  std::erase_if(table.rows, [&](const std::vector<VNKTableCell>& row) {
-    istr text;
-    for (const VNKTableCell& cell : row) text += textOf(cell.items, styles);
-    return text.size() >= kLeast && text.find_first_not_of(u"-_=") == istr::npos;
-  });
-}
-
 std::vector<SheetCell> cellsOf(const VNKTable& table, const std::vector<CharStyle>& styles) {
   std::vector<SheetCell> cells;
   std::vector<int> below(table.columns.size());  // rows that cells from above still reach over
@@ -172,7 +159,6 @@ void collect(const std::vector<DItem>& items, const std::vector<CharStyle>& styl
         for (const VNKTableCell& cell : row) collect(cell.items, styles, tables);
       continue;
     }
-    leaveTypedRules(*table, styles);
     if (!all.empty() && sheetJoinSums(*all.back().last, item, all.back().table, *table))
       all.back().last = &item;
     else

@@ -10,6 +10,7 @@
 #include "global/vnkzip.h"
 #include "talvek3/writers/sheetcells.h"
 #include "talvek3/writers/sheetplaced.h"
+#include "tests/corvan2/readcontents.h"
 #include "tests/support/tempfolder.h"
 
 namespace {
@@ -492,4 +493,32 @@ TEST(Sheets, SumsBelowATableAreRowsOfIt) {
   EXPECT_EQ(csv(content), "Item,Count,Price\r\nTent,1,$189.00\r\n,Delivery,$4.95\r\n,Total,$193.95\r\n");
   content.items[1].box = {40, 180, 5, 301};
   EXPECT_EQ(sheetReadTables(content).size(), 2U) << "far below it";
+}
+
+TEST(Sheets, SumsOfABillBesideEachOtherStandLineByLine) {
+  std::string page;
+  const auto add = [&page](int x, int end, int y, const std::string& name, const std::string& sum) {
+    page += "BT /F 6 Tf " + std::to_string(x) + " " + std::to_string(y) + " Td (" + name + ") Tj " +
+            std::to_string(end - x) + " 0 Td (" + sum + ") Tj ET ";
+  };
+  add(20, 100, 100, "Without tax", "600.36");
+  add(20, 100, 87, "Tax 21 %", "126.07");
+  add(20, 100, 68, "In all", "726.43");
+  add(160, 250, 100, "Subtotal", "800.97");
+  add(160, 250, 76, "To pay", "776.97");
+  add(160, 250, 50, "Postage", "750.97");
+  VNKReadOptions options;
+  options.onlyTables = true;
+  const std::vector<SheetTable> tables = sheetReadTables(readFile(pagesOf({page}), options), true);
+  ASSERT_EQ(tables.size(), 1U);
+  std::string found;
+  int row = 0;
+  for (const SheetCell& each : tables[0].cells) {
+    if (each.text.empty()) continue;
+    for (; row < each.row; ++row) found += "\n";
+    found += std::to_string(each.column) + ":" + istrtoUTF8(each.text) + " ";
+  }
+  EXPECT_EQ(found,
+            "0:Without tax 1:600.36 2:Subtotal 3:800.97 \n0:Tax 21 % 1:126.07 \n2:To pay 3:776.97 \n"
+            "0:In all 1:726.43 \n2:Postage 3:750.97 ");
 }
