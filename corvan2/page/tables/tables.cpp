@@ -21,6 +21,7 @@
 #include "corvan2/page/tables/itemtables.h"
 #include "corvan2/page/tables/joinedrows.h"
 #include "corvan2/page/tables/knowncells.h"
+#include "corvan2/page/tables/programmes.h"
 #include "corvan2/page/tables/ruledcells.h"
 #include "corvan2/page/tables/ruledends.h"
 #include "corvan2/page/tables/tableends.h"
@@ -343,6 +344,9 @@ class TableFinder {
         taken.insert(taken.end(), clauses.begin(), clauses.end());
         return taken;
       };
+      vnkPageFindProgrammes(page_, turn, takenIn(), grids);
+      for (const VNKGrid& grid : grids) add(grid, VNKTableArea::Aligned);
+      grids.clear();
       vnkPageFindAligned(page_, turn, wallsOf(turn), takenIn(), grids);
       for (const VNKGrid& grid : grids) add(grid, VNKTableArea::Aligned);
       grids.clear();

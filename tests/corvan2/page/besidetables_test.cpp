@@ -85,7 +85,7 @@ TEST(TablesBesideOthers, CardsWithTitlesAreNoTableTogether) {
 }
 
 // Two days beside each other, with the place below each event.
-TEST(TablesBesideOthers, ProgrammesOfTwoDaysHaveTheirDaysAboveThem) {
+TEST(TablesBesideOthers, ProgrammesOfTwoDaysAreTwoTables) {
   const char* const events[][4] = {{"9:00", "Welcome", "9:00", "Team games"},
                                    {"10:15", "First aid", "11:00", "Cooking"},
                                    {"14:00", "Guided tour", "15:30", "Farewell"}};
@@ -100,7 +100,7 @@ TEST(TablesBesideOthers, ProgrammesOfTwoDaysHaveTheirDaysAboveThem) {
     return page + text(10, 60, "Lunch is at noon on both days.");
   };
   EXPECT_EQ(rowsOf(pageWith("")),
-            "Monday||Tuesday|\n9:00|Welcome Hall|9:00|Team games Kitchen\n10:15|First aid Hall|11:00|Cooking Kitchen\n"
-            "14:00|Guided tour Hall|15:30|Farewell Kitchen\n\n");
+            "9:00|Welcome Hall\n10:15|First aid Hall\n14:00|Guided tour Hall\n\n"
+            "9:00|Team games Kitchen\n11:00|Cooking Kitchen\n15:30|Farewell Kitchen\n\n");
   EXPECT_EQ(rowsOf(pageWith("4.50")).find("15:30|Farewell Kitchen\n"), std::string::npos) << "that has a price";
 }
