@@ -145,12 +145,23 @@ class LineReader {
     const DKMatrix& m = word.text->matrix;
     return dkSpacedLetterGetSpace(word.text) * word.text->scale * std::hypot(m.a, m.b);
   }
+  // Authors keep "Form 4952", "page 3" and "S corporation" on one line. In bold letters it is a term that begins a
+  // text.
+  static bool keepsNext(istrview word, char32_t next) {
+    const bool letter =
+        word.size() == 1 && vnkToLower(char32_t{word[0]}) != char32_t{word[0]} && word != u"A" && word != u"I";
+    return letter || (vnkIsDigit(next) && word.size() > 1 &&
+                      std::ranges::all_of(word, [](ichar c) { return vnkIsAlpha(char32_t{c}); }));
+  }
+  static bool isBold(const VNKWord& word) { return dkFontStyleIsBold(dkFontGetStyleCode(word.text->font)); }
   void readGaps(VNKLine& line) const {
     std::vector<double> gaps;
     bool white = false, parted = false;  // the latter: its first word has ended
     double end = line.left, before = 0;  // the right edge and the size of a word; initials stand farther off
     const VNKWord* shown = nullptr;      // the one that ends there
     char32_t last = 0;
+    istr firstText;
+    bool kept = false;  // the second word on the line of the first
     line.firstWord = 0;
     for (const std::uint32_t i : line.words) {
       VNKWord& each = page_.words[i];
@@ -164,7 +175,10 @@ class LineReader {
       last = letters.empty() ? 0 : char32_t{letters.back()};
       each.gap = !white && !each.blank && apart;
       if (white || each.gap) gaps.push_back(each.left - end);
-      if (gaps.empty() && !parted) {
+      if (gaps.empty() && !each.blank) firstText += letters;
+      if (gaps.size() == 1 && (white || each.gap))
+        kept = !parted && !isBold(page_.words[line.words[0]]) && keepsNext(firstText, first);
+      if (gaps.size() <= kept && !parted) {
         const double part = firstPartOf(letters);
         line.firstWord = each.left + part * (each.right - each.left) - line.left;
         parted = part < 1;

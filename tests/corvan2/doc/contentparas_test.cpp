@@ -102,3 +102,19 @@ TEST(ContentParas, WordsThatLineEndsPartBecomeOneWhateverFollowsTheHyphen) {
                "(has to stand level on its road) Tj ET"}),
       "Stay in your car until the vehicle stops. The vehicle has to stand level on its road|");
 }
+
+// "Form" alone would have had room above.
+TEST(ContentParas, GoOnWithANameThatKeepsItsNumber) {
+  const auto countTexts = [](const std::string& name) {
+    const std::string texts = textsOf(
+        {"BT /F 10 Tf 12 TL 20 180 Td (Ships that come in at night have to fill in all of these) Tj T* (papers that "
+         "the "
+         "harbour asks for, and then) Tj T* (" +
+         name +
+         " as well, for which nobody has any time.) Tj T* (But those who come at noon are free to do what they) Tj T* "
+         "(like.) Tj ET"});
+    return std::ranges::count(texts, '|');
+  };
+  EXPECT_EQ(countTexts("Form 4952"), 1);
+  EXPECT_EQ(countTexts("Form letters"), 2);
+}
