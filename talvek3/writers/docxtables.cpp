@@ -8,6 +8,7 @@
 
 #include "talvek3/writers/docxcolumns.h"
 #include "talvek3/writers/docxstyles.h"
+#include "talvek3/writers/exportletters.h"
 #include "talvek3/writers/exportsections.h"
 
 namespace {
@@ -77,6 +78,7 @@ class TableWriter {
                        : table_.placed   ? 40  // texts without lines around them begin where others do
                                          : docxFindCellMargin(table_);
     const bool placed = table_.placed && table_.inside == 0;
+    margin_ = margin;
     const int outside = twips(fit());
     // Pictures behind a table have the columns that it had.
     if (place_.widths && !table_.placed && !table_.onBackdrop)
@@ -136,7 +138,7 @@ class TableWriter {
     addRules(xml, rules);
     if (cell && cell->ground && !table_.onBackdrop)
       xml += "<w:shd w:val=\"clear\" w:color=\"auto\" w:fill=\"" + docxGetColour(*cell->ground) + "\"/>";
-    if (cell) addDistances(xml, *cell);
+    if (cell) addDistances(xml, *cell, width);
     if (cell && !table_.placed && docxIsTurned(*cell))
       xml += std::string("<w:textDirection w:val=\"") + (cell->items[0].turn > 0 ? "btLr" : "tbRl") + "\"/>";
     if (rules.texts != VNKTableCell::Top)
@@ -185,14 +187,33 @@ class TableWriter {
                               docxWriteRule("bottom", cell.ruleBelow) + docxWriteRule("right", cell.ruleRight);
     if (!rules.empty()) xml += "<w:tcBorders>" + rules + "</w:tcBorders>";
   }
-  void addDistances(std::string& xml, const VNKTableCell& cell) const {
+  // Full cells leave little white to all of their table: those with room take more, so that figures don't touch the
+  // next text. In twips.
+  int findMargin(const VNKTableCell& cell, double width) const {
+    constexpr int kUsual = 60;
+    constexpr double kOneLine = 1.6, kSpare = 1;  // of its leading; points
+    double widest = 0;
+    for (const DItem& item : cell.items) {
+      const auto* para = std::get_if<ParaInfo>(&item.what);
+      if (table_.placed || !place_.widths || !para || item.turn != 0 ||
+          item.box.height() > kOneLine * para->props.leading)
+        return margin_;
+      double line = std::max(para->props.start, 0.0) + std::max(para->props.end, 0.0);
+      for (const TextRun& run : para->runs) line += place_.widths->GetOwn(run.style, run.text);
+      widest = std::max(widest, line);
+    }
+    return cell.items.empty() ? margin_ : std::max(margin_, std::min(kUsual, twips((width - widest) / 2 - kSpare)));
+  }
+  void addDistances(std::string& xml, const VNKTableCell& cell, double width) const {
     const auto side = [](const char* name, double white) {
       return white > 0 ? std::string("<w:") + name + " w:w=\"" + std::to_string(twips(white)) + "\" w:type=\"dxa\"/>"
                        : std::string();
     };
+    const int margin = findMargin(cell, width);
+    const double beside = margin > margin_ ? margin / 20.0 : 0;
     const std::string distances =
         side("top", cell.above * place_.white + (cell.ruleAbove ? cell.ruleAbove->distance : 0)) +
-        side("bottom", cell.ruleBelow ? cell.ruleBelow->distance : 0);
+        side("left", beside) + side("bottom", cell.ruleBelow ? cell.ruleBelow->distance : 0) + side("right", beside);
     if (!distances.empty()) xml += "<w:tcMar>" + distances + "</w:tcMar>";
   }
 
@@ -202,6 +223,7 @@ class TableWriter {
   const DocxWriteCell& write_;
   std::vector<double> columns_ = table_.columns;
   double total_ = 0;  ///< the width of the columns before they had to fit
+  int margin_ = 0;    ///< beside the texts of its cells, in twips
   bool begins_ = true;
   std::string emptyLine_;  ///< of cells without text in the row that is written
   double rowTop_ = 0;      ///< where the highest text of the row stands on the page

@@ -335,6 +335,19 @@ TEST(Docx, FootersStandWhereTheyDidButLeaveTheTextItsRoom) {
   }
 }
 
+TEST(Docx, AFullCellTakesNoWhiteFromOthers) {
+  const auto cellOf = [](istrview words, double left, double width) {
+    VNKTableCell cell{.items = {text(words)}, .box = {20, left, 0, left + 60}};
+    std::get<ParaInfo>(cell.items[0].what).props.leading = 12;
+    cell.items[0].box = {12, left, 0, left + width};
+    return cell;
+  };
+  const VNKTable table{.columns = {60, 60}, .rows = {{cellOf(u"2014 to 2015", 0, 59), cellOf(u"7", 60, 6)}}};
+  const std::string xml = partOf(contentOf({{.box = {20, 0, 0, 120}, .what = table}}), "word/document.xml");
+  EXPECT_NE(xml.find("<w:tcMar><w:left w:w=\"60\"", xml.find("2015")), std::string::npos) << xml;
+  EXPECT_EQ(countOf(xml, "<w:tcMar>"), 1U) << xml;
+}
+
 TEST(Docx, CellsMayHaveLinesOfTheirOwn) {
   VNKTableCell cell{.items = {text(u"Ada Miller")}, .ruleAbove = ParaRule{.height = 1, .distance = 6}};
   const VNKTable table{.placed = true, .columns = {100}, .rows = {{cell}}};
