@@ -195,12 +195,26 @@ bool vnkLinesAreNames(const VNKPage& page, std::span<const std::uint32_t> lines,
           (lines.size() > 2 && vnkLinesAreAddress(page, lines)));
 }
 
+bool vnkLineEndsWithNumber(const VNKPage& page, const VNKLine& line) {
+  const istrview last = vnkWordText(page, page.words[line.words.back()]);
+  return !last.empty() && isDigit(last.back()) && !line.fixed;
+}
+
+bool vnkPageIsIndex(const VNKPage& page) {
+  constexpr std::size_t kFewest = 20;
+  std::size_t numbers = 0, lines = 0;
+  for (const VNKLine& line : page.lines) {
+    if (line.running || line.place.grid >= 0) continue;
+    ++lines;
+    numbers += line.words.size() > 1 && vnkLineEndsWithNumber(page, line);
+  }
+  return numbers >= kFewest && 2 * numbers > lines;
+}
+
 bool vnkGalleyIsIndex(const VNKPage& page, const VNKGalley& galley) {
   constexpr std::ptrdiff_t kFewest = 5;
-  const std::ptrdiff_t numbers = std::ranges::count_if(galley.lines, [&page](std::uint32_t i) {
-    const istrview last = vnkWordText(page, page.words[page.lines[i].words.back()]);
-    return !last.empty() && isDigit(last.back()) && !page.lines[i].fixed;
-  });
+  const std::ptrdiff_t numbers = std::ranges::count_if(
+      galley.lines, [&page](std::uint32_t i) { return vnkLineEndsWithNumber(page, page.lines[i]); });
   return numbers >= kFewest && 3 * numbers >= 2 * std::ssize(galley.lines);
 }
 

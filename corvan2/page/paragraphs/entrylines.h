@@ -35,6 +35,10 @@ bool vnkLinesAreAddress(const VNKPage& page, std::span<const std::uint32_t> line
 /// which a heading in capitals may have, too.
 bool vnkLinesAreNames(const VNKPage& page, std::span<const std::uint32_t> lines, bool ended);
 
+/// As the entries of an index do.
+bool vnkLineEndsWithNumber(const VNKPage& page, const VNKLine& line);
+/// Whether most lines of a page do. Frames of an index may have a few lines each.
+bool vnkPageIsIndex(const VNKPage& page);
 /// Whether most of the frame's lines end with the number of a page: small letters begin what is entered there, too.
 bool vnkGalleyIsIndex(const VNKPage& page, const VNKGalley& galley);
 

@@ -290,6 +290,7 @@ class ParaFinder {
     if (vnkLineTellsWhatFollows(page_, above) && (vnkLineTellsWhatFollows(page_, next) || beginsWithAddress(next)))
       return true;
     if (at - 1 == first && vnkLinesAreQuoted(page_, above, next)) return true;
+    if (index_ && !next.lower && vnkLineEndsWithNumber(page_, above)) return true;
     if (endsEarly(first, at) || speaksAnother(head, above, next) || (entries_ && isEntry(above, next))) return true;
     if (next.label && (head.label ? next.left < head.textLeft - aligned : next.left > above.left + aligned))
       return true;
@@ -902,6 +903,7 @@ class ParaFinder {
   const VNKParaFacts facts_;
   const VNKEndedLines ended_{facts_};
   const VNKAnswers answers_{page_};
+  const bool index_ = vnkPageIsIndex(page_);
   VNKGalley* galley_ = nullptr;
   double edge_ = 0;
   bool lineByLine_ = false;            ///< each of the frame's lines is a paragraph
