@@ -4,7 +4,6 @@
 
 #include <optional>
 
-#include "corvan2/flow/rows/ownrow.h"
 #include "dkd/edit/dksel.h"
 #include "global/ichar.h"
 
@@ -26,14 +25,5 @@ class VNKBegunLine {
   istr above_;                     ///< the text that it stands below
   std::optional<double> room_;     ///< how long they are at most, where text in cells of several lines may go on
   std::optional<double> between_;  ///< where that is, behind the number of its row
-
-  /// What the line stands below has a date beside its first paragraph: a date there begins the next row.
-  struct Dated {
-    VNKOwnRow row;
-    std::uint32_t title;  ///< that paragraph
-  };
-  std::optional<Dated> dated_;
-
-  static std::optional<Dated> findDated(const DKTLSelection& caret);
-  int makeDated(DKTLSelection words, VNKNewRow& made);
+  bool dated_ = false;             ///< rows begin with dates, and so do these words
 };

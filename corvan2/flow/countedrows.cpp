@@ -1,6 +1,7 @@
 #include "corvan2/flow/countedrows.h"
 
 #include <algorithm>
+#include <cmath>
 #include <vector>
 
 #include "corvan2/flow/frames/beginedit.h"
@@ -44,11 +45,12 @@ std::vector<Number> findNumbers(DKPage* page, const VNKRowPlace& column) {
 
 }  // namespace
 
-istr vnkFindNextNumber(DKPage* page, const VNKOwnRow& row) {
-  if (row.places.size() < 3 || !row.places.front().number) return {};
-  const std::vector<Number> numbers = findNumbers(page, row.places.front());
+istr vnkFindNextNumber(DKPage* page, const std::vector<VNKRowPlace>& row) {
+  constexpr double kSame = 2;  // points
+  if (row.size() < 3 || !row.front().number) return {};
+  const std::vector<Number> numbers = findNumbers(page, row.front());
   const auto own = std::ranges::find_if(
-      numbers, [&row](const Number& each) { return vnkIsInRow(each.base, row.places.front().base, row.size); });
+      numbers, [&row](const Number& each) { return std::fabs(each.base - row.front().base) < kSame; });
   if (own == numbers.end()) return {};
   istr next = dkTLLabelGetNext(own->text, {});
   const bool counts = (own != numbers.begin() && dkTLLabelGetNext(std::prev(own)->text, {}) == own->text) ||

@@ -8,8 +8,8 @@
 
 struct DKPage;
 
-/// The number of a row below this one. Empty where the first texts don't count the rows.
-istr vnkFindNextNumber(DKPage* page, const VNKOwnRow& row);
+/// The number of a row below the one with these texts. Empty where the first texts don't count the rows.
+istr vnkFindNextNumber(DKPage* page, const std::vector<VNKRowPlace>& row);
 /// Writes it into the first cell of the new row. Returns 0 or an error code.
 int vnkWriteNumber(DKPage* page, const VNKEmptyCell& cell, istrview number);
 /// Those below a height of this column that begin with the same number count on from it. Returns 0 or an error code.

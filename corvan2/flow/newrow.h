@@ -9,15 +9,12 @@
 #include "dkd/edit/dksel.h"
 
 struct DKPage;
-struct VNKGrid;
-struct VNKPage;
 struct VNKTreeRow;
 
 struct VNKCellArea {
   DKPage* page = nullptr;
   Rect table, box;                        ///< as people read the page
   std::optional<double> base = {};        ///< of its first line, where a row was just made
-  std::optional<VNKCellNote> note = {};   ///< see VNKEmptyCell
   std::optional<VNKRowPlace> place = {};  ///< of the text above it, which the new one keeps to
   std::optional<VNKEmptyCell> made = {};  ///< of a row that is one of the page's tree
   DKMatrix turn = {};                     ///< from that space to page space
@@ -31,9 +28,6 @@ struct VNKNewRow {
   std::vector<double> columns = {};  ///< their edges from left to right
   Rect table = {};
   double base = 0;                       ///< of its first lines
-  std::optional<VNKCellNote> note = {};  ///< of its first cell, in a table that white parts
-  std::vector<istr> below = {};          ///< the texts of the next row
-  std::vector<int> numbers = {};         ///< of its columns in the table, where these aren't the same
   std::vector<VNKRowPlace> places = {};  ///< of the texts above its columns, where nothing but white parts these
   std::size_t begin = 0;                 ///< the column where somebody goes on
   istr number = {};                      ///< that it has got by itself in its first column
@@ -44,17 +38,10 @@ struct VNKNewRow {
   VNKCellArea GetCell(std::size_t column) const;
   /// That of a text, by its place: it may be longer than those above it.
   std::ptrdiff_t FindColumn(double left, double right) const;
-  void SkipColumns(double left);                             ///< that begin before this place
-  void KeepTo(const VNKPage& read, const VNKOwnRow& above);  ///< its columns are those of that row
-  void KeepTo(const VNKTreeRow& row);
-  void JoinNumber();  ///< the first column only counts the rows, and its list does so by itself
-  /// The row above has its first text there, such as the name of a sum.
-  void BeginWithColumnOf(double text, const VNKGrid& grid, bool ruled);
+  void KeepTo(const VNKTreeRow& row);  ///< its columns are those of that row
   /// The number that somebody has typed behind the same one, which the row had got; empty when nobody did.
   DKTLSelection FindNumberAgain(const DKTLSelection& caret) const;
-  /// Whether it is still there: after Undo, the next row may stand in its place.
-  bool IsOn(DKPage* on) const;
-  /// The same, and a place in page space is within it.
+  /// Whether a place in page space is within it.
   bool Holds(DKPage* on, Point at) const;
   bool IsEmpty() const;
 };

@@ -31,11 +31,6 @@ std::optional<VNKEmptyCell> vnkEnterCell(const VNKCellArea& cell, DKTLSelection&
 /// Whether somebody can begin in a row that was just made: other texts may have kept its place.
 bool vnkRowTakesWords(const VNKNewRow& made);
 
-/// Whether a row is in a table that takes more of them.
-bool vnkPageTakesRow(DKPage* page, const VNKOwnRow& row);
-/// How wide the first cell of a row below a place is, in a table with lines. None where something stands behind that
-/// place in its own row.
-std::optional<double> vnkFindRoomOfNextRow(DKPage* page, Point at);
 /// Makes an empty row below the one at a place. It looks like that one and is as high as one line needs; what stands
 /// below it makes room, as it does for text. Returns 0 or an error code.
 int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made);

@@ -13,14 +13,6 @@ struct DKPage;
 /// Where that line is to begin: behind the first text of a row. No story where others follow in it, or where the row
 /// has more than one line.
 DKTLSelection vnkFindEndOfFirst(DKPage* page, const VNKOwnRow& row);
-/// The row with a price whose name has a note in smaller letters below it, by a place in either of them. No reading of
-/// a table tells which notes belong to which names.
-std::optional<VNKOwnRow> vnkFindRowWithNote(DKPage* page, Point at);
-/// Begins it. `counted`: with its second text, for the first one is only its number. Returns 0 or an error code.
-int vnkBeginRowBelow(DKPage* page, const VNKOwnRow& row, DKTLSelection& caret, bool counted = false);
-/// Takes the words [first, end) out of a line that was begun below what is said of a row, and makes it the next one: as
-/// far below the line above as others begin, in the letters of the paragraph `title` that stands in that row.
-int vnkBeginRowInLine(DKPage* page, const VNKOwnRow& row, std::uint32_t title, DKTLSelection& words);
 /// Whether a row lacks the note that the next one above or below has. Begins that, in the same letters.
 bool vnkLacksNote(DKPage* page, const VNKOwnRow& row);
 int vnkBeginNoteBelow(DKPage* page, const VNKOwnRow& row, DKTLSelection& caret);

@@ -8,14 +8,17 @@
 
 #include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/rowbelow.h"
+#include "corvan2/flow/rows/rowflow.h"
 #include "corvan2/flow/rows/rowlook.h"
 #include "corvan2/flow/rows/stripes.h"
 #include "corvan2/flow/state/pagekinds.h"
+#include "corvan2/flow/stories.h"
 #include "corvan2/flow/tree/nodechange.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "corvan2/page/tree/treelists.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/layout/dkfigures.h"
 #include "dkd/layout/dklists.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -37,11 +40,22 @@ DKMatrix findUpright(const DKMatrix& turn) {
   return upright;
 }
 
-/// `at`: in the space of the tree.
+// Whether a text stands at a height, as far as the lines around its cell reach.
+bool isLevel(const VNKNode& text, Point at) {
+  const VNKNode* table = vnkNodeFindTable(text);
+  const Rect box = table && rectHasPoint(table->box, at) ? table->table->FindCell(text.box) : text.box;
+  return box.top > at.y && box.bottom < at.y;
+}
+
+/// `at`: in the space of the tree. In an empty cell the nearest text of its row.
 const VNKNode* findText(const VNKPageTree& tree, Point at) {
   const VNKNode* found = nullptr;
+  double nearest = HUGE_VAL;
   vnkNodeForEach(*tree.root, [&](const VNKNode& node) {
-    if (node.kind == VNKNodeKind::Text && rectHasPointTol(node.box, at, 1)) found = &node;
+    if (node.kind != VNKNodeKind::Text) return;
+    const bool here = rectHasPointTol(node.box, at, 1);
+    const double away = here ? 0 : std::max({node.box.left - at.x, at.x - node.box.right, 0.0}) + 1;
+    if (away < nearest && (here || isLevel(node, at))) found = &node, nearest = away;
   });
   return found;
 }
@@ -59,11 +73,37 @@ bool isWithinCell(const VNKNode& row) {
   return std::ranges::all_of(texts, [&cell](const VNKNode* text) { return rectHasPoint(cell, rectCentre(text->box)); });
 }
 
+// Some of its cells may have grounds that part them from the others.
+const VNKNode& findWholeRow(const VNKNode& row) {
+  constexpr double kLevel = 0.35;  // ems
+  const VNKNode& first = *vnkNodeGetTexts(row).front();
+  const auto isBeside = [&first](const VNKNode* text) {
+    return std::fabs(text->base - first.base) < kLevel * first.size;
+  };
+  const VNKNode* whole = &row;
+  for (const VNKNode* up = row.up; up->up && std::ranges::all_of(vnkNodeGetTexts(*up), isBeside); up = up->up)
+    if (up->up->kind == VNKNodeKind::Stack) whole = up;
+  return *whole;
+}
+
 // `signs`: see vnkNodeFindRow.
 const VNKNode* findRow(const VNKNode* text, bool signs = true) {
   if (!text) return nullptr;
   const VNKNode *ruled = vnkNodeFindRuledRow(*text), *row = vnkNodeFindRow(*text, signs);
-  return ruled && !(row && isWithinCell(*row)) ? ruled : row;
+  const VNKNode* found = ruled && !(row && isWithinCell(*row)) ? ruled : row;
+  return found ? &findWholeRow(*found) : nullptr;
+}
+
+// The same for what is said of a row below it.
+const VNKNode* findRowAt(const VNKPageTree& tree, Point onPage) {
+  const VNKNode* text = findTextAt(tree, onPage);
+  const VNKNode* row = findRow(text);
+  if (row || !text || text->up->kind != VNKNodeKind::Stack) return row;
+  const auto& kids = text->up->kids;
+  std::size_t above = text->PlaceInUp();
+  while (above > 0 && kids[above]->kind == VNKNodeKind::Text) --above;
+  row = kids[above]->HasText() ? findRow(vnkNodeGetTexts(*kids[above]).front()) : nullptr;
+  return row && row->up == text->up && vnkRowGetEnd(*row).PlaceInUp() >= text->PlaceInUp() ? row : nullptr;
 }
 
 // At which edge most texts of a column stand.
@@ -140,14 +180,24 @@ std::optional<Rect> findRuledCell(const VNKTreeCell& cell) {
 }
 
 // Texts keep as far from the lines of their cell as the one above them does.
-void keepToCell(const VNKTreeCell& cell, const Rect& box, VNKRowPlace& place) {
+void keepToCell(const VNKTreeColumn& column, const Rect& box, VNKRowPlace& place) {
   constexpr double kMost = 4, kSame = 1.5;  // points
+  const VNKTreeCell& cell = column.cells.front();
   const double left = cell.box.left - box.left, right = box.right - cell.box.right;
-  if (place.align == DKTLAlign::Right && right > kMost && std::fabs(left - right) < kSame)
-    place.align = DKTLAlign::Centre;  // the others are as long
+  const auto isAsLong = [&](const VNKTreeCell& each) { return std::fabs(each.box.width() - cell.box.width()) < kSame; };
+  if (right > kMost && std::fabs(left - right) < kSame && std::ranges::all_of(column.cells, isAsLong))
+    place.align = DKTLAlign::Centre;
   const double white = std::clamp(place.align == DKTLAlign::Right ? right : left, 0.0, kMost);
   place.from = box.left + (place.align == DKTLAlign::Centre ? 0 : white - kBeside);
   place.to = box.right - (place.align == DKTLAlign::Centre ? 0 : white - kBeside);
+}
+
+// Whether dots lead from a name to its value.
+bool hasLeaders(const VNKNode& row) {
+  constexpr double kSign = 2.5;  // ems
+  return std::ranges::any_of(vnkNodeGetTexts(row), [](const VNKNode* text) {
+    return !vnkTextSays(*text) && text->box.width() > kSign * text->size;
+  });
 }
 
 void describe(const VNKNode& row, double base, VNKTreeRow& made) {
@@ -171,6 +221,7 @@ void describe(const VNKNode& row, double base, VNKTreeRow& made) {
   made.table = row.up->box;
   made.table.right = findRight(*row.up);
   made.table.bottom = std::min(made.table.bottom, made.bottom);
+  const bool leaders = hasLeaders(row);
   for (std::size_t i = 0; i < list.columns.size(); ++i) {
     const VNKTreeColumn& column = list.columns[i];
     const VNKTreeCell& cell = column.cells.front();
@@ -184,13 +235,17 @@ void describe(const VNKNode& row, double base, VNKTreeRow& made) {
     place.align = findAlign(column, i == 0);
     if (i == 0 && place.align == DKTLAlign::Right) place.from = std::min(place.from, findLeft(*row.up));
     const std::optional<Rect> ruled = findCellOf(column);
-    if (ruled) keepToCell(cell, *ruled, place);
+    if (ruled) keepToCell(column, *ruled, place);
     place.number = vnkTextIsNumber(*cell.text);
     VNKEmptyCell empty{findRoom(place, made), vnkGetFormatAt(made.page, place).value_or(DKTLFormat())};
     if (!empty.letters.size) empty.letters.size = cell.size;
     empty.room.top = base + *empty.letters.size;
     empty.opacity = cell.text->visuals.front()->gstate->fillAlpha;
     empty.align = place.align;
+    if (leaders)
+      if (const std::optional<VNKEmptyCell> known = vnkPageGetEmptyCell(made.page, made.table, empty.room);
+          known && !known->leaders.empty())
+        empty.leaders = known->leaders, empty.room.left = known->room.left;
     const double left = i == 0 ? column.left : empty.room.left;
     made.columns.push_back(ruled ? ruled->left : left - kOnLine);  // the caret of an empty cell is there
     made.places.push_back(place);
@@ -231,7 +286,7 @@ int makeLower(DKPage* page, DKVisual* ground, double by, const DKMatrix& turn) {
   return dkVisualTransform(page, ground, dkMatrixConcat(dkMatrixConcat(upright, lower), turn));
 }
 
-int copy(DKPage* page, const Copy& from, const DKMatrix& turn) {
+int copy(DKPage* page, const Copy& from, const DKMatrix& turn, std::vector<DKVisual*>& copies) {
   constexpr double kNear = 0.7;  // points
   DKPath lines;
   if (from.level) {
@@ -241,6 +296,7 @@ int copy(DKPage* page, const Copy& from, const DKMatrix& turn) {
   }
   DKVisual* made = nullptr;
   if (const int error = dkVisDuplicate(page, from.visual, made)) return error;
+  copies.push_back(made);
   if (from.level) {
     static_cast<DKPathObject*>(made)->path = lines;
     dkVisUpdateBounds(made);
@@ -294,16 +350,17 @@ bool hasRoomBelow(const VNKNode& text) {
          text.box.bottom - box.box.bottom > text.box.height() + box.box.top - text.box.top;
 }
 
+// Amounts may have words behind them.
+bool isValue(const VNKNode& text) {
+  return vnkTextIsNumber(text) || dkTLIsCurrency(vnkTextGetLetters(text).substr(0, 1));
+}
+
 // Labels with their values are no rows: these may go on in another line.
 bool endsWithColon(const VNKTreeColumn& column) {
   return vnkTextGetLetters(*column.cells.front().text).ends_with(u':');
 }
 
-// Whether nothing of a row is said behind a text or below it. Beside a single label words may go on in another line.
-bool endsRow(const VNKNode& text, const VNKNode& row) {
-  const std::vector<VNKTreeColumn> columns = vnkRowGetList(row).columns;
-  if (hasRoomBelow(text) || (columns.size() == 2 && (!vnkTextIsNumber(text) || endsWithColon(columns.front()))))
-    return false;
+bool endsTexts(const VNKNode& text, const VNKNode& row) {
   return std::ranges::none_of(vnkNodeGetTexts(row), [&text](const VNKNode* each) {
     const bool beside = each->box.left > text.box.right;
     const bool below = each->base < text.base && each->box.right > text.box.left;
@@ -311,17 +368,18 @@ bool endsRow(const VNKNode& text, const VNKNode& row) {
   });
 }
 
+// Whether nothing of a row is said behind a text or below it. Beside a single label words may go on in another line,
+// unless that was `left` empty.
+bool endsRow(const VNKNode& text, const VNKNode& row, bool left) {
+  const std::vector<VNKTreeColumn> columns = vnkRowGetList(row).columns;
+  if (left) return columns.size() > 1 && endsTexts(text, row);
+  if (hasRoomBelow(text) || (columns.size() == 2 && (!isValue(text) || endsWithColon(columns.front())))) return false;
+  return endsTexts(text, row);
+}
+
 // What lines part from the rows around it.
 Rect findCell(const VNKNode& row, const VNKNode& table) {
   return table.table->FindCell(vnkNodeGetTexts(row).front()->box);
-}
-
-// Whether dots lead from a name to its value.
-bool hasLeaders(const VNKNode& row) {
-  constexpr double kSign = 2.5;  // ems
-  return std::ranges::any_of(vnkNodeGetTexts(row), [](const VNKNode* text) {
-    return !vnkTextSays(*text) && text->box.width() > kSign * text->size;
-  });
 }
 
 // How a page is laid out with one more row.
@@ -334,14 +392,24 @@ class Addition {
           return row_ && find(nodes);
         }) {}
 
-  bool IsSound() const { return change_.IsSound(); }
+  bool IsSound() const { return change_.IsFound(); }
+
+  VNKTreeRow Describe() const {
+    VNKTreeRow made{page_, turn_};
+    describe(*like_, base_, made);
+    made.above = row_->box.bottom;
+    return made;
+  }
 
   int Apply(VNKTreeRow& made) const {
-    made = {page_, turn_};
-    describe(*like_, base_, made);
+    made = Describe();
+    std::vector<DKVisual*> copies;
     for (const Copy& each : copies_)
-      if (const int error = copy(page_, each, turn_)) return error;
-    change_.Move();
+      if (const int error = copy(page_, each, turn_, copies)) return error;
+    if (change_.IsSound())
+      change_.Move();
+    else if (const int error = makeRoom(copies, made))
+      return error;
     if (!isUpright()) return 0;
     return vnkPageMendStripes(page_, {rectCentre(row_->box).x, edge_ + 1}, std::array{edge_, edge_ - down_});
   }
@@ -349,6 +417,30 @@ class Addition {
  private:
   // Nobody looks for the lines of a path or for stripes on turned pages.
   bool isUpright() const { return dkMatrixIsIdentity(turn_); }
+
+  // As for a text that gets higher: the last rows of a full page go on to the next one, and others may go up.
+  int makeRoom(const std::vector<DKVisual*>& copies, VNKTreeRow& made) const {
+    for (DKVisual* each : copies) dkVisRemove(each);
+    const auto grow = [this](DKTLStory& story) { return vnkRowMakeHigher(story, down_); };
+    int error = VNK_NOT_IN_SCOPE;
+    double up = 0;
+    for (const VNKNode* text : vnkNodeGetTexts(*row_)) {
+      const DKTLSelection own = vnkFindTextInRow(page_, text->box.left, text->box.right, text->base);
+      if (!own.story) continue;
+      const double before = own.story->lines.front().y;
+      error = vnkChangeStoryInRoom(*own.story, grow);
+      if (error != VNK_NOT_IN_SCOPE) up = own.story->lines.front().y - before;
+      if (error != VNK_NOT_IN_SCOPE) break;
+    }
+    if (error) return error;
+    made.Raise(up);
+    DKGroup* root = dkPageGetContent(page_)->root;
+    for (DKVisual* each : copies) {
+      dkVisLinkAfter(root, root->last, each);
+      if (const int failed = dkVisualTransform(page_, each, dkMatrixTranslation(0, up))) return failed;
+    }
+    return 0;
+  }
 
   bool find(VNKNodeChange::Nodes& nodes) {
     copies_.clear();
@@ -447,7 +539,6 @@ class Addition {
   // Its row is as high as its lines stand apart. How far its texts do is more exact where lines are thick.
   bool findInTable(const VNKNode& table, VNKNodeChange::Nodes& nodes) {
     constexpr double kSame = 1.5;  // points
-    if (hasLeaders(*model_)) return false;
     const Rect cell = findCell(*row_, table), like = findCell(*model_, table);
     const std::optional<double> pitch = vnkRowGetPitch(*model_);
     const double lower = findLower();
@@ -471,7 +562,7 @@ class Addition {
     std::vector<Copy> above, below;
     double thickAbove = 0, thickBelow = 0;
     const double high = std::fabs(down_ - cell.height()) < kSame ? down_ : cell.height();
-    vnkNodeForEach(table, [&](const VNKNode& node) {
+    const auto add = [&](const VNKNode& node) {
       for (DKVisual* each : node.visuals) {
         Rect box;
         if (each->kind == DKVisualKind::Text || !vnkGetDrawnBox(page_, each, box)) continue;
@@ -490,7 +581,9 @@ class Addition {
             below.push_back({each, 0, 0, line});
         }
       }
-    });
+    };
+    vnkNodeForEach(table, add);
+    for (const VNKNode* up = table.up; up; up = up->up) add(*up);  // one path may have the lines of several tables
     const Rect& all = table.table->box;
     const bool isFirst = cell.top > all.top - kSame, isLast = cell.bottom < all.bottom + kSame;
     const bool asBelow = isFirst || (!isLast && thickBelow < thickAbove);
@@ -510,17 +603,23 @@ class Addition {
 
 }  // namespace
 
-bool vnkEndsTreeRow(const DKTLSelection& caret, Point at) {
+void VNKTreeRow::Raise(double by) {
+  for (double* height : {&table.top, &table.bottom, &base, &top, &bottom, &above}) *height += by;
+  for (VNKRowPlace& place : places) place.base += by;
+  for (VNKEmptyCell& cell : cells) cell.room.top += by, cell.room.bottom += by;
+}
+
+bool vnkEndsTreeRow(const DKTLSelection& caret, Point at, bool left) {
   DKPage* page = caret.story->galleys.front().page;
   if (!endsParagraph(caret) || vnkPageKeepsPlaces(page)) return false;
   // Lists that are known as such give their items signs themselves.
   const DKTLStory& story = *caret.story;
   const std::uint32_t para = dkTLParaOf(story, caret.last);
   const bool known = dkTLLabelEnd(story, para) > dkTLParaStart(story, para);
-  const auto findEnded = [at, known](const VNKPageTree& tree) {
+  const auto findEnded = [=](const VNKPageTree& tree) {
     const VNKNode* text = findTextAt(tree, at);
     const VNKNode* row = findRow(text, !known);
-    return row && endsRow(*text, *row) ? row : nullptr;
+    return row && endsRow(*text, *row, left) ? row : nullptr;
   };
   return Addition(page, findEnded).IsSound();
 }
@@ -534,13 +633,14 @@ std::optional<VNKTreeRow> vnkFindTreeRow(DKPage* page, Point above, double base)
   return now;
 }
 
-bool vnkPageTakesTreeRow(DKPage* page, Point at) {
-  return Addition(page, [at](const VNKPageTree& tree) { return findRow(findTextAt(tree, at)); }).IsSound();
+std::optional<VNKTreeRow> vnkPageFindNextRow(DKPage* page, Point at) {
+  const Addition addition(page, [at](const VNKPageTree& tree) { return findRowAt(tree, at); });
+  return addition.IsSound() ? std::optional(addition.Describe()) : std::nullopt;
 }
 
 int vnkPageAddTreeRow(DKPage* page, Point at, VNKTreeRow& made, bool tight) {
   const Addition addition(
-      page, [at](const VNKPageTree& tree) { return findRow(findTextAt(tree, at)); }, tight);
+      page, [at](const VNKPageTree& tree) { return findRowAt(tree, at); }, tight);
   return addition.IsSound() ? addition.Apply(made) : vnkErrorSet(VNK_NOT_IN_SCOPE);
 }
 

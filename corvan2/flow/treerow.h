@@ -16,16 +16,19 @@ struct VNKTreeRow {
   DKMatrix turn = {};  ///< from the space in which people read the page, where all below are, to page space
   Rect table = {};     ///< from its first row to this one
   double base = 0, top = 0, bottom = 0;
+  double above = 0;                  ///< the lower end of the row above it, without what is said of that
   std::vector<double> columns = {};  ///< their edges from left to right
   std::vector<VNKRowPlace> places = {};
   std::vector<VNKEmptyCell> cells = {};
+
+  void Raise(double by);
 };
 
 /// Whether a caret, which stands at a place of its page, is behind the last text of a row with another one like it
-/// above or below, and there is room for one more.
-bool vnkEndsTreeRow(const DKTLSelection& caret, Point at);
-/// Whether there is a row at a place, and room for one more.
-bool vnkPageTakesTreeRow(DKPage* page, Point at);
+/// above or below. `left`: an empty line below that text ends it.
+bool vnkEndsTreeRow(const DKTLSelection& caret, Point at, bool left);
+/// The row that would be made below the one at a place. None where no row stands there, or the page can't take another.
+std::optional<VNKTreeRow> vnkPageFindNextRow(DKPage* page, Point at);
 /// Makes a row below the one at a place. Returns VNK_NOT_IN_SCOPE, with nothing changed, where none is.
 /// `tight`: the page may end with as little white as printers need.
 int vnkPageAddTreeRow(DKPage* page, Point at, VNKTreeRow& made, bool tight);

@@ -343,7 +343,6 @@ std::optional<VNKEmptyCell> vnkPageGetEmptyCell(DKPage* page, const Rect& table,
 }
 
 int vnkBeginInCell(const VNKEmptyCell& cell, DKTLSelection& at) {
-  if (cell.note) vnkGalleyNoteCell(at.story->galleys.front(), *cell.note);
   DKTLSelection typed{at.story, 0, at.last};
   if (dkTLSelectSetFormat(typed, cell.letters)) vnkErrorClear();  // the letter stands there all the same
   const istr text = dkTLGetStr(*at.story, typed.begin(), typed.end());

@@ -4,7 +4,6 @@
 #include <optional>
 #include <vector>
 
-#include "corvan2/page/tables/knowncells.h"
 #include "dkd/edit/dkselformat.h"
 
 struct VNKEmptyCell {
@@ -13,7 +12,6 @@ struct VNKEmptyCell {
   double opacity = 1;                             ///< likewise
   std::optional<DKTLAlign> align = std::nullopt;  ///< of the text nearest to it in its column
   std::vector<DKTLTab> leaders = {};              ///< of a column whose names have dots behind them
-  std::optional<VNKCellNote> note = {};           ///< for its frame, in a table that white parts
 };
 
 /// A part of a line that stands in a column of its own, though it was read together with its neighbours.

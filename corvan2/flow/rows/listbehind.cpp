@@ -39,7 +39,7 @@ VNKOpenItems::VNKOpenItems(const DKTLStory& story) : clause_(FindClause(story)),
     const istr label = dkTLLabelGetStr(story, para);
     if (label.empty()) continue;  // it was taken out, and nothing counts on from there
     items_.push_back({level, dkTLLabelGetNext(label, second), findLeft(story, para) + props.start, props.start,
-                      dkTLParaGetSize(story, para), props.start - props.first});
+                      dkTLParaGetSize(story, para)});
   }
 }
 
@@ -126,43 +126,6 @@ std::vector<int> nextOf(std::vector<int> number, std::size_t parts) {
 }
 
 }  // namespace
-
-bool vnkIsLoneItem(const DKTLStory& story) {
-  if (story.paras.front().props.list != DKTLList::None) return false;
-  const Start own = findStart(story, 0);
-  if (dkTLLabelGetKind(own.label) != DKTLList::Numbers) return false;
-  const double left = findLeft(story, 0), size = dkTLParaGetSize(story, 0);
-  std::vector<DKTLStory*> stories;
-  if (vnkPageBeginEdit(story.galleys.front().page, stories)) return vnkErrorClear(), false;
-  const auto isNext = [&](const DKTLStory* other) {
-    const Start start = other == &story ? Start() : findStart(*other, 0);
-    return dkTLLabelGetKind(start.label) == DKTLList::Numbers &&
-           (dkTLLabelGetNext(own.label, {}) == start.label || dkTLLabelGetNext(start.label, {}) == own.label) &&
-           vnkIsAligned(findLeft(*other, 0) + start.text, left + own.text, size);
-  };
-  return std::ranges::any_of(stories, isNext);
-}
-
-void vnkTakeLoneItem(DKTLStory& story) {
-  makeItem(story, 0);
-}
-
-int VNKOpenItems::BeginNext(DKTLSelection& caret, const DKTLStyle& letters) const {
-  if (items_.empty()) return 0;
-  const Item& item = items_.front();
-  DKTLStory& story = *caret.story;
-  const std::uint32_t para = dkTLParaOf(story, caret.last);
-  DKTLParaProps props = story.paras[para].props;
-  props.list = DKTLList::Numbers;
-  props.level = 1;
-  props.start = item.text - findLeft(story, para);
-  props.first = props.start - item.hangs;
-  dkTLParaSetProps(story, para, props);
-  story.chars[caret.last].style = static_cast<std::uint16_t>(story.styles.size());
-  story.styles.push_back(letters);
-  if (const int error = dkTLSetLabel(caret, para, item.next)) return error;
-  return dkTLReflow(story, dkTLParaStart(story, para), para + 1);
-}
 
 VNKOpenItems::Clause VNKOpenItems::FindClause(const DKTLStory& story) {
   Clause clause;

@@ -12,21 +12,12 @@
 struct DKTLDamage;
 struct DKTLStory;
 
-/// Whether a text begins with an item of a list, though others beside it keep it from being read with the next ones:
-/// "2.  Minutes" above "3.  Budget".
-bool vnkIsLoneItem(const DKTLStory& story);
-/// Makes it one. To be called within an edit, for its line is drawn anew.
-void vnkTakeLoneItem(DKTLStory& story);
-
 class VNKOpenItems {
  public:
   /// To be made before an edit.
   explicit VNKOpenItems(const DKTLStory& story);
   /// Behind it. Numbers stay where their page can't be edited. `damage` gets what has to be drawn anew.
   void CountOn(DKTLStory& story, std::vector<DKTLDamage>& damage, VNKChangeStory change) const;
-  /// Within an edit of another text: its paragraph around the caret, which is empty, becomes the item behind the last
-  /// one. Returns 0 or an error code.
-  int BeginNext(DKTLSelection& caret, const DKTLStyle& letters) const;
 
  private:
   struct Item {
@@ -34,7 +25,6 @@ class VNKOpenItems {
     istr next;             ///< the label of the item behind it
     double text, inFrame;  ///< where its text begins
     double size;
-    double hangs;  ///< its number begins so much before that
   };
   struct Clause {
     std::vector<int> number;  ///< as dkTLFindLastClause tells it

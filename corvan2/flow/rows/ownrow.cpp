@@ -398,7 +398,6 @@ std::optional<VNKOwnRow> vnkPageFindOwnRow(const VNKPage& page, Point at) {
   constexpr double kMargin = 24;       // points that words keep from the edge of the paper
   constexpr std::size_t kAround = 30;  // lines
   constexpr int kOthers = 3;           // lines of another kind that do
-  constexpr double kSmaller = 0.92;    // times the size of the row
   constexpr double kNextGroup = 1.5;   // times the distance of rows
   constexpr double kLeastPitch = 1.8;  // ems
   const std::optional<std::uint16_t> turn = findUpright(page, at);
@@ -466,12 +465,6 @@ std::optional<VNKOwnRow> vnkPageFindOwnRow(const VNKPage& page, Point at) {
           columns[place].Add(*piece, near);
           row.list = rectUnion(row.list, {last + row.size, piece->left, last, piece->right});
         }
-      // The heads of columns may have other letters: rows below are better models. Smaller ones are of another table.
-      const bool fuller = missing == 0 && pieces.size() > row.places.size() && below.front() == &pieces.front() &&
-                          pieces.front().size > kSmaller * row.size;
-      if (fuller &&
-          (pieces.size() > row.most || (pieces.size() == row.most && step > 0 && row.fuller.y > row.base + 2)))
-        row.most = pieces.size(), row.fuller = {pieces.front().left + 1, pieces.front().base + 1};
       const double away = std::fabs(row.base - below.back()->base);
       row.pitch = row.rows == 1 ? away : std::min(row.pitch, away);
       ++row.rows;
@@ -499,21 +492,4 @@ std::optional<VNKOwnRow> vnkPageFindOwnRow(const VNKPage& page, Point at) {
     if (place.to < place.right) place.to = i + 1 < row.places.size() ? row.places[i + 1].left : place.right;
   }
   return row;
-}
-
-std::vector<VNKRowPlace> vnkRowFindColumns(const VNKPage& page, const VNKOwnRow& row) {
-  const std::optional<VNKOwnRow> fuller = row.most > 0 ? vnkPageFindOwnRow(page, row.fuller) : std::nullopt;
-  if (!fuller || fuller->places.size() <= row.places.size()) return row.places;
-  std::vector<VNKRowPlace> columns = fuller->places;
-  for (const VNKRowPlace& own : row.places) {
-    const auto same = std::ranges::find_if(
-        columns, [&own](const VNKRowPlace& each) { return each.left < own.right && each.right > own.left; });
-    if (same == columns.end()) return row.places;
-    // A text over two of them tells that they are none: the raised number of a note, behind another label.
-    if (std::next(same) != columns.end() && std::next(same)->left < own.right) return row.places;
-    const double from = same->from, to = same->to;
-    *same = own;
-    same->from = std::min(from, own.left), same->to = std::max(to, own.right);
-  }
-  return columns;
 }

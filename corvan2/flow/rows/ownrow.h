@@ -22,13 +22,11 @@ struct VNKRowPlace {
 struct VNKOwnRow {
   std::vector<VNKRowPlace> places;  ///< from left to right
   double base = 0, size = 0;
-  Rect list;             ///< around the rows that are like it
-  int rows = 1;          ///< how many these are
-  double pitch = 0;      ///< to the nearest one of them
-  int numbers = 0;       ///< so many of them end with one
-  bool ruled = false;    ///< lines part its texts
-  Point fuller;          ///< in the nearest row that has texts in more columns
-  std::size_t most = 0;  ///< how many; 0 where none has
+  Rect list;           ///< around the rows that are like it
+  int rows = 1;        ///< how many these are
+  double pitch = 0;    ///< to the nearest one of them
+  int numbers = 0;     ///< so many of them end with one
+  bool ruled = false;  ///< lines part its texts
 
   /// The place of a text; -1 where it has none.
   int Find(double x) const;
@@ -36,5 +34,3 @@ struct VNKOwnRow {
 
 /// The row with a text at a point of page space. None where it stands alone in it.
 std::optional<VNKOwnRow> vnkPageFindOwnRow(const VNKPage& page, Point at);
-/// Its places, and those of columns where it is empty, as a fuller row shows them.
-std::vector<VNKRowPlace> vnkRowFindColumns(const VNKPage& page, const VNKOwnRow& row);

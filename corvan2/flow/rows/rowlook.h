@@ -35,12 +35,6 @@ double vnkTableFindFoot(const DKPage* page, const Rect& table, double top, doubl
 /// of such a table to theirs.
 void vnkTableWiden(const DKPage* page, const VNKGrid& grid, Rect& table);
 
-/// A row that has room for another one below its texts.
-struct VNKHighRow {
-  double top, edge, bottom;  ///< `edge`: where the new row begins
-  double left, right;        ///< of the table
-};
-
 /// Makes a ground higher or lower: so far its upper and its lower edge go up.
 void vnkGroundMoveEdges(DKPage* page, DKPathObject* ground, double top, double bottom);
 
@@ -48,9 +42,3 @@ void vnkGroundMoveEdges(DKPage* page, DKPathObject* ground, double top, double b
 enum class VNKRowLine { None, Above, Below };
 /// Those that most rows of a table have between them: others are below its heading, above its sums, or close it.
 VNKRowLine vnkTableFindLine(DKPage* page, const VNKGrid& grid, int row);
-
-/// Lines from cell to cell and grounds end at the new edge then, and begin again below it. Returns 0 or an error code.
-int vnkPagePartRow(DKPage* page, const VNKHighRow& row, VNKRowLine line);
-/// The same where the upper row has the names of the columns: it keeps its looks, and the new one has those of the row
-/// below it, which ends at `next`.
-int vnkPagePartHead(DKPage* page, const VNKHighRow& head, double next);

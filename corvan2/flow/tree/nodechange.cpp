@@ -64,7 +64,9 @@ bool VNKNodeChange::findOnTree(const Find& find, bool tight) {
     if (!find(tree, nodes)) return false;
     gone_ = std::move(nodes.gone);
     if (strip_ && std::ranges::any_of(gone_, goesOn)) return false;
-    if (moves_->Fits(feet) && moves_->IsSound(gone_)) return true;
+    const bool sound = moves_->IsSound(gone_), fits = moves_->Fits(feet);
+    found_ = true;
+    if (sound && fits) return true;
     if (!tight) return false;
   }
   return false;

@@ -26,6 +26,8 @@ class VNKNodeChange {
   /// Finds places for all, and changes nothing. `text`: one that stands there. `tight`: see VNKTreeMoves::Fits.
   VNKNodeChange(DKPage* page, const DKVisual* text, bool tight, const Find& find);
   bool IsSound() const { return sound_; }
+  /// Whether there is something to change, even where this finds no place for all.
+  bool IsFound() const { return sound_ || found_; }
   /// Brings all there, but for what goes.
   void Move() const;
 
@@ -41,5 +43,5 @@ class VNKNodeChange {
   std::optional<VNKTreeMoves> moves_;
   std::unordered_set<const DKVisual*> gone_;
   bool flows_ = false;  ///< on the pages of the strip
-  bool sound_ = false;
+  bool sound_ = false, found_ = false;
 };

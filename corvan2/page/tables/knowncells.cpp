@@ -47,12 +47,16 @@ std::vector<double> findEdges(std::span<const VNKKnownCell> cells, int count, do
   return edges;
 }
 
-std::optional<VNKCellNote> readNote(const DKDict* frame) {
+// What a frame says of its cell: the table as the page that it was first seen on and its number there, then the row,
+// the column and how many of them it spans.
+using CellNote = std::array<std::int64_t, 6>;
+
+std::optional<CellNote> readNote(const DKDict* frame) {
   const DKArray* array = frame ? dkDictGetArray(frame, kCell) : nullptr;
   std::array<double, 6> values;
   if (dkArrayGetReals(array, values.data(), values.size()) != values.size()) return {};
   constexpr double kMost = 1e9;
-  VNKCellNote note;
+  CellNote note;
   for (std::size_t i = 0; i < note.size(); ++i) {
     if (!(values[i] >= 0 && values[i] < kMost)) return {};
     note[i] = static_cast<std::int64_t>(values[i]);
@@ -160,7 +164,7 @@ void vnkPageAddStoredTables(VNKPage& page) {
   std::map<std::tuple<std::int64_t, std::int64_t, std::uint16_t>, Table> tables;
   for (const VNKWord& word : page.words) {
     const DKTextFrame* frame = word.text->layout ? word.text->layout->frame : nullptr;
-    const std::optional<VNKCellNote> note = frame && !word.blank ? readNote(frame->others) : std::nullopt;
+    const std::optional<CellNote> note = frame && !word.blank ? readNote(frame->others) : std::nullopt;
     DKMatrix upright;
     if (!note || !calcInverseMatrix(upright, page.turns[word.turn])) continue;
     const auto [of, table, row, column, rowSpan, columnSpan] = *note;
@@ -244,16 +248,7 @@ void vnkGridPartTypedRows(const VNKPage& page, VNKGrid& grid) {
   vnkGridFinish(grid);
 }
 
-void vnkGalleyNoteCell(const VNKPage& page, const VNKGalley& galley, DKTLGalley& frame) {
-  if (galley.place.grid < 0) return;
-  const VNKGrid& grid = page.grids[static_cast<std::size_t>(galley.place.grid)];
-  if (!grid.stored) return;
-  const VNKGridCell& cell = vnkPageGetCell(page, galley.place);
-  const VNKCellNote note{grid.stored->first, grid.stored->second, cell.row, cell.column, cell.rowSpan, cell.columnSpan};
-  if (readNote(frame.dict) != note) vnkGalleyNoteCell(frame, note);
-}
-
-void vnkGalleyNoteCell(DKTLGalley& frame, const VNKCellNote& note) {
+static void storeNote(DKTLGalley& frame, const CellNote& note) {
   DKDoc* doc = frame.page->doc;
   DKDict* dict = dkTLGalleyOwnDict(frame);
   DKArray* array = dkArrayCreate(doc, doc->pool, note.size());
@@ -261,17 +256,11 @@ void vnkGalleyNoteCell(DKTLGalley& frame, const VNKCellNote& note) {
   dkDictPut(dict, kCell, DKObj(array));
 }
 
-std::optional<VNKCellNote> vnkGalleyGetNoteBelow(const DKTLGalley& frame) {
-  const std::optional<VNKCellNote> note = readNote(frame.dict);
-  if (!note) return {};
-  const auto [page, table, row, column, rowSpan, columnSpan] = *note;
-  return VNKCellNote{page, table, row + rowSpan, 0, 1, 1};
-}
-
-bool vnkGalleyCountRow(DKTLGalley& frame, const VNKCellNote& made) {
-  std::optional<VNKCellNote> note = readNote(frame.dict);
-  if (!note || (*note)[0] != made[0] || (*note)[1] != made[1] || (*note)[2] < made[2]) return false;
-  ++(*note)[2];
-  vnkGalleyNoteCell(frame, *note);
-  return true;
+void vnkGalleyNoteCell(const VNKPage& page, const VNKGalley& galley, DKTLGalley& frame) {
+  if (galley.place.grid < 0) return;
+  const VNKGrid& grid = page.grids[static_cast<std::size_t>(galley.place.grid)];
+  if (!grid.stored) return;
+  const VNKGridCell& cell = vnkPageGetCell(page, galley.place);
+  const CellNote note{grid.stored->first, grid.stored->second, cell.row, cell.column, cell.rowSpan, cell.columnSpan};
+  if (readNote(frame.dict) != note) storeNote(frame, note);
 }

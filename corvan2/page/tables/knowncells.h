@@ -4,9 +4,6 @@
 // on which cells they are.
 #pragma once
 
-#include <array>
-#include <cstdint>
-#include <optional>
 #include <span>
 
 #include "corvan2/page/basics/grids.h"
@@ -31,13 +28,5 @@ void vnkPageAddStoredTables(VNKPage& page);
 /// such frames tell, these become a row of their own. The page has its paragraphs.
 void vnkGridPartTypedRows(const VNKPage& page, VNKGrid& grid);
 
-/// What a frame says of its cell: the table as the page that it was first seen on and its number there, then the row,
-/// the column and how many of them it spans.
-using VNKCellNote = std::array<std::int64_t, 6>;
 /// Lets a frame tell which cell it is, where nothing else would.
 void vnkGalleyNoteCell(const VNKPage& page, const VNKGalley& galley, DKTLGalley& frame);
-void vnkGalleyNoteCell(DKTLGalley& frame, const VNKCellNote& note);
-/// The first cell of the row below that of a frame; none where lines part the table.
-std::optional<VNKCellNote> vnkGalleyGetNoteBelow(const DKTLGalley& frame);
-/// A row has come that begins with the cell `made`: a frame in the rows below it counts on. False for all others.
-bool vnkGalleyCountRow(DKTLGalley& frame, const VNKCellNote& made);

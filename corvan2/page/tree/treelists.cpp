@@ -130,6 +130,20 @@ bool isBelowNames(const VNKNode& row) {
   return false;
 }
 
+// One like it in another group of its stack, with the same columns.
+const VNKNode* findKin(const VNKNode& row) {
+  constexpr double kNear = 3;  // points
+  const std::vector<VNKTreeCell> cells = readCells(row);
+  const auto isNear = [](const VNKTreeCell& a, const VNKTreeCell& b) {
+    return std::fabs(a.box.left - b.box.left) < kNear;
+  };
+  for (const auto& kid : row.up->kids)
+    if (kid.get() != &row && vnkNodeIsLike(row, *kid) && std::ranges::equal(cells, readCells(*kid), isNear) &&
+        (findNext(*kid, true) || findNext(*kid, false)))
+      return kid.get();
+  return nullptr;
+}
+
 double whiteBetween(const VNKNode& a, const VNKNode& b) {
   return std::max({a.box.bottom - b.box.top, b.box.bottom - a.box.top, 0.0});
 }
@@ -210,19 +224,26 @@ bool vnkTextsAreParted(const VNKNode& text, const VNKNode& below) {
   return sample && next && std::fabs(*sample - *next) < kSame;
 }
 
+// Whether one of its cells has a single line.
+static bool hasLine(const VNKNode& row) {
+  constexpr double kHigh = 1.5;  // ems
+  return std::ranges::any_of(readCells(row),
+                             [](const VNKTreeCell& cell) { return cell.box.height() < kHigh * cell.size; });
+}
+
 const VNKNode* vnkNodeFindRow(const VNKNode& text, bool signs) {
   for (const VNKNode* node = &text; node->up; node = node->up) {
     if (node->up->kind != VNKNodeKind::Stack) continue;
     const std::ptrdiff_t words = countWords(*node);
     if (words > 1 && vnkRowFindItems(*node)) return node;
     if (words == 0 || (words == 1 && !isDrawnFor(*node, signs) && !isParted(*node))) continue;
-    if (words == 2 && !vnkRowHasOneLine(*node)) return nullptr;  // perhaps texts beside each other
+    if (words == 2 && !hasLine(*node)) return nullptr;  // perhaps texts beside each other
     for (const bool below : {true, false})
       if (const VNKNode* like = findNext(*node, below)) {
         const std::ptrdiff_t others = countWords(*like);
         if (others == words || (words > 3 && std::abs(others - words) == 1)) return node;  // a badge more
       }
-    if (words > 1) return isBelowNames(*node) ? node : nullptr;
+    if (words > 1) return isBelowNames(*node) || findKin(*node) ? node : nullptr;
   }
   return nullptr;
 }
@@ -300,8 +321,13 @@ VNKTreeList vnkRowGetList(const VNKNode& row) {
   // The fullest row tells most.
   const auto fullest = std::ranges::max_element(cells, {}, [](const auto& of) { return of.size(); });
   for (const VNKTreeCell& cell : *fullest) list.columns.push_back({cell.box.left, cell.box.right, {}});
-  for (const std::vector<VNKTreeCell>& of : cells)
-    for (const VNKTreeCell& cell : of) addTo(list.columns, cell);
+  for (std::size_t i = 0; i < cells.size(); ++i) {
+    // Names may stand in the middle of columns whose texts are shorter.
+    const bool names = cells[i].size() == list.columns.size() &&
+                       vnkTextIsBold(*cells[i].front().text) != vnkTextIsBold(*cells.front().front().text);
+    for (std::size_t j = 0; j < cells[i].size(); ++j)
+      names ? list.columns[j].cells.push_back(cells[i][j]) : addTo(list.columns, cells[i][j]);
+  }
   std::erase_if(list.columns, [](const VNKTreeColumn& column) {
     return std::ranges::none_of(column.cells, [](const VNKTreeCell& cell) { return vnkTextSays(*cell.text); });
   });
@@ -326,6 +352,7 @@ std::optional<double> vnkRowGetPitch(const VNKNode& row) {
   if (next) add(vnkRowGetEnd(row), *next);
   if (last) add(vnkRowGetEnd(*last), row);
   if (pitch) return pitch;
+  if (const VNKNode* kin = findKin(row)) return vnkRowGetPitch(*kin);
   // The only one of its kind stands as far apart as from what is next to it.
   const std::size_t place = row.PlaceInUp();
   const auto& kids = row.up->kids;

@@ -201,7 +201,7 @@ TEST(NewRows, AreAsHighAsOthersWhereATextOfTheirsKeepsItsHeight) {
   ASSERT_EQ(vnkChangeStory(*caret.story, fit), 0);
   VNKNewRow made;
   ASSERT_EQ(vnkPageAddRow(edited.page(), {20, 28}, made), 0);
-  EXPECT_NEAR(made.top - made.bottom, 8, 0.5);
+  EXPECT_NEAR(made.base, std::stoi(placeOf(edited.page(), u"Row4").substr(3)) - 8, 2);
 }
 
 static void removeRow(DKPage* page, istrview from, istrview to) {
@@ -295,14 +295,6 @@ TEST(NewRows, GroundsGoOnTakingTurns) {
   EXPECT_EQ(grounds(), (std::set<long>{36, 52, 68})) << "those below a row in the middle have changed";
 }
 
-TEST(NewRows, AreForgottenOnceTheyAreTakenBack) {
-  const EditedPage edited(PdfBuilder::Page("0.5 w " + drawings().front().lines + tableTexts(), kFonts));
-  VNKNewRow made{edited.page(), 52, 36, {10, 70, 130}, {92, 10, 36, 130}};
-  EXPECT_TRUE(vnkFindTableWay(edited.page(), {20, 43}, false, made));
-  made.below = {u"Thank you for your order."};
-  EXPECT_FALSE(vnkFindTableWay(edited.page(), {20, 43}, false, made)) << "the text below it stands there again";
-}
-
 // What is typed there must not end up in the sum.
 TEST(NewRows, CanBeFilledBelowASumWithoutAName) {
   std::string texts = tableTexts();
@@ -311,20 +303,6 @@ TEST(NewRows, CanBeFilledBelowASumWithoutAName) {
   VNKNewRow made;
   ASSERT_EQ(vnkPageAddRow(edited.page(), {75, 55}, made), 0);
   EXPECT_TRUE(vnkPageGetEmptyCell(made.page, made.table, made.GetCell(0).box));
-}
-
-// Another row would take this one to the next page, where nobody looks for it.
-TEST(NewRows, NeedRoomBelowTheirPageLastOne) {
-  const EditedPage edited(pages(ruledTable(9), "BT /F 5 Tf " + column(10, 94, 20, 14) + "ET"));
-  const std::set<long> before = levelLinesOf(edited.page());
-  const std::string place = placeOf(edited.page(), u"Row9");
-  VNKNewRow made;
-  EXPECT_EQ(vnkPageAddRow(edited.page(), {120, 18}, made), VNK_NOT_IN_SCOPE);
-  EXPECT_EQ(levelLinesOf(edited.page()), before);
-  EXPECT_EQ(placeOf(edited.page(), u"Row9"), place);
-  DKTLSelection caret = placeBehind(edited.page(), u"Row9");
-  ASSERT_EQ(vnkChangeStory(*caret.story, [&](DKTLStory&) { return dkTLInsertText(caret, u"s"); }), 0);
-  EXPECT_EQ(levelLinesOf(edited.page()), before) << "the next edit doesn't try again";
 }
 
 // The first row of both pages has the names of the columns.

@@ -5,6 +5,7 @@
 #include "corvan2/flow/newrows.h"
 #include "corvan2/flow/rows/listrows.h"
 #include "corvan2/flow/textboxes.h"
+#include "corvan2/flow/treerow.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/readpage.h"
 #include "dkd/font/dkfontlookup.h"
@@ -774,10 +775,9 @@ TEST(OwnRow, HasNoColumnsOfSmallerPrint) {
   content += "/F 7 Tf ";
   for (const int y : {652, 641}) add(60, y, "20 %"), add(200, y, "50.65"), add(325, y, "60.78");
   const EditedPage edited(letterPage(content + "ET"));
-  const std::shared_ptr<const VNKPage> read = vnkPageRead(edited.page());
-  const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*read, {61, 687});
+  const std::optional<VNKTreeRow> row = vnkPageFindNextRow(edited.page(), {61, 687});
   ASSERT_TRUE(row);
-  EXPECT_EQ(vnkRowFindColumns(*read, *row).size(), 2U);
+  EXPECT_EQ(row->places.size(), 2U);
 }
 
 // Courses with their years at the right and schools below, beside a bar with other lists.

@@ -119,7 +119,7 @@ TEST(RowLook, AllColumnsOfARuledTableMakeRoom) {
 }
 
 TEST(RowLook, ARuleAboveASumGetsNoThickerWhereverItStands) {
-  for (int y = 550; y < 570; ++y) {
+  for (int y = 556; y < 567; ++y) {  // between the rows
     std::string content = "62 " + std::to_string(y) + " 220 1.2 re f BT /F 9 Tf ";
     for (const auto& [base, name, amount] : {std::tuple(600, "Subtotal", "45.25"), std::tuple(585, "VAT", "9.05"),
                                              std::tuple(570, "Delivery", "3.95"), std::tuple(548, "Total", "58.25")})
