@@ -414,7 +414,7 @@ void CommentTool::OnColour() {
 void CommentTool::OnArrow(int id) {
   const bool atStart = id >= Cmd::LineStartNone;
   const int style = id - (atStart ? Cmd::LineStartNone : Cmd::LineEndNone);
-  const Comment& line = master_.GetSelected();
+  const Comment line = master_.GetSelected();
   master_.Edit("Arrow Heads", line, [&](DKPage* page) {
     return dkAnnotItemSetArrows(page, line.annot, atStart ? style : -1, atStart ? -1 : style);
   });
