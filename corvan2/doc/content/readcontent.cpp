@@ -462,6 +462,7 @@ class ContentReader {
                                  [&chart](const VNKTableArea& table) { return table.box.top <= chart.top; }),
             {chart, VNKTableArea::Placed, nullptr, {}});
       if (!options_.grounds) vnkPageFindPlaced(page, items_.tables);
+      if (options_.onlyTables) vnkPageAddRows(page, items_.tables);
       if (options_.onlyTables) vnkPageFindPriceLists(page, true, items_.tables);
       if (options_.onlyTables) vnkPageFindWorksheets(page, items_.tables);
     }

@@ -178,6 +178,12 @@ bool VNKGridTexts::HasTitle() const {
   return rows_ >= kLeastRows && texts == 1 && !at(0, 0).IsEmpty() && namesColumns(1);
 }
 
+bool VNKGridTexts::IsHead() const {
+  constexpr std::size_t kMost = 4;  // rows
+  return rows_ <= kMost &&
+         std::ranges::none_of(texts_, [](const Text& text) { return !text.IsEmpty() && text.number; });
+}
+
 bool VNKGridTexts::HasNamedFigures() const {
   std::size_t named = 0;
   for (std::size_t row = 0; row < rows_; ++row)

@@ -24,6 +24,8 @@ class VNKGridTexts {
   bool HasHeading() const;
   /// Whether it begins as a table of its own: a title alone in the first row, and names of all columns in the next one.
   bool HasTitle() const;
+  /// Whether few rows have names only: the figures stand elsewhere.
+  bool IsHead() const;
   /// In how many columns behind the first one many rows have numbers.
   std::size_t CountFigures() const;
   /// Whether words stand before the figures of many rows.

@@ -59,6 +59,7 @@ class GridMaker {
       : page_(page), across_(across), upright_(upright) {}
 
   bool Run(VNKGrid& grid) {
+    addHalfRows(grid.turn);
     std::vector<double> x, y;
     Rect all{-HUGE_VAL, HUGE_VAL, HUGE_VAL, -HUGE_VAL};
     for (const Wall& wall : upright_) {
@@ -99,6 +100,35 @@ class GridMaker {
     return std::ranges::any_of(page_.words, [&](const VNKWord& word) {
       return word.turn == turn && !word.blank && rectHasPoint(box, vnkWordGetMiddle(word));
     });
+  }
+
+  // Names of groups may stand above the names of their columns without a line between them: where lines between these
+  // end amid a row, the group begins.
+  void addHalfRows(std::uint16_t turn) {
+    constexpr double kLeast = 6;      // points; lines may not quite reach others
+    constexpr std::size_t kEnds = 2;  // at one height
+    std::vector<Wall> added;
+    for (const Wall& wall : upright_) {
+      const double y = wall.to;
+      const auto isNear = [y](const Wall& other) { return std::fabs(other.at - y) < kLeast; };
+      const auto endsThere = [&](const Wall& other) { return vnkIsSameWall(other.to, y); };
+      if (std::ranges::any_of(across_, isNear) ||
+          std::ranges::count_if(upright_, endsThere) < static_cast<std::ptrdiff_t>(kEnds))
+        continue;
+      double left = -HUGE_VAL, right = HUGE_VAL, top = HUGE_VAL;
+      for (const Wall& other : upright_) {
+        if (other.from > y - kLeast || other.to < y + kLeast) continue;
+        if (other.at < wall.at) left = std::max(left, other.at);
+        if (other.at > wall.at) right = std::min(right, other.at);
+      }
+      for (const Wall& other : across_)
+        if (other.at > y && other.from < wall.at && other.to > wall.at) top = std::min(top, other.at);
+      if (std::isfinite(left) && std::isfinite(right) && std::isfinite(top) && hasText(turn, {top, left, y, right}))
+        added.push_back({y, left, right});
+    }
+    // Boxes of forms end anywhere.
+    const auto isElsewhere = [&added](const Wall& wall) { return !vnkIsSameWall(wall.at, added.front().at); };
+    if (std::ranges::none_of(added, isElsewhere)) across_.insert(across_.end(), added.begin(), added.end());
   }
 
   // Whether a wall stands there for more than half of the way.
@@ -167,7 +197,7 @@ class GridMaker {
   }
 
   const VNKPage& page_;
-  const std::vector<Wall>& across_;
+  std::vector<Wall> across_;
   const std::vector<Wall>& upright_;
   int rows_ = 0, columns_ = 0;
 };
@@ -355,7 +385,7 @@ class TableFinder {
     }
     std::ranges::stable_sort(tables_, std::greater(), [](const VNKTableArea& area) { return area.box.top; });
     for (std::size_t i = 0; i + 1 < tables_.size();)
-      if (!join(i)) ++i;
+      if (!joinHead(i) && !join(i)) ++i;
     for (VNKTableArea& table : tables_) {
       if (!mayJoin(table)) continue;
       if (table.why == VNKTableArea::Aligned) vnkGridJoinRows(page_, wallsOf(table.grid.turn), table.grid);
@@ -494,6 +524,27 @@ class TableFinder {
 
   static bool mayJoin(const VNKTableArea& area) {
     return (area.why == VNKTableArea::Ruled || area.why == VNKTableArea::Aligned) && !area.grid.stored;
+  }
+
+  // Names between two lines stand like a table of their own, when much white follows them before the first figures.
+  bool joinHead(std::size_t at) {
+    constexpr double kFar = 30;  // points
+    const VNKTableArea &head = tables_[at], &rows = tables_[at + 1];
+    const VNKGrid &above = head.grid, &below = rows.grid;
+    const double white = above.box.bottom - below.box.top;
+    if (!mayJoin(head) || !mayJoin(rows) || above.turn != below.turn || white > kFar || white < 0 ||
+        above.box.left < below.box.left - kVNKSameWall || above.box.right > below.box.right + kVNKSameWall ||
+        !VNKGridTexts(page_, above).IsHead() || VNKGridTexts(page_, below).HasHeading() ||
+        !vnkPageFindWordsIn(page_, below.turn, {above.box.bottom, below.box.left, below.box.top, below.box.right})
+             .empty())
+      return false;
+    VNKGrid joined;
+    if (!vnkBoxFindCells(page_, below.turn, rectUnion(above.box, below.box), wallsOf(below.turn), blank_, joined) ||
+        joined.columns.size() < below.columns.size() || !VNKGridTexts(page_, joined).IsTable())
+      return false;
+    tables_[at] = {dkRectTransform(joined.box, turnOf(joined.turn)), VNKTableArea::Aligned, nullptr, std::move(joined)};
+    tables_.erase(tables_.begin() + static_cast<std::ptrdiff_t>(at) + 1);
+    return true;
   }
 
   // Whether the lines between columns go on below.

@@ -158,6 +158,23 @@ class RowTaker {
     }
   }
 
+  void AddOthers() {
+    for (const Rect& rows : findRows()) {
+      const std::vector<std::size_t> own = tablesIn(rows);
+      const auto isOpen = [this](std::size_t i) {  // charts have no cells
+        return tables_[i].why == VNKTableArea::Placed && !tables_[i].grid.cells.empty();
+      };
+      if (!std::ranges::all_of(own, isOpen)) continue;
+      takeOver(own, boxAround(rows, own), [this, &own](VNKGrid& grid) {
+        partByLines(grid);
+        const VNKGridTexts texts(page_, grid);
+        const std::vector<const VNKWord*> words = vnkPageFindWordsIn(page_, turn_, grid.box);
+        return (texts.HasNamedFigures() || texts.HasNamedMoney()) &&
+               (!own.empty() || !vnkBoxIsDrawing(page_, turn_, grid.box, vnkGetUsualSize(words)));
+      });
+    }
+  }
+
  private:
   std::vector<Rect> findRows() const { return RowFinder(vnkFindFigureLines(page_, wordsIn(nullptr))).Run(); }
   std::vector<const VNKWord*> wordsIn(const Rect* box) const {
@@ -263,6 +280,24 @@ class RowTaker {
     }
   }
 
+  // Lists beside each other have lines at other heights: each of them is a row.
+  void partByLines(VNKGrid& grid) const {
+    constexpr double kMiddle = 0.3;  // ems above the baseline
+    grid.rows = {grid.box.top};
+    double above = HUGE_VAL;
+    for (const Line& line : vnkFindFigureLines(page_, wordsIn(&grid.box))) {
+      const double middle = line.base + kMiddle * line.size;
+      if (above < HUGE_VAL) grid.rows.push_back((above + middle) / 2);
+      above = middle;
+    }
+    grid.rows.push_back(grid.box.bottom);
+    grid.cells.clear();
+    for (int row = 0; row + 1 < static_cast<int>(grid.rows.size()); ++row)
+      for (int column = 0; column + 1 < static_cast<int>(grid.columns.size()); ++column)
+        grid.cells.push_back({row, column, 1, 1, {}});
+    vnkGridFinish(grid);
+  }
+
   // How many texts of the rows in a box are in no cell, share one with others, or are cut by its edge.
   std::size_t countHarmed(const Rect& box, const std::vector<const VNKGrid*>& grids) const {
     using Cell = std::pair<std::size_t, int>;
@@ -316,6 +351,12 @@ class RowTaker {
 void vnkPageTakeWholeRows(const VNKPage& page, std::uint16_t turn, const VNKWalls& walls,
                           const std::vector<Rect>& charts, std::vector<VNKTableArea>& tables) {
   RowTaker(page, turn, walls, tables).MendTables(charts);
+}
+
+void vnkPageAddRows(const VNKPage& page, std::vector<VNKTableArea>& tables) {
+  if (page.turns.empty()) return;
+  const VNKWalls walls = vnkPageFindWalls(page, page.mainTurn);
+  RowTaker(page, page.mainTurn, walls, tables).AddOthers();
 }
 
 bool vnkBoxIsDrawing(const VNKPage& page, std::uint16_t turn, const Rect& box, double size) {

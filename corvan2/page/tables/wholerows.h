@@ -16,6 +16,9 @@ struct VNKWalls;
 /// rows, too.
 void vnkPageTakeWholeRows(const VNKPage& page, std::uint16_t turn, const VNKWalls& walls,
                           const std::vector<Rect>& charts, std::vector<VNKTableArea>& tables);
+/// Adds what stands in rows with its amounts though nobody takes it for a table, such as the sums of a bill, as texts
+/// beside each other: spreadsheets have a place for it.
+void vnkPageAddRows(const VNKPage& page, std::vector<VNKTableArea>& tables);
 
 /// Whether a box with letters of a size is that of a chart, whose labels stand below each other, too. Grounds of rows
 /// and cells are no drawing.

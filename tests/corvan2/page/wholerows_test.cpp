@@ -28,6 +28,25 @@ TEST(WholeRows, NoneOfThemShareACellBetweenTheLinesOfAFrame) {
   EXPECT_EQ(rowsOf(content), expected + "\n\n");
 }
 
+// No table for people, but what a bill is about: spreadsheets have all of it, line by line.
+TEST(WholeRows, SumsBesideEachOtherHaveAPlaceInSpreadsheets) {
+  std::string content;
+  for (const auto& [y, name] : {std::pair(100, "Without tax"), {87, "Tax 21 %"}, {68, "In all"}})
+    content += text(20, y, name) + figure(120, y, std::to_string(500 + y) + ".36");
+  for (const auto& [y, name] : {std::pair(100, "Subtotal"), {76, "To pay"}, {63, "By card"}, {50, "Postage"}})
+    content += text(220, y, name) + figure(340, y, std::to_string(700 + y) + ".97");
+  const EditedPage edited(pageOf(content));
+  const VNKPage page = vnkPageAnalyse(edited.page());
+  std::vector<VNKTableArea> tables = page.tables;
+  vnkPageAddRows(page, tables);
+  ASSERT_EQ(tables.size(), 1U);
+  EXPECT_EQ(tables[0].grid.columns.size(), 5U);
+  for (const VNKWord& word : page.words) {
+    if (word.blank) continue;
+    EXPECT_GE(vnkGridFindCell(tables[0].grid, vnkWordGetMiddle(word)), 0);
+  }
+}
+
 // The name of two rows stands in the middle of both, where a line parts the cells beside it.
 TEST(WholeRows, BordersOfCellsAreNoFractions) {
   std::string content = line(20, 250, 240) + line(120, 238, 240) + line(20, 226, 240);
