@@ -274,13 +274,29 @@ void VNKTreeMoves::lengthenFoot(const VNKNode& node, const VNKNode& row, double 
     Shift(*node.kids.back(), by);
 }
 
+// How much farther the last paragraph of a stack stands below the one above it than lines do; 0 where there is only
+// one.
+static double whiteAboveLastParagraph(const VNKNode& stack) {
+  constexpr double kMore = 1.15, kMost = 2.2;  // times the distance of its lines
+  double leading = HUGE_VAL, wide = 0;
+  for (std::size_t i = stack.kids.size(); --i > 0;) {
+    const VNKNode &text = *stack.kids[i], &above = *stack.kids[i - 1];
+    if (above.kind != VNKNodeKind::Text || !vnkNodeIsLike(above, text)) break;
+    const double pitch = above.base - text.base;
+    if (wide == 0 && pitch > kMore * leading) wide = pitch;
+    leading = std::min(leading, pitch);
+  }
+  return wide > kMore * leading && wide < kMost * leading ? wide - leading : 0;
+}
+
 // The white that the last node of a stack has below it as others of its kind do, such as people with their photos.
 // Between single lines that is their leading.
 static double whiteBelowLast(const VNKNode& stack) {
   constexpr double kHigh = 2;  // lines
   if (stack.kind != VNKNodeKind::Stack) return 0;
   const VNKNode &last = *stack.kids.back(), &above = *stack.kids[stack.kids.size() - 2];
-  if (last.kind == VNKNodeKind::Text || vnkNodeFindLike(last, false) != &above) return 0;
+  if (last.kind == VNKNodeKind::Text) return whiteAboveLastParagraph(stack);
+  if (vnkNodeFindLike(last, false) != &above) return 0;
   const bool isHigh = last.box.height() > kHigh * vnkNodeGetTexts(last).front()->box.height();
   return isHigh ? std::max(above.box.bottom - last.box.top, 0.0) : 0;
 }
@@ -311,8 +327,10 @@ double VNKTreeMoves::growRow(const VNKNode& row, const VNKNode& node, double by,
   for (const auto& kid : row.kids)
     if (!isUprightRule(*kid))
       tight = std::min(tight, (kid->kind == VNKNodeKind::Card ? contentOf(*kid) : *kid).box.bottom - row.box.bottom);
+  // Cards in it show where it ends.
+  const bool hasCard = std::ranges::any_of(row.kids, [](const auto& kid) { return kid->kind == VNKNodeKind::Card; });
   const auto footOf = [&](const VNKNode& kid) {
-    if (kid.kind != VNKNodeKind::Card || !even) return kid.box.bottom - whiteBelowLast(kid);
+    if (kid.kind != VNKNodeKind::Card || !even) return kid.box.bottom - (hasCard ? 0 : whiteBelowLast(kid));
     if (hasMiddle(kid, tight)) return kid.box.top - tight - contentOf(kid).box.height();
     return contentOf(kid).box.bottom - pad + (level ? whiteAboveFoot(kid) - white : 0);
   };
@@ -325,6 +343,8 @@ double VNKTreeMoves::growRow(const VNKNode& row, const VNKNode& node, double by,
                            : before - now;
   if (std::fabs(grown) < kLeast) return 0;
   if (isInMiddle(row)) return grown;
+  // Nothing beside it gets longer for white.
+  const double seen = hasCard || by < 0 ? grown : std::clamp(row.box.bottom - node.box.bottom + by, 0.0, grown);
   for (const auto& kid : row.kids) {
     if (level) Shift(*contentOf(*kid).kids.back(), grown);
     const bool moved = kid.get() == &node && (kid->kind == VNKNodeKind::Row || kid->kind == VNKNodeKind::Heap ||
@@ -334,7 +354,7 @@ double VNKTreeMoves::growRow(const VNKNode& row, const VNKNode& node, double by,
       lengthen(*kid, isGrown ? grown - by : grown);
       lengthenFoot(contentOf(*kid), row, grown - by);  // it has grown already
     } else if (even && std::fabs(kid->box.bottom - row.box.bottom) < kSame) {
-      lengthenFoot(*kid, row, moved ? grown - by : grown);
+      lengthenFoot(*kid, row, moved ? grown - by : isUprightRule(*kid) ? grown : seen);
       if (kid->kind == VNKNodeKind::Card && hasMiddle(*kid, tight)) Shift(contentOf(*kid), grown / 2);
     } else if (kid.get() != &node && !isUprightRule(*kid) && row.box.height() > 1.6 * kid->box.height() &&
                row.box.top - kid->box.top > kSame &&

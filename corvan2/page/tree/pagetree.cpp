@@ -118,6 +118,29 @@ bool goesOnInColumn(const Nodes& columns, const Nodes& next) {
   return before && std::fabs(before->box.bottom - above->box.top - above->box.bottom + box.top) < kSame;
 }
 
+// Whether a text stands right below the last one of several columns, and can't be below the others: these stand beside
+// it, and were drawn before, each as a whole.
+bool isInLastColumn(const Nodes& columns, const Nodes& next) {
+  constexpr double kHigh = 2.5, kNear = 3;  // lines
+  const Span span = spanOf(next);
+  if (span.last < 0) return false;
+  Rect box = next.front()->box, own, others;
+  for (const Node& node : next) box = rectUnion(box, node->box);
+  Span drawn, before;
+  for (const Node& node : columns) {
+    if (node->box.left > box.right) return false;
+    const bool beside = node->box.right < box.left;
+    Rect& all = beside ? others : own;
+    all = rectIsEmpty(all) ? node->box : rectUnion(all, node->box);
+    Span& of = beside ? before : drawn;
+    of = {std::min(of.first, node->first), std::max(of.last, node->last)};
+  }
+  const double line = next.front()->box.height();
+  return before.last >= 0 && before.last < drawn.first && drawn.last + 1 == span.first && box.left > own.left - kOver &&
+         own.height() > kHigh * line && others.height() > kHigh * line && own.bottom - box.top < kNear * line &&
+         others.right < own.left;
+}
+
 // Whether a line between two groups runs along both.
 bool isRuledOff(const Groups& groups, std::size_t above, std::size_t below) {
   const auto runsAlong = [&](const Node& rule) {
@@ -163,7 +186,9 @@ void joinAsDrawn(Groups& groups, bool turns) {
         break;
       }
   for (std::size_t i = 0; i + 1 < groups.size(); ++i)
-    while (i + 1 < groups.size() && goesOnInColumn(groups[i], groups[i + 1])) join(i, i + 1);
+    while (i + 1 < groups.size() &&
+           (goesOnInColumn(groups[i], groups[i + 1]) || isInLastColumn(groups[i], groups[i + 1])))
+      join(i, i + 1);
 }
 
 // Whether a line follows another one in its paragraph.
