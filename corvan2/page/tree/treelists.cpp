@@ -321,10 +321,18 @@ VNKTreeList vnkRowGetList(const VNKNode& row) {
   // The fullest row tells most.
   const auto fullest = std::ranges::max_element(cells, {}, [](const auto& of) { return of.size(); });
   for (const VNKTreeCell& cell : *fullest) list.columns.push_back({cell.box.left, cell.box.right, {}});
+  const auto top = std::ranges::max_element(list.rows, {}, [](const VNKNode* each) { return each->box.top; });
+  const auto standsAside = [&list](const VNKTreeCell& cell) {
+    return std::ranges::none_of(list.columns, [&cell](const VNKTreeColumn& column) {
+      return column.left < cell.box.right && cell.box.left < column.right;
+    });
+  };
   for (std::size_t i = 0; i < cells.size(); ++i) {
-    // Names may stand in the middle of columns whose texts are shorter.
+    // Names may stand in the middle of columns whose texts are shorter, or begin these where figures end them.
+    const bool isFirst = i > 0 && list.rows.size() > 2 && list.rows[i] == *top;
     const bool names = cells[i].size() == list.columns.size() &&
-                       vnkTextIsBold(*cells[i].front().text) != vnkTextIsBold(*cells.front().front().text);
+                       (vnkTextIsBold(*cells[i].front().text) != vnkTextIsBold(*cells.front().front().text) ||
+                        (isFirst && std::ranges::any_of(cells[i], standsAside)));
     for (std::size_t j = 0; j < cells[i].size(); ++j)
       names ? list.columns[j].cells.push_back(cells[i][j]) : addTo(list.columns, cells[i][j]);
   }
