@@ -748,6 +748,14 @@ bool giveToText(const VNKNode& thing, const Nodes& texts) {
   return false;
 }
 
+// Browsers draw each dot and dash of a line by itself, one behind the other.
+bool isNextDash(const Rect& last, const Rect& dash) {
+  constexpr double kMost = 8, kApart = 3, kSame = 0.3;  // points; times its length; points
+  return dash.width() < kMost && dash.height() < kVNKNodeThin && std::fabs(dash.width() - last.width()) < kSame &&
+         std::fabs(dash.top - last.top) < kSame && std::fabs(dash.bottom - last.bottom) < kSame &&
+         dash.left > last.left && dash.left - last.right < kApart * dash.width();
+}
+
 class Builder {
  public:
   Builder(DKPage* page, const std::unordered_set<const DKVisual*>& without, const DKMatrix& turn)
@@ -831,9 +839,15 @@ class Builder {
   Nodes readDrawn(const std::vector<Rect>& rules) {
     constexpr double kDot = 0.1;  // points
     Nodes drawn;
+    Rect last;
     for (const VNKDrawn& each : vnkPageFindDrawn(page_)) {
       if ((each.box.width() < kDot && each.box.height() < kDot) || without_.contains(each.visual)) continue;
-      drawn.push_back(makeNode(VNKNodeKind::Drawn, dkRectTransform(each.box, upright_)));
+      const Rect box = dkRectTransform(each.box, upright_);
+      if (!drawn.empty() && isNextDash(last, box))
+        drawn.back()->box = rectUnion(drawn.back()->box, box);
+      else
+        drawn.push_back(makeNode(VNKNodeKind::Drawn, box));
+      last = box;
       drawn.back()->visuals.push_back(each.visual);
       order_.emplace(each.visual, order_.size());
     }

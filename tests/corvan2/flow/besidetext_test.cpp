@@ -504,6 +504,21 @@ TEST(BesideText, AListStaysBesideALongerOne) {
   EXPECT_EQ(own.Down()[1], own.Down()[0]);
 }
 
+// Its last steps stand below the foot of the box, with white above them by chance.
+TEST(BesideText, AListKeepsItsStepsWhereABoxBesideItGetsHigher) {
+  const std::vector<std::string> needs{"Flour", "Butter", "Sugar", "Plums", "Eggs"};
+  std::string content = rectangle(50, 590, 140, 90, ".95") + text(60, 660, 10, 14, needs);
+  int y = 670;
+  for (const char* step :
+       {"Beat the butter", "Add the sugar", "Sift the flour", "Halve the plums", "Bake it", "Eat it"})
+    content += text(230, std::exchange(y, y - 24), 10, 14, {step});
+  const EditedPage edited(
+      letterPage(content + text(50, 500, 10, 14, {"It is better on the second day, if any is left."})));
+  const Ways steps(edited, {u"Halve the plums", u"Bake it", u"Eat it", u"It is better"});
+  Typed(edited, u"Sugar").Type(u"\nSalt");
+  EXPECT_EQ(steps.Down(), std::vector<long>(4, 0));
+}
+
 // The white below each person is part of the column, also below the last one.
 TEST(BesideText, TheLastOfSeveralPeopleHasWhiteBelowAsTheOthers) {
   std::string content = text(60, 664, 14, 14, {"People who work with us"});
