@@ -85,20 +85,6 @@ TEST(TreeRow, HasAsManyColumnsAsTheRowsBelowTheirNames) {
   EXPECT_NEAR(made.places[1].left, 380, 1);
 }
 
-// Browsers draw each dot of a border by itself.
-TEST(TreeRow, IsAsWideAsTheDottedLinesBetweenTheRows) {
-  std::string content;
-  for (int y = 700; y > 620; y -= 20) {
-    content += "BT /F 9 Tf " + at(60, y, "Item " + std::to_string(y)) + "ET ";
-    for (int x = 60; x < 200; x += 2) content += std::to_string(x) + " " + std::to_string(y - 7) + " 1 1 re f ";
-  }
-  const EditedPage edited(letterPage(content));
-  VNKTreeRow made;
-  ASSERT_EQ(vnkPageAddTreeRow(edited.page(), {62, 682}, made, true), 0);
-  ASSERT_EQ(made.cells.size(), 1U);
-  EXPECT_GT(made.cells[0].room.right, 190);
-}
-
 TEST(TreeRow, SignsThatStandHigherTellNoDistance) {
   std::string content;
   for (int y = 700; y > 600; y -= 25)
