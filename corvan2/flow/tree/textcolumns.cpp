@@ -4,6 +4,7 @@
 #include <cmath>
 #include <span>
 
+#include "corvan2/page/columns/columnspeech.h"
 #include "corvan2/page/columns/vnkblock.h"
 #include "corvan2/page/lines/linefacts.h"
 #include "corvan2/page/readpage.h"
@@ -25,10 +26,15 @@ class Reader {
     for (std::uint32_t i = 0; i < read_.blocks.size(); ++i)
       if (block(i).kind == VNKBlockKind::Running) add(i, result_.running);
     std::vector<Rect> boxes;
+    std::vector<VNKColumnSpeech> speeches;
     for (const VNKColumn& column : read_.columns) {
       if (isAcross(column) || areNotes(column)) continue;
       result_.columns.emplace_back(column.box.left, column.box.width());
       boxes.push_back(column.box);
+      const VNKColumnSpeech speech = vnkColumnReadSpeech(read_, column);
+      const auto isUnlike = [&speech](const VNKColumnSpeech& other) { return speech.IsUnlike(other); };
+      if (std::ranges::any_of(speeches, isUnlike)) return {};
+      speeches.push_back(speech);
       for (const std::uint32_t i : column.blocks)
         isNote(i) ? addNotes(i, result_.columns.size() - 1) : add(i, result_.columns.back().things);
       for (const std::uint32_t i : column.blocks) result_.columns.back().lines += block(i).lines.size();

@@ -34,5 +34,5 @@ struct VNKTextPage {
   double lowest = 0;  ///< or may end, where none of them is full
 };
 
-/// No columns where something else than notes stands below or between them.
+/// No columns where something else than notes stands below or between them, or one is the translation of another.
 VNKTextPage vnkPageReadColumns(DKPage* page);

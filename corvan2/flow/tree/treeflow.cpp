@@ -372,10 +372,11 @@ VNKStripFlow VNKTreeFlow::flowOnPages(const Change& change, const std::vector<VN
                       {change.galley, change.by, before_, behind, getOwn(change, true), change.begun, change.white});
 }
 
-// Whether a text stands in columns of running text that end at one height: what is longer in one goes on in the others.
-static bool isInLevelColumns(const VNKNode& text) {
-  constexpr double kSameWidth = 0.05, kLevel = 1.6, kWide = 15;  // of it; lines; ems
-  constexpr std::size_t kLeast = 4;                              // lines
+// Whether a text stands in columns of running text that end at one height, up to so many lines: what is longer in one
+// goes on in the others.
+static bool isInLevelColumns(const VNKNode& text, double lines) {
+  constexpr double kSameWidth = 0.05, kWide = 15;  // of it; ems
+  constexpr std::size_t kLeast = 4;                // lines
   const VNKNode* column = &text;
   while (column->up && !(column->up->kind == VNKNodeKind::Row && column->kind == VNKNodeKind::Stack)) {
     if (column->kind == VNKNodeKind::Card) return false;
@@ -386,7 +387,7 @@ static bool isInLevelColumns(const VNKNode& text) {
     return other->kind == VNKNodeKind::Stack && vnkNodeGetTexts(*other).size() >= kLeast &&
            std::fabs(other->box.width() - column->box.width()) < kSameWidth * column->box.width() &&
            std::fabs(other->box.top - column->box.top) < text.size / 2 &&
-           std::fabs(other->box.bottom - column->box.bottom) < kLevel * text.size;
+           std::fabs(other->box.bottom - column->box.bottom) < lines * text.size;
   };
   return column->box.width() > kWide * text.size && column->up->kids.size() > 1 &&
          std::ranges::all_of(column->up->kids, isLevel);
@@ -425,7 +426,11 @@ bool VNKTreeFlow::Show(int& error) {
   const std::optional<Change> change = findChange(tree, *grown, now);
   if (!change) return leave();
   VNKStripFlow pages = flowOnPages(*change, now);
-  const bool isStrip = vnkDocHasStrip(story_.galleys[*grown].page->doc), found = isStrip && pages.Find();
+  DKDoc* doc = story_.galleys[*grown].page->doc;
+  // Lines that stay together may leave one of the columns a little higher.
+  constexpr double kLevel = 1.6, kNearlyLevel = 5;  // lines
+  const bool isNearlyLevel = !vnkDocIsFromBrowser(doc) && isInLevelColumns(*change->text, kNearlyLevel);
+  const bool isStrip = isNearlyLevel || vnkDocHasStrip(doc), found = isStrip && pages.Find();
   const auto showOnPages = [&] {
     widenWhiteAbove(*change);
     error = pages.Show();
@@ -435,9 +440,7 @@ bool VNKTreeFlow::Show(int& error) {
   if (found && pages.Flows()) return pictures_.Has(*grown) ? leave() : showOnPages();
   // Its own page goes back in exact steps.
   const VNKPageTree& own = pages.HasTree() ? pages.tree() : tree;
-  if (!(found && pages.HasColumns()) && !vnkDocIsFromBrowser(story_.galleys[*grown].page->doc) &&
-      isInLevelColumns(*change->text))
-    return leave();
+  if (isNearlyLevel && !(found && pages.HasColumns()) && isInLevelColumns(*change->text, kLevel)) return leave();
   std::optional<Layout> layout = lay(own, *change, found ? std::optional(pages.foot()) : std::nullopt);
   std::optional<VNKPageTree> whole;  // the foot of an only page makes room when nothing else does
   if (!layout && !pages.HasTree() && change->by > 0)

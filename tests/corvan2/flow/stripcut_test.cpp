@@ -89,8 +89,8 @@ TEST(StripCut, GroundsAreCutAndPicturesAreNot) {
 }
 
 // A page of a browser: paragraphs of three lines, and a card that the page cuts.
-static std::string textOf(int first, int count) {
-  std::string text = "BT /F 10 Tf 14 TL 1 0 0 1 50 767.5 Tm ";
+static std::string textOf(int first, int count, int left = 50) {
+  std::string text = "BT /F 10 Tf 14 TL 1 0 0 1 " + std::to_string(left) + " 767.5 Tm ";
   for (int i = first; i < first + count; ++i)
     text += "(" + std::to_string(100 + i) + (i % 3 == 2 ? " ends it" : " goes on with many words to its very en") +
             static_cast<char>('a' + i % 26) + ") Tj T* ";
@@ -145,6 +145,30 @@ TEST(StripCut, ASinglePageThatIsFullGoesOnToANewOneAndComesBack) {
   typed.Delete(4 * kSentence.size());
   EXPECT_EQ(dkDocGetPageCount(edited.doc()), 1);
   EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 2)), 0);
+}
+
+TEST(StripCut, ColumnsOfAnOnlyPageShareWhatIsTyped) {
+  const EditedPage edited(letterPage(textOf(0, 12) + textOf(12, 12, 310)));
+  const std::string head = placeOf(edited.page(), u"112");
+  Typed typed(edited, u"116 goes");
+  typed.Type(kSentence, 4);
+  EXPECT_EQ(placeOf(edited.page(), u"112").substr(0, 3), "50 ") << "a paragraph is no longer than four more lines";
+  typed.Delete(4 * kSentence.size());
+  EXPECT_EQ(placeOf(edited.page(), u"112"), head);
+}
+
+TEST(StripCut, NoTextGoesOnInItsTranslation) {
+  const auto text = [](int left, const std::string& first, const std::string& second) {
+    std::string lines = "BT /F 10 Tf 14 TL 1 0 0 1 " + std::to_string(left) + " 767.5 Tm ";
+    for (int i = 0; i < 6; ++i) lines += "(" + first + ") Tj T* (" + second + ") Tj T* ";
+    return lines + "ET ";
+  };
+  const EditedPage edited(letterPage(
+      text(50, "Das Bad ist nicht an allen Tagen offen und es", "wird von uns auch oft in der Nacht geputzt") +
+      text(310, "The pool is not open on all of the days and it", "is often cleaned by us in the night once more")));
+  const std::string translation = placeOf(edited.page(), u"The pool");
+  Typed(edited, u"Das Bad").Type(kSentence, 2);
+  EXPECT_EQ(placeOf(edited.page(), u"The pool"), translation);
 }
 
 // Browsers make a form of what is see-through, with all that is in it.
