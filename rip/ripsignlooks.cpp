@@ -14,6 +14,7 @@
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkfield.h"
 #include "dkd/object/dknames.h"
+#include "dkd/visual/dklookparts.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
 #include "global/ichartype.h"
@@ -309,29 +310,13 @@ class Looks {
            (!told && !(first.isNull() && last.isNull() && widths.isNull()));
   }
 
-  // Whether this program forgave anything in what paints there: forms, patterns, and letters that are drawn.
+  // Whether this program forgave anything in what paints there.
   bool isReadOtherwise(const DKObj& looks) const {
-    std::set<std::pair<DKRef, bool>> seen;
-    std::vector<std::pair<DKObj, bool>> open{{looks, false}};  // and whether it has to be one
-    while (!open.empty()) {
-      auto [each, paints] = open.back();
-      open.pop_back();
-      if (each.type == DKType::Ref && !seen.emplace(each.ref, paints).second) continue;
-      each = dkDocResolve(now_->doc, each);
-      if (const DKArray* array = each.asArray())
-        for (const DKObj& item : *array) open.emplace_back(item, false);
-      const DKDict* dict = each.asDict();
-      if (!dict) continue;
-      if (isUnclear(dict)) return true;
-      paints |= dkDictGet(dict, DKN.Subtype).isName(DKN.Form) || dkDictFind(dict, DKN.BBox);
-      if (each.asStream() && paints &&
-          dkContentFromStream(now_->doc, each.stream, dkDictGetDict(dict, DKN.Resources), {})->forgave)
-        return true;
-      const DKDict* letters = dkDictGetDict(dict, DKN.CharProcs);
-      for (const DKDictEntry& entry : *dict) open.emplace_back(entry.value, false);
-      for (std::uint32_t i = 0; letters && i < letters->count; ++i) open.emplace_back(letters->entries[i].value, true);
-    }
-    return false;
+    return dkLookHasPart(now_->doc, looks, [this](const DKObj& part, bool paints) {
+      const DKDict* dict = part.asDict();
+      return isUnclear(dict) ||
+             (paints && dkContentFromStream(now_->doc, part.stream, dkDictGetDict(dict, DKN.Resources), {})->forgave);
+    });
   }
 
   // All that people see, within `area`. What was read from a scan lies over it unseen, and may be wrong.

@@ -12,14 +12,20 @@
 class VNKProgress;
 
 struct DKRevisionChanges {
-  bool comments = false;       ///< were added, changed or taken away
-  bool other = false;          ///< anything that signing, filling in and commenting don't do
-  bool unclear = false;        ///< already the earlier revision can be read in more than one way
-  std::string where;           ///< the first such place: "Root/Pages/0/Contents", or a page with what stood there
-  std::set<int> notes;         ///< pages with comments that came later, counted from 1
-  std::string commented;       ///< the first words that a comment covers, or that read on in it, with their page
-  std::set<istr> fields;       ///< whole names of those that were filled in
+  bool comments = false;    ///< were added, changed or taken away
+  bool other = false;       ///< anything that signing, filling in and commenting don't do
+  bool unclear = false;     ///< already the earlier revision can be read in more than one way
+  std::string where;        ///< the first such place: "Root/Pages/0/Contents", or a page with what stood there
+  std::set<int> notes;      ///< pages with comments that came later, counted from 1
+  std::string commented;    ///< words that a comment covers or goes on with, or that it said before; with their pages
+  std::set<istr> fields;    ///< whole names of those that were filled in
+  std::set<istr> replaced;  ///< those among them that had another value
   std::set<DKRef> signatures;  ///< fields of signatures that show something and were not there, or not signed
+
+  /// Adds words that were commented.
+  void Tell(const std::string& words) {
+    if (!words.empty()) commented += (commented.empty() ? "" : "; ") + words;
+  }
 };
 
 /// Compares the first `length` bytes of a file, as a document, with the whole, which nobody has edited since it was

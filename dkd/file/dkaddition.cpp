@@ -50,7 +50,7 @@ bool isTableSound(const DKDoc* doc) {
 }
 
 // Whether some programs begin with another table than this one: files of a length that they name themselves are read
-// from the front. The first object says so, and the table stands behind it.
+// from the front. The first object says so, the table stands behind it, and some show at once the page that it names.
 bool hasOtherBeginning(DKDoc* file) {
   constexpr std::uint64_t kMost = 4096;
   const std::uint64_t size = std::min(file->source->size() - file->headerOffset, kMost);
@@ -66,7 +66,12 @@ bool hasOtherBeginning(DKDoc* file) {
     return false;
   scanner.Accept("endobj");
   scanner.SkipSpace();
-  return file->xref.start != scanner.position();
+  const auto isOther = [](const DKDictEntry& each) { return !each.value.isNumber() && !each.value.asArray(); };
+  if (std::any_of(value.dict->begin(), value.dict->end(), isOther)) return true;  // a table may stand in it
+  const DKObj* first = dkDictFind(value.dict, DKN.O);
+  return file->xref.start != scanner.position() || file->pages.empty() || !first ||
+         std::cmp_not_equal(first->asInt(), dkRefNumber(file->pages.front().ref)) ||
+         std::cmp_not_equal(dkDictGetInt(value.dict, DKN.N), file->pages.size());
 }
 
 // Each object is known to be written soundly, see dkDocGetReading.
@@ -85,8 +90,7 @@ class Addition {
       const std::size_t begin = scanner_.position();
       if (!(accept("xref") ? readTable(begin) : readObject(begin))) return false;
     }
-    return !scanner_.forgave() && table_ == now_->xref.start && hasAllObjects() &&
-           !(hasNewerTwin(old_) && leadsNowhere());
+    return !scanner_.forgave() && table_ == now_->xref.start && hasAllObjects() && !leadsNowhere();
   }
 
  private:
@@ -195,18 +199,33 @@ class Addition {
     return false;
   }
 
-  // An addition must not make anybody miss an object where the last one of a number is another than the table names.
+  // An addition must not make anybody miss an object that nobody has missed before: many programs look for all of them
+  // then by themselves, and some give up.
   bool leadsNowhere() const {
-    std::vector<DKObj> open{DKObj(now_->xref.trailer)};
+    std::vector<DKObj> open = readByAll(now_);
     for (const auto& [number, place] : places_)
       open.push_back(DKObj::Ref(dkRefMake(number, static_cast<std::uint32_t>(place.generation))));
-    return !dkDocFollow(now_, std::move(open), [this](const DKObj& each) {
-      return each.type == DKType::Ref && !isThere(each.ref) ? DKWay::Out : DKWay::Into;
+    const std::set<DKRef> missed = findMissed(now_, std::move(open));
+    return !missed.empty() && !std::ranges::includes(findMissed(old_, readByAll(old_)), missed);
+  }
+  // Some trailers have keys that only one program knows.
+  static std::vector<DKObj> readByAll(const DKDoc* doc) {
+    std::vector<DKObj> values;
+    for (const DKName key : {DKN.Root, DKN.Info, DKN.Encrypt})
+      if (const DKObj* value = dkDictFind(doc->xref.trailer, key)) values.push_back(*value);
+    return values;
+  }
+  static std::set<DKRef> findMissed(DKDoc* doc, std::vector<DKObj> open) {
+    std::set<DKRef> missed;
+    dkDocFollow(doc, std::move(open), [&](const DKObj& each) {
+      if (each.type == DKType::Ref && !isThere(doc, each.ref)) missed.insert(each.ref);
+      return DKWay::Into;
     });
+    return missed;
   }
 
-  bool isThere(DKRef ref) const {
-    const std::vector<DKXRefEntry>& entries = now_->xref.entries;
+  static bool isThere(DKDoc* doc, DKRef ref) {
+    const std::vector<DKXRefEntry>& entries = doc->xref.entries;
     if (dkRefNumber(ref) >= entries.size() || !entries[dkRefNumber(ref)].known) return false;
     const DKXRefEntry entry = entries[dkRefNumber(ref)];
     DKObj value;
@@ -214,7 +233,7 @@ class Addition {
     return entry.kind == DKXRefEntry::Free ||
            (entry.generation == dkRefGeneration(ref) &&
             (entry.kind == DKXRefEntry::InStream ||
-             (dkReadIndirect(now_, entry.place + now_->headerOffset, false, value, found) && found == ref)));
+             (dkReadIndirect(doc, entry.place + doc->headerOffset, false, value, found) && found == ref)));
   }
 
   bool readPacked(std::size_t begin, std::uint32_t container) {
@@ -282,7 +301,8 @@ class Addition {
     std::int64_t least = dkDictGetInt(old_->xref.trailer, DKN.Size);  // which can be far too large
     while (least > 0 && !isUsed(least - 1)) --least;
     if (!places_.empty()) least = std::max<std::int64_t>(least, places_.rbegin()->first + std::int64_t{1});
-    if (!root || root->type != DKType::Ref || !isThere(root->ref) || !isAsBefore(DKN.Encrypt, find(DKN.Encrypt)) ||
+    if (!root || root->type != DKType::Ref || !isThere(now_, root->ref) ||
+        !isAsBefore(DKN.Encrypt, find(DKN.Encrypt)) ||
         (find(DKN.Encrypt) && dkDictFind(old_->xref.trailer, DKN.ID) && !find(DKN.ID)) || !size ||
         size->type != DKType::Int || size->integer < least ||
         size->integer > std::max(least, dkDictGetInt(old_->xref.trailer, DKN.Size)) + kMostUnused ||

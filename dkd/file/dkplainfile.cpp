@@ -45,8 +45,13 @@ class PlainFile {
     if (file_->xref.repaired) return file_->xref.forgave ? DKFileReading::Unclear : DKFileReading::Alike;
     const auto isBack = [this](std::uint32_t number) { return last_.contains(number); };
     if (std::ranges::any_of(missed_, isBack)) return DKFileReading::Unclear;
-    const bool rebuilt = hasTableBelowStream();
-    if (rebuilt && hasUnpacked()) return DKFileReading::Unclear;
+    const bool rebuilt = hasTableBelow(false);
+    // Some programs find only what isn't packed then.
+    const auto isPacked = [this](const auto& each) {
+      return each.first < file_->xref.entries.size() && file_->xref.entries[each.first].kind == DKXRefEntry::InStream;
+    };
+    if (!areAllBegun() || (rebuilt && hasUnpacked()) || (hasTableBelow(true) && std::ranges::any_of(last_, isPacked)))
+      return DKFileReading::Unclear;
     const auto isTwin = [this](const auto& each) { return dkIsNewerTwin(file_, text_, each.second); };
     if (std::ranges::none_of(last_, isTwin)) return DKFileReading::Alike;
     return rebuilt ? DKFileReading::Rebuilt : DKFileReading::Twins;
@@ -79,6 +84,7 @@ class PlainFile {
         !scanner.Value(value) || scanner.forgave())
       return false;
     last_[static_cast<std::uint32_t>(number)] = at;
+    begins_.insert(at);
     const DKDict* dict = value.asDict();
     if (dict && scanner.Accept("stream")) {
       if (const DKObj* type = dkDictFind(dict, DKN.Type); type && type->isName(DKN.ObjStm)) containers_.push_back(at);
@@ -260,16 +266,17 @@ class PlainFile {
     return dkDictGetInt(dict, DKN.Count) == count ? count : -1;
   }
 
-  // Some programs can't go on from a table in a stream to a plain one, and look for the objects by themselves.
-  bool hasTableBelowStream() const {
+  // Some programs can't go on from a table in a stream to a plain one, or from a plain one to a stream, and look for
+  // the objects by themselves.
+  bool hasTableBelow(bool plainOne) const {
     std::set<std::uint64_t> seen;
-    bool inStream = false;
+    std::optional<bool> above;
     for (std::uint64_t at = file_->xref.start; at > 0 && seen.insert(at).second;) {
       const std::uint64_t begin = std::min<std::uint64_t>(at + file_->headerOffset, text_.size());
       DKScanner scanner(text_.substr(begin));
       const bool plain = scanner.Accept("xref");
-      if (plain && inStream) return true;
-      inStream = !plain;
+      if (above == plainOne && plain != plainOne) return true;
+      above = plain;
       const std::string_view word = plain ? "trailer" : "obj";
       scanner.Seek(text_.find(word, begin) - begin + word.size());
       VNKChain scratch;
@@ -279,6 +286,16 @@ class PlainFile {
       at = static_cast<std::uint64_t>(std::max<std::int64_t>(0, dkDictGetInt(trailer.asDict(), DKN.Prev)));
     }
     return false;
+  }
+
+  // None stands within the text of another one, where it would be both.
+  bool areAllBegun() const {
+    return std::ranges::all_of(file_->xref.entries, [this](const DKXRefEntry& entry) {
+      const std::size_t place = entry.place + file_->headerOffset;
+      const auto begin = begins_.lower_bound(place);
+      return entry.kind != DKXRefEntry::InFile ||
+             (begin != begins_.end() && !DKScanner(text_.substr(place, *begin - place)).SkipSpace());
+    });
   }
 
   // They may take an object from the stream that had it once.
@@ -301,6 +318,7 @@ class PlainFile {
   DKDoc* file_;
   std::string_view text_;
   std::map<std::uint32_t, std::size_t> last_;  // object of each number, but for those within the data of streams
+  std::set<std::size_t> begins_;               // of all of these
   std::vector<std::size_t> containers_;        // of packed objects, also older ones
   std::set<DKRef> nodes_;                      // of the page tree
   std::set<std::uint32_t> missed_;             // numbers that are named, and have no object
@@ -368,7 +386,7 @@ bool dkIsNewerTwin(const DKDoc* doc, std::string_view text, std::size_t begin) {
   std::uint64_t number = 0;
   if (!DKScanner(text.substr(begin, 20)).Unsigned(number, 9) || number >= entries.size()) return false;
   const DKXRefEntry* entry = &entries[number];
-  if (entry->kind == DKXRefEntry::InStream) return true;  // some programs look only for what isn't packed
+  if (entry->kind == DKXRefEntry::InStream && entry->place < entries.size()) entry = &entries[entry->place];
   const std::size_t place = entry->place + doc->headerOffset;
   return entry->kind == DKXRefEntry::InFile && begin > place &&
          text.substr(place, begin - place).find_first_not_of(std::string_view("\0\t\n\f\r ", 6)) != text.npos;

@@ -42,6 +42,7 @@ bool dkFiltersArePlain(const DKDict* dict) {
 
 bool dkIsPlainFor(const DKFilterStep& step, std::string_view data) {
   if (!hasPlainParameters(step)) return false;
+  if (data.empty()) return true;
   if (step.name == DKN.FlateDecode) {
     constexpr unsigned kDeflate = 8, kCheck = 31, kOther = 0x20;  // a dictionary that nobody has
     if (data.size() < 2) return false;

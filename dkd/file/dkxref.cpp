@@ -193,9 +193,9 @@ class SectionReader {
     }
     if (row == 0) return false;
     const DKArray* index = dkDictGetArray(trailer, DKN.Index);
-    if (index && !std::all_of(index->items, index->items + index->count,
-                              [](const DKObj& each) { return each.type == DKType::Int; }))
-      ++table_.forgave;
+    const auto isInt = [](const DKObj& each) { return each.type == DKType::Int; };
+    if (width[0] > 1 || (index && (index->count % 2 || !std::all_of(index->begin(), index->end(), isInt))))
+      ++table_.forgave;  // some programs look for the objects by themselves then
     std::size_t at = 0;
     for (std::size_t part = 0; part == 0 || (index && part + 1 < index->count); part += 2) {
       const std::int64_t first = index ? dkArrayGet(index, part).asInt() : 0;

@@ -52,8 +52,10 @@ class Digests {
     std::uint64_t gap, next, end;  ///< what lies before `gap` and from `next` to `end` is signed
   };
 
-  /// Empty when the bytes could not be read or somebody stopped it.
+  /// Empty when the bytes could not be read, when somebody stopped it, or when another text was made that has the same
+  /// digest.
   std::string Get(const EVP_MD* kind, const Ranges& ranges) {
+    if (hasTwin(kind, ranges)) return {};
     std::map<std::uint64_t, DigestPtr>& known = known_[EVP_MD_get_type(kind)];
     auto after = known.upper_bound(ranges.gap);
     DigestPtr running(EVP_MD_CTX_new());
@@ -76,18 +78,22 @@ class Digests {
     return {reinterpret_cast<const char*>(digest), length};
   }
 
-  /// Whether another text was made that has the same digest.
-  bool HasTwin(const EVP_MD* kind, const Ranges& ranges) {
+  /// Whether that was so since it was asked before.
+  bool HasFoundTwin() { return std::exchange(twin_, false); }
+
+ private:
+  bool hasTwin(const EVP_MD* kind, const Ranges& ranges) {
     if (EVP_MD_get_type(kind) != NID_sha1) return false;
     DKSha1Collision collision;
     const auto add = [&](const unsigned char* bytes, std::size_t length) {
       collision.Add(bytes, length);
       return true;
     };
-    return !forPieces(0, ranges.gap, add) || !forPieces(ranges.next, ranges.end, add) || collision.Found();
+    const bool read = forPieces(0, ranges.gap, add) && forPieces(ranges.next, ranges.end, add);
+    twin_ |= collision.Found();
+    return !read || collision.Found();
   }
 
- private:
   template <class Visit>
   bool forPieces(std::uint64_t from, std::uint64_t to, const Visit& visit) {
     constexpr std::uint64_t kPiece = 1 << 20;
@@ -102,6 +108,7 @@ class Digests {
   VNKSource& source_;
   VNKProgress* progress_;
   std::map<int, std::map<std::uint64_t, DigestPtr>> known_;
+  bool twin_ = false;
 };
 
 // ---- One signature
@@ -283,6 +290,11 @@ class Checker {
   }
 
  private:
+  void refuseBytes(Signature& signature) {
+    signature.Refuse(DKSigned::Changed, digests_.HasFoundTwin() ? "the same signature was made to fit another text"
+                                                                : "the signed bytes were changed");
+  }
+
   void message(Signature& signature, bool digestWithin) {
     const unsigned char* at = dkBytesOf(signature.contents);
     const CMSPtr cms(d2i_CMS_ContentInfo(nullptr, &at, static_cast<long>(signature.contents.size())));
@@ -316,7 +328,7 @@ class Checker {
     std::string wanted;
     const std::string content = contentOf(cms);
     if (signature.result.stamp || digestWithin) {
-      if (!holdsDigest(content, signature)) return signature.Refuse(DKSigned::Changed, "the signed bytes were changed");
+      if (!holdsDigest(content, signature)) return refuseBytes(signature);
       unsigned char bytes[EVP_MAX_MD_SIZE];
       unsigned length = 0;
       EVP_Digest(content.data(), content.size(), bytes, &length, kind, nullptr);
@@ -336,9 +348,7 @@ class Checker {
                              {reinterpret_cast<const char*>(ASN1_STRING_get0_data(value)),
                               static_cast<std::size_t>(ASN1_STRING_length(value))});
     }
-    if (!sound || wanted.empty()) return signature.Refuse(DKSigned::Changed, "the signed bytes were changed");
-    if (digests_.HasTwin(kind, signature.ranges))
-      return signature.Refuse(DKSigned::Changed, "the same signature was made to fit another text");
+    if (!sound || wanted.empty()) return refuseBytes(signature);
     for (const int named : {NID_id_smime_aa_signingCertificate, NID_id_smime_aa_signingCertificateV2})
       if (!namesCertificate(signer, named, certificate))
         return signature.Refuse(DKSigned::Changed, "the certificate is not the one that the signer named");
@@ -383,7 +393,7 @@ class Checker {
                                              static_cast<std::size_t>(ASN1_STRING_length(value.get()))});
       if (signature.intact) return;
     }
-    signature.Refuse(DKSigned::Changed, "the signed bytes were changed");
+    refuseBytes(signature);
   }
 
   DKDoc* file_;
@@ -495,6 +505,7 @@ void judge(const Rules& rules, const DKRevisionChanges& changes, const std::vect
   signature.result.notes = changes.notes;
   signature.result.commented = changes.commented;
   signature.result.filled = changes.fields;
+  signature.result.replaced = changes.replaced;
   signature.result.formFilled = filled && !changes.comments && rules.level >= 2;
 }
 

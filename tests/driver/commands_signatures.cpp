@@ -28,7 +28,11 @@ int signatures(DKDoc* doc, const Options&, const Words& words) {
                                                                 : "bad";
     const istr signer = each.chain.empty() ? istr() : each.chain[0].name;
     std::string shown;
-    for (const int page : each.notes) shown += (shown.empty() ? "\tcomments on page " : ", ") + std::to_string(page);
+    for (const istr& field : each.filled)
+      shown += (shown.empty() ? "\tfilled in: " : ", ") + istrtoUTF8(field) +
+               (each.replaced.contains(field) ? " (had a value)" : "");
+    for (const int page : each.notes)
+      shown += (page == *each.notes.begin() ? "\tcomments on page " : ", ") + std::to_string(page);
     for (const DKShownLater& other : each.shown)
       shown += (&other == &each.shown.front() ? "\tshown by later signers: " : ", ") + istrtoUTF8(other.signer) +
                " on page " + std::to_string(other.page);

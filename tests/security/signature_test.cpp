@@ -440,7 +440,7 @@ TEST_F(Signatures, OtherProgramsHaveToFindTheSamePages) {
   const std::string file = sign(pdf.File(), *anna_, {60, 10, 20, 110}, DKSignRoad::Append);
   const Change cases[] = {
       {2, "/Kids", "/Kids", ""},
-      {2, "/Kids", "/Odd 98 0 R/Kids", ""},
+      {2, "/Kids", "/Odd 98 0 R/Kids", "trailer"},
       {1, "/Type/Catalog", "/Type/Odd", "trailer"},
       {2, "/Kids", "/Writer(1.2)/Kids", ""},
       {2, "/Kids", "/Parent 6 0 R/Kids", "Root/Pages/Parent"},
@@ -636,7 +636,9 @@ TEST_F(Signatures, ANewFieldHasPlainFlagsAndAPlainPlace) {
 TEST_F(Signatures, NothingHangsOnWhoDrawsIt) {
   PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
   pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]/DR<</Font<<>>>>>>>>");
-  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Rotate 90/Contents 4 0 R/Annots[5 0 R]>>");
+  pdf.Replace(3,
+              "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Rotate 90/Contents 4 0 R/Annots[5 0 R"
+              "<</Subtype/FreeText/Contents(100)/F 4/DA(/Typed 9 Tf)/Rect[10 60 90 76]>>]>>");
   pdf.Add("<</Subtype/Widget/FT/Tx/T(price)/V(100)/F 4/DA(/F 9 Tf)/Rect[10 20 90 36]>>");
   pdf.Add("<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding<</Differences[49/nine]>>>>");
   pdf.Add("<</Subtype/Widget/FT/Sig/T(upright)/F 20/Rect[100 60 190 90]/AP<</N 8 0 R>>>>");
@@ -647,13 +649,14 @@ TEST_F(Signatures, NothingHangsOnWhoDrawsIt) {
   pdf.AddStream("/Subtype/Form/BBox[0 0 90 30]", "/Span BMC 0 0 9 9 re f");  // goes on in what is drawn next, for some
   const std::string file = pdf.File();
   const Change cases[] = {
-      {3, "[5 0 R]", "[5 0 R 9 0 R]", "Root/Pages/0/Annots/1"},
-      {3, "[5 0 R]", "[5 0 R 10 0 R]", ""},
-      {3, "[5 0 R]", "[5 0 R 11 0 R]", "Root/Pages/0/Annots/1"},
+      {3, "[5 0 R", "[5 0 R 9 0 R", "Root/Pages/0/Annots/1"},
+      {3, "[5 0 R", "[5 0 R 10 0 R", ""},
+      {3, "[5 0 R", "[5 0 R 11 0 R", "Root/Pages/AP"},
       {1, "<<>>", "<</G 6 0 R>>", ""},
       {1, "<<>>", "<</F 6 0 R>>", "Root/AcroForm/DR/Font"},
-      {3, "[5 0 R]", "[5 0 R 7 0 R]", "Root/Pages/0/Annots/1"},
-      {3, "[5 0 R]", "[5 0 R<</Subtype/Widget/FT/Sig/F 4/Rect[0 0 9 9]>>]", "Root/Pages/0/Annots/1"},
+      {1, "<<>>", "<</Typed 6 0 R>>", "Root/AcroForm/DR/Font"},
+      {3, "[5 0 R", "[5 0 R 7 0 R", "Root/Pages/0/Annots/1"},
+      {3, "[5 0 R", "[5 0 R<</Subtype/Widget/FT/Sig/F 4/Rect[0 0 9 9]>>", "Root/Pages/0/Annots/1"},
   };
   for (const auto& each : cases)
     EXPECT_EQ(changedBy(rewritten(file, each.number, each.old, each.now, true), file), each.where) << each.now;
@@ -751,6 +754,17 @@ TEST_F(Signatures, AllProgramsReadTheSameObjects) {
     EXPECT_EQ(changedBy(old, old), "");
     EXPECT_EQ(changedBy(now, old), where) << stray;
   }
+  // One may be part of what another one says.
+  const std::string room(20, ' ');
+  PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 4 0 R>>" + room);
+  std::string within = withStray(pdf.File(), ")\nendobj\n");
+  const std::size_t begin = within.find(room);
+  const std::string_view head = "\nendobj\n9 0 obj\n(";
+  within.replace(begin, within.find("4 0 obj") - begin,
+                 std::string(head).append(within.find("4 0 obj") - begin - head.size(), ' '));
+  EXPECT_EQ(changedBy(pdf.File(), pdf.File()), "");
+  EXPECT_EQ(changedBy(within, within), "unclear");
   // Some programs still go by such a table.
   std::string damaged = withStray(file, kTwin);
   damaged.replace(damaged.rfind("/Root"), 5, "/Prev 99999999/Root");
@@ -818,6 +832,7 @@ TEST_F(Signatures, TheDocumentThatASignatureNamesMayGrow) {
   pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]>>>>");
   pdf.Add("<</FT/Sig/T(s)/V<</Reference[<</TransformMethod/DocMDP/Data 6 0 R>>]/Reason(ok)>>>>");
   pdf.Add("<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]>>>>");
+  pdf.Add("<</FT/Sig/T(new)>>");
   const std::string file = pdf.File();
   EXPECT_EQ(changedBy(rewritten(file, 6, "[5 0 R]", "[5 0 R 7 0 R]", true), file), "");
   EXPECT_EQ(changedBy(rewritten(file, 5, "ok", "no", true), file), "Root/AcroForm/Fields/0");

@@ -254,11 +254,13 @@ void CSignatureView::addSignature(int number, const DKSignature& signature) {
                             : "Document has been modified since this signature was applied"));
   }
   if (const QString later = shownLater({signature}); !later.isEmpty()) add(top, later);
-  if (!signature.filled.empty()) {
+  const auto addNames = [&](const char* what, const std::set<istr>& fields) {
     QStringList names;
-    for (const istr& name : signature.filled) names << toQt(name);
-    add(top, translated("Filled in later: %1").arg(names.join(QStringLiteral(", "))));
-  }
+    for (const istr& name : fields) names << toQt(name);
+    if (!names.empty()) add(top, translated(what).arg(names.join(QStringLiteral(", "))));
+  };
+  addNames("Filled in later: %1", signature.filled);
+  addNames("Had another value when it was signed: %1", signature.replaced);
   if (!signature.notes.empty()) {
     QStringList pages;
     for (const int page : signature.notes) pages << QString::number(page);
