@@ -53,7 +53,7 @@ double findMainSize(const std::vector<SheetCell>& texts) {
 // Small print isn't what a page has to tell, but explains something else there, and larger letters are titles.
 bool isProse(const SheetCell& text, double mainSize) {
   constexpr double kOther = 0.07;  // of the size
-  return isWordy(text) && std::fabs(text.place.line - mainSize) < kOther * mainSize &&
+  return isWordy(text) && !text.bold && std::fabs(text.place.line - mainSize) < kOther * mainSize &&
          vnkGetCaptionLabel(text.text) == 0;
 }
 
@@ -78,7 +78,7 @@ class NearTable {
 
   // How many lines a text stands from the table, 0 between its rows and columns; nothing where it doesn't belong there.
   std::optional<double> FindDistance(const SheetCell& text) const {
-    constexpr double kFarAbove = 3.5, kFarBelow = 1.5;  // lines
+    constexpr double kFarAbove = 3.5, kFarBelow = 2.5;  // lines
     constexpr double kBeside = 2, kWide = 20;           // farther than most heads; lines for one more
     constexpr double kTitle = 2;                        // times as far, for titles stand above
     constexpr double kTouches = 0.6;                    // lines

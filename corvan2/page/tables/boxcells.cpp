@@ -479,9 +479,9 @@ class CellMaker {
   bool crosses(const VNKPiece& piece) const {
     return std::ranges::any_of(edges_, [&](const VNKColumnEdge& edge) { return crossesAt(piece, edge); });
   }
-  // Sums may be bold, and wider than the other figures of their column.
+  // Sums may be bold, and wider than the other figures of their column, as its name may be.
   static bool crossesAt(const VNKPiece& piece, const VNKColumnEdge& edge) {
-    const double over = piece.number && piece.words == 1 ? std::max((piece.right - piece.left) / 4, 1.0) : 1;
+    const double over = piece.words == 1 ? std::max((piece.right - piece.left) / 4, 1.0) : 1;
     return piece.left < edge.at - over && piece.right > edge.begin + 1;
   }
 
