@@ -1,21 +1,13 @@
 #include "corvan2/flow/newrows.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
-#include <map>
-#include <ranges>
-#include <set>
 #include <vector>
 
 #include "corvan2/flow/countedrows.h"
 #include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/rowbelow.h"
 #include "corvan2/flow/rows/listrows.h"
-#include "corvan2/flow/rows/rowflow.h"
-#include "corvan2/flow/rows/rowlook.h"
-#include "corvan2/flow/rows/rowslike.h"
-#include "corvan2/flow/rows/stripes.h"
 #include "corvan2/flow/state/knownstories.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/stories.h"
@@ -25,14 +17,10 @@
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/basics/walls.h"
 #include "corvan2/page/readpage.h"
-#include "corvan2/page/tables/gridtexts.h"
 #include "corvan2/page/tree/pagetree.h"
 #include "dkd/document/dkpage.h"
-#include "dkd/edit/dklabels.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dktlplace.h"
-#include "dkd/layout/dktlstore.h"
-#include "global/ichartype.h"
 #include "global/vnkerror.h"
 
 namespace {

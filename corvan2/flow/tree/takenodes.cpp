@@ -29,8 +29,17 @@ struct Run {
   bool IsRule(std::size_t i) const { return i < stack->kids.size() && vnkIsLevelRule(At(i)); }
 };
 
-bool isMarked(const VNKNode& text, const Texts& marked) {
+bool hasMarked(const VNKNode& text, const Texts& marked) {
   return std::ranges::any_of(text.visuals, [&marked](const DKVisual* each) { return marked.contains(each); });
+}
+
+// Words may be drawn one by one, and some of them stay. Signs before them needn't be marked.
+bool isMarked(const VNKNode& text, const Texts& marked) {
+  const std::vector<DKVisual*> signs = vnkTextGetSigns(text);
+  return hasMarked(text, marked) && std::ranges::all_of(text.visuals, [&](DKVisual* each) {
+           return marked.contains(each) || vnkVisualGetLetters(each).empty() ||
+                  std::ranges::find(signs, each) != signs.end();
+         });
 }
 
 // Whether all texts of a node are marked, but for bullets, numbers and arrows on their lines.
@@ -50,7 +59,7 @@ bool findRun(const VNKPageTree& tree, const Texts& marked, Run& run) {
   constexpr double kAround = 6;  // ems of a card above and below its text
   std::vector<const VNKNode*> texts;
   for (const VNKNode* text : vnkNodeGetTexts(*tree.root))
-    if (isMarked(*text, marked)) texts.push_back(text);
+    if (hasMarked(*text, marked)) texts.push_back(text);
   if (texts.empty()) return false;
   const auto holds = [&](const VNKNode& node) {
     return std::ranges::all_of(texts, [&node](const VNKNode* text) {
@@ -72,7 +81,7 @@ bool findRun(const VNKPageTree& tree, const Texts& marked, Run& run) {
   run = {node, node->kids.size(), 0};
   for (std::size_t i = 0; i < node->kids.size(); ++i) {
     const std::vector<const VNKNode*> own = vnkNodeGetTexts(*node->kids[i]);
-    if (std::ranges::none_of(own, [&](const VNKNode* text) { return isMarked(*text, marked); })) continue;
+    if (std::ranges::none_of(own, [&](const VNKNode* text) { return hasMarked(*text, marked); })) continue;
     if (!isWhole(*node->kids[i], marked)) return false;
     run.first = std::min(run.first, i);
     run.end = i + 1;
@@ -90,7 +99,12 @@ void takeRule(Run& run) {
   const bool above = run.first > 1 && run.IsRule(run.first - 1) && isLike(run.first - 2);
   // Below a text it may belong to all that is above it.
   const bool own = run.At(run.first).kind != VNKNodeKind::Text || (isLike(run.end + 1) && !isLike(run.first - 1));
-  if (run.IsRule(run.end) && (above || own))
+  // A thicker one closes the list.
+  const auto isThicker = [&run] {
+    constexpr double kMore = 0.5;  // points
+    return run.At(run.end).box.height() > run.At(run.first - 1).box.height() + kMore;
+  };
+  if (run.IsRule(run.end) && (above || own) && !(above && isThicker()))
     ++run.end;
   else if (above)
     --run.first;
@@ -150,7 +164,7 @@ class Removal {
  private:
   bool find(const VNKPageTree& tree, const Texts& texts, VNKNodeChange::Nodes& nodes) {
     Run run;
-    if (!vnkPageIsSheet(page_) || vnkPageKeepsPlaces(page_) || !findRun(tree, texts, run)) return false;
+    if (vnkPageKeepsPlaces(page_) || !findRun(tree, texts, run)) return false;
     takeRule(run);
     if (run.first == 0 && run.end == run.stack->kids.size()) return false;
     nodes.moves.Grow(run.At(run.end - 1), -findHeight(run));

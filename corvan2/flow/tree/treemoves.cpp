@@ -366,7 +366,8 @@ double VNKTreeMoves::growRow(const VNKNode& row, const VNKNode& node, double by,
   return grown;
 }
 
-// Some programs draw the lines beside a table anew for each row: those below a text that has grown go along.
+// Some programs draw the lines beside a table anew for each row: those below a text that has grown go along. What
+// ends with a row that gets lower has become shorter already.
 void VNKTreeMoves::growPieces(const VNKNode& row, double by, const Rect& from) {
   constexpr double kSamePlace = 0.5;  // points
   for (const auto& kid : row.kids) {
@@ -378,7 +379,7 @@ void VNKTreeMoves::growPieces(const VNKNode& row, double by, const Rect& from) {
     if (!isUprightRule(*kid) || std::ranges::none_of(row.kids, isBesideText)) continue;
     if (box.top < from.bottom + kSame)
       Shift(*kid, by);
-    else if (box.bottom < from.bottom + kSame)
+    else if (box.bottom < from.bottom + kSame && !(by < 0 && longer_.contains(kid.get())))
       lengthen(*kid, by);
   }
 }
@@ -411,8 +412,9 @@ void VNKTreeMoves::Grow(const VNKNode& from, double by) {
       }
       if (foot < up.kids.size() && !level) return;
     } else {
+      const double grown = growRow(up, *node, by, node == &from);
       growPieces(up, by, from.box);
-      by = growRow(up, *node, by, node == &from);
+      by = grown;
     }
   }
 }

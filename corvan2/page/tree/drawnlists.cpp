@@ -105,6 +105,27 @@ std::optional<double> findMiddle(const std::vector<VNKBand>& bands, const std::v
   return mixed && std::equal(numbers.begin(), half, half) ? std::optional(strips[middle].middle()) : std::nullopt;
 }
 
+// Whether a sign of their own stands before the texts behind a strip, as before the items of a list.
+bool haveSigns(const std::vector<VNKBand>& bands, const Strip& strip) {
+  constexpr std::ptrdiff_t kLeast = 3;
+  constexpr double kSmall = 1.5, kNear = 2;  // ems
+  std::ptrdiff_t rows = 0, signs = 0;
+  for (const VNKBand& band : bands) {
+    const VNKBand texts = textsBetween(band, strip.middle(), HUGE_VAL);
+    const auto text =
+        std::ranges::find_if(texts, [](const VNKNode* each) { return isText(each) && vnkTextSays(*each); });
+    if (texts.empty()) continue;
+    ++rows;
+    signs += text != texts.end() && std::ranges::any_of(band, [&](const VNKNode* each) {
+               const double white = (*text)->box.left - each->box.right, size = (*text)->size;
+               return (!each->HasText() || (isText(each) && !vnkTextSays(*each))) && each->box.left > strip.left &&
+                      white > 0 && white < kNear * size && each->box.width() < kSmall * size &&
+                      each->box.height() < kSmall * size;
+             });
+  }
+  return rows >= kLeast && signs == rows;
+}
+
 // Whether a line runs along a strip. Some programs draw it anew for each row.
 bool isRuled(const std::vector<VNKBand>& bands, const std::vector<Rect>& rules, double strip) {
   constexpr double kNear = 6, kAll = 0.95;  // points; of the height
@@ -131,7 +152,7 @@ std::vector<double> vnkBandsFindLists(const std::vector<VNKBand>& bands, const s
   for (std::size_t i = 1; i < sides.size(); ++i) lists = lists && isList(bands, sides[i - 1], sides[i]);
   if (lists) return {sides.begin() + 1, sides.end() - 1};
   for (const Strip& strip : strips)
-    if (areUneven(bands, strip.middle())) cuts.push_back(strip.middle());
+    if (areUneven(bands, strip.middle()) || haveSigns(bands, strip)) cuts.push_back(strip.middle());
   if (!cuts.empty()) return cuts;
   const std::optional<double> middle = findMiddle(bands, strips);
   return middle ? std::vector{*middle} : cuts;
