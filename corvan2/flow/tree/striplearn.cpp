@@ -323,6 +323,7 @@ bool vnkStripLearn(VNKReadStrip& strip) {
   joinPages(strip);
   joinGrounds(strip);
   pages.browser ? vnkStripFindWhiteOfRows(strip) : vnkStripFindBlankLines(strip);
+  if (pages.browser) vnkStripFindWhiteOfButtons(strip);
   if (!endsEarly(strip)) return explainCut(strip);
   const std::vector<VNKStripThing> things = strip.things;
   const VNKStripHabits habits = strip.habits;

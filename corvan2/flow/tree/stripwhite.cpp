@@ -178,3 +178,25 @@ void vnkStripFindWhiteOfRows(VNKReadStrip& strip) {
         each.inset = head.inset;
   }
 }
+
+void vnkStripFindWhiteOfButtons(VNKReadStrip& strip) {
+  constexpr double kMost = 30, kLine = 2.5;  // points; times the size of its text
+  const auto isButton = [](const VNKStripThing& box, const VNKStripThing& text) {
+    return box.kind == VNKStripKind::Whole && text.kind == VNKStripKind::Line && text.left > box.left &&
+           text.right < box.right && std::fabs(text.from + text.to - box.from - box.to) < 2 * kVNKStripSame &&
+           box.to - box.from > kVNKNodeThin && box.to - box.from < kLine * text.size;
+  };
+  for (std::size_t i = 0; i < strip.things.size(); ++i) {
+    VNKStripThing& text = strip.things[i];
+    for (VNKStripThing& box : strip.things) {
+      if (text.inset > 0 || !isButton(box, text)) continue;
+      double above = -HUGE_VAL;
+      for (std::size_t j = 0; j < strip.things.size(); ++j)
+        if (strip.items[j].page == strip.items[i].page && strip.things[j].to < box.from + kVNKStripSame)
+          above = std::max(above, strip.things[j].to);
+      if (box.from - above > kMost) continue;
+      const double begin = (std::min(box.from, text.from) + above) / 2;
+      box.inset = std::max(box.from - begin, 0.0), text.inset = std::max(text.from - begin, 0.0);
+    }
+  }
+}

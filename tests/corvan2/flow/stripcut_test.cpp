@@ -171,6 +171,18 @@ TEST(StripCut, NoTextGoesOnInItsTranslation) {
   EXPECT_EQ(placeOf(edited.page(), u"The pool"), translation);
 }
 
+// It stands in a line that is higher than itself, and keeps the white of that.
+TEST(StripCut, AButtonDoesNotTouchTheHeadOfItsPage) {
+  const EditedPage edited(letterPage("q 28 56 539 758 re W n 0.9 g 28 40 539 774 re f 0 g " + textOf(0, 48) +
+                                     "0.5 0.7 1 rg 50 69 90 18 re f 0 g BT /F 10 Tf 60 74 Td (Press here) Tj ET Q"));
+  dkDocSetInfo(edited.doc(), "Producer", u"Skia/PDF m150");
+  Typed(edited, u"103 goes").Type(kSentence);
+  ASSERT_EQ(dkDocGetPageCount(edited.doc()), 2);
+  const std::string button = placeOf(edited.page(1), u"Press");
+  ASSERT_NE(button, "");
+  EXPECT_NEAR(std::stoi(button.substr(3)), 814 - 10 - 15, 2);
+}
+
 // Browsers make a form of what is see-through, with all that is in it.
 TEST(StripCut, ASeeThroughButtonGoesToTheNextPageAsAWhole) {
   PdfBuilder pdf = letterPage("q 28 56 539 758 re W n 0.9 g 28 40 539 774 re f 0 g " + textOf(0, 48) + "/B Do Q",
