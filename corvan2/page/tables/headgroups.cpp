@@ -259,8 +259,104 @@ class HeadGrouper {
   std::vector<std::vector<Text>> rows_;
 };
 
+// A name of two lines may keep the names of groups and those of their columns in one row. Lines below the names of the
+// groups part it.
+class GroupParter {
+ public:
+  GroupParter(const VNKPage& page, const VNKWalls& walls, VNKGrid& grid) : page_(page), walls_(walls), grid_(grid) {}
+
+  bool Run() {
+    constexpr int kMostHead = 4;  // rows
+    for (int row = 0; row < kMostHead && row + 2 < std::ssize(grid_.rows); ++row)
+      if (const std::vector<VNKGridCell> groups = findGroups(row); !groups.empty() && part(row, groups)) return true;
+    return false;
+  }
+
+ private:
+  bool hasText(const Rect& box) const { return !vnkPageFindWordsIn(page_, grid_.turn, box).empty(); }
+
+  std::vector<VNKGridCell> findGroups(int row) {
+    constexpr double kInside = 4;  // points
+    const double top = grid_.rows[static_cast<std::size_t>(row)],
+                 bottom = grid_.rows[static_cast<std::size_t>(row) + 1];
+    std::vector<VNKGridCell> groups;
+    for (const VNKWall& wall : walls_.across) {
+      if (wall.at > top - kInside || wall.at < bottom + kInside || (!groups.empty() && !vnkIsSameWall(wall.at, at_)) ||
+          !hasText({top, wall.from, wall.at, wall.to}) || !hasText({wall.at, wall.from, bottom, wall.to}))
+        continue;
+      VNKGridCell group{row, 0, 1, 0, {}};
+      for (std::size_t column = 0; column + 1 < grid_.columns.size(); ++column) {
+        // White beside a name belongs to its column, but not to the group.
+        const auto names =
+            vnkPageFindWordsIn(page_, grid_.turn, {wall.at, grid_.columns[column], bottom, grid_.columns[column + 1]});
+        const auto isBelow = [&wall](const VNKWord* word) {
+          return vnkWordGetMiddle(*word).x > wall.from && vnkWordGetMiddle(*word).x < wall.to;
+        };
+        if (std::ranges::none_of(names, isBelow)) continue;
+        if (group.columnSpan++ == 0) group.column = static_cast<int>(column);
+      }
+      if (group.columnSpan < 2 || group.columnSpan + 1 >= std::ssize(grid_.columns)) continue;
+      at_ = wall.at;
+      addGroups(group, {top, wall.from, wall.at, wall.to}, groups);
+    }
+    return groups;
+  }
+
+  // One line may run below several names, each of which stands in the middle of its group.
+  void addGroups(VNKGridCell group, const Rect& names, std::vector<VNKGridCell>& groups) const {
+    constexpr double kApart = 1;  // ems
+    std::vector<VNKBand> bands = vnkFindBands(page_, vnkPageFindWordsIn(page_, grid_.turn, names), kApart);
+    std::vector<VNKPiece>& texts = bands.front().pieces;
+    std::ranges::sort(texts, {}, &VNKPiece::left);
+    const int end = group.column + group.columnSpan;
+    for (std::size_t i = 1; i < texts.size() && bands.size() == 1; ++i) {
+      const double middle = (texts[i - 1].left + texts[i - 1].right + texts[i].left + texts[i].right) / 4;
+      const auto edge = std::ranges::min_element(grid_.columns, {}, [=](double x) { return std::fabs(x - middle); });
+      const auto next = static_cast<int>(edge - grid_.columns.begin());
+      if (next <= group.column || next >= end) continue;
+      group.columnSpan = next - group.column;
+      groups.push_back(group);
+      group.column = next;
+    }
+    group.columnSpan = end - group.column;
+    groups.push_back(group);
+  }
+
+  bool part(int row, const std::vector<VNKGridCell>& groups) {
+    std::vector<VNKGridCell> cells = groups;
+    for (VNKGridCell cell : grid_.cells) {
+      const int end = cell.column + cell.columnSpan;
+      const auto overlaps = [&](const VNKGridCell& group) {
+        return cell.column < group.column + group.columnSpan && end > group.column;
+      };
+      const auto isIn = [&](const VNKGridCell& group) {
+        return cell.column >= group.column && end <= group.column + group.columnSpan;
+      };
+      if (cell.row > row) {
+        ++cell.row;
+      } else if (cell.row + cell.rowSpan > row) {
+        const bool grouped = std::ranges::any_of(groups, overlaps);
+        if (grouped && (cell.rowSpan > 1 || std::ranges::none_of(groups, isIn))) return false;
+        grouped ? ++cell.row : ++cell.rowSpan;
+      }
+      cells.push_back(cell);
+    }
+    std::ranges::stable_sort(cells, {}, [](const VNKGridCell& cell) { return std::pair(cell.row, cell.column); });
+    grid_.cells = std::move(cells);
+    grid_.rows.insert(grid_.rows.begin() + row + 1, at_);
+    vnkGridFinish(grid_);
+    return true;
+  }
+
+  const VNKPage& page_;
+  const VNKWalls& walls_;
+  VNKGrid& grid_;
+  double at_ = 0;  // where the lines are
+};
+
 }  // namespace
 
 bool vnkGridGroupHead(const VNKPage& page, const VNKWalls& walls, VNKGrid& grid) {
+  if (grid.rows.size() > 2 && grid.columns.size() > 3 && GroupParter(page, walls, grid).Run()) return true;
   return grid.rows.size() > 3 && grid.columns.size() > 3 && HeadGrouper(page, walls, grid).Run();
 }

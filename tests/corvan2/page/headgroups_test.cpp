@@ -59,3 +59,13 @@ TEST(HeadGroups, YearsNameTheirColumns) {
                             text(220, 200, "2001") + text(270, 200, "2005") + text(320, 200, "2009");
   EXPECT_EQ(rowsOf(names + rowsBelow(186)), std::string("Region|2001|2005|Since 2001|Since 2005|Since 2009\n") + kRows);
 }
+
+// "All of them" keeps the names of the group and those of the columns in one row.
+TEST(HeadGroups, ALineBelowThemPartsThemFromTheNamesOfTheirColumns) {
+  const std::string names = text(20, 204, "Region") + text(174, 213, "Plan") + line(115, 209, 242) +
+                            text(124, 200, "Old") + text(174, 200, "New") + text(224, 200, "Sum") +
+                            text(274, 206, "Done") + text(316, 210, "All of") + text(316, 203, "them") +
+                            line(18, 222, 345) + line(18, 196, 345);
+  EXPECT_EQ(rowsOf(names + rowsBelow(186) + line(18, 130, 345)),
+            std::string("Region|Plan|Done|All of them\nOld|New|Sum\n") + kRows);
+}
