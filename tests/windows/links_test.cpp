@@ -315,6 +315,12 @@ TEST_F(Links, ArticlesGrowWithEachRectangle) {
   EXPECT_EQ(beads[3].page, 2);
   EXPECT_EQ(dkThreadGetiInfo(beads[0].thread, DKN.Title), u"Harvest");
 
+  const auto exportAll = [](QDialog& dialog) {
+    EXPECT_TRUE(dialog.findChild<QAbstractButton*>("range.all")->isChecked());
+    dialog.reject();
+  };
+  answering({exportAll}, [&] { ASSERT_TRUE(run(Cmd::ExportArticles)); });
+
   const auto deleteAll = [](QDialog& dialog) {
     dialog.findChild<QAbstractButton*>("scope.all")->click();
     dialog.accept();

@@ -164,7 +164,6 @@ CExportArticlesDialog::CExportArticlesDialog(bool onPage, QWidget* parent)
     allowWhatFits();
   });
   Item<QAbstractButton>("ok")->setText(translated("E&xport"));
-  allowWhatFits();
 }
 
 void CExportArticlesDialog::allowWhatFits() {

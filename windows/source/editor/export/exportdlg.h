@@ -43,6 +43,7 @@ class CExportArticlesDialog : public CDialog {
   bool filePerArticle() const { return filePerArticle_ && GetKind().inPieces; }
 
  protected:
+  void OnInitDialog() override { allowWhatFits(); }
   void OnOK() override;
 
  private:
