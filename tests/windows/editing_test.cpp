@@ -173,6 +173,23 @@ TEST_F(Editing, PastedObjectsLandWhereTheUserLooks) {
       << "in another document nothing lies in the old place";
 }
 
+// A stroke that was seen to run across still does, and stays in its corner.
+TEST_F(Editing, WhatIsPastedOnATurnedPageIsUpright) {
+  open("turned.pdf", PdfBuilder::Page("1 0 0 rg 4 94 20 2 re f"));
+  ASSERT_TRUE(run(Cmd::SelectAll));
+  ASSERT_TRUE(run(Cmd::Copy));
+  for (const int rotation : {1, 2, 3}) {
+    dkPageSetRotation(view().GetCurrentDKPage(), rotation);
+    view().RecalcLayout();
+    ASSERT_TRUE(run(Cmd::PasteInOriginalPosition));
+    DKPage* page = view().GetCurrentDKPage();
+    const Rect shown = dkRectTransform(dkPageGetContent(page)->root->last->bbox, dkPageGetMatrix(page));
+    EXPECT_NEAR(shown.left, 4, 0.01) << rotation;
+    EXPECT_NEAR(shown.width(), 20, 0.01) << rotation;
+    EXPECT_NEAR(dkPageGetShownHeight(page) - shown.top, 4, 0.01) << rotation;
+  }
+}
+
 TEST_F(Editing, EditsWithoutANameJoinTheStepBefore) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("joined.pdf", 1))));
   const auto turn = [this](const char* name) {

@@ -27,12 +27,14 @@ std::map<DKText*, std::size_t> countLetters(const DKPageText& text, std::size_t 
   return letters;
 }
 
-// Of the line that is read first.
+// Of the line that is read first, as the page is shown.
 Rect firstLine(DKPage* page) {
+  const DKMatrix shown = dkPageGetMatrix(page);
   Rect line;
   const DKGroup* root = dkPageGetContent(page)->root;
   for (const DKVisual* each = root; each; each = dkVisGetNextInTree(each, root)) {
-    if (each->kind == DKVisualKind::Text && (rectIsEmpty(line) || each->bbox.top > line.top)) line = each->bbox;
+    const Rect box = dkRectTransform(each->bbox, shown);
+    if (each->kind == DKVisualKind::Text && (rectIsEmpty(line) || box.top > line.top)) line = box;
   }
   return line;
 }
@@ -74,9 +76,15 @@ bool PastePlacedTexts(CMainFrame& frame, int index, Point at) {
     if (!opens({}) && !opens(document.GetDKDoc()->password)) return false;
   }
   DKPage* source = dkDocGetPage(copied.get(), 0);
-  const Rect box = dkPageVisibleBounds(source), line = firstLine(source);
+  // As the pages are shown: they may be turned otherwise.
+  const DKMatrix from = dkPageGetMatrix(source), to = dkPageGetMatrix(dkDocGetPage(document.GetDKDoc(), index));
+  DKMatrix back;
+  if (!calcInverseMatrix(back, to)) return false;
+  const Rect box = dkRectTransform(dkPageVisibleBounds(source), from), line = firstLine(source);
+  at = dkPointTransform(at, to);
   const bool below = at.x > box.left - kBeside && at.x < box.right + kBeside;
-  const DKMatrix move = dkMatrixTranslation(below ? 0 : at.x - box.left, at.y - rectCentre(line).y);
+  const DKMatrix shift = dkMatrixTranslation(below ? 0 : at.x - box.left, at.y - rectCentre(line).y);
+  const DKMatrix move = dkMatrixConcat(dkMatrixConcat(from, shift), back);
   return document.Edit("Paste", DK_PERM_MODIFY, {DocChange::Look | DocChange::Text, index, index}, [&] {
     std::vector<DKVisual*> pasted;
     return dkPagePasteObjects(dkDocGetPage(document.GetDKDoc(), index), source, move, pasted);
