@@ -203,7 +203,12 @@ int dkDocResizePages(DKDoc* doc, const std::vector<int>& pages, double width, do
     const double shownWidth = dkPageGetShownWidth(page), shownHeight = dkPageGetShownHeight(page);
     const bool turned = size == DKNewSize::Paper && (shownWidth > shownHeight) != (width > height);
     double x = (turned ? height : width) / shownWidth, y = (turned ? width : height) / shownHeight;
-    if (size == DKNewSize::Factors) x = width, y = height;
+    if (size == DKNewSize::Factors) {
+      x = width, y = height;
+    } else if (dkDictFind(page->dict, DKN.UserUnit)) {
+      dkDictRemove(page->dict, DKN.UserUnit);  // other programs would multiply the new size by it
+      dkPageCountChange(page);
+    }
     if (std::fabs(x - 1) < kSameSize && std::fabs(y - 1) < kSameSize) continue;
     if (page->rotation & 1) std::swap(x, y);
     if (const int error = resizer.Page(page, x, y, kind)) return error;

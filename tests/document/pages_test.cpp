@@ -307,6 +307,18 @@ TEST(Pages, AreResizedFromTheirCornerCentreOrShownTop) {
   }
 }
 
+TEST(Pages, HaveTheirNewSizeInOtherProgramsToo) {
+  for (const double width : {300.0, 595.0}) {  // the one that it has, and another
+    const Doc doc = dkDocCreate(300, 400);
+    DKPage* page = dkDocGetPage(doc.get(), 0);
+    dkDictPut(page->dict, DKN.UserUnit, DKObj(2));
+    ASSERT_EQ(dkDocResizePages(doc.get(), {0}, 1, 1, DKResize::Contents, nullptr, DKNewSize::Factors), 0);
+    EXPECT_TRUE(dkDictFind(page->dict, DKN.UserUnit));
+    ASSERT_EQ(dkDocResizePages(doc.get(), {0}, width, 400, DKResize::Contents), 0);
+    EXPECT_FALSE(dkDictFind(page->dict, DKN.UserUnit));
+  }
+}
+
 TEST(Pages, GrowWithAllThatLiesOnThem) {
   PdfBuilder pdf = PdfBuilder::Page("0 0 1 rg 10 10 30 20 re f q Q Q /Pattern cs /P scn 100 40 60 40 re f");
   pdf.Replace(3,
