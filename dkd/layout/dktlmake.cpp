@@ -576,7 +576,9 @@ class StoryMaker {
     DKTLChar& before = shown.back();
     const double unit = dkTLStyleUnit(story_.styles[before.style]);
     const double adjust = unit == 0 ? 0 : -distance / unit * 1000;
-    if ((before.flags | next.flags) & DKTL_BLANK || distance < kDKLeastBlank * std::fabs(unit)) {
+    if ((before.flags | next.flags) & DKTL_BLANK ||
+        !dkTextIsBlank(story_.styles[before.style].font, story_.styles[next.style].font, story_.styles[next.style].mode,
+                       distance / std::fabs(unit))) {
       before.adjust = adjust;
       return;
     }

@@ -99,6 +99,7 @@ DKPageText dkTextsRead(std::span<const DKText* const> texts) {
     turned = false;
     line = read.text.size();
   };
+  const DKFont* font = nullptr;  // of the last letter
   for (const DKText* text : texts) {
     dkTextForEachChar(text, [&](const DKPlacedChar& c) {
       const Quad cell = dkTextCell(text, c);
@@ -111,10 +112,11 @@ DKPageText dkTextsRead(std::span<const DKText* const> texts) {
       if (!read.text.empty() && height > 0 && !text->font->vertical()) {
         if (across > height / 2)
           endLine();
-        else if (gap > kDKLeastBlank * height)
+        else if (dkTextIsBlank(font, text->font, text->mode, gap / height))
           append(u' ', {});
       }
       last = cell;
+      font = text->font;
       Rect box = rectFromQuad(cell);
       if (rectIsEmpty(box)) rectGrow(box, kLeast, kLeast);
       for (const ichar unit : dkTextOfCode(text->font, c.code, c.length)) append(isBlank(unit) ? u' ' : unit, box);

@@ -71,6 +71,17 @@ static bool isOneStep(const DKText* text) {
   return isSetOtherwise(text->prev) || isSetOtherwise(text->next);
 }
 
+bool dkTextIsBlank(const DKFont* before, const DKFont* behind, int mode, double white) {
+  constexpr double kLeastFixed = 0.3;
+  constexpr int kInvisible = 3;
+  // Those of East Asia are as wide as each other, too.
+  const auto isTypewriter = [](const DKFont* font) {
+    return font->kind() == DKFont::Kind::Simple && dkFontIsFixedPitch(font);
+  };
+  return white > kDKLeastBlank &&
+         (white > kLeastFixed || mode % 4 == kInvisible || !isTypewriter(before) || !isTypewriter(behind));
+}
+
 double dkTextGetLetterSpace(const DKText* text) {
   constexpr double kSeen = 0.02, kNone = 0.012, kBlank = 0.15;  // of the size
   constexpr double kFarthest = 2;  // the same; so some programs step from one column of figures to the next

@@ -41,6 +41,9 @@ double dkTextGetLetterSpace(const DKText* text);
 
 /// White space between letters reads as a blank from so many ems on.
 constexpr double kDKLeastBlank = 0.14;
+/// Whether so many ems of white are a blank between letters of these fonts. Listings set those of typewriters into a
+/// grid, but for recognised words, which nobody sees: `mode` is that of the text.
+bool dkTextIsBlank(const DKFont* before, const DKFont* behind, int mode, double white);
 /// The adjustment that is a blank where neither a code nor other text tells how wide one is.
 inline double dkFontGetUsualBlank(const DKFont* font) {
   return dkTextAdjustToGap(font, 278 * font->em());

@@ -170,7 +170,9 @@ class LineReader {
       const double least = isSetApart(last, first) ? kSetApart : kDKLeastBlank;
       const double gap = each.left - end, blank = least * std::max(line.size, before);
       const bool apart = vnkHasGapBefore(each.text, each.first)
-                             .value_or(gap > blank && gap > blank + (shown ? spaceBehind(*shown) : 0));
+                             .value_or(gap > blank && gap > blank + (shown ? spaceBehind(*shown) : 0) &&
+                                       dkTextIsBlank(shown ? shown->text->font : each.text->font, each.text->font,
+                                                     each.text->mode, gap / std::max(line.size, before)));
       parted |= last && first && mayEndBetween(last, first);  // some are drawn letter by letter
       last = letters.empty() ? 0 : char32_t{letters.back()};
       each.gap = !white && !each.blank && apart;

@@ -204,8 +204,9 @@ class WordFinder {
     VNKWord* word = open_ ? &page_.words.back() : nullptr;
     const std::optional<bool> gap = vnkHasGapBefore(text_, code_);
     const double step = from.x - end_;
-    const bool apart =
-        word && (gap ? *gap : step > kDKLeastBlank * size_ || (step < -size_ / 2 && !isUnderAccent(*word, letters)));
+    const bool apart = word && (gap ? *gap
+                                    : dkTextIsBlank(word->text->font, text_->font, text_->mode, step / size_) ||
+                                          (step < -size_ / 2 && !isUnderAccent(*word, letters)));
     end_ = to.x + spread_ + (c.length == 1 && c.code == 32 ? wordSpread_ : 0);
     blanks_ = blank ? blanks_ + 1 : 0;
     page_.unread += letters.empty() && !said_;

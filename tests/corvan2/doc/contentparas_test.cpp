@@ -118,3 +118,14 @@ TEST(ContentParas, GoOnWithANameThatKeepsItsNumber) {
   EXPECT_EQ(countTexts("Form 4952"), 1);
   EXPECT_EQ(countTexts("Form letters"), 2);
 }
+
+// Some programs set the letters of listings into a grid, with a little white beside each.
+TEST(ContentParas, WhiteBetweenTheLettersOfAListingIsNoBlank) {
+  const auto open = [](const char* font) {
+    return textsOf({std::string("BT /") + font +
+                    " 10 Tf 20 180 Td [(open\\()-50(\")-160(harbour)-60(_)-60(file)-160(\")-60(\\))] TJ ET"});
+  };
+  EXPECT_EQ(open("C"), "open(\"harbour_file\")|");
+  EXPECT_EQ(open("F"), "open(\" harbour_file \")|");
+  EXPECT_EQ(textsOf({"BT /F 10 Tf 20 180 Td [(Write)-250] TJ /C 10 Tf (open) Tj ET"}), "Write open|");
+}
