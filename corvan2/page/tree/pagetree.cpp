@@ -731,10 +731,22 @@ bool isSameBox(const Rect& a, const Rect& b) {
   return rectInsideTol(a, b, 2) && rectInsideTol(b, a, 2);
 }
 
+// Whether upright lines lead down from both ends: words that fill the cell above it are not underlined by it.
+bool isHeadOfCells(const Rect& line, const std::vector<Rect>& rules) {
+  constexpr double kDeep = 4;  // points; a frame around words ends with its lower line
+  const auto leadsDown = [&](double x) {
+    return std::ranges::any_of(rules, [&](const Rect& rule) {
+      return rule.height() > rule.width() && std::fabs(rectCentre(rule).x - x) < kOver &&
+             rule.top > line.bottom - kOver && rule.bottom < line.bottom - kDeep;
+    });
+  };
+  return leadsDown(line.left) && leadsDown(line.right);
+}
+
 // Lines under words and grounds behind some of them go where their text goes.
-bool giveToText(const VNKNode& thing, const Nodes& texts) {
+bool giveToText(const VNKNode& thing, const Nodes& texts, const std::vector<Rect>& rules) {
   constexpr double kDeep = 0.35, kHigh = 1.1, kWhole = 0.98, kBlank = 0.4;  // ems; the third: of its width
-  if (thing.table) return false;
+  if (thing.table || (isRule(thing) && isHeadOfCells(thing.box, rules))) return false;
   for (const Node& text : texts) {
     const Rect& box = text->box;
     const double over = isRule(thing) ? std::max(kOver, kBlank * text->size) : kOver;  // blanks are underlined, too
@@ -769,7 +781,7 @@ class Builder {
     Nodes things = readDrawn(rules);
     Nodes texts = vnkPageReadPieces(page_, rules, upright_);
     std::erase_if(texts, [this](const Node& text) { return without_.contains(text->visuals.front()); });
-    std::erase_if(things, [&texts](const Node& thing) { return giveToText(*thing, texts); });
+    std::erase_if(things, [&](const Node& thing) { return giveToText(*thing, texts, rules); });
     // The largest ones first, and what was drawn first of those of one size.
     std::ranges::stable_sort(things, std::greater<>(), [](const Node& node) { return rectArea(node->box); });
     Nodes boxes;

@@ -431,3 +431,22 @@ TEST(TreeFlow, WhatStandsBelowTextFromTheRightMakesRoomForIt) {
       EXPECT_NEAR(before[i] - now[i], before.front() - now.front(), 0.1) << i;
   }
 }
+
+// It is as long as the words of the full cell above it.
+TEST(TreeFlow, TheHeadOfATableWithinACellIsNoLineUnderTheTextAbove) {
+  const EditedPage edited(letterPage(lines(100, 700, {"A cell that is full of words"}) + lines(104, 684, {"Inner"}) +
+                                     lines(270, 684, {"Beside"}) +
+                                     "96 714 304 .5 re f 96 696.5 304 .5 re f 96 660 304 .5 re f "
+                                     "96 660 .5 54 re f 260 660 .5 54 re f 400 660 .5 54 re f "
+                                     "101 696 148 .5 re f 101 676 148 .5 re f 101 676 .5 20 re f 249 676 .5 20 re f"));
+  const auto headOfInner = [&edited] {
+    for (const DKVisual* each = edited.root()->first; each; each = each->next)
+      if (std::fabs(each->bbox.width() - 148) < 1) return each->bbox.top;
+    return 0.0;
+  };
+  const double head = headOfInner(), inner = std::stoi(placeOf(edited.page(), u"Inner").substr(4));
+  Typed(edited, u"full of words").Type(u" and of more words");
+  const double down = inner - std::stoi(placeOf(edited.page(), u"Inner").substr(4));
+  EXPECT_GT(down, 8);
+  EXPECT_NEAR(head - headOfInner(), down, 1);
+}
