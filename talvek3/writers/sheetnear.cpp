@@ -39,7 +39,7 @@ bool isWordy(const SheetCell& text) {
 struct Others {
   std::vector<SheetCell> texts = {};
   std::vector<Rect> prose = {};
-  bool few = false;  ///< beside those in tables, as on a form: all stand with these
+  bool few = false;  ///< less than in tables, as on a form: all stand with these
 };
 
 // That of the running text; 0 for none.
@@ -84,7 +84,7 @@ class NearTable {
     constexpr double kTouches = 0.6;                    // lines
     const Rect& box = text.place.box;
     const double line = text.place.line;
-    if (text.place.column != column_ || !(down_.from < down_.to)) return std::nullopt;
+    if ((text.place.column != column_ && !others_.few) || !(down_.from < down_.to)) return std::nullopt;
     if (down_.Has(middleOf(text))) {
       const double aside = std::max({box.left - across_.to, across_.from - box.right, 0.0});
       if (standsInProse(text) && !others_.few) return std::nullopt;
@@ -265,7 +265,6 @@ bool takeNearest(std::vector<NearTable>& tables, std::vector<SheetCell>& texts) 
 }  // namespace
 
 void sheetTakeNear(std::vector<SheetTable>& tables, SheetTable& rest) {
-  constexpr std::size_t kMore = 2;  // letters in tables for one beside them
   const double mainSize = findMainSize(rest.cells);
   std::map<int, Others> pages;
   std::map<int, std::size_t> letters;  // in tables
@@ -280,7 +279,7 @@ void sheetTakeNear(std::vector<SheetTable>& tables, SheetTable& rest) {
       beside += text.text.size();
       if (isProse(text, mainSize)) others.prose.push_back(text.place.box);
     }
-    others.few = letters[page] > kMore * beside;
+    others.few = letters[page] > beside;
     std::vector<NearTable> near;
     for (SheetTable& table : tables)
       if (std::ranges::any_of(table.cells, [page](const SheetCell& cell) { return cell.place.page == page; }))
