@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <span>
 #include <unordered_map>
 
 #include "corvan2/flow/tree/strippush.h"
@@ -178,8 +179,13 @@ void VNKPageStrip::Note(const std::vector<DKPage*>& pages) const {
     if (!ground || thing.end < read_.pages.HeightOf(thing.last) - kVNKStripSame)
       last[end] = std::max(last[end], thing.to);
   }
-  for (std::size_t i = 0; i < pages.size(); ++i)
-    read_.pages.NoteCut(pages[i], i > 0 && first[i] < HUGE_VAL && last[i - 1] > -HUGE_VAL ? first[i] - last[i - 1] : 0);
+  std::vector<std::optional<double>> gaps(pages.size());
+  gaps.front() = this->pages().all.front().gap;
+  for (std::size_t i = 1; i < pages.size(); ++i)
+    if (first[i] < HUGE_VAL && last[i - 1] > -HUGE_VAL) gaps[i] = first[i] - last[i - 1];
+  const auto columns = static_cast<std::size_t>(read_.pages.columns);
+  for (std::size_t i = 0; i + columns <= pages.size(); i += columns)
+    read_.pages.NoteCut(pages[i], std::span(gaps).subspan(i, columns));
 }
 
 double VNKPageStrip::GetEnd(int page) const {

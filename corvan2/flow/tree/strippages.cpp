@@ -292,24 +292,30 @@ int VNKStripPages::FindPage(const DKPage* page, double x) const {
   return found;
 }
 
-// `/VNKCut [top foot gap white]`: where text begins and ends, how far its first thing stood below the last one of the
-// page before, and what it leaves above notes.
+// `/VNKCut [top foot white gap ...]`: where text begins and ends, what it leaves above notes, and how far the first
+// thing of each column stood below the last one before it; null where nobody knows.
 const DKName kCut = dkNameCreate("VNKCut");
 
 void VNKStripPages::ReadCut() {
-  for (VNKStripPage& page : all) {
-    const DKArray* note = dkDictGetArray(page.page->dict, kCut);
-    if (dkArrayGetCount(note) < 3) continue;
+  constexpr int kGaps = 3;
+  for (int i = 0; i < std::ssize(all); ++i) {
+    const DKArray* note = dkDictGetArray((*this)[i].page->dict, kCut);
+    if (static_cast<int>(dkArrayGetCount(note)) != kGaps + columns) continue;
     top = dkArrayGet(note, 0).asReal();
     foot = dkArrayGet(note, 1).asReal();
-    page.gap = dkArrayGet(note, 2).asReal();
-    if (dkArrayGetCount(note) > 3) whiteAboveNotes = dkArrayGet(note, 3).asReal();
+    whiteAboveNotes = dkArrayGet(note, 2).asReal();
+    if (const DKObj gap = dkArrayGet(note, static_cast<std::uint32_t>(kGaps + i % columns)); gap.isNumber())
+      (*this)[i].gap = gap.asReal();
   }
 }
 
-void VNKStripPages::NoteCut(DKPage* page, double gap) const {
-  DKArray* note = dkArrayCreate(page->doc, page->doc->pool, 4);
-  for (const double each : {top, foot, gap, whiteAboveNotes}) dkArrayAppend(note, DKObj(std::round(1e4 * each) / 1e4));
+void VNKStripPages::NoteCut(DKPage* page, std::span<const std::optional<double>> gaps) const {
+  DKArray* note = dkArrayCreate(page->doc, page->doc->pool);
+  const auto add = [note](std::optional<double> each) {
+    dkArrayAppend(note, each ? DKObj(std::round(1e4 * *each) / 1e4) : DKObj());
+  };
+  for (const double each : {top, foot, whiteAboveNotes}) add(each);
+  for (const std::optional<double> each : gaps) add(each);
   dkDictPut(page->dict, kCut, DKObj(note));
 }
 

@@ -3,6 +3,7 @@
 
 #include <cmath>
 #include <optional>
+#include <span>
 #include <unordered_set>
 #include <vector>
 
@@ -54,7 +55,7 @@ struct VNKStripPages {
 
   /// Pages remember where they were cut, so that text that comes back stands where it was.
   void ReadCut();
-  void NoteCut(DKPage* page, double gap) const;
+  void NoteCut(DKPage* page, std::span<const std::optional<double>> gaps) const;  ///< one for each column
 
   std::vector<VNKStripPage> all;
   DKPage* before = nullptr;

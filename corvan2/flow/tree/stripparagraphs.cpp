@@ -60,6 +60,27 @@ bool goesOn(const VNKNode& last, const VNKNode& next, double right, double aside
          right - last.box.right < widthOfFirstWord(next) + 0.5 * size;
 }
 
+// How far lines of each size stand apart mostly, in quarters of points. More white parts paragraphs, though a line
+// fills its column.
+std::map<long, double> findLeadings(const VNKReadStrip& strip) {
+  constexpr int kMany = 10;                    // lines; fewer tell nothing
+  std::map<long, std::map<long, int>> counts;  // in tenths of points
+  for (std::size_t i = 0; i < strip.things.size(); ++i) {
+    if (strip.things[i].kind != VNKStripKind::Line) continue;
+    const VNKNode& text = *strip.items[i].node;
+    const VNKNode* above = findLineAbove(text);
+    if (above && std::fabs(above->size - text.size) < 0.05 * text.size && above->base > text.base)
+      ++counts[std::lround(4 * text.size)][std::lround(10 * (above->base - text.base))];
+  }
+  std::map<long, double> leadings;
+  for (const auto& [size, own] : counts) {
+    const auto less = [](const auto& a, const auto& b) { return a.second < b.second; };
+    const auto most = std::ranges::max_element(own, less);
+    if (most->second >= kMany) leadings[size] = static_cast<double>(most->first) / 10;
+  }
+  return leadings;
+}
+
 // The number of a title is one with it.
 void joinNumbers(VNKReadStrip& strip) {
   std::vector<VNKStripThing>& things = strip.things;
@@ -79,13 +100,19 @@ void vnkStripFindParagraphs(VNKReadStrip& strip) {
   std::vector<double> leadings;
   std::vector<double> heights(things.size());
   int paras = 0;
+  constexpr double kMoreWhite = 0.25;  // ems
+  const std::map<long, double> usual = strip.pages.browser ? std::map<long, double>() : findLeadings(strip);
+  const auto isApart = [&usual](const VNKNode& text, double leading) {
+    const auto own = usual.find(std::lround(4 * text.size));
+    return own != usual.end() && leading > own->second + kMoreWhite * text.size;
+  };
   for (std::size_t i = 0; i < things.size(); ++i) {
     if (things[i].kind != VNKStripKind::Line) continue;
     const VNKNode& text = *strip.items[i].node;
     places[&text] = i;
     const VNKNode* above = findLineAbove(text);
     const double leading = above ? above->base - text.base : 0;
-    if (above && places.contains(above) && leading < kMost * text.size && leading > 0 &&
+    if (above && places.contains(above) && leading < kMost * text.size && leading > 0 && !isApart(text, leading) &&
         goesOn(*above, text, findRight(text))) {
       const std::size_t last = places[above];
       things[i].para = things[last].para;

@@ -111,7 +111,8 @@ static std::vector<double> findLikeGaps(const VNKReadStrip& strip, std::size_t l
       if (things[j].kind != VNKStripKind::Ground && things[j].to < things[i].from + kVNKStripSame &&
           (!above || things[j].to > things[*above].to))
         above = j;
-    if (above && isLike(*above, last)) gaps.push_back(things[i].from - things[*above].to);
+    if (above && things[*above].para != things[i].para && isLike(*above, last))
+      gaps.push_back(things[i].from - things[*above].to);
   }
   return gaps;
 }

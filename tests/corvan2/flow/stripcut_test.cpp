@@ -157,20 +157,6 @@ TEST(StripCut, ColumnsOfAnOnlyPageShareWhatIsTyped) {
   EXPECT_EQ(placeOf(edited.page(), u"112"), head);
 }
 
-TEST(StripCut, NoTextGoesOnInItsTranslation) {
-  const auto text = [](int left, const std::string& first, const std::string& second) {
-    std::string lines = "BT /F 10 Tf 14 TL 1 0 0 1 " + std::to_string(left) + " 767.5 Tm ";
-    for (int i = 0; i < 6; ++i) lines += "(" + first + ") Tj T* (" + second + ") Tj T* ";
-    return lines + "ET ";
-  };
-  const EditedPage edited(letterPage(
-      text(50, "Das Bad ist nicht an allen Tagen offen und es", "wird von uns auch oft in der Nacht geputzt") +
-      text(310, "The pool is not open on all of the days and it", "is often cleaned by us in the night once more")));
-  const std::string translation = placeOf(edited.page(), u"The pool");
-  Typed(edited, u"Das Bad").Type(kSentence, 2);
-  EXPECT_EQ(placeOf(edited.page(), u"The pool"), translation);
-}
-
 // It stands in a line that is higher than itself, and keeps the white of that.
 TEST(StripCut, AButtonDoesNotTouchTheHeadOfItsPage) {
   const EditedPage edited(letterPage("q 28 56 539 758 re W n 0.9 g 28 40 539 774 re f 0 g " + textOf(0, 48) +

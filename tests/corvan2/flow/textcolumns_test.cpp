@@ -1,3 +1,5 @@
+#include "corvan2/flow/tree/textcolumns.h"
+
 #include "tests/corvan2/flowingpages.h"
 
 namespace {
@@ -77,4 +79,41 @@ TEST(TextColumns, TakeTheirFootnotesAlong) {
   EXPECT_EQ(placeOf(edited.page(), u"Told by"), place);
   EXPECT_LE(first.Difference(DrawnPage(edited.doc(), 2)), 3);
   EXPECT_LE(second.Difference(DrawnPage(edited.doc(), 2, 1)), 3);
+}
+
+TEST(TextColumns, AreNoneBesideATranslation) {
+  constexpr const char *kGerman =
+                           "(Das Bad ist nicht an allen Tagen offen und es) Tj T* "
+                           "(wird von uns auch oft in der Nacht geputzt) Tj T* ",
+                       *kEnglish =
+                           "(The pool is not open on all of the days and it) Tj T* "
+                           "(is often cleaned by us in the night once more) Tj T* ";
+  const auto countColumns = [](const char* left, const char* right) {
+    std::string content = "BT /F 10 Tf 14 TL 1 0 0 1 50 767.5 Tm ";
+    for (int i = 0; i < 6; ++i) content += left;
+    content += "1 0 0 1 310 767.5 Tm ";
+    for (int i = 0; i < 6; ++i) content += right;
+    const EditedPage page(letterPage(content + "ET"));
+    return vnkPageReadColumns(page.page()).columns.size();
+  };
+  EXPECT_EQ(countColumns(kGerman, kEnglish), 0);
+  EXPECT_EQ(countColumns(kGerman, kGerman), 2);
+}
+
+// White between two paragraphs goes where one of them begins a column, and is there again when text comes above it.
+TEST(TextColumns, KeepTheWhiteBetweenParagraphs) {
+  const auto paragraphsAt = [](int left, int first, int count) {
+    std::string content;
+    for (int i = 0; i < count; ++i) content += linesAt(left, kTop - 42 * i, first + 3 * i, 3);
+    return content;
+  };
+  const EditedPage edited(papers(paragraphsAt(kLeft, 0, 17) + paragraphsAt(kRight, 51, 17),
+                                 paragraphsAt(kLeft, 102, 17) + paragraphsAt(kRight, 153, 6)));
+  Typed(edited, u"103 goes").Type(kSentence, 8);
+  const auto heightOf = [&edited](istrview word) {
+    const std::string place = placeOf(edited.page(), word);
+    return std::stoi(place.substr(place.find(' ')));
+  };
+  EXPECT_EQ(placeOf(edited.page(), u"151").substr(0, 3), "308");
+  EXPECT_EQ(heightOf(u"150") - heightOf(u"151"), 18) << "from the last line of one to the next one";
 }
