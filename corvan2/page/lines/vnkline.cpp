@@ -46,6 +46,7 @@ constexpr double kLowestSign = -0.7;               // likewise: accents stand hi
 constexpr double kBlank = 0.3;                     // such as the line shows before it
 constexpr double kOverlap = 0.5;                   // words may reach back that far
 constexpr double kOverComma = 0.75;                // likewise into the white behind a Chinese comma
+constexpr double kOverQuote = 0.85;                // likewise, where a bracket with white before it follows
 constexpr double kOverAccent = 0.75;               // likewise below an accent that was drawn before its letter
 constexpr double kSureGap = 0.9;                   // not wider than between words of a line
 constexpr double kNearRow = 2.2;                   // from line to line of a table
@@ -249,7 +250,9 @@ class LineFinder {
     const istrview text = vnkWordText(page_, word(line.words.back())), letters = vnkWordText(page_, next);
     if (text.empty() || letters.empty()) return kOverlap;
     if (vnkAddAccent(char32_t{text.back()}, char32_t{letters.front()})) return kOverAccent;
-    return vnkHasWhiteBehind(char32_t{text.back()}) ? kOverComma : kOverlap;
+    const bool quoted =
+        (text.back() == u'\u201D' || text.back() == u'\u2019') && vnkIsIdeograph(char32_t{letters.front()});
+    return quoted ? kOverQuote : vnkHasWhiteBehind(char32_t{text.back()}) ? kOverComma : kOverlap;
   }
   bool goesOn(const VNKLine& line, const VNKWord& next) const {
     if (line.turn != next.turn || arePartedBefore(line, next)) return false;

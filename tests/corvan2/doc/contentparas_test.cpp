@@ -129,3 +129,14 @@ TEST(ContentParas, WhiteBetweenTheLettersOfAListingIsNoBlank) {
   EXPECT_EQ(open("F"), "open(\" harbour_file \")|");
   EXPECT_EQ(textsOf({"BT /F 10 Tf 20 180 Td [(Write)-250] TJ /C 10 Tf (open) Tj ET"}), "Write open|");
 }
+
+// Half of each is white: the bracket stands in that of the quotation mark.
+TEST(ContentParas, AChineseBracketGoesOnBehindAQuotationMark) {
+  const VNKContent content =
+      readFile(PdfBuilder::Page("BT /F 10 Tf 20 80 Td (aaaab) Tj 42 0 Td (caaaa) Tj ET",
+                                "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Song/FirstChar 97/LastChar "
+                                "99/Widths[1000 1000 1000]/Encoding<</Type"
+                                "/Encoding/Differences[97/uni4E01/quotedblright/uniFF08]>>>>>>"));
+  ASSERT_EQ(content.items.size(), 1U);
+  EXPECT_EQ(textOf(content.items[0]), u"\u4E01\u4E01\u4E01\u4E01\u201D\uFF08\u4E01\u4E01\u4E01\u4E01");
+}
