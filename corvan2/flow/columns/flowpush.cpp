@@ -67,26 +67,6 @@ void liftFoot(VNKFlowSheet& sheet, VNKFlowColumn& column, double edited, double 
       item.down += growth;
 }
 
-// The only side of a frame in a column: the other one stands in another column.
-bool isSide(const VNKFlowColumn& column, const VNKFlowItem& side) {
-  const auto isUpright = [&side](const VNKFlowItem& item) {
-    return !item.text && item.box.width() < kFlowThin && item.box.height() > 2 * kFlowThin &&
-           vnkIsNear(item.box.top, side.box.top) && vnkIsNear(item.box.bottom, side.box.bottom);
-  };
-  return isUpright(side) && std::ranges::count_if(column.items, isUpright) == 1;
-}
-
-// Both end at one height.
-void pushOtherSide(VNKFlowSheet& sheet, const VNKFlowColumn& column, const VNKFlowItem& side, double from, double by) {
-  if (!isSide(column, side)) return;
-  for (VNKFlowColumn& other : sheet.columns) {
-    if (&other == &column) continue;
-    for (VNKFlowItem& item : other.items)
-      if (vnkIsNear(item.box.top, side.box.top) && vnkIsNear(item.box.bottom, side.box.bottom) && isSide(other, item))
-        item.longer.Add(from, by);
-  }
-}
-
 void push(DKTLStory& story, VNKFlowColumn& column, const VNKGrowth& growth) {
   VNKFlowSheet& sheet = vnkFlowGetSheet(story, story.galleys[growth.galley].page);
   double& grown = column.grown[growth.galley];
@@ -115,7 +95,6 @@ void push(DKTLStory& story, VNKFlowColumn& column, const VNKGrowth& growth) {
       if (std::fabs(foot->second) < kFlowSame) continue;
       const double from = std::max(growth.edited + item.down, end);
       item.longer.Add(from, foot->second);
-      pushOtherSide(sheet, column, item, from, foot->second);
       continue;
     }
     const auto move = moves.find(&item);

@@ -81,17 +81,11 @@ class Room {
   std::size_t pagesTo(const VNKFlowSpot& spot) const { return spot.sheet - std::min(spot.sheet, edited_.first); }
   const VNKFlowSheet& sheetOf(DKPage* page);
   std::vector<VNKFlowRow>& rowsOf(const VNKFlowSpot& spot);
-  struct Example {
-    const VNKFlowColumn& column;
-    std::vector<VNKFlowRow> rows;
-  };
-  const std::deque<Example>& getExamples();
   VNKFlowBand findHead(const VNKFlowSpot& spot, const VNKFlowBand& band);
   int findTogether(const VNKFlowSheet& sheet, const DKTLLine& line) const;
   std::optional<double> findFormulaTop(const VNKFlowSheet& sheet, const DKTLLine& line) const;
   void addOwn(const VNKFlowSpot& spot, std::vector<VNKFlowRow>& rows);
   bool isInColumn(std::uint32_t line, const VNKFlowSpot& spot) const;
-  bool goesOnBelowPicture(const VNKFlowSheet& sheet, const VNKFlowColumn& column) const;
 
   bool settle(const VNKFlowSpot& spot);
   double findSpare(const VNKFlowSpot& spot);
@@ -111,7 +105,6 @@ class Room {
   void put(std::vector<VNKFlowRow> going, const VNKFlowSpot& spot, const VNKFlowSpot& next,
            const std::vector<istr>& headings);
 
-  bool partsSentence(const std::vector<VNKFlowRow>& going, const VNKFlowSpot& next);
   void keepTwo(const VNKFlowSpot& spot);
   void fill(const VNKFlowSpot& spot);
   bool hasHole(const VNKFlowSpot& spot);
@@ -138,8 +131,7 @@ class Room {
   std::set<VNKFlowSpot> open_;                ///< columns that may be too full, or have holes
   std::map<VNKFlowSpot, VNKFlowBand> heads_;  ///< what stood first in columns of which something has left the head
   std::map<VNKFlowSpot, VNKFlowBand> first_;  ///< and in all of them
-  std::deque<Example> examples_;
-  std::map<VNKFlowSpot, double> lowered_;  ///< with all of their page: so much lower these columns end
+  std::map<VNKFlowSpot, double> lowered_;     ///< with all of their page: so much lower these columns end
 };
 
 // The first page on which somebody has typed, for the story may begin some pages before it, and the last one.
@@ -200,17 +192,6 @@ bool Room::isInColumn(std::uint32_t number, const VNKFlowSpot& spot) const {
   for (const VNKFlowColumn& each : sheet.columns)
     if (has(each) && (!nearest || offFrom(each) < offFrom(*nearest))) nearest = &each;
   return nearest == &sheet.columns[spot.column];
-}
-
-// Lines that run around a picture are a column of their own, and so may the picture be. What stands in the one below
-// has made room for them.
-bool Room::goesOnBelowPicture(const VNKFlowSheet& sheet, const VNKFlowColumn& column) const {
-  return std::ranges::any_of(column.galleys, [&](std::uint32_t galley) {
-    return !story_.galleys[galley].around.empty() &&
-           std::ranges::any_of(sheet.columns, [&](const VNKFlowColumn& other) {
-             return other.box.top < column.box.bottom + kFlowSpare && std::ranges::count(other.galleys, galley) > 0;
-           });
-  });
 }
 
 // Whether all letters of a line have such fonts.
@@ -290,20 +271,6 @@ VNKFlowRow makeRow(VNKFlowItem& item) {
   return row;
 }
 
-// Columns of the pages before the text.
-const std::deque<Room::Example>& Room::getExamples() {
-  if (!examples_.empty()) return examples_;
-  for (VNKFlowSheet& sheet : vnkFlowGetExamples(story_)) {
-    for (VNKFlowColumn& column : sheet.columns) {
-      std::vector<VNKFlowRow> rows;
-      for (VNKFlowItem& item : column.items)
-        if (column.Moves(item)) rows.push_back(makeRow(item));
-      if (!rows.empty()) examples_.push_back({column, std::move(rows)});
-    }
-  }
-  return examples_;
-}
-
 std::vector<VNKFlowRow>& Room::rowsOf(const VNKFlowSpot& spot) {
   const auto [place, fresh] = room_.rows.try_emplace(spot);
   if (!fresh) return place->second;
@@ -342,8 +309,6 @@ VNKFlowBand Room::findHead(const VNKFlowSpot& spot, const VNKFlowBand& band) {
   };
   for (const auto& [place, first] : first_)
     if (isLike(first)) return first;
-  for (const Example& each : getExamples())
-    if (VNKFlowBand first = vnkFlowFindBands(each.rows).front(); isLike(first)) return first;
   return head;
 }
 
@@ -603,7 +568,6 @@ bool Room::settle(const VNKFlowSpot& spot) {
   const double bottom = (ways_.lower ? std::max(column.floor, column.bottom - ways_.lower * leading_) : column.bottom) -
                         (lowered == lowered_.end() ? 0 : lowered->second);
   const double excess = bottom - bands.back().lowest;
-  if (goesOnBelowPicture(sheet, column)) return true;
   if (excess < findSpare(spot) || bottom - findLowestMoved(rows, bands) < findSpare(spot))
     return keepTwo(spot), fill(spot), true;
 
@@ -661,20 +625,10 @@ bool Room::settle(const VNKFlowSpot& spot) {
         row.box.left + aside < to.box.left - kMargin && row.box.right + aside > to.box.right + kMargin;
     return row.item && row.text && (row.box.width() > width || reachesOut);
   };
-  if (std::ranges::any_of(going, isTooWide) || partsSentence(going, next)) return false;
+  if (std::ranges::any_of(going, isTooWide)) return false;
   put(std::move(going), spot, next, headings);
   open_.insert(next);
   return true;
-}
-
-// Whether nothing but small print, such as the notes of a table, would come between the two parts of a sentence that
-// goes on in the next column.
-bool Room::partsSentence(const std::vector<VNKFlowRow>& going, const VNKFlowSpot& next) {
-  constexpr double kSmall = 0.9;  // times the text
-  const std::vector<VNKFlowRow>& there = rowsOf(next);
-  if (there.empty() || !state_.sheets[next.sheet].columns[next.column].comesOn) return false;
-  const double size = vnkFlowFindBands(there).front().size;
-  return std::ranges::all_of(going, [&](const VNKFlowRow& row) { return row.text && row.size < kSmall * size; });
 }
 
 // No line of a paragraph of the story is left alone where that goes on: the next one comes back, or this one goes
@@ -731,7 +685,6 @@ bool Room::fillFrom(const VNKFlowSpot& spot, const VNKFlowSpot& next) {
   for (const auto& [each, standing] : room_.rows)
     known.push_back({state_.sheets[each.sheet].columns[each.column], standing});
   const std::vector<VNKFlowBand> bands = vnkFlowFindBands(there);
-  for (const Example& each : getExamples()) known.push_back({each.column, each.rows});
   std::optional<VNKFlowBand> head;
   if (rows.empty()) head = findHead(spot, bands.front());
   const VNKFlowBack back =

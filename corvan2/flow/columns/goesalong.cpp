@@ -37,18 +37,8 @@ bool VNKGoesAlong::Has(const VNKFlowItem& item) const {
   if (own == beside_.end() && !item.text)  // the ground of texts goes with the first one
     for (const auto& [text, height] : beside_)
       if (rectInside(text->box, item.box)) place = std::max(place, height);
-  if (place == -HUGE_VAL) place = (isPhotoBeside(item) ? item.box.top : rectCentre(item.box).y) - item.down;
+  if (place == -HUGE_VAL) place = rectCentre(item.box).y - item.down;
   return place <= from_ || isAtEndOfText(item);
-}
-
-// It goes where the line beside its upper edge goes.
-bool VNKGoesAlong::isPhotoBeside(const VNKFlowItem& item) const {
-  constexpr double kLeast = 2;  // ems of the edited line: the title above it may be in the same frame
-  const auto edited = std::ranges::find_if(
-      growth_.before, [this](const VNKFlowMark& line) { return std::fabs(line.y - growth_.edited) < 1; });
-  const double size = edited == growth_.before.end() ? state_.size : edited->size;
-  return !item.text && std::min(item.box.width(), item.box.height()) > kLeast * size &&
-         (!rectOverlapX(item.box, text_) || item.box.right < growth_.left);
 }
 
 // A line to write on before the edited one, as exams have for answers, stands hardly below the letters.
@@ -103,36 +93,6 @@ bool VNKGoesAlong::isInPictureColumn(const VNKFlowItem& picture) const {
          std::ranges::none_of(state_.first, [&](const VNKFlowMark& line) { return isBeside(line.y, line.size); }) &&
          std::ranges::none_of(column_.items,
                               [&](const VNKFlowItem& item) { return item.text && isBeside(item.base, item.size); });
-}
-
-// Two texts beside each other may be followed by a section that has the width of both. Its title is as narrow as the
-// text above it, and may have been read with that, but goes with the section.
-bool VNKGoesAlong::isTitleOfBelow(const VNKFlowItem& title) const {
-  constexpr double kNext = 3.5;  // ems down to what a title is for
-  const std::vector<VNKFlowMark> lines = vnkFlowGetFirst(state_, growth_.galley);
-  if (!title.begins || lines.empty() || title.box.top > std::ranges::min(lines, {}, &VNKFlowMark::y).y) return false;
-  const VNKFlowItem *above = nullptr, *below = nullptr;
-  for (const VNKFlowItem& item : column_.items) {
-    if (!item.text || !rectOverlapX(item.box, title.box)) continue;
-    if (item.base > title.base + 1 && (!above || item.base < above->base)) above = &item;
-    if (item.base < title.base - 1 && (!below || item.base > below->base)) below = &item;
-  }
-  const auto stands = [&title](const VNKFlowItem& text) {
-    return (title.bold && !text.bold) || title.size > text.size + kVNKSameSize;
-  };
-  if (!above || !below || !stands(*above) || title.base - below->base > kNext * title.size) return false;
-  // The first row of a table may be as bold as its title.
-  return isRowBelow(*below) || (stands(*below) && (rectOverlapX(below->box, text_) || hasPartner(*below)));
-}
-
-// Whether it is a cell of a row that reaches from one side of the text to the other.
-bool VNKGoesAlong::isRowBelow(const VNKFlowItem& cell) const {
-  constexpr int kFewest = 3;  // cells
-  int cells = 0;
-  Rect row;
-  for (const VNKFlowItem& item : column_.items)
-    if (item.text && std::fabs(item.base - cell.base) < 1) row = rectAddRect(row, item.box), ++cells;
-  return cells >= kFewest && row.left < text_.left && row.right > text_.right;
 }
 
 // Whether something stands at the same height below the text: they are cells of one row.
@@ -215,7 +175,7 @@ std::vector<const VNKFlowItem*> VNKGoesAlong::findTextsBeside() const {
   std::vector<const VNKFlowItem*> found;
   for (const VNKFlowItem& item : column_.items) {
     const bool beside = item.box.right < text_.left - kBeside || item.box.left > text_.right + kBeside;
-    if (item.text && beside && column_.Moves(item) && !isTitleOfBelow(item)) found.push_back(&item);
+    if (item.text && beside && column_.Moves(item)) found.push_back(&item);
   }
   return found;
 }

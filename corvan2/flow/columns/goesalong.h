@@ -19,10 +19,7 @@ class VNKGoesAlong {
   const VNKFlowItem* findNextName() const;
   void findBeside(bool named);
   std::vector<const VNKFlowItem*> findTextsBeside() const;
-  bool isTitleOfBelow(const VNKFlowItem& title) const;
-  bool isRowBelow(const VNKFlowItem& cell) const;
   bool hasPartner(const VNKFlowItem& cell) const;
-  bool isPhotoBeside(const VNKFlowItem& item) const;
   bool isToWriteOn(const VNKFlowItem& item) const;
   bool isAtEndOfText(const VNKFlowItem& item) const;
   bool isInPictureColumn(const VNKFlowItem& picture) const;

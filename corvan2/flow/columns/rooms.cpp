@@ -107,14 +107,8 @@ void VNKRooms::findOthers() {
   }
 }
 
-// Whether the card with the text lies over the upper end of a drawing, such as the circle in the corner of a poster.
-bool VNKRooms::isUnderCard(const VNKFlowItem& item) const {
-  return own_.right < 1e8 && !item.text && !borders_.contains(&item) && item.box.top > card_.bottom + kTouches &&
-         item.box.bottom < card_.bottom && item.box.left < card_.right && item.box.right > card_.left;
-}
-
 bool VNKRooms::Keep(const VNKFlowItem& item) const {
-  if (item.box.top < foot_ || (foot_ > -HUGE_VAL && isUnderCard(item))) return true;
+  if (item.box.top < foot_) return true;
   if (borders_.contains(&item)) return false;
   const Rect place = placeOf(item);
   const Rect* room = nullptr;  // that it stands in, or is
@@ -138,15 +132,7 @@ bool VNKRooms::isAround(const Rect& drawn, double top, double bottom) const {
   // An upright line, but none off the text's own ground, and no sign before one of its lines.
   constexpr double kSign = 1.3;  // ems
   return drawn.width() < kBorder && drawn.height() > kSign * state_.size && drawn.right > own_.left - kShadow &&
-         drawn.left < own_.right + kShadow && !isSideOfOther(drawn);
-}
-
-// A bar along the side of a ground beside the text, as high as that.
-bool VNKRooms::isSideOfOther(const Rect& bar) const {
-  return std::ranges::any_of(others_, [&bar](const Rect& ground) {
-    return std::fabs(ground.top - bar.top) < kTouches && std::fabs(ground.bottom - bar.bottom) < kTouches &&
-           bar.right > ground.left - kTouches && bar.left < ground.right + kTouches;
-  });
+         drawn.left < own_.right + kShadow;
 }
 
 void VNKRooms::findAround(double grown) {
@@ -226,9 +212,8 @@ VNKRoom VNKRooms::measure(const Rect& border) const {
 // White without borders: that below a text by itself, or beside a longer one.
 std::optional<VNKRoom> VNKRooms::findWhite() {
   if (const std::optional<VNKRoom> form = findWhiteOfForm()) return form;
-  for (const VNKRoom& room : {findWhiteBelow(), findWhiteBeside()})
-    if (room.gives > 0) return room;
-  return {};
+  const VNKRoom beside = findWhiteBeside();
+  return beside.gives > 0 ? std::optional(beside) : std::nullopt;
 }
 
 // What is printed on a form stays where it is when the text above it gets shorter, and goes down only when that has
@@ -246,34 +231,6 @@ std::optional<VNKRoom> VNKRooms::findWhiteOfForm() const {
       next = std::max(next, item.box.top);
   return VNKRoom{
       {HUGE_VAL, left, text_.bottom, right}, std::max(text_.bottom - next - kApart * state_.leading, 0.0), 0};
-}
-
-// An address or the like that has much white below it, beside a text that reaches farther down. A list of jobs is none:
-// what stands before its entries goes along, and so does all below it.
-VNKRoom VNKRooms::findWhiteBelow() const {
-  constexpr double kApart = 4;  // lines of white that stay
-  if (state_.prose || state_.cells) return {};
-  const std::vector<VNKFlowMark> lines = vnkFlowGetFirst(state_, growth_.galley);
-  double left = HUGE_VAL, right = -HUGE_VAL, end = text_.bottom;
-  for (const DKTLLine& line : story_.lines)
-    if (line.galley == growth_.galley) left = std::min(left, line.x), right = std::max(right, line.x + line.width);
-  std::vector<const VNKFlowItem*> below;
-  bool beside = false;
-  for (const VNKFlowItem& item : column_.items) {
-    if (item.box.top > end + kFlowSpare) continue;
-    if (item.box.left < right && item.box.right > left)
-      below.push_back(&item);
-    else
-      beside |= item.text;
-  }
-  std::ranges::sort(below, std::ranges::greater(), [](const VNKFlowItem* item) { return item->box.top; });
-  auto next = below.begin();
-  for (; next != below.end() && (*next)->text && end - (*next)->box.top < state_.leading / 2; ++next)
-    end = std::min(end, (*next)->box.bottom);  // its other lines
-  if (next == below.end()) return {};
-  const double inCard = end - own_.bottom - state_.leading;  // that may end before the next text
-  const double free = std::min(end - (*next)->box.top - kApart * state_.leading, inCard);
-  return beside && free > state_.leading ? VNKRoom{{HUGE_VAL, left, end, right}, free, 0} : VNKRoom();
 }
 
 // Beside a cell of a table without lines there may be a longer one, or a longer address beside another: down to its end
@@ -380,28 +337,22 @@ double VNKRooms::findFootOnGround() const {
 // What ends a page that no text goes on from, such as the address on a flyer, keeps its place at the foot as long as
 // there is white above it: nobody makes a second page for it.
 void VNKRooms::findFoot(double grown) {
-  // Lines of white that stay; the second: where there is no more, and the third: above what can't go down.
-  constexpr double kLeast = 2, kTight = 0.4, kTouching = 0.1;
+  constexpr double kLeast = 2, kTight = 0.4;  // lines of white that stay; the second: where there is no more
   const double onGround = findFootOnGround();
   if (galley_.page->doc->pages.size() == 1 || sheet_.ends) {
-    // What leaves the sheet can't go down.
-    const bool ornament = std::ranges::any_of(column_.items, [this](const VNKFlowItem& item) {
-      return isUnderCard(item) && item.box.bottom < column_.bottom + kTouches;
-    });
-    const double least = ornament ? kTouching : kTight;
     double end = HUGE_VAL, foot = -HUGE_VAL, tight = -HUGE_VAL;
     const auto isTaken = [this](const VNKFlowItem& item) {
       const bool shadow = own_.right < 1e8 && !item.text && rectInside(card_, item.box) && !item.objects.empty() &&
                           vnkVisualIsSoft(item.objects.front());
-      return column_.Moves(item) && !Keep(item) && !shadow && !isUnderCard(item);
+      return column_.Moves(item) && !Keep(item) && !shadow;
     };
     for (const auto& [top, bottom] : findTaken(isTaken)) {
       const double left = end < HUGE_VAL ? (end - top - grown) / state_.leading : 0;
       if (left > kLeast) foot = (end + top) / 2;
-      if (left > least) tight = (end + top) / 2;
+      if (left > kTight) tight = (end + top) / 2;
       end = std::min(end, bottom);
     }
-    if (end - grown < column_.floor - kFlowSpare || ornament) foot_ = foot > -HUGE_VAL ? foot : tight;
+    if (end - grown < column_.floor - kFlowSpare) foot_ = foot > -HUGE_VAL ? foot : tight;
   }
   foot_ = std::max(foot_, onGround);
 }

@@ -46,13 +46,10 @@ class VNKRooms {
  private:
   void findOthers();
   bool isAround(const Rect& drawn, double top, double bottom) const;
-  bool isSideOfOther(const Rect& bar) const;
-  bool isUnderCard(const VNKFlowItem& item) const;
   void findAround(double grown);
   VNKRoom measure(const Rect& border) const;
   std::optional<VNKRoom> findWhite();
   std::optional<VNKRoom> findWhiteOfForm() const;
-  VNKRoom findWhiteBelow() const;
   VNKRoom findWhiteBeside() const;
   void findOwnDrawing();
   template <class Is>

@@ -883,7 +883,3 @@ VNKFlowSheet vnkFlowReadSheet(const DKTLStory& story, DKPage* page) {
   sheet.cuts = std::move(cuts);
   return sheet;
 }
-
-VNKFlowSheet vnkFlowReadExample(const DKTLStory& story, DKPage* page) {
-  return SheetReader(story, page, false).Run();
-}

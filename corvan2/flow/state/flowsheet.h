@@ -8,5 +8,3 @@ struct DKTLStory;
 
 /// Reads a page for a story whose state is known. All measures are upright in the direction of the story's lines.
 VNKFlowSheet vnkFlowReadSheet(const DKTLStory& story, DKPage* page);
-/// Likewise, only to look at it: its tables stay as they are drawn.
-VNKFlowSheet vnkFlowReadExample(const DKTLStory& story, DKPage* page);

@@ -180,23 +180,6 @@ VNKFlowSheet& vnkFlowGetSheet(DKTLStory& story, DKPage* page) {
   return *state.FindSheet(page);
 }
 
-std::deque<VNKFlowSheet>& vnkFlowGetExamples(const DKTLStory& story) {
-  constexpr std::size_t kMost = 3;
-  VNKColumnFlow& state = *story.flow;
-  if (state.examples) return *state.examples;
-  std::deque<VNKFlowSheet>& examples = state.examples.emplace();
-  DKDoc* doc = story.galleys.front().page->doc;
-  const auto isOfText = [&](const DKPage* page) {
-    return state.FindSheet(page) || std::ranges::find(story.galleys, page, &DKTLGalley::page) != story.galleys.end();
-  };
-  for (int i = dkDocFindPage(doc, story.galleys.front().page->ref) - 1; i >= 0 && examples.size() < kMost; --i) {
-    DKPage* page = dkDocGetPage(doc, i);
-    if (!page) return vnkErrorClear(), examples;
-    if (!isOfText(page)) examples.push_back(vnkFlowReadExample(story, page));
-  }
-  return examples;
-}
-
 bool vnkFlowIsGone(const DKTLStory& story, const DKTLLine& line) {
   return &line == &story.lines.back() && line.end - line.first <= 1 && story.paras.size() > 1 &&
          dkTLParaStart(story, static_cast<std::uint32_t>(story.paras.size() - 1)) == line.first &&

@@ -12,8 +12,6 @@ VNKFlowSheet& vnkFlowGetSheet(DKTLStory& story, DKPage* page);
 /// Notes a column of a page if something stands in it that belongs to a later one, `to` on `home`.
 void vnkFlowNoteFilled(const VNKFlowSheet& sheet, VNKFlowColumn& column, const VNKFlowSheet& home,
                        const VNKFlowColumn& to);
-/// Pages before those of the text, which tell how far things stand apart. Nothing moves there.
-std::deque<VNKFlowSheet>& vnkFlowGetExamples(const DKTLStory& story);
 /// A text was cut in two: both parts go where it goes.
 void vnkFlowKeepTogether(VNKColumnFlow& flow, const DKVisual* text, DKVisual* part);
 /// The author's last paragraph, without any text now: nothing keeps room for it until somebody types there again.

@@ -71,7 +71,6 @@ struct VNKFlowShown {
 struct VNKFlowPages {
   std::deque<VNKFlowSheet> sheets;                            ///< that were needed so far
   int together = 0;                                           ///< how many VNKFlowItem::together they have
-  std::optional<std::deque<VNKFlowSheet>> examples;           ///< see vnkFlowGetExamples
   std::map<std::array<long, 4>, std::vector<double>> whites;  ///< see whitearound.h
   std::optional<bool> evenWhite;                              ///< likewise
   VNKFlowSheet* FindSheet(const DKPage* page) {

@@ -10,6 +10,7 @@ TEST(AddressFlow, AnAddressMovesNothingBesideIt) {
             "Tj " +
                 details + "1 0 0 1 10 30 Tm (What we have sent) Tj ET",
             ""));
+  enlarge(edited);
   const std::string number = placeOf(edited.page(), u"403"), sent = placeOf(edited.page(), u"What"),
                     town = placeOf(edited.page(), u"Any Town");
   Typed(edited, u"Street 5").Type(u"\nSecond floor");

@@ -230,6 +230,7 @@ TEST(ColumnFlow, ASongAndItsTranslationPushTheNextSongDown) {
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>>");
   for (const istrview word : {u"Er ist 101", u"and 101"}) {
     const EditedPage edited(pdf);
+    enlarge(edited);
     const auto heightOf = [&edited](istrview text) {
       const std::string place = placeOf(edited.page(), text);
       return std::atoi(place.substr(place.find(' ')).c_str());
