@@ -8,7 +8,10 @@
 #include <vector>
 
 #include "corvan2/doc/recognise/showscanned.h"
+#include "corvan2/doc/replace/closeup.h"
+#include "corvan2/doc/replace/closingplan.h"
 #include "corvan2/doc/replace/countedlabels.h"
+#include "corvan2/doc/replace/deletetrial.h"
 #include "corvan2/doc/replace/labelnumber.h"
 #include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/newrows.h"
@@ -134,9 +137,89 @@ std::vector<DKVisual*> findRules(DKPage* page, const std::vector<DKTLStory*>& st
   return rules;
 }
 
+struct MarkedRow {
+  Rect box;
+  bool kept;  ///< by its lines or its height, where it can't be taken out; others close up when they are empty
+  VNKRowLine line;
+  bool gone = false;
+};
+
+// Rows of tables all of whose words are marked. A table of which nothing else is left keeps them, to be filled in
+// again. Of lists beside each other that are one table each one has rows of its own, but for those with lines around
+// their cells.
+void findMarkedRows(DKPage* page, const DKPageText& text, const DKTextRange& range, const VNKListsBeside& lists,
+                    int list, std::vector<MarkedRow>& rows) {
+  constexpr double kMostWhite = 20;  // points; lists have less between their lines
+  const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
+  for (const VNKGrid& grid : read->grids) {
+    if (!dkMatrixIsIdentity(read->turns[grid.turn]) || (grid.ruled && list > 0)) continue;
+    const bool ruled = vnkGridHasRows(*read, grid);
+    std::vector<std::pair<int, int>> words(grid.rows.size() - 1);  // letters that are marked, and others
+    std::vector<Rect> letters(words.size());                       // where they are
+    std::map<int, Rect> names;                                     // of groups of rows that stay, by their cell
+    for (std::size_t i = 0; i < text.boxes.size(); ++i) {
+      if (!text.owners[i] || text.text[i] == u' ' ||
+          (!grid.ruled && lists.Find({text.boxes[i].left, text.boxes[i].bottom}) != list))
+        continue;
+      const int cell = vnkGridFindCell(grid, rectCentre(text.boxes[i]));
+      if (cell < 0) continue;
+      const VNKGridCell& of = grid.cells[static_cast<std::size_t>(cell)];
+      const bool marked = i >= range.first && i < range.first + range.length;
+      if (of.rowSpan > 1 && !marked) {
+        Rect& name = names.try_emplace(cell, text.boxes[i]).first->second;
+        name = rectUnion(name, text.boxes[i]);
+        continue;
+      }
+      for (int row = of.row; row < of.row + of.rowSpan; ++row) {
+        Rect& box = letters[static_cast<std::size_t>(row)];
+        box = box.height() > 0 ? rectUnion(box, text.boxes[i]) : text.boxes[i];
+        auto& [in, out] = words[static_cast<std::size_t>(row)];
+        ++(marked && of.rowSpan == 1 ? in : out);
+      }
+    }
+    if (std::ranges::none_of(words, [](const auto& row) { return row.second > 0; })) continue;
+    const auto boxOf = [&grid](std::size_t row) {
+      return Rect{grid.rows[row], grid.box.left, grid.rows[row + 1], grid.box.right};
+    };
+    const auto goes = [&words](std::size_t row) { return words[row].first > 0 && words[row].second == 0; };
+    // A group keeps its rows where its name would have no room without them.
+    const auto needsRow = [&](std::size_t row) {
+      return std::ranges::any_of(names, [&](const auto& name) {
+        const VNKGridCell& group = grid.cells[static_cast<std::size_t>(name.first)];
+        const auto first = static_cast<std::size_t>(group.row), end = first + static_cast<std::size_t>(group.rowSpan);
+        double left = group.box.height();
+        for (std::size_t each = first; each < end; ++each)
+          if (goes(each)) left -= boxOf(each).height();
+        return row >= first && row < end && left < name.second.height();
+      });
+    };
+    for (std::size_t row = 0; row < words.size(); ++row)
+      if (goes(row) && !needsRow(row)) {
+        Rect box = boxOf(row);
+        if (!grid.ruled) lists.KeepOwn(list, box);
+        const bool high = box.height() - letters[row].height() > kMostWhite;
+        rows.push_back({box, ruled || high, vnkTableFindLine(page, grid, static_cast<int>(row))});
+      }
+  }
+}
+
+std::vector<MarkedRow> findMarkedRows(DKPage* page, const DKPageText& text, const DKTextRange& range) {
+  std::vector<MarkedRow> rows;
+  if (vnkPageKeepsPlaces(page)) return rows;
+  const VNKListsBeside lists(*vnkPageRead(page), 0);
+  for (int list = 0; list <= lists.count(); ++list) findMarkedRows(page, text, range, lists, list, rows);
+  return rows;
+}
+
+MarkedRow* findRowOf(const DKTLStory& story, std::vector<MarkedRow>& rows) {
+  const Point middle = rectCentre(dkTLLineGetBox(story.lines.front()));
+  const auto row = std::ranges::find_if(rows, [&](const MarkedRow& each) { return rectHasPoint(each.box, middle); });
+  return row == rows.end() ? nullptr : &*row;
+}
+
 }  // namespace
 
-static int deleteFromStories(DKPage* page, const DKPageText& text, const DKTextRange& range) {
+static int deleteSeen(DKPage* page, const DKPageText& text, const DKTextRange& range) {
   const VNKTextsFlow flow(page->doc);
   std::vector<DKTLStory*> stories;
   if (const int error = vnkPageBeginEdit(page, stories)) return error;
@@ -149,21 +232,31 @@ static int deleteFromStories(DKPage* page, const DKPageText& text, const DKTextR
     changing.emplace_back(story, std::move(own->second));
   }
   if (changing.empty()) return vnkErrorSet(VNK_NOT_IN_SCOPE, "This text cannot be changed");
+  std::vector<MarkedRow> rows = findMarkedRows(page, text, range);
   const std::vector<DKVisual*> rules = findRules(page, stories, changing);
   std::ranges::reverse(changing);  // what stands above others moves them
   for (const auto& [story, marked] : changing) {
-    const auto take = [&marked](DKTLStory& changed) {
+    MarkedRow* row = findRowOf(*story, rows);
+    if (row && row->gone) continue;
+    const int error = vnkChangeStory(*story, [&marked, row](DKTLStory& changed) {
+      if (row) row->gone = vnkRowTakeOut(changed, row->line);
+      if (row && row->gone) {  // with blanks behind its words, which need not be marked
+        DKTLSelection all{&changed, 0, dkTLStoryEnd(changed)};
+        return dkTLSelectionDelete(all);
+      }
       for (auto each = marked.rbegin(); each != marked.rend(); ++each) {
         DKTLSelection selection{&changed, each->first, each->end};
         if (const int failed = dkTLDeleteWithClauses(selection)) return failed;
       }
       return 0;
-    };
-    if (const int error = vnkChangeStory(*story, take)) return error;
+    });
+    if (error) return error;
   }
   for (DKVisual* rule : rules)
     if (const int error = dkPageRemoveVisObject(page, rule)) return error;
-  return 0;
+  std::erase_if(rows, [](const MarkedRow& each) { return each.kept && !each.gone; });
+  const auto highest = std::ranges::max_element(rows, {}, [](const MarkedRow& each) { return each.box.top; });
+  return highest == rows.end() ? 0 : vnkPageMendStripes(page, {rectCentre(highest->box).x, highest->box.top + 1});
 }
 
 // The texts all of whose letters are marked; none where others are marked in part.
@@ -177,21 +270,34 @@ static std::unordered_set<const DKVisual*> findWholeTexts(const DKPageText& text
   return marked;
 }
 
-// Whole lines go with all that is drawn for them; else texts close up by themselves.
-static int deleteMarked(DKPage* page, const DKPageText& text, const DKTextRange& range) {
+// Whole lines go as they stand where nothing can come back from the next column or page, where boxes or pictures go
+// with them, and where texts don't close up soundly by themselves. Where neither way does, the place is only emptied.
+static int deleteSoundly(DKPage* page, const DKPageText& text, const DKTextRange& range, bool flows) {
   if (const std::unordered_set<const DKVisual*> whole = findWholeTexts(text, range); !whole.empty()) {
     const int error = vnkPageTakeNodes(page, whole);
     if (error != VNK_NOT_IN_SCOPE) return error;
     vnkErrorClear();
   }
-  return deleteFromStories(page, text, range);
+  VNKClosingPlan plan(page, text, range);
+  const bool closes = plan.Find();
+  const auto closesSoundly = [&] {
+    const VNKDeletion closed = closes ? vnkTryDeletion(page, text, range, vnkPageCloseUp, &plan) : VNKDeletion::Failed;
+    return closed == VNKDeletion::Sound || closed == VNKDeletion::LeavesHole;
+  };
+  const bool last = dkDocFindPage(page->doc, page->ref) + 1 == dkDocGetPageCount(page->doc);
+  const bool first = (last && !flows) || plan.HasDrawn();
+  if (first && closesSoundly()) return vnkPageCloseUp(page, text, range);
+  const VNKDeletion seen = vnkTryDeletion(page, text, range, deleteSeen);
+  if (seen == VNKDeletion::Sound || seen == VNKDeletion::Failed) return deleteSeen(page, text, range);
+  if (!first && closesSoundly()) return vnkPageCloseUp(page, text, range);
+  return seen == VNKDeletion::LeavesHole ? deleteSeen(page, text, range) : vnkPageEmptyText(page, text, range);
 }
 
 // Forms keep their numbers, for their instructions name them.
 static int deleteAndCountOn(DKPage* page, const DKPageText& text, const DKTextRange& range) {
-  if (vnkPageKeepsPlaces(page)) return deleteMarked(page, text, range);
+  if (vnkPageKeepsPlaces(page)) return deleteSoundly(page, text, range, false);
   VNKCountedLabels numbers(page, text, range);
-  const int error = deleteMarked(page, text, numbers.range());
+  const int error = deleteSoundly(page, text, numbers.range(), numbers.HaveFlow());
   return error ? error : numbers.CountOn();
 }
 
@@ -257,7 +363,9 @@ bool vnkSelectionHasSign(const DKTLSelection& selection) {
     return false;
   const Selected selected(selection);
   if (!selected.range) return false;
-  return vnkPageCanTakeNodes(selected.page, findWholeTexts(selected.text, *selected.range)) ||
+  if (vnkPageCanTakeNodes(selected.page, findWholeTexts(selected.text, *selected.range))) return true;
+  VNKClosingPlan plan(selected.page, selected.text, *selected.range);
+  return (plan.Find() && plan.HasSign()) ||
          (!vnkPageKeepsPlaces(selected.page) &&
           VNKCountedLabels(selected.page, selected.text, *selected.range).HasChanges());
 }

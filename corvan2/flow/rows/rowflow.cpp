@@ -228,6 +228,7 @@ bool vnkRowsFlowOn(DKTLStory& story, int& error) {
   RowMover mover(story, row);
   mover.Open();
   const auto edgeFor = [&](double text) {
+    if (row.goes) return row.edge;  // as it is
     const double edge = row.GetLowest(text) - row.white;
     return (row.tight ? edge : std::min(row.first, edge)) - row.more;
   };
@@ -251,7 +252,7 @@ bool vnkRowsFlowOn(DKTLStory& story, int& error) {
   if (dkTLStoryEnd(story) == 0 && !stays) mover.Close();
   dkTLOriginalsFollow(story, mover.moved());
   const bool higher = row.first - row.edge > kVNKRounding;
-  if (row.more == 0)
+  if (row.more == 0 && !row.goes)
     dkTLGalleyNoteRowBefore(
         story.galleys.front(),
         higher ? DKTLRowBefore{row.top - row.first, row.white, row.tight, row.footer} : DKTLRowBefore());
@@ -261,7 +262,7 @@ bool vnkRowsFlowOn(DKTLStory& story, int& error) {
   dkTLNoteFollowers(story);
   for (DKTLPageSeen& seen : story.pages) seen.changeCount = seen.page->changeCount;
   row.changeCount = story.galleys.front().page->changeCount;
-  if (row.more != 0) story.row = nullptr;  // there is another row now
+  if (row.more != 0 || row.goes) story.row = nullptr;  // there is another row now, or none
   return true;
 }
 
@@ -274,4 +275,57 @@ int vnkRowMakeHigher(DKTLStory& story, double more) {
     return vnkErrorSet(VNK_NOT_IN_SCOPE, "Rows of this table cannot be added");
   story.row->more = more;
   return 0;
+}
+
+// Its texts, lines from cell to cell, and ground. `below`: the line below it, too.
+static bool isOfRow(const VNKRowGrowth& row, const DKVisual* visual, bool below) {
+  constexpr double kHigh = 4;  // points; of more than a line
+  Rect box = visual->bbox;
+  if (visual->kind == DKVisualKind::Text) {
+    const DKText* text = static_cast<const DKText*>(visual);
+    return text->matrix.f < row.top && text->matrix.f > row.edge && box.right > row.table.left &&
+           box.left < row.table.right;
+  }
+  if (visual->kind != DKVisualKind::Path) return false;
+  box = dkPathGetBounds(static_cast<const DKPathObject*>(visual)->path);
+  if (!rectInsideTol(box, row.table, kNear) || box.top > row.top + kNear || box.bottom < row.edge - kNear) return false;
+  const bool within = box.top < row.top - kNear && box.bottom > row.edge + row.lines + kNear;  // dots before a price
+  return box.height() > kHigh || within || (below && box.top < row.edge + row.lines);
+}
+
+// How far what is below a row comes up. Lines from cell to cell may be a bit longer than the rows that are read between
+// their texts, and end a bit lower where a line closes the table: that one stands as far below the row above then, and
+// leaves as much of them.
+static void findClosing(VNKRowGrowth& row, bool closed) {
+  constexpr double kLeft = 0.5;  // points
+  const double height = row.top - row.edge;
+  const auto heightOf = [&row](const DKVisual* each) {
+    if (each->kind != DKVisualKind::Path) return 0.0;
+    const Rect box = dkPathGetBounds(static_cast<const DKPathObject*>(each)->path);
+    return box.width() < kVNKRuleThin && vnkIsNear(box.height(), row.top - row.edge) ? box.height() : 0;
+  };
+  const auto line = std::ranges::find_if(row.ground, [&](const DKVisual* each) { return heightOf(each) > 0; });
+  row.closes = line == row.ground.end() ? height : std::max(height, heightOf(*line));
+  if (!closed || row.pitch <= 0 || !vnkIsNear(row.pitch, height)) return;
+  row.closes = row.pitch;
+  std::erase_if(row.ground, [&](const DKVisual* each) { return heightOf(each) > row.closes + kLeft; });
+}
+
+bool vnkRowTakeOut(DKTLStory& story, VNKRowLine line) {
+  if (!story.row || !story.row->cell || !story.freeFoot) return false;
+  VNKRowGrowth& row = *story.row;
+  const std::unordered_set<const DKText*> own = dkTLGetTexts(story);
+  const DKGroup* root = dkPageGetContent(story.galleys.front().page)->root;
+  row.ground.clear();
+  if (row.last && line == VNKRowLine::Below) line = VNKRowLine::Above;  // the other one closes the table
+  if (line == VNKRowLine::Above) row.ground = row.above;
+  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
+    if (isOfRow(row, each, line == VNKRowLine::Below) &&
+        !(each->kind == DKVisualKind::Text && own.contains(static_cast<DKText*>(each))))
+      row.ground.push_back(each);
+  row.inCell.clear();
+  row.others = std::numeric_limits<double>::max();
+  findClosing(row, line != VNKRowLine::Below);
+  row.goes = true;
+  return true;
 }

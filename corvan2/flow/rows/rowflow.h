@@ -20,3 +20,9 @@ void vnkRowsNoteShown(DKTLStory& story);
 /// Within an edit: the row of this cell gets so much more room below its texts, from which another row is made. Less
 /// than 0 takes that back. An error when it is no cell that moves what stands below it.
 int vnkRowMakeHigher(DKTLStory& story, double more);
+
+enum class VNKRowLine;
+
+/// Within an edit that empties this cell: its row goes with all that stands in it, and what is below it comes up. Of
+/// the lines around it that `line` goes, too (vnkTableFindLine). False, with nothing changed, where rows can't.
+bool vnkRowTakeOut(DKTLStory& story, VNKRowLine line);

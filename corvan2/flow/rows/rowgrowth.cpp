@@ -119,6 +119,8 @@ class RowReader {
       }
       if (end == cell_->row + cell_->rowSpan && !isOwn(line)) row_.others = std::min(row_.others, line.bottom);
     }
+    const auto above = whites.find(cell_->row), own = whites.find(cell_->row + cell_->rowSpan);
+    if (above != whites.end() && own != whites.end()) row_.pitch = row_.top - row_.first + above->second - own->second;
     const double least = findUsualWhite(whites), more = kAsTight * static_cast<double>(story_.lines.front().size);
     row_.tight = row_.text - row_.first < least + more;
     row_.white = std::max(least, 0.0);

@@ -37,7 +37,9 @@ struct VNKRowGrowth {
   double top = 0;                           ///< of the cell
   double footer = -1e9;                     ///< the top of what stays at the foot of the page
   double more = 0;                          ///< room for another row below its texts
+  bool goes = false;                        ///< the row is taken out
   bool last = false;                        ///< what is below it closes the table
+  double pitch = 0;                         ///< from the texts of the row above to its own, as far as that can be told
   Rect table;                               ///< with its outermost lines
   std::vector<DKVisual*> inCell;            ///< texts below this one in the same cell
   std::vector<DKVisual*> below;             ///< what goes down as it is

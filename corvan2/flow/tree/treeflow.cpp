@@ -410,7 +410,7 @@ VNKPageTree VNKTreeFlow::readPage(std::uint32_t galley) const {
 }
 
 bool VNKTreeFlow::Show(int& error) {
-  if (!flows_ || !story_.flow || (story_.row && story_.row->more != 0)) return leave();
+  if (!flows_ || !story_.flow || (story_.row && (story_.row->more != 0 || story_.row->goes))) return leave();
   pictures_.Carry();
   const std::vector<VNKFlowMark> now = vnkFlowGetMarks(story_);
   if (isUnchanged(now)) {
