@@ -35,6 +35,22 @@ istr textsOf(const VNKTable& table) {
   return all;
 }
 
+// Five rows in three columns, 14 points high each, from 160 down.
+std::string states() {
+  std::string page;
+  int row = 0;
+  for (const std::array<const char*, 3>& cells :
+       std::initializer_list<std::array<const char*, 3>>{{"State", "1991", "2001"},
+                                                         {"Assam", "24.24", "18.92"},
+                                                         {"Bihar", "23.38", "28.62"},
+                                                         {"Goa", "16.08", "15.21"},
+                                                         {"Kerala", "14.32", "9.43"}}) {
+    const double y = 160 - 14 * row++;
+    page += text(22, y, cells[0]) + tablepages::figure(180, y, cells[1]) + tablepages::figure(270, y, cells[2]);
+  }
+  return page;
+}
+
 }  // namespace
 
 // The head is centred, and running text below it has the same middle, for it fills its cell.
@@ -135,16 +151,7 @@ TEST(TableCells, LinesOfAFormAreRowsWithTheirBoxes) {
 TEST(TableCells, LinesDrawnInPiecesStayAboveTheirRows) {
   std::string page;
   for (const double y : {170.0, 154.0, 96.0}) page += line(20, y, 110) + line(110, y, 200) + line(200, y, 280);
-  int row = 0;
-  for (const std::array<const char*, 3>& cells :
-       std::initializer_list<std::array<const char*, 3>>{{"State", "1991", "2001"},
-                                                         {"Assam", "24.24", "18.92"},
-                                                         {"Bihar", "23.38", "28.62"},
-                                                         {"Goa", "16.08", "15.21"},
-                                                         {"Kerala", "14.32", "9.43"}}) {
-    const double y = 160 - 14 * row++;
-    page += text(22, y, cells[0]) + tablepages::figure(180, y, cells[1]) + tablepages::figure(270, y, cells[2]);
-  }
+  page += states();
   const VNKContent content = readPages({page});
   const VNKTable& table = tableIn(content);
   ASSERT_EQ(table.rows.size(), 5U);
@@ -157,16 +164,7 @@ TEST(TableCells, LinesDrawnInPiecesStayAboveTheirRows) {
 TEST(TableCells, HaveTheLinesThatTheirPageHas) {
   std::string page = line(20, 170, 280) + line(20, 154, 280) + line(20, 96, 280) +
                      "q 1 0 0 RG .1 0 0 .1 0 0 cm 20 w 1250 960 m 1250 1700 l S Q ";
-  int row = 0;
-  for (const std::array<const char*, 3>& cells :
-       std::initializer_list<std::array<const char*, 3>>{{"State", "1991", "2001"},
-                                                         {"Assam", "24.24", "18.92"},
-                                                         {"Bihar", "23.38", "28.62"},
-                                                         {"Goa", "16.08", "15.21"},
-                                                         {"Kerala", "14.32", "9.43"}}) {
-    const double y = 160 - 14 * row++;
-    page += text(22, y, cells[0]) + tablepages::figure(180, y, cells[1]) + tablepages::figure(270, y, cells[2]);
-  }
+  page += states();
   const VNKContent content = readPages({page});
   for (const auto& cells : tableIn(content).rows) {
     ASSERT_EQ(cells.size(), 3U);
