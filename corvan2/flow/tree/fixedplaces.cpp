@@ -112,6 +112,24 @@ bool vnkTextIsOnBothPages(const VNKNode& text, const VNKNode& other) {
          readWords(text) == readWords(other);
 }
 
+// Whether a text that is on two pages behind each other counts them.
+static bool countsPages(const VNKNode& text, const VNKNode& other) {
+  const auto readNumbers = [](const VNKNode& node) {
+    std::vector<int> numbers;
+    bool within = false;
+    for (const ichar letter : vnkTextGetLetters(node)) {
+      if (vnkIsDigit(letter) && !within) numbers.push_back(0);
+      within = vnkIsDigit(letter);
+      if (within) numbers.back() = numbers.back() % 1000 * 10 + (letter - u'0');
+    }
+    return numbers;
+  };
+  const std::vector<int> own = readNumbers(text), others = readNumbers(other);
+  int more = 0;
+  for (std::size_t i = 0; i < std::min(own.size(), others.size()); ++i) more += std::abs(own[i] - others[i]);
+  return own.size() == others.size() && more == 1;
+}
+
 std::unordered_set<const DKVisual*> vnkTreeFindSame(const VNKPageTree& page, const VNKPageTree& other) {
   constexpr double kHigh = 0.5, kOuter = 0.2;  // of the paper; higher grounds are cut by each page
   constexpr double kNear = 6;                  // points; a rule below a title belongs to that
@@ -128,20 +146,24 @@ std::unordered_set<const DKVisual*> vnkTreeFindSame(const VNKPageTree& page, con
            isNear(each->box.right, node.box.right);
   };
   std::vector<const VNKNode*> same;
+  double number = -HUGE_VAL;                  // of the page, in its head
   double first = -HUGE_VAL, last = HUGE_VAL;  // of what only this page has
   vnkNodeForEach(*page.root, [&](const VNKNode& node) {
     if (node.visuals.empty()) return;
     const bool high = node.kind != VNKNodeKind::Text && !node.table && node.box.height() > kHigh * paper.height();
     if (high && node.box.bottom > paper.bottom + kSame) return;
-    if (std::ranges::any_of(others, [&](const VNKNode* each) { return isSame(node, each); }))
+    const auto found = std::ranges::find_if(others, [&](const VNKNode* each) { return isSame(node, each); });
+    if (found != others.end()) {
       same.push_back(&node);
-    else if (!high)
+      if (node.kind == VNKNodeKind::Text && countsPages(node, **found)) number = std::max(number, node.box.bottom);
+    } else if (!high)
       first = std::max(first, node.box.top), last = std::min(last, node.box.bottom);
   });
-  // Lines and figures of tables may stand at one place by chance.
+  // Lines and figures of tables may stand at one place by chance. Bills repeat all that is above their rows, with the
+  // number of the page.
   const auto isApart = [&](const VNKNode* node) {
-    return node->box.height() > kHigh * paper.height() ||
-           (node->box.bottom > first + kNear && node->box.bottom > paper.top - kOuter * paper.height()) ||
+    const bool outer = node->box.bottom > paper.top - kOuter * paper.height() || number > first;
+    return node->box.height() > kHigh * paper.height() || (node->box.bottom > first + kNear && outer) ||
            (node->box.top < last - kNear && node->box.top < paper.bottom + kOuter * paper.height());
   };
   for (auto rest = same.end(); (rest = std::ranges::partition(same, isApart).begin()) != same.end();) {

@@ -30,8 +30,8 @@ struct VNKTextPage {
   std::vector<VNKReadColumn> columns;  ///< in the order in which they are read
   std::vector<VNKFootnote> notes;      ///< from top to bottom. The first one of a foot has what is drawn above it
   std::unordered_set<const DKVisual*> running;  ///< heads and feet
-  double end = 0;     ///< where the last line of the pages around ends, as blocks do
-  double lowest = 0;  ///< or may end, where none of them is full
+  double end = 0;                               ///< where the last line of the pages around ends, as blocks do
+  double lowest = 0;                            ///< or may end, where none of them is full
 };
 
 /// No columns where something else than notes stands below or between them, or one is the translation of another.

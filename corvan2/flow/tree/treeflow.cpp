@@ -210,8 +210,8 @@ double VNKTreeFlow::downOf(const Line& line, const VNKPageTree& tree, const VNKT
 }
 
 // Places for all that moves, or none where the page has no room for the text.
-std::optional<VNKTreeFlow::Layout> VNKTreeFlow::lay(const VNKPageTree& tree, Change change,
-                                                    std::optional<double> cut) const {
+std::optional<VNKTreeFlow::Layout> VNKTreeFlow::lay(const VNKPageTree& tree, Change change, std::optional<double> cut,
+                                                    bool head) const {
   Layout layout{VNKTreeMoves(tree, cut), {}};
   change.text = tree.Find(change.text->visuals.front());
   if (!change.text) return {};
@@ -226,11 +226,12 @@ std::optional<VNKTreeFlow::Layout> VNKTreeFlow::lay(const VNKPageTree& tree, Cha
   const std::vector<Grown> whole{{change.text, change.by}}, parts = findParts(tree, change);
   const auto hasRoom = [&](const std::vector<Grown>& grown, bool takesWhite) {
     layout.moves = VNKTreeMoves(tree, cut);
-    if (takesWhite) layout.moves.TakeWhite();
+    if (takesWhite) layout.moves.TakeWhite(head);
     return findRoom(tree, change, grown, layout.moves);
   };
-  const bool parted = !parts.empty() && (hasRoom(parts, false) || hasRoom(parts, true));
-  if (!parted && !hasRoom(whole, false) && !hasRoom(whole, true)) return {};
+  const bool stays = head && change.by > 0 && hasRoom(whole, true);
+  const bool parted = !stays && !parts.empty() && (hasRoom(parts, false) || hasRoom(parts, true));
+  if (!stays && !parted && !hasRoom(whole, false) && !hasRoom(whole, true)) return {};
   for (const Line& line : change.others) layout.down.push_back(downOf(line, tree, layout.moves));
   return layout;
 }
@@ -439,9 +440,13 @@ bool VNKTreeFlow::Show(int& error) {
   };
   if (found && pages.Flows()) return pictures_.Has(*grown) ? leave() : showOnPages();
   // Its own page goes back in exact steps.
-  const VNKPageTree& own = pages.HasTree() ? pages.tree() : tree;
+  const auto isFixed = [&](const VNKFlowMark& line) {
+    return line.galley == *grown && line.text && tree.Find(line.text) && !pages.tree().Find(line.text);
+  };
+  const bool head = pages.HasTree() && std::ranges::any_of(before_, isFixed);
+  const VNKPageTree& own = pages.HasTree() && !head ? pages.tree() : tree;
   if (isNearlyLevel && !(found && pages.HasColumns()) && isInLevelColumns(*change->text, kLevel)) return leave();
-  std::optional<Layout> layout = lay(own, *change, found ? std::optional(pages.foot()) : std::nullopt);
+  std::optional<Layout> layout = lay(own, *change, found ? std::optional(pages.foot()) : std::nullopt, head);
   std::optional<VNKPageTree> whole;  // the foot of an only page makes room when nothing else does
   if (!layout && !pages.HasTree() && change->by > 0)
     layout = lay(whole.emplace(vnkPageMakeTree(story_.galleys[*grown].page)), *change, {});

@@ -61,7 +61,9 @@ class VNKTreeFlow {
   bool findRoom(const VNKPageTree& tree, const Change& change, const std::vector<Grown>& grown,
                 VNKTreeMoves& moves) const;
   double downOf(const Line& line, const VNKPageTree& tree, const VNKTreeMoves& moves) const;
-  std::optional<Layout> lay(const VNKPageTree& tree, Change change, std::optional<double> cut = {}) const;
+  /// `head`: other pages say the same in its place.
+  std::optional<Layout> lay(const VNKPageTree& tree, Change change, std::optional<double> cut = {},
+                            bool head = false) const;
   int apply(const Change& change, const Layout& layout);
   bool fillColumns(const std::vector<VNKFlowMark>& now, int& error);
   VNKStripFlow flowOnPages(const Change& change, const std::vector<VNKFlowMark>& now) const;

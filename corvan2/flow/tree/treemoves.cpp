@@ -239,15 +239,16 @@ std::size_t VNKTreeMoves::findFoot(const VNKNode& stack, std::size_t from, doubl
   return stack.kids.size();
 }
 
-// The node below the widest white, where that has room for so much more; else their number.
+// The node below the white that is taken, where one has room for so much more; else their number.
 std::size_t VNKTreeMoves::findWhite(const VNKNode& stack, std::size_t from, double by) const {
-  constexpr double kLeft = 10;  // points
+  const double kLeft = takesNext_ ? 3 : 10;  // points
   std::size_t found = stack.kids.size();
   if (!takesWhite_) return found;
   double widest = by + kLeft;
   for (std::size_t i = from; i < stack.kids.size(); ++i) {
     const double white = stack.kids[i - 1]->box.bottom - stack.kids[i]->box.top;
     if (white > widest) found = i, widest = white;
+    if (takesNext_ && found == i) break;
   }
   return found;
 }

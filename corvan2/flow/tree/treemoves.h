@@ -44,8 +44,9 @@ class VNKTreeMoves {
   /// `cut`: the height at which the page ends for a text that goes on to the next one. Then nothing stays at its foot.
   explicit VNKTreeMoves(const VNKPageTree& tree, std::optional<double> cut = {});
 
-  /// What gets higher takes wide white below it, and what stands beyond that stays. Asked first.
-  void TakeWhite() { takesWhite_ = true; }
+  /// What gets higher takes wide white below it, and what stands beyond that stays. `next`: the next one that has room,
+  /// not the widest. Asked first.
+  void TakeWhite(bool next = false) { takesWhite_ = true, takesNext_ = next; }
   /// White between things that aren't alike gives up to half of itself. Asked first.
   void Squeeze() { squeezes_ = true; }
   /// A node is so much higher than it was; less than 0: lower.
@@ -110,7 +111,7 @@ class VNKTreeMoves {
   std::optional<double> cut_, part_;
   double foot_;              ///< of what a page may hold
   double feet_ = -HUGE_VAL;  ///< the upper end of what has its place there
-  bool takesWhite_ = false, squeezes_ = false;
+  bool takesWhite_ = false, takesNext_ = false, squeezes_ = false;
   std::unordered_map<const VNKNode*, double> down_;
   std::unordered_map<const VNKNode*, std::vector<Longer>> longer_;
 };
