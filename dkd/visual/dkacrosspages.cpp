@@ -54,11 +54,15 @@ int DKAcrossPages::Begin(DKPage* source, const std::vector<DKVisual*>& objects, 
 int DKAcrossPages::Apply(DKPage* page) {
   if (page->ref == source_ && what_ != Delete) return 0;
   if (const int error = dkPageCheckEditable(page)) return error;
+  const DKPage* source = dkDocGetPage(page->doc, dkDocFindPage(page->doc, source_));
+  const DKMatrix turn = source ? dkPageGetMatrixTo(source, page) : DKMatrix();
   if (what_ != Copy) {
-    if (const int error = dkPageDeleteObjectsInRects(page, areas_)) return error;
+    std::vector<Rect> areas;
+    for (const Rect& each : areas_) areas.push_back(dkRectTransform(each, turn));
+    if (const int error = dkPageDeleteObjectsInRects(page, areas)) return error;
   }
   std::vector<DKVisual*> pasted;
-  return what_ == Delete ? 0 : dkPagePasteObjects(page, dkDocGetPage(copied_.get(), 0), {}, pasted);
+  return what_ == Delete ? 0 : dkPagePasteObjects(page, dkDocGetPage(copied_.get(), 0), turn, pasted);
 }
 
 bool DKAcrossPages::IsAlike(const DKPage* page, const DKPage* other) {

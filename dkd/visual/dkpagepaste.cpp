@@ -96,3 +96,10 @@ int dkPagePlacePage(DKPage* page, DKPage* source, const DKMatrix& matrix, DKGrou
   if (const int error = dkVisClipToRect(page, first, root->last, box, clip)) return error;
   return dkGroupCreate(page, clip, clip, group);
 }
+
+DKMatrix dkPageGetMatrixTo(const DKPage* page, const DKPage* other) {
+  DKMatrix back;
+  if (page->rotation == other->rotation || !calcInverseMatrix(back, dkPageGetMatrix(other))) return {};
+  const double higher = dkPageGetShownHeight(other) - dkPageGetShownHeight(page);
+  return dkMatrixConcat(dkMatrixConcat(dkPageGetMatrix(page), dkMatrixTranslation(0, higher)), back);
+}

@@ -52,6 +52,25 @@ TEST(AcrossPages, ObjectsGoToTheSamePlaceOfOtherPages) {
   }
 }
 
+TEST(AcrossPages, TheSamePlaceIsThatOfThePageAsItIsShown) {
+  for (const int rotation : {1, 2, 3}) {
+    const EditedPage edited(footers());
+    DKPage* other = edited.page(1);
+    dkPageSetRotation(other, rotation);
+    for (const DKAcrossPages::What what : {DKAcrossPages::Copy, DKAcrossPages::Replace, DKAcrossPages::Delete}) {
+      DKAcrossPages across;
+      ASSERT_EQ(across.Begin(edited.page(0), {edited.At(1)}, what), 0);
+      ASSERT_EQ(across.Apply(other), 0);
+      EXPECT_EQ(kindsOf(edited, 1), what == DKAcrossPages::Delete ? "PTP" : "PTPT") << rotation;
+      if (what == DKAcrossPages::Delete) continue;
+      const DKVisual* copy = dkPageGetPickable(other).back();
+      const Rect from = edited.At(1)->bbox, to = dkRectTransform(copy->bbox, dkPageGetMatrix(other));
+      EXPECT_NEAR(to.left, from.left, 0.01) << rotation;
+      EXPECT_NEAR(dkPageGetShownHeight(other) - to.top, 100 - from.top, 0.01) << rotation;
+    }
+  }
+}
+
 TEST(Outlines, TextsBecomeShapesThatLookTheSame) {
   EditedPage edited(
       PdfBuilder::Page("BT /F 40 Tf 10 50 Td (Ab) Tj 1 Tr (c) Tj 3 Tr (unseen) Tj ET "

@@ -192,17 +192,9 @@ Point ObjectClipboard::moveOf(const Rect& box, const DKPage* page, int index, bo
   return inSight ? move : Point{rectCentre(seen).x - from.x, rectCentre(seen).y - from.y};
 }
 
-// Pages that are turned otherwise have what was upright upright, and as far from their upper left corner.
-static DKMatrix matrixBetween(const DKPage* source, const DKPage* page) {
-  DKMatrix back;
-  if (source->rotation == page->rotation || !calcInverseMatrix(back, dkPageGetMatrix(page))) return {};
-  const double higher = dkPageGetShownHeight(page) - dkPageGetShownHeight(source);
-  return dkMatrixConcat(dkMatrixConcat(dkPageGetMatrix(source), dkMatrixTranslation(0, higher)), back);
-}
-
 int ObjectClipboard::paste(DKPage* page, int index, bool inPlace, std::vector<DKVisual*>& pasted) {
   DKPage* source = dkDocGetPage(doc_.get(), 0);
-  const DKMatrix turn = matrixBetween(source, page);
+  const DKMatrix turn = dkPageGetMatrixTo(source, page);
   const Point move = moveOf(dkRectTransform(dkPageVisibleBounds(source), turn), page, index, inPlace);
   return dkPagePasteObjects(page, source, dkMatrixConcat(turn, dkMatrixTranslation(move.x, move.y)), pasted);
 }
