@@ -94,7 +94,9 @@ int DocxNumbering::addClause(const ParaInfo& item, const std::vector<int>& parts
     if (depth < 0 || static_cast<std::size_t>(depth) > list.below.size() || top.kind != "decimal") continue;
     const auto at = static_cast<std::size_t>(depth);
     if ((at == 0 ? istrReadClause(list.label) : list.below[at - 1].last) != above) continue;
-    form.text = "%" + std::to_string(top.level + 1);
+    // "2." of an item that is counted in part itself.
+    const std::string known = top.text.substr(0, top.text.find('%'));
+    form.text = (istrReadClause(list.label).size() > 1 ? known : "") + "%" + std::to_string(top.level + 1);
     for (int level = top.level + 1; level < form.level; ++level) form.text += ".%" + std::to_string(level + 1);
     form.text += "." + own;
     if (at == list.below.size()) list.below.push_back({form});

@@ -81,17 +81,18 @@ TEST(Docx, ListsCountOnAndBeginAnew) {
 }
 
 TEST(Docx, ClausesAreCountedWithTheTitlesAboveThem) {
-  const VNKContent content = contentOf(
-      {text(u"1. Fees", 1), text(u"1.1 The fee is paid at once."), text(u"1.2 It is EUR 5."), text(u"1.2.1 Or six."),
-       text(u"2. Term", 1), text(u"2.1 It ends in May."), text(u"2.5 million people live there."),
-       text(u"7.3 This part begins within a chapter."), text(u"7.4 So its title is missing.")});
+  const VNKContent content =
+      contentOf({text(u"1. Fees", 1), text(u"1.1 The fee is paid at once."), text(u"1.2 It is EUR 5."),
+                 text(u"1.2.1 Or six."), text(u"2. Term", 1), text(u"2.1 It ends in May."),
+                 text(u"2.5 million people live there."), text(u"7.3 This part begins within a chapter."),
+                 text(u"7.4 So its title is missing."), text(u"7.4.1 Or it was left out.")});
   const std::string xml = partOf(content, "word/document.xml"), numbering = partOf(content, "word/numbering.xml");
   EXPECT_EQ(countOf(xml, "<w:numId w:val=\"1\"/>"), 6U);
-  EXPECT_EQ(countOf(xml, "<w:numId w:val=\"2\"/>"), 2U);
+  EXPECT_EQ(countOf(xml, "<w:numId w:val=\"2\"/>"), 3U);
   EXPECT_EQ(countOf(xml, "<w:ilvl w:val=\"1\"/>"), 5U);
   EXPECT_EQ(countOf(xml, ">Fees<"), 1U) << "the number is no text";
   EXPECT_EQ(countOf(xml, ">2.5 million people live there.<"), 1U);
-  for (const char* form : {"%1.", "%1.%2", "%1.%2.%3", "7.%2"})
+  for (const char* form : {"%1.", "%1.%2", "%1.%2.%3", "7.%2", "7.%2.%3"})
     EXPECT_GE(countOf(numbering, "<w:lvlText w:val=\"" + std::string(form) + "\"/>"), 1U) << form;
 }
 
