@@ -212,16 +212,21 @@ void VNKPagePictures::DrawUnreadable(const VNKPage& page, const std::set<const D
   }
 }
 
-// Text that is seen as it was, in place of its items. What seems to be blanks at the end of a line may be letters.
+// Text that is seen as it was, in place of its items. What seems to be blanks at the end of a line may be letters, and
+// sums have their limits below them.
 void VNKPagePictures::drawText(const VNKPage& page, const VNKColumn& column, std::size_t at) {
   const VNKBlock& block = page.blocks[column.blocks[at]];
   Rect box = items_.GetShownBox(page, block.box);
+  const Rect lines = box;
   for (const std::uint32_t line : block.lines) {
-    for (const std::uint32_t word : page.lines[line].words) {
-      const Rect all = dkRectTransform(page.words[word].text->bbox, items_.shown);
-      box.left = std::min(box.left, all.left), box.right = std::max(box.right, all.right);
-    }
+    for (const std::uint32_t word : page.lines[line].words)
+      box = rectAddRect(box, dkRectTransform(page.words[word].text->bbox, items_.shown));
   }
+  const auto boxOf = [&](std::size_t i) { return items_.GetShownBox(page, page.blocks[column.blocks[i]].box); };
+  const double above = at > 0 ? boxOf(at - 1).bottom : lines.top,
+               below = at + 1 < column.blocks.size() ? boxOf(at + 1).top : lines.bottom;
+  box.top = std::min(box.top, std::max(lines.top, above));
+  box.bottom = std::max(box.bottom, std::min(lines.bottom, below));
   istr words = takeWords(box);
   addPicture(box, placeBehind(page, column, at, box), items_.GetShownBox(page, column.box),
              {.words = std::move(words), .captions = {}});
