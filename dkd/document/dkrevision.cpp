@@ -786,10 +786,12 @@ istr lettersOf(const DKPageContent* content) {
   return text;
 }
 
-// Readers that a form asks to draw its fields show their values, and others the looks that these have.
-bool hasValuesInLooks(DKPage* page) {
+// Readers that a form asks to draw its fields show their values, and others the looks that these have. Windows of notes
+// are drawn by the reader, and some draw a look as well.
+bool hasOneLookForAll(DKPage* page) {
   for (int i = 0; i < dkPageGetAnnotCount(page); ++i) {
     const DKDict* annot = dkPageGetAnnot(page, i);
+    if (dkDictGet(annot, DKN.Subtype).isName(DKN.Popup) && !isLookEmpty(annot)) return false;
     DKStream* stored =
         isWidget(annot) && dkAnnotIsDrawnByReader(page->doc, annot) ? dkAnnotGetAppearance(annot) : nullptr;
     if (!stored) continue;
@@ -804,7 +806,7 @@ bool arePagesPlain(DKDoc* file, VNKProgress* progress) {
   bool plain = true;
   for (int i = 0; i < dkDocGetPageCount(file) && plain; ++i) {
     DKPage* page = dkDocGetPage(file, i);
-    plain = !(progress && progress->PollStep()) && !dkPageGetContent(page)->forgave && hasValuesInLooks(page);
+    plain = !(progress && progress->PollStep()) && !dkPageGetContent(page)->forgave && hasOneLookForAll(page);
     dkPageRelease(file, i);
   }
   return plain;

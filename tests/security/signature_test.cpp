@@ -798,6 +798,18 @@ TEST_F(Signatures, AllProgramsDrawTheSame) {
   }
 }
 
+// Windows of notes have no look of their own, but some programs draw one.
+TEST_F(Signatures, AllProgramsShowTheSameWindowsOfNotes) {
+  for (const auto& [look, where] : {std::pair<std::string, std::string>("/AP<</N 5 0 R>>", "unclear"), {"", ""}}) {
+    PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
+    pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 4 0 R/Annots[<</Subtype/Popup" + look +
+                       "/Rect[9 9 99 39]>>]>>");
+    pdf.AddStream("/Subtype/Form/BBox[0 0 90 30]", "0 0 9 9 re f");
+    const std::string file = pdf.File();
+    EXPECT_EQ(changedBy(file, file), where) << look;
+  }
+}
+
 TEST_F(Signatures, AllProgramsReadTheSameData) {
   for (const auto& [keys, data, where] : {std::tuple("", "0 0 9 9 re f", ""),
                                           {"/F(other.txt)", "0 0 9 9 re f", "unclear"},
