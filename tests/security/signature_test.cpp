@@ -1040,6 +1040,20 @@ TEST_F(Signatures, WhatALaterSignerShowsIsTold) {
   }
 }
 
+// Its algorithm stands beside the signed bytes, so it can be exchanged here.
+TEST_F(Signatures, ALaterOneOfAnUnknownKindLeavesTheFirstInDoubtOnly) {
+  std::string file = sign(sign(PdfBuilder::Page("0 0 9 9 re f").File(), *root_), *anna_, {60, 120, 20, 190});
+  const std::size_t rsa = file.rfind("2A864886F70D010101");
+  ASSERT_NE(rsa, std::string::npos);
+  file.replace(rsa + 16, 2, "7F");
+  const std::vector<DKSignature> found = check(file);
+  ASSERT_EQ(found.size(), 2u);
+  EXPECT_EQ(found[0].content, DKSigned::Unchecked);
+  EXPECT_EQ(found[0].reason, "a later signature can't be checked");
+  EXPECT_EQ(found[1].content, DKSigned::Unchecked);
+  EXPECT_EQ(found[1].reason, "the algorithm is unknown or broken");
+}
+
 // What an addition needs to stay within the standard is part of it, and its signature is made once.
 TEST_F(Signatures, ArchivesAreSignedTwice) {
   std::unique_ptr<DKDoc> doc;
