@@ -27,6 +27,7 @@ constexpr double kSmallest = 0.25;
 constexpr double kTallest = 1.3;
 constexpr double kInLine = 0.7;     // of a new sign's height
 constexpr double kDivides = 1.5;    // times as high as the line
+constexpr double kFullStop = 0.2;   // of the line's height
 constexpr double kSameSize = 0.12;  // of a sign's height, as large or as far off the base
 
 // A letter of the page, or something drawn that may be one.
@@ -228,10 +229,14 @@ class Continued : RipInk {
   }
 
   // By other signs of the page, by an upright line of its tables, or by a frame that is new: a bar alone is only one
-  // more sign. `behind` tells on which side of it the new sign stands.
+  // more sign, and behind a full stop people read on. `behind` tells on which side of it the new sign stands.
   bool isDivided(const RipBox& between, bool behind) const {
-    bool divided = false;
-    forEach(between, [&](int i) { divided |= signs_[at(i)]; });
+    std::vector<int> pixels;
+    forEach(between, [&](int i) {
+      if (signs_[at(i)]) pixels.push_back(i);
+    });
+    const RipBox sign = boundsOf(pixels);
+    bool divided = !sign.empty() && std::max(sign.width(), sign.height()) > kFullStop * between.height();
     const int least = static_cast<int>(kDivides * between.height()), middle = (between.top + between.bottom) / 2;
     for (int x = between.left; x < between.right && !divided; ++x) {
       const auto lineIn = [&](const Mask& ink) {

@@ -317,14 +317,15 @@ TEST_F(Signatures, NobodyChangesWhatWasReadHeardOrOpened) {
 
 TEST_F(Signatures, ALaterOneWritesNoNoughtsBehindAPrice) {
   const std::string font = "<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>";
-  const PdfBuilder pdf =
-      PdfBuilder::Page("BT /F 12 Tf 10 80 Td (Total: 100) Tj ET", font.substr(2, font.size() - 4));  // ends at 63.4
-  const std::string file = sign(pdf.File(), *anna_);
-  for (const bool behind : {true, false}) {
+  for (const auto& [text, place, continued] : {std::tuple<std::string, std::string, bool>  // they end at 63.4 and 66.7
+                                               {"Total: 100", "64 77 104 91", true},
+                                               {"Total: 100.", "70 77 110 91", true},
+                                               {"Total: 100", "150 40 190 54", false}}) {
+    const PdfBuilder pdf =
+        PdfBuilder::Page("BT /F 12 Tf 10 80 Td (" + text + ") Tj ET", font.substr(2, font.size() - 4));
     std::unique_ptr<DKDoc> doc;
-    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(sign(pdf.File(), *anna_)), {}, doc), 0);
     DKDict* page = dkDocGetPage(doc.get(), 0)->dict;
-    const std::string place = behind ? "64 77 104 91" : "150 40 190 54";
     DKDict* field = dkDocReadValue(doc.get(), "<</Subtype/Widget/FT/Sig/T(new)/F 4/Rect[" + place + "]>>").asDict();
     DKDict* keys = dkDocReadValue(doc.get(), "<</Subtype/Form/BBox[0 0 40 14]/Resources" + font + ">>").asDict();
     DKStream* look = dkStreamCreate(doc.get(), doc->pool, keys, "BT /F 12 Tf 0 3 Td (000) Tj ET");
@@ -333,7 +334,7 @@ TEST_F(Signatures, ALaterOneWritesNoNoughtsBehindAPrice) {
     VNKMemoryOutput out;
     ASSERT_EQ(dkDocAppend(doc.get(), out, {page->ref}), 0) << vnkErrorMessage();
     EXPECT_EQ(check(out.Take())[0].reason,
-              behind ? "changed later: page 1, \"Total: 100\"" : "a later signature is not sound");
+              continued ? "changed later: page 1, \"" + text + '"' : "a later signature is not sound");
   }
 }
 
