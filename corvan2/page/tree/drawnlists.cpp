@@ -46,7 +46,7 @@ bool isText(const VNKNode* node) {
 }
 
 // Whether the lines on both sides of a strip stand apart by other distances: rows have theirs at one height, but for
-// the names of columns, which may have several lines.
+// the names of columns, which may have several lines, and the name of a sum.
 bool areUneven(const std::vector<VNKBand>& bands, double strip) {
   constexpr std::size_t kLeast = 4;
   constexpr double kMore = 1.5, kRows = 0.8;  // points; of all lines
@@ -65,7 +65,7 @@ bool areUneven(const std::vector<VNKBand>& bands, double strip) {
   std::ptrdiff_t level = 0;
   for (const double one : off)
     level = std::max(level, std::ranges::count_if(off, [&](double each) { return std::fabs(each - one) < kMore; }));
-  return static_cast<double>(level) < kRows * static_cast<double>(off.size());
+  return level + 1 < std::ssize(off) && static_cast<double>(level) < kRows * static_cast<double>(off.size());
 }
 
 // Whether what stands between two sides is a list by itself: names with their values.

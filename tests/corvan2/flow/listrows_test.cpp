@@ -6,6 +6,7 @@
 #include "corvan2/flow/newrows.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/flow/textboxes.h"
+#include "corvan2/flow/treerow.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/markedtext.h"
 #include "dkd/edit/dkparaformat.h"
@@ -193,6 +194,21 @@ TEST(ListRows, GoBetweenTheLinesThatCloseTheirTable) {
   std::set<long> lines;
   for (const VNKDrawn& each : vnkPageFindDrawn(edited.page())) lines.insert(std::lround(each.box.bottom));
   EXPECT_EQ(lines, (std::set<long>{543, 596, 612}));
+}
+
+// The names of months, and of their sum, which stands a little higher than its amounts.
+TEST(ListRows, ANameOfASumThatStandsHigherPartsNoColumns) {
+  std::string content = "BT /F 9 Tf ";
+  for (int row = 0; row < 4; ++row) {
+    const int y = 600 - 14 * row;
+    content += "1 0 0 1 60 " + std::to_string(row == 3 ? y + 3 : y) + " Tm (Month" + std::to_string(row) + ") Tj ";
+    for (const int x : {160, 260})
+      content += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (1" + std::to_string(row) + ".50) Tj ";
+  }
+  const EditedPage edited(letterPage(content + "ET"));
+  const std::optional<VNKTreeRow> row = vnkPageFindNextRow(edited.page(), {265, 588});
+  ASSERT_TRUE(row);
+  EXPECT_EQ(row->places.size(), 3U);
 }
 
 // The texts of high rows don't tell where an empty one between them begins and ends.
