@@ -20,6 +20,8 @@
 #include "dkd/file/dkscan.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/form/dkannot.h"
+#include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkfield.h"
 #include "dkd/object/dknames.h"
 #include "dkd/security/dksha1collision.h"
 #include "dkd/security/dkx509.h"
@@ -578,6 +580,33 @@ void notePages(DKDoc* doc, std::vector<Signature>& signatures, Changes& changes)
   }
 }
 
+// Comments and fields can be for paper or for the screen alone. Nobody expects buttons, and the signs of notes, on
+// paper.
+bool isPrintedOtherwise(DKPage* page) {
+  for (int i = 0; i < dkPageGetAnnotCount(page); ++i) {
+    const DKDict* annot = dkPageGetAnnot(page, i);
+    const std::int64_t flags = dkDictGetInt(annot, DKN.F);
+    const bool printed = flags & DK_ANNOT_PRINT, seen = !(flags & DK_ANNOT_NO_VIEW);
+    if (printed == seen || dkDictGet(annot, DKN.Subtype).isName(DKN.Text) ||
+        dkAcroFormGetKind(annot) == DKFieldKind::Button)
+      continue;
+    DKAnnotView view;
+    view.print = printed;
+    const std::unique_ptr<DKPageContent> look = dkPageGetAppearance(page, annot, view);
+    if (look && look->root->first) return true;
+  }
+  return false;
+}
+
+std::set<int> findPrintedOtherwise(DKDoc* doc, Changes& changes) {
+  std::set<int> pages;
+  for (int i = 0; i < dkDocGetPageCount(doc) && !changes.IsLate(); ++i) {
+    if (isPrintedOtherwise(dkDocGetPage(doc, i))) pages.insert(i + 1);
+    dkPageRelease(doc, i);
+  }
+  return pages;
+}
+
 std::string derOf(const DKStream* stream) {
   DKStreamData data;
   return stream && dkStreamDecode(stream, data) == 0 ? std::string(data.bytes) : std::string();
@@ -683,7 +712,9 @@ int dkSourceValidateSignatures(std::shared_ptr<VNKSource> source, istrview passw
     each.result.locked = rules.locked;
     each.result.mayComment = rules.level == 0 || rules.level == 3;
   }
+  const std::set<int> printedOtherwise = order.empty() ? std::set<int>() : findPrintedOtherwise(file.get(), changes);
   for (Signature& each : found) {
+    if (each.intact) each.result.printedOtherwise = printedOtherwise;
     noteCertificates(file.get(), each);
     signatures.push_back(std::move(each.result));
   }

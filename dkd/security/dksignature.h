@@ -56,6 +56,7 @@ struct DKSignature {
   std::string commented;             ///< words that a later comment covers or goes on with, and their page
   std::vector<int> pages;            ///< that it is seen on, counted from 1
   std::vector<DKShownLater> shown;   ///< later signatures that are seen
+  std::set<int> printedOtherwise;    ///< pages that show something on paper or on the screen alone, counted from 1
   std::set<istr> filled, replaced;   ///< fields that were filled in later, and those that had another value
   std::int64_t signedOn = 0;         ///< what the signer claims, or the time stamp tells
   std::vector<DKCertificate> chain;  ///< the signer first

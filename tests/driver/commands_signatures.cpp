@@ -33,6 +33,8 @@ int signatures(DKDoc* doc, const Options&, const Words& words) {
                (each.replaced.contains(field) ? " (had a value)" : "");
     for (const int page : each.notes)
       shown += (page == *each.notes.begin() ? "\tcomments on page " : ", ") + std::to_string(page);
+    for (const int page : each.printedOtherwise)
+      shown += (page == *each.printedOtherwise.begin() ? "\tprinted otherwise: page " : ", ") + std::to_string(page);
     for (const DKShownLater& other : each.shown)
       shown += (&other == &each.shown.front() ? "\tshown by later signers: " : ", ") + istrtoUTF8(other.signer) +
                " on page " + std::to_string(other.page);

@@ -1041,6 +1041,19 @@ TEST_F(Signatures, WhatALaterSignerShowsIsTold) {
   }
 }
 
+TEST_F(Signatures, WhatPaperShowsOtherwiseIsTold) {
+  for (const auto& [flags, otherwise] : {std::pair("4", false), {"36", true}, {"0", true}, {"2", false}}) {
+    PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
+    pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 4 0 R/Annots[5 0 R]>>");
+    pdf.Add("<</Subtype/Stamp/Rect[9 60 99 90]/AP<</N 6 0 R>>/F " + std::string(flags) + ">>");
+    pdf.AddStream("/Subtype/Form/BBox[0 0 90 30]", "0 0 9 9 re f");
+    const std::vector<DKSignature> found = check(sign(pdf.File(), *anna_));
+    ASSERT_EQ(found.size(), 1u);
+    EXPECT_EQ(found[0].content, DKSigned::Whole) << found[0].reason;
+    EXPECT_EQ(found[0].printedOtherwise, otherwise ? std::set<int>{1} : std::set<int>{}) << flags;
+  }
+}
+
 // Its algorithm stands beside the signed bytes, so it can be exchanged here.
 TEST_F(Signatures, ALaterOneOfAnUnknownKindLeavesTheFirstInDoubtOnly) {
   std::string file = sign(sign(PdfBuilder::Page("0 0 9 9 re f").File(), *root_), *anna_, {60, 120, 20, 190});

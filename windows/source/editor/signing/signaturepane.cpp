@@ -117,6 +117,18 @@ QString shownLater(const std::vector<DKSignature>& signatures) {
              : translated("What these later signers show is theirs alone: %1").arg(all.join(QStringLiteral(", ")));
 }
 
+QString listOf(const std::set<int>& pages) {
+  QStringList numbers;
+  for (const int page : pages) numbers << QString::number(page);
+  return numbers.join(QStringLiteral(", "));
+}
+
+QString printedOtherwise(const std::vector<DKSignature>& signatures) {
+  std::set<int> pages;
+  for (const DKSignature& each : signatures) pages.insert(each.printedOtherwise.begin(), each.printedOtherwise.end());
+  return pages.empty() ? QString() : translated("Paper and screen differ on page %1").arg(listOf(pages));
+}
+
 // What others may do to the document without breaking the signature.
 const char* allowedBy(const DKSignature& signature) {
   using Which = DKLockedFields::Which;
@@ -261,11 +273,8 @@ void CSignatureView::addSignature(int number, const DKSignature& signature) {
   };
   addNames("Filled in later: %1", signature.filled);
   addNames("Had another value when it was signed: %1", signature.replaced);
-  if (!signature.notes.empty()) {
-    QStringList pages;
-    for (const int page : signature.notes) pages << QString::number(page);
-    add(top, translated("Commented later on page %1").arg(pages.join(QStringLiteral(", "))));
-  }
+  if (!signature.notes.empty()) add(top, translated("Commented later on page %1").arg(listOf(signature.notes)));
+  if (const QString pages = printedOtherwise({signature}); !pages.isEmpty()) add(top, pages);
   if (signature.IsIntact()) add(top, translated(allowedBy(signature)));
   if (!signature.commented.empty())
     add(top, translated("A later comment changes what is read: %1").arg(QString::fromStdString(signature.commented)));
@@ -373,7 +382,7 @@ void SignatureField::refresh(const DocSignatures& signatures) {
   // A certified form may allow that, but who signed has not seen these values.
   if (std::ranges::any_of(signatures.Get(), [](const DKSignature& each) { return each.IsIntact() && each.formFilled; }))
     text += u' ' + translated("Fields were filled in later.");
-  text += u' ' + shownLater(signatures.Get()).toHtmlEscaped();
+  text += u' ' + shownLater(signatures.Get()).toHtmlEscaped() + u' ' + printedOtherwise(signatures.Get());
   setText(QStringLiteral("<img src=':/icons/%1.svg' width=14 height=14> %2").arg(state.icon, text));
   QPalette colours = palette();
   colours.setColor(QPalette::Window, state.colour);
