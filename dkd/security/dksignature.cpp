@@ -625,6 +625,7 @@ void noteCertificates(DKDoc* doc, Signature& signature) {
   };
   add("Certs", signature.result.certificates);
   add("CRLs", signature.result.revoked);
+  add("OCSPs", signature.result.answers);
 }
 
 }  // namespace
@@ -649,6 +650,7 @@ void dkSignaturesCheckTrust(const SignatureTrust& trust, std::vector<DKSignature
     DKChainCheck check;
     check.signedOn = signature.signedOn;
     check.stamp = signature.stamp;
+    check.answers.assign(signature.answers.begin(), signature.answers.end());
     for (const std::string& der : signature.certificates) {
       if (X509Ptr each = dkX509Read(der))
         check.certificates.push_back(certificates.emplace_back(std::move(each)).get());

@@ -61,8 +61,9 @@ struct DKSignature {
   std::int64_t signedOn = 0;         ///< what the signer claims, or the time stamp tells
   std::vector<DKCertificate> chain;  ///< the signer first
 
-  /// What came with it, DER: the signer's certificate first, and lists of those that were taken back.
-  std::vector<std::string> certificates, revoked;
+  /// What came with it, DER: the signer's certificate first, lists of those that were taken back, and what issuers have
+  /// answered about single ones.
+  std::vector<std::string> certificates, revoked, answers;
 
   /// Whether it stays valid when this field is filled in; without a name, when any is.
   bool MayFill(istrview field) const;

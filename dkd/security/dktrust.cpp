@@ -1,6 +1,7 @@
 #include "dkd/security/dktrust.h"
 
 #include <openssl/err.h>
+#include <openssl/ocsp.h>
 #include <openssl/pem.h>
 #include <openssl/pkcs7.h>
 #include <openssl/x509v3.h>
@@ -116,6 +117,39 @@ bool isRevoked(X509* certificate, X509* issuer, const std::vector<X509_CRL*>& li
   });
 }
 
+// Answers count that the issuer has signed, or somebody whom he lets answer for him. Their certificates are often valid
+// for days only, and what was taken back stays so.
+bool isAnsweredRevoked(X509* certificate, X509* issuer, const std::vector<std::string_view>& answers) {
+  const std::unique_ptr<X509_STORE, DKRelease<X509_STORE_free>> store(X509_STORE_new());
+  X509_STORE_add_cert(store.get(), issuer);
+  X509_STORE_set_flags(store.get(), X509_V_FLAG_PARTIAL_CHAIN | X509_V_FLAG_NO_CHECK_TIME);
+  return std::ranges::any_of(answers, [&](std::string_view der) {
+    const unsigned char* at = dkBytesOf(der);
+    const std::unique_ptr<OCSP_RESPONSE, DKRelease<OCSP_RESPONSE_free>> response(
+        d2i_OCSP_RESPONSE(nullptr, &at, static_cast<long>(der.size())));
+    const std::unique_ptr<OCSP_BASICRESP, DKRelease<OCSP_BASICRESP_free>> answer(
+        response ? OCSP_response_get1_basic(response.get()) : nullptr);
+    bool revoked = false;
+    for (int i = 0; answer && i < OCSP_resp_count(answer.get()); ++i) {
+      OCSP_SINGLERESP* single = OCSP_resp_get0(answer.get(), i);
+      const OCSP_CERTID* asked = OCSP_SINGLERESP_get0_id(single);
+      ASN1_OBJECT* digest = nullptr;
+      OCSP_id_get0_info(nullptr, &digest, nullptr, nullptr, const_cast<OCSP_CERTID*>(asked));
+      const EVP_MD* kind = EVP_get_digestbyobj(digest);
+      const std::unique_ptr<OCSP_CERTID, DKRelease<OCSP_CERTID_free>> own(
+          kind ? OCSP_cert_to_id(kind, certificate, issuer) : nullptr);
+      revoked |= own && OCSP_id_cmp(own.get(), asked) == 0 &&
+                 OCSP_single_get0_status(single, nullptr, nullptr, nullptr, nullptr) == V_OCSP_CERTSTATUS_REVOKED;
+    }
+    if (!revoked) return false;
+    STACK_OF(X509)* issuers = sk_X509_new_null();
+    sk_X509_push(issuers, issuer);
+    const bool sound = OCSP_basic_verify(answer.get(), issuers, store.get(), 0) == 1;
+    sk_X509_free(issuers);
+    return sound;
+  });
+}
+
 // The store's certificates have their groups beside them.
 DKTrustGroup groupOf(const SignatureTrust& trust, const X509* certificate) {
   const auto& entries = trust.Get().entries;
@@ -200,7 +234,8 @@ DKChainResult dkTrustCheckChain(const SignatureTrust& trust, const DKChainCheck&
     result.chain.push_back(std::move(described));
     if (i + 1 < chain.size() && hasWeakDigest(chain[i])) refuse("a certificate is signed with a broken algorithm");
     if (hasShortKey(chain[i])) refuse("the key of a certificate is too short");
-    if (i + 1 < chain.size() && isRevoked(chain[i], chain[i + 1], lists))
+    if (i + 1 < chain.size() &&
+        (isRevoked(chain[i], chain[i + 1], lists) || isAnsweredRevoked(chain[i], chain[i + 1], check.answers)))
       refuse(X509_verify_cert_error_string(X509_V_ERR_CERT_REVOKED));
   }
   if (std::any_of(chain.begin() + 1, chain.end(), [&](X509* issuer) {

@@ -54,8 +54,9 @@ std::int64_t dkASN1Seconds(const ASN1_TIME* time);
 struct DKChainCheck {
   std::vector<X509*> certificates;  ///< that came with the signature, the signer first
   std::vector<X509_CRL*> revoked;
-  std::int64_t signedOn = 0;  ///< 0: unknown
-  bool stamp = false;         ///< the signer vouches for a time
+  std::vector<std::string_view> answers;  ///< of issuers about single certificates (OCSP), DER
+  std::int64_t signedOn = 0;              ///< 0: unknown
+  bool stamp = false;                     ///< the signer vouches for a time
 };
 struct DKChainResult {
   bool trusted = false;

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 #include <openssl/cms.h>
+#include <openssl/ocsp.h>
 #include <openssl/x509v3.h>
 
 #include <functional>
@@ -1198,6 +1199,41 @@ TEST_F(Signatures, WhoVouchesForTheSigner) {
   EXPECT_TRUE(trust.AddRevocationList({reinterpret_cast<const char*>(bytes), static_cast<std::size_t>(length)}));
   OPENSSL_free(bytes);
   EXPECT_FALSE(check(sign(page, gone), trust)[0].trusted);
+}
+
+// Most issuers answer for single certificates, and have no lists.
+TEST_F(Signatures, AnIssuerAnswersWhatHeTookBack) {
+  std::vector<DKSignature> found = check(sign(PdfBuilder::Page("0 0 9 9 re f").File(), *anna_));
+  ASSERT_TRUE(found[0].trusted) << found[0].reason;
+  SignatureTrust trust;
+  trust.Add(root_->GetDer(), DKTrustGroup::UserAnchor);
+  const Person helper = makePerson("Helper", true, root_, "OCSPSigning", -1), stranger = makePerson("Bo", true, root_);
+  const std::unique_ptr<ASN1_TIME, DKRelease<ASN1_TIME_free>> now(X509_gmtime_adj(nullptr, 0));
+  const struct {
+    const Person& signer;
+    int status;
+    bool trusted;
+  } cases[] = {{*root_, V_OCSP_CERTSTATUS_REVOKED, false},
+               {*root_, V_OCSP_CERTSTATUS_GOOD, true},
+               {helper, V_OCSP_CERTSTATUS_REVOKED, false},
+               {stranger, V_OCSP_CERTSTATUS_REVOKED, true}};
+  for (const auto& each : cases) {
+    const std::unique_ptr<OCSP_BASICRESP, DKRelease<OCSP_BASICRESP_free>> answer(OCSP_BASICRESP_new());
+    const std::unique_ptr<OCSP_CERTID, DKRelease<OCSP_CERTID_free>> id(
+        OCSP_cert_to_id(EVP_sha1(), anna_->certificate.get(), root_->certificate.get()));
+    OCSP_basic_add1_status(answer.get(), id.get(), each.status, 0, now.get(), now.get(), nullptr);
+    ASSERT_EQ(
+        OCSP_basic_sign(answer.get(), each.signer.certificate.get(), each.signer.key.get(), EVP_sha256(), nullptr, 0),
+        1);
+    const std::unique_ptr<OCSP_RESPONSE, DKRelease<OCSP_RESPONSE_free>> response(
+        OCSP_response_create(OCSP_RESPONSE_STATUS_SUCCESSFUL, answer.get()));
+    unsigned char* bytes = nullptr;
+    const int length = i2d_OCSP_RESPONSE(response.get(), &bytes);
+    found[0].answers = {std::string(reinterpret_cast<const char*>(bytes), static_cast<std::size_t>(length))};
+    OPENSSL_free(bytes);
+    dkSignaturesCheckTrust(trust, found);
+    EXPECT_EQ(found[0].trusted, each.trusted) << found[0].reason;
+  }
 }
 
 // Another certificate can have the same key, number and issuer.
