@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <vector>
 
 #include "corvan2/page/basics/vnkpage.h"
@@ -130,7 +131,29 @@ static bool countsPages(const VNKNode& text, const VNKNode& other) {
   return own.size() == others.size() && more == 1;
 }
 
-std::unordered_set<const DKVisual*> vnkTreeFindSame(const VNKPageTree& page, const VNKPageTree& other) {
+// The place of a text that is on two pages, though somebody has typed into it on one of them. None where less than half
+// of it is the same.
+static std::optional<Rect> findEdited(const VNKPageTree& page, const VNKPageTree& other,
+                                      const std::unordered_set<const DKVisual*>& edited) {
+  std::optional<Rect> place;
+  for (const DKVisual* each : edited)
+    for (const VNKPageTree* tree : {&page, &other})
+      if (const VNKNode* text = tree->Find(each)) place = place ? rectUnion(*place, text->box) : text->box;
+  if (!place) return {};
+  const auto getTexts = [&place](const VNKPageTree& tree) {
+    std::vector<const VNKNode*> texts = vnkNodeGetTexts(*tree.root);
+    std::erase_if(texts, [&place](const VNKNode* text) { return !rectHasPoint(*place, rectCentre(text->box)); });
+    return texts;
+  };
+  const std::vector<const VNKNode*> own = getTexts(page), others = getTexts(other);
+  const auto same = std::ranges::count_if(own, [&others](const VNKNode* text) {
+    return std::ranges::any_of(others, [text](const VNKNode* each) { return vnkTextIsOnBothPages(*text, *each); });
+  });
+  return same > 0 && 2 * same >= std::max(std::ssize(own), std::ssize(others)) ? place : std::nullopt;
+}
+
+std::unordered_set<const DKVisual*> vnkTreeFindSame(const VNKPageTree& page, const VNKPageTree& other,
+                                                    const std::unordered_set<const DKVisual*>& edited) {
   constexpr double kHigh = 0.5, kOuter = 0.2;  // of the paper; higher grounds are cut by each page
   constexpr double kNear = 6;                  // points; a rule below a title belongs to that
   std::unordered_set<const DKVisual*> fixed;
@@ -145,6 +168,7 @@ std::unordered_set<const DKVisual*> vnkTreeFindSame(const VNKPageTree& page, con
            isNear(each->box.bottom, node.box.bottom) && isNear(each->box.left, node.box.left) &&
            isNear(each->box.right, node.box.right);
   };
+  const std::optional<Rect> typed = findEdited(page, other, edited);
   std::vector<const VNKNode*> same;
   double number = -HUGE_VAL;                  // of the page, in its head
   double first = -HUGE_VAL, last = HUGE_VAL;  // of what only this page has
@@ -156,7 +180,9 @@ std::unordered_set<const DKVisual*> vnkTreeFindSame(const VNKPageTree& page, con
     if (found != others.end()) {
       same.push_back(&node);
       if (node.kind == VNKNodeKind::Text && countsPages(node, **found)) number = std::max(number, node.box.bottom);
-    } else if (!high)
+    } else if (typed && node.kind == VNKNodeKind::Text && rectHasPoint(*typed, rectCentre(node.box)))
+      same.push_back(&node);
+    else if (!high)
       first = std::max(first, node.box.top), last = std::min(last, node.box.bottom);
   });
   // Lines and figures of tables may stand at one place by chance. Bills repeat all that is above their rows, with the
@@ -184,9 +210,10 @@ double vnkTreeFindFeetTop(const VNKPageTree& tree, const std::unordered_set<cons
 }
 
 std::unordered_set<const DKVisual*> vnkPageFindFixed(DKPage* page, const VNKPageTree& tree,
-                                                     std::span<const VNKPageTree* const> others) {
+                                                     std::span<const VNKPageTree* const> others,
+                                                     const std::unordered_set<const DKVisual*>& edited) {
   std::unordered_set<const DKVisual*> fixed;
-  for (const VNKPageTree* other : others) fixed.merge(vnkTreeFindSame(tree, *other));
+  for (const VNKPageTree* other : others) fixed.merge(vnkTreeFindSame(tree, *other, edited));
   if (vnkDocIsFromBrowser(page->doc)) return fixed;
   addRunning(page, fixed);
   addFeetDrawnFirst(tree, fixed);

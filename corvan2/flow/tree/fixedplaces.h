@@ -10,11 +10,14 @@ struct DKPage;
 
 /// Whether a text says the same on two pages, at one place. Numbers may differ.
 bool vnkTextIsOnBothPages(const VNKNode& text, const VNKNode& other);
-/// What stands at one place on two pages: heads, feet, and what lies behind all text.
-std::unordered_set<const DKVisual*> vnkTreeFindSame(const VNKPageTree& page, const VNKPageTree& other);
+/// What stands at one place on two pages: heads, feet, and what lies behind all text. `edited`: the lines of a frame
+/// that may say more on its page than on the other one.
+std::unordered_set<const DKVisual*> vnkTreeFindSame(const VNKPageTree& page, const VNKPageTree& other,
+                                                    const std::unordered_set<const DKVisual*>& edited = {});
 /// The same by all that tells it. `others`: the pages before and behind it.
 std::unordered_set<const DKVisual*> vnkPageFindFixed(DKPage* page, const VNKPageTree& tree,
-                                                     std::span<const VNKPageTree* const> others);
+                                                     std::span<const VNKPageTree* const> others,
+                                                     const std::unordered_set<const DKVisual*>& edited = {});
 /// How high what stands at the foot of a page reaches.
 double vnkTreeFindFeetTop(const VNKPageTree& tree, const std::unordered_set<const DKVisual*>& fixed);
 

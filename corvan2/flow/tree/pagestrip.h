@@ -22,7 +22,8 @@ struct VNKStripLine {
 
 class VNKPageStrip {
  public:
-  VNKPageStrip(DKPage* first, int behind, const DKVisual* text) : read_{{first, behind, text}} {}
+  VNKPageStrip(DKPage* first, int behind, const DKVisual* text, const std::unordered_set<const DKVisual*>& edited = {})
+      : read_{{first, behind, text, edited}} {}
   const VNKStripPages& pages() const { return read_.pages; }
   /// Whether the cut is known. Asked first.
   bool Learn() { return vnkStripLearn(read_); }

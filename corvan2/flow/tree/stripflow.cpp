@@ -19,10 +19,13 @@ bool VNKStripFlow::Find() {
 }
 
 VNKStripFound VNKStripFlow::findOn(int pages) {
+  std::unordered_set<const DKVisual*> frame;
+  for (const VNKFlowMark& line : change_.before)
+    if (line.galley == change_.galley && line.text) frame.insert(line.text);
   const DKVisual* last = nullptr;  // that was edited
   for (std::size_t i = change_.before.size() - change_.behind; i-- > 0 && !last;)
     if (change_.before[i].galley == change_.galley) last = change_.before[i].text;
-  strip_ = std::make_unique<VNKPageStrip>(story_.galleys[change_.galley].page, pages, last);
+  strip_ = std::make_unique<VNKPageStrip>(story_.galleys[change_.galley].page, pages, last, frame);
   if (!strip_->Learn()) return VNKStripFound::Nothing;
   const VNKNode* edited = last ? tree().Find(last) : nullptr;
   if (!edited) return VNKStripFound::Nothing;

@@ -95,7 +95,8 @@ bool vnkTreeHasColumns(const VNKPageTree& tree) {
   return found;
 }
 
-VNKStripPages::VNKStripPages(DKPage* first, int behind, const DKVisual* text) {
+VNKStripPages::VNKStripPages(DKPage* first, int behind, const DKVisual* text,
+                             const std::unordered_set<const DKVisual*>& edited) {
   DKDoc* doc = first->doc;
   const int at = dkDocFindPage(doc, first->ref), count = dkDocGetPageCount(doc);
   const int end = std::min(count, at + 1 + behind);
@@ -122,7 +123,7 @@ VNKStripPages::VNKStripPages(DKPage* first, int behind, const DKVisual* text) {
     if (i > 0) others.push_back(&all[i - 1].tree);
     if (i + 1 < all.size()) others.push_back(&all[i + 1].tree);
     if (i == 0 && treeBefore) others.push_back(&*treeBefore);
-    fixed.push_back(vnkPageFindFixed(all[i].page, all[i].tree, others));
+    fixed.push_back(vnkPageFindFixed(all[i].page, all[i].tree, others, edited));
   }
   if (treeBefore && !all.empty()) findLineBefore(*treeBefore);
   for (std::size_t i = 0; i < all.size(); ++i) {

@@ -32,8 +32,8 @@ struct VNKStripPage {
 
 struct VNKStripPages {
   /// Reads a page and as many behind it. In columns the strip begins with that of a text, or with the first one of the
-  /// last page: they may end at one height.
-  VNKStripPages(DKPage* first, int behind, const DKVisual* text);
+  /// last page: they may end at one height. `edited`: the lines of its frame, which may stand in a head.
+  VNKStripPages(DKPage* first, int behind, const DKVisual* text, const std::unordered_set<const DKVisual*>& edited);
 
   VNKStripPage& operator[](int page) { return all[static_cast<std::size_t>(page)]; }
   const VNKStripPage& operator[](int page) const { return all[static_cast<std::size_t>(page)]; }
