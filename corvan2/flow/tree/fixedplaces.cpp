@@ -14,6 +14,7 @@
 namespace {
 
 constexpr double kSame = 1.5;  // points
+constexpr double kNear = 6;    // likewise; a rule below a title belongs to that
 
 bool isNear(double a, double b) {
   return std::fabs(a - b) < kSame;
@@ -38,7 +39,7 @@ void addRunning(DKPage* page, std::unordered_set<const DKVisual*>& fixed) {
 }
 
 // What is drawn beside a head or foot belongs to it, such as a bar that changes sides with the number of the page, and
-// so does its ground.
+// so do its ground and the rules above and below it.
 void addDrawnBeside(const VNKPageTree& page, std::unordered_set<const DKVisual*>& fixed) {
   double first = -HUGE_VAL, last = HUGE_VAL;  // of the text
   std::vector<const VNKNode*> heads;
@@ -48,7 +49,8 @@ void addDrawnBeside(const VNKPageTree& page, std::unordered_set<const DKVisual*>
     else
       first = std::max(first, text->box.top), last = std::min(last, text->box.bottom);
   const auto isBeside = [](const VNKNode& drawn, const VNKNode* head) {
-    return drawn.box.bottom < head->box.top && drawn.box.top > head->box.bottom;
+    const double near = drawn.box.height() < kVNKNodeThin ? kNear : 0;
+    return drawn.box.bottom < head->box.top + near && drawn.box.top > head->box.bottom - near;
   };
   const auto isHead = [&fixed](const VNKNode* text) { return fixed.contains(text->visuals.front()); };
   vnkNodeForEach(*page.root, [&](const VNKNode& node) {
@@ -155,7 +157,6 @@ static std::optional<Rect> findEdited(const VNKPageTree& page, const VNKPageTree
 std::unordered_set<const DKVisual*> vnkTreeFindSame(const VNKPageTree& page, const VNKPageTree& other,
                                                     const std::unordered_set<const DKVisual*>& edited) {
   constexpr double kHigh = 0.5, kOuter = 0.2;  // of the paper; higher grounds are cut by each page
-  constexpr double kNear = 6;                  // points; a rule below a title belongs to that
   std::unordered_set<const DKVisual*> fixed;
   std::vector<const VNKNode*> others;
   vnkNodeForEach(*other.root, [&others](const VNKNode& node) {

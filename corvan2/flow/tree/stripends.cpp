@@ -85,6 +85,20 @@ void findColumnEnds(VNKReadStrip& strip) {
   pages.foot = std::max(pages.foot, pages.feetTop);
 }
 
+// Where a page has more at its head than others, such as that of a table, text begins below it.
+void findLowHeads(VNKStripPages& pages, const std::vector<double>& tops) {
+  std::vector<double> heads(tops.size(), HUGE_VAL);  // their lower ends
+  for (std::size_t i = 0; i < tops.size(); ++i)
+    for (const Rect& head : pages.all[i].tree.fixed)
+      if (head.bottom > tops[i] - kVNKStripSame) heads[i] = std::min(heads[i], head.bottom);
+  for (std::size_t i = 0; i < tops.size(); ++i) {
+    double top = -HUGE_VAL;
+    for (std::size_t j = 0; j < tops.size(); ++j)
+      if (heads[j] < heads[i] + kVNKStripSame) top = std::max(top, tops[j]);
+    if (top > -HUGE_VAL && top < pages.top) pages.all[i].top = top;
+  }
+}
+
 }  // namespace
 
 void vnkStripFindEnds(VNKReadStrip& strip) {
@@ -96,19 +110,21 @@ void vnkStripFindEnds(VNKReadStrip& strip) {
   if (pages.HasColumns()) return findColumnEnds(strip);
   if (pages.browser && dkDocGetPageCount(pages.all.front().page->doc) == 1) return;  // nothing tells
   const Rect& paper = pages.all.front().tree.root->box;
-  double top = -HUGE_VAL;
+  std::vector<double> tops(pages.all.size(), -HUGE_VAL);
   const auto& [base, size] = pages.lineBefore;
   std::vector<double> feet(pages.all.size() + 1, HUGE_VAL);
   feet.front() = base + (kVNKMiddleOfLine - strip.leading / 2) * size;
   for (std::size_t i = 0; i < strip.things.size(); ++i) {
-    if (-strip.things[i].from < paper.top - kVNKStripSame) top = std::max(top, -strip.things[i].from);
-    double& foot = feet[static_cast<std::size_t>(strip.items[i].page) + 1];
+    const auto page = static_cast<std::size_t>(strip.items[i].page);
+    if (-strip.things[i].from < paper.top - kVNKStripSame) tops[page] = std::max(tops[page], -strip.things[i].from);
+    double& foot = feet[page + 1];
     foot = std::min(foot, -strip.things[i].to);
   }
-  pages.top = top;
+  pages.top = std::ranges::max(tops);
+  findLowHeads(pages, tops);
   // Most papers have as much white below their text as above it, unless something stands below it or several pages end
   // together higher up. Pages that aren't even half full, such as those of a form, aren't at their end.
-  const double even = paper.bottom + paper.top - top, several = 3 * strip.leading * 10;
+  const double even = paper.bottom + paper.top - pages.top, several = 3 * strip.leading * 10;
   const double foot = std::ranges::min(feet);
   const auto full = std::span(feet).first(feet.size() - (pages.more ? 0 : 1));  // the last page may end anywhere
   const auto together = std::ranges::count_if(full, [=](double each) { return each < foot + several; });

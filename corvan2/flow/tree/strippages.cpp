@@ -251,7 +251,8 @@ int VNKStripPages::NotesOf(int page) const {
 }
 
 double VNKStripPages::TopOf(int page) const {
-  return page < std::ssize(all) ? (*this)[page].top.value_or(top) : top;
+  if (page >= std::ssize(all) && HasColumns()) return top;
+  return (*this)[std::min(page, static_cast<int>(all.size()) - 1)].top.value_or(top);  // new ones are like the last
 }
 
 double VNKStripPages::FootOf(int page) const {

@@ -84,25 +84,26 @@ TEST(PageFoot, TheBoxBelowTheTextOfEachFormIsNone) {
   EXPECT_EQ(placeOf(edited.page(1), u"Inspection"), title);
 }
 
-// Two pages of a bill, which repeats its head.
-static PdfBuilder drawBill(int rows) {
-  const auto drawPage = [](int page, int first, int count) {
+// Two pages of a bill, which repeats its head. That of the table may stand lower on the first one.
+static PdfBuilder drawBill(int lower = 0) {
+  const auto drawPage = [lower](int page, int first, int count) {
     std::string content = "BT /F 10 Tf 12 TL 60 700 Td (Meyer Ltd.) Tj T* (5 Long Road) Tj T* (Leeds) Tj ";
-    content += "/F 12 Tf 0 -52 Td (Invoice) Tj 200 0 Td (Page " + std::to_string(page) +
-               ") Tj /F 10 Tf -200 -30 Td (Number) Tj 60 0 Td (Article) Tj 240 0 Td (Price) Tj ";
+    content += "/F 12 Tf 0 -52 Td (Invoice) Tj 200 0 Td (Page " + std::to_string(page) + ") Tj /F 10 Tf -200 " +
+               std::to_string(page == 1 ? -30 - lower : -30) +
+               " Td (Number) Tj 60 0 Td (Article) Tj 240 0 Td (Price) Tj ";
     for (int i = first; i < first + count; ++i)
       content += "-300 -23 Td (" + std::to_string(i) + ") Tj 60 0 Td (Article " +
                  std::string(1, static_cast<char>('a' + i)) + "gon) Tj 240 0 Td (" + std::to_string(10 + i) +
                  ".00) Tj ";
     return content + "ET";
   };
-  PdfBuilder pdf = pages(drawPage(1, 0, rows), drawPage(2, rows, 2));
+  PdfBuilder pdf = pages(drawPage(1, 0, 20), drawPage(2, 20, 2));
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 595 842]>>");
   return pdf;
 }
 
 TEST(PageFoot, TheAddressOfABillMovesNothingOfItsTitle) {
-  const EditedPage edited(drawBill(20));
+  const EditedPage edited(drawBill());
   const std::string title = placeOf(edited.page(0), u"Invoice"), next = placeOf(edited.page(1), u"ugon");
   Typed typed(edited, u"Leeds");
   for (const ichar* line : {u"\nEngland", u"\nVAT 12"}) {
@@ -111,4 +112,12 @@ TEST(PageFoot, TheAddressOfABillMovesNothingOfItsTitle) {
     EXPECT_EQ(placeOf(edited.page(1), u"ugon"), next);
     EXPECT_NE(placeOf(edited.page(0), u"tgon"), "");
   }
+}
+
+TEST(PageFoot, RowsOfABillGoOnBelowTheHeadOfTheirTable) {
+  const EditedPage edited(drawBill(15));
+  const std::string head = placeOf(edited.page(1), u"Price"), first = placeOf(edited.page(1), u"ugon");
+  Typed(edited, u"Article cgon").Type(u"\nblue\nnew\nlarge");
+  EXPECT_EQ(placeOf(edited.page(1), u"Price"), head);
+  EXPECT_EQ(placeOf(edited.page(1), u"rgon"), first);
 }
