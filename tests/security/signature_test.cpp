@@ -162,7 +162,7 @@ TEST_F(Signatures, ALaterOneThatCoversWhatWasSignedIsAForgery) {
   PdfBuilder form = PdfBuilder::Page("10 60 90 1 re f 10 5 90 20 re S");
   form.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]/DA(/F 12 Tf 0 g)>>>>");
   form.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[5 0 R]>>");
-  form.Add("<</Subtype/Widget/FT/Tx/T(price)/V(1,000)/Rect[10 76 130 92]/AP<</N 6 0 R>>>>");
+  form.Add("<</Subtype/Widget/FT/Tx/T(price)/V(A price of 1,000 Euro.)/Rect[10 76 130 92]/AP<</N 6 0 R>>>>");
   form.AddStream(
       "/Subtype/Form/BBox[0 0 120 16]/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>",
       "BT /F 12 Tf 2 4 Td (A price of 1,000 Euro.) Tj ET");
@@ -537,7 +537,7 @@ TEST_F(Signatures, WhatWasPreparedDoesntComeToLight) {
         << each.now;
   }
   const std::string group = rewritten(file, 8, "/T", "/V(x)/T", true);
-  EXPECT_EQ(reasonOf(rewritten(group, 11, "/N 12", "/N 13", true)), "changed later: Root/AcroForm/Fields/3/Kids/0/AP");
+  EXPECT_EQ(reasonOf(rewritten(group, 11, "/N 12", "/N 14", true)), "changed later: Root/AcroForm/Fields/3/Kids/0/AP");
 }
 
 // This program finds the same as before in each of these, and others something else.
@@ -664,16 +664,27 @@ TEST_F(Signatures, NothingHangsOnWhoDrawsIt) {
     EXPECT_EQ(changedBy(rewritten(file, each.number, each.old, each.now, true), file), each.where) << each.now;
 }
 
-// Some readers draw the values of fields when the form asks them to, and others never do.
+// Some readers draw the values of fields, always or when the form asks them to, and others never do.
 TEST_F(Signatures, AFieldHasOneValueForAll) {
   const std::string font = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
-  for (const auto& [value, where] : {std::pair<std::string, std::string>("1 00", ""), {"900", "unclear"}}) {
+  const struct {
+    const char *value, *form, *field, *where;
+  } cases[] = {
+      {"1 00", "/NeedAppearances true", "", ""},
+      {"900", "/NeedAppearances true", "", "unclear"},
+      {"1 00", "", "", ""},
+      {"900", "", "", "unclear"},
+      {"100.00", "", "/AA<</F<</S/JavaScript/JS(AFNumber_Format)>>>>", ""},
+      {"100 and more", "", "/Ff 4096", ""},  // which has no room
+  };
+  for (const auto& each : cases) {
     PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
-    pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</NeedAppearances true/Fields[5 0 R]/DR<<" + font + ">>>>>>");
+    pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]/DR<<" + font + ">>" + each.form + ">>>>");
     pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[5 0 R]>>");
-    pdf.Add("<</Subtype/Widget/FT/Tx/T(price)/V(" + value + ")/F 4/DA(/F 9 Tf)/Rect[10 20 90 36]/AP<</N 6 0 R>>>>");
+    pdf.Add("<</Subtype/Widget/FT/Tx/T(price)/V(" + std::string(each.value) + ")/F 4/DA(/F 9 Tf)/Rect[10 20 90 36]" +
+            each.field + "/AP<</N 6 0 R>>>>");
     pdf.AddStream("/Subtype/Form/BBox[0 0 80 16]/Resources<<" + font + ">>", "BT /F 9 Tf 2 4 Td (100) Tj ET");
-    EXPECT_EQ(changedBy(pdf.File(), pdf.File()), where) << value;
+    EXPECT_EQ(changedBy(pdf.File(), pdf.File()), each.where) << each.value << each.form << each.field;
   }
 }
 
