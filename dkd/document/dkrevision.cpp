@@ -801,12 +801,23 @@ bool showsItsValue(const DKDict* field, const istr& shown) {
          ((flags & DK_FIELD_MULTILINE) && value.starts_with(shown));
 }
 
+// Where the look of rest is missing, or one of several isn't chosen, some programs take any other. Windows of notes are
+// drawn by the reader, and some draw a look as well.
+bool isLookChosen(const DKDict* annot) {
+  const DKDict* looks = dkDictGetDict(annot, DKN.AP);
+  const DKObj look = dkDictGet(looks, DKN.N);
+  if (dkDictGet(annot, DKN.Subtype).isName(DKN.Popup)) return isLookEmpty(annot);
+  if (look.isNull()) return !dkDictFind(looks, DKN.D) && !dkDictFind(looks, dkNameCreate("R"));
+  const DKName state = dkDictGetName(annot, DKN.AS);
+  return look.asStream() || !isComment(annot) || (state && dkDictFind(look.asDict(), state));
+}
+
 // Some readers draw the values of fields, all of them or where the form asks for it, and others the looks that these
-// have. Windows of notes are drawn by the reader, and some draw a look as well.
+// have.
 bool hasOneLookForAll(DKPage* page) {
   for (int i = 0; i < dkPageGetAnnotCount(page); ++i) {
     const DKDict* annot = dkPageGetAnnot(page, i);
-    if (dkDictGet(annot, DKN.Subtype).isName(DKN.Popup) && !isLookEmpty(annot)) return false;
+    if (!isLookChosen(annot)) return false;
     DKStream* stored = isWidget(annot) ? dkAnnotGetAppearance(annot) : nullptr;
     if (!stored) continue;
     const auto look = dkContentFromStream(page->doc, stored, dkDictGetDict(stored->dict, DKN.Resources), {});
