@@ -115,6 +115,12 @@ bool vnkTextIsOnBothPages(const VNKNode& text, const VNKNode& other) {
          readWords(text) == readWords(other);
 }
 
+static bool isOnBothPages(const VNKNode& node, const VNKNode& other) {
+  if (node.kind == VNKNodeKind::Text) return vnkTextIsOnBothPages(node, other);
+  return other.kind == node.kind && isNear(other.box.top, node.box.top) && isNear(other.box.bottom, node.box.bottom) &&
+         isNear(other.box.left, node.box.left) && isNear(other.box.right, node.box.right);
+}
+
 // Whether a text that is on two pages behind each other counts them.
 static bool countsPages(const VNKNode& text, const VNKNode& other) {
   const auto readNumbers = [](const VNKNode& node) {
@@ -163,12 +169,6 @@ std::unordered_set<const DKVisual*> vnkTreeFindSame(const VNKPageTree& page, con
     if (!node.visuals.empty()) others.push_back(&node);
   });
   const Rect& paper = page.root->box;
-  const auto isSame = [&](const VNKNode& node, const VNKNode* each) {
-    if (node.kind == VNKNodeKind::Text) return vnkTextIsOnBothPages(node, *each);
-    return each->kind == node.kind && isNear(each->box.top, node.box.top) &&
-           isNear(each->box.bottom, node.box.bottom) && isNear(each->box.left, node.box.left) &&
-           isNear(each->box.right, node.box.right);
-  };
   const std::optional<Rect> typed = findEdited(page, other, edited);
   std::vector<const VNKNode*> same;
   double number = -HUGE_VAL;                  // of the page, in its head
@@ -177,7 +177,7 @@ std::unordered_set<const DKVisual*> vnkTreeFindSame(const VNKPageTree& page, con
     if (node.visuals.empty()) return;
     const bool high = node.kind != VNKNodeKind::Text && !node.table && node.box.height() > kHigh * paper.height();
     if (high && node.box.bottom > paper.bottom + kSame) return;
-    const auto found = std::ranges::find_if(others, [&](const VNKNode* each) { return isSame(node, each); });
+    const auto found = std::ranges::find_if(others, [&](const VNKNode* each) { return isOnBothPages(node, *each); });
     if (found != others.end()) {
       same.push_back(&node);
       if (node.kind == VNKNodeKind::Text && countsPages(node, **found)) number = std::max(number, node.box.bottom);
@@ -200,6 +200,18 @@ std::unordered_set<const DKVisual*> vnkTreeFindSame(const VNKPageTree& page, con
   }
   for (const VNKNode* node : same) fixed.insert(node->visuals.begin(), node->visuals.end());
   return fixed;
+}
+
+void vnkTreeAddKnown(const VNKPageTree& page, std::unordered_set<const DKVisual*>& fixed, const VNKPageTree& before,
+                     const std::unordered_set<const DKVisual*>& known) {
+  std::vector<const VNKNode*> heads;
+  vnkNodeForEach(*before.root, [&](const VNKNode& node) {
+    if (!node.visuals.empty() && known.contains(node.visuals.front())) heads.push_back(&node);
+  });
+  vnkNodeForEach(*page.root, [&](const VNKNode& node) {
+    if (std::ranges::any_of(heads, [&node](const VNKNode* head) { return isOnBothPages(node, *head); }))
+      fixed.insert(node.visuals.begin(), node.visuals.end());
+  });
 }
 
 double vnkTreeFindFeetTop(const VNKPageTree& tree, const std::unordered_set<const DKVisual*>& fixed) {

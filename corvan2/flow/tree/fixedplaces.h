@@ -18,6 +18,10 @@ std::unordered_set<const DKVisual*> vnkTreeFindSame(const VNKPageTree& page, con
 std::unordered_set<const DKVisual*> vnkPageFindFixed(DKPage* page, const VNKPageTree& tree,
                                                      std::span<const VNKPageTree* const> others,
                                                      const std::unordered_set<const DKVisual*>& edited = {});
+/// Adds what has its place on the page before, and stands there here, too. Pages that were made for text that goes on
+/// have the whole head of that one, whose number may be the same.
+void vnkTreeAddKnown(const VNKPageTree& page, std::unordered_set<const DKVisual*>& fixed, const VNKPageTree& before,
+                     const std::unordered_set<const DKVisual*>& known);
 /// How high what stands at the foot of a page reaches.
 double vnkTreeFindFeetTop(const VNKPageTree& tree, const std::unordered_set<const DKVisual*>& fixed);
 

@@ -62,7 +62,12 @@ bool vnkDocHasStrip(DKDoc* doc) {
   return dkDocGetPageCount(doc) > 1 || vnkDocIsFromBrowser(doc);
 }
 
-// Whether most of two pages is the same, such as letters to many people.
+// `/VNKCut [top foot white gap ...]`: where text begins and ends, what it leaves above notes, and how far the first
+// thing of each column stood below the last one before it; null where nobody knows.
+const DKName kCut = dkNameCreate("VNKCut");
+
+// Whether most of two pages is the same, such as letters to many people. A page that text has gone on to may have
+// little more than its head.
 static bool areVersions(const VNKPageTree& page, const VNKPageTree& other) {
   constexpr std::ptrdiff_t kFewest = 10;  // lines
   const std::vector<const VNKNode*> own = vnkNodeGetTexts(*page.root), others = vnkNodeGetTexts(*other.root);
@@ -111,7 +116,8 @@ VNKStripPages::VNKStripPages(DKPage* first, int behind, const DKVisual* text,
     all.push_back({page, vnkPageMakeTree(page)});
   }
   hasOtherNotes_ = std::ranges::any_of(all, hasNotes);
-  for (std::size_t i = 1; i < all.size(); ++i) versions_ |= areVersions(all[i - 1].tree, all[i].tree);
+  for (std::size_t i = 1; i < all.size(); ++i)
+    versions_ |= !dkDictGetArray(all[i].page->dict, kCut) && areVersions(all[i - 1].tree, all[i].tree);
   // The first one may be a title page, and the last one empty.
   std::vector<std::unordered_set<const DKVisual*>> fixed;
   std::optional<VNKPageTree> treeBefore;
@@ -124,6 +130,7 @@ VNKStripPages::VNKStripPages(DKPage* first, int behind, const DKVisual* text,
     if (i + 1 < all.size()) others.push_back(&all[i + 1].tree);
     if (i == 0 && treeBefore) others.push_back(&*treeBefore);
     fixed.push_back(vnkPageFindFixed(all[i].page, all[i].tree, others, edited));
+    if (i > 0) vnkTreeAddKnown(all[i].tree, fixed[i], all[i - 1].tree, fixed[i - 1]);
   }
   if (treeBefore && !all.empty()) findLineBefore(*treeBefore);
   for (std::size_t i = 0; i < all.size(); ++i) {
@@ -293,10 +300,6 @@ int VNKStripPages::FindPage(const DKPage* page, double x) const {
   }
   return found;
 }
-
-// `/VNKCut [top foot white gap ...]`: where text begins and ends, what it leaves above notes, and how far the first
-// thing of each column stood below the last one before it; null where nobody knows.
-const DKName kCut = dkNameCreate("VNKCut");
 
 void VNKStripPages::ReadCut() {
   constexpr int kGaps = 3;
