@@ -716,6 +716,53 @@ Node lay(Nodes nodes, const std::vector<Rect>& rules) {
   return heap;
 }
 
+// Lines from side to side part the rows of a table, however their texts stand: those above and below each one, and what
+// is drawn along it. None where something runs across such a line.
+Groups partRows(const VNKRuledTable& table, Nodes& things) {
+  const std::vector<double> levels = table.FindLevels();
+  const auto isOn = [](const Node& thing, double level) {
+    return thing->box.top < level + kVNKRuleThin && thing->box.bottom > level - kVNKRuleThin;
+  };
+  const auto isAcross = [&](const Node& thing) {
+    return std::ranges::any_of(levels, [&](double level) {
+      return thing->box.top > level + kOver && thing->box.bottom < level - kOver && !isOn(thing, level);
+    });
+  };
+  if (std::ranges::any_of(things, isAcross)) return {};
+  Groups rows(2 * levels.size() + 1);
+  for (Node& thing : things) {
+    std::size_t row = 0;
+    for (std::size_t i = 0; i < levels.size(); ++i) {
+      if (!thing->HasText() && isOn(thing, levels[i])) {
+        row = 2 * i + 1;
+        break;
+      }
+      if (rectCentre(thing->box).y < levels[i]) row = 2 * i + 2;
+    }
+    rows[row].push_back(std::move(thing));
+  }
+  std::erase_if(rows, [](const Nodes& row) { return row.empty(); });
+  return rows;
+}
+
+// Several rows may have no lines between them. Cells with another line than those beside them are still one row.
+Node stackRows(Groups rows, const std::vector<Rect>& rules) {
+  if (rows.size() == 1) return lay(std::move(rows.front()), rules);
+  const auto isRow = [](const Node& node) {
+    return node->kind == VNKNodeKind::Row &&
+           std::ranges::count_if(node->kids, [](const Node& kid) { return kid->HasText(); }) > 1;
+  };
+  Node stack = makeNode(VNKNodeKind::Stack, {});
+  for (Nodes& each : rows) {
+    Node row = lay(std::move(each), rules);
+    if (row->kind == VNKNodeKind::Stack && std::ranges::count_if(row->kids, isRow) > 1)
+      for (Node& kid : row->kids) add(*stack, std::move(kid));
+    else
+      add(*stack, std::move(row));
+  }
+  return stack;
+}
+
 // ---- Boxes
 
 // A badge may stick out at the head of its card.
@@ -835,7 +882,8 @@ class Builder {
     if (things.empty()) return box;
     box->kind = VNKNodeKind::Card;
     const Rect own = box->box;
-    add(*box, lay(std::move(things), rules));
+    Groups rows = box->table ? partRows(*box->table, things) : Groups();
+    add(*box, rows.empty() ? lay(std::move(things), rules) : stackRows(std::move(rows), rules));
     box->box = box->table ? box->table->box : own;
     return box;
   }

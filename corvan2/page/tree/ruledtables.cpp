@@ -68,6 +68,15 @@ Rect VNKRuledTable::FindCell(const Rect& text) const {
   return cell;
 }
 
+std::vector<double> VNKRuledTable::FindLevels() const {
+  std::vector<double> levels;
+  for (const Rect& rule : rules)  // from top to bottom
+    if (const double at = rectCentre(rule).y;
+        isLevel(rule) && (levels.empty() || levels.back() - at > kApart) && runThrough(*this, at))
+      levels.push_back(at);
+  return levels;
+}
+
 std::vector<VNKRuledTable> vnkRulesFindTables(std::vector<Rect> rules) {
   constexpr std::size_t kMost = 8000;  // a map
   if (rules.size() > kMost) return {};

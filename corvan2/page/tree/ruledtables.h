@@ -11,6 +11,8 @@ struct VNKRuledTable {
 
   /// The cell around a text: up to the next lines on all sides. Columns without a line between them are one cell.
   Rect FindCell(const Rect& text) const;
+  /// The heights at which lines run from side to side, from top to bottom.
+  std::vector<double> FindLevels() const;
 };
 
 /// Finds them among the thin lines of a page.

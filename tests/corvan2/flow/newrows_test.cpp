@@ -9,6 +9,7 @@
 #include "corvan2/flow/textboxes.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/markedtext.h"
+#include "dkd/document/dkdocstates.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/layout/dkautofit.h"
 #include "global/vnkerror.h"
@@ -70,6 +71,38 @@ TEST(NewRows, HaveTheLinesOfTheOthers) {
     EXPECT_EQ(placeOf(edited.page(), u"Thank"), "10 32") << what;
     EXPECT_TRUE(vnkPageGetEmptyCell(made.page, made.table, made.GetCell(1).box)) << what;
   }
+}
+
+// Numbers that stand lower than the names beside them reach into the white above the next row.
+TEST(NewRows, ComeBetweenLinesHoweverTextsStandInTheirCells) {
+  std::string content = "0.5 w 10 690 m 10 642 l 70 690 m 70 642 l 130 690 m 130 642 l ";
+  for (int row = 0; row < 5; ++row) content += levelLine(690 - 12 * row);
+  content += "S BT /F 5 Tf ";
+  for (int row = 0; row < 4; ++row)
+    for (const int x : {12, 72})
+      content += "1 0 0 1 " + std::to_string(x) + " " + std::to_string((x == 12 ? 685 : 679) - 12 * row) + " Tm (" +
+                 (x == 12 ? "Name" : "1.5") + std::to_string(row) + ") Tj ";
+  const EditedPage edited(letterPage(content + "ET"));
+  EXPECT_TRUE(vnkEndsTableRow(placeBehind(edited.page(), u"1.51")));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {75, 668}, made), 0);
+  EXPECT_EQ(made.columns.size(), 3U);
+}
+
+// Who takes the new row back has the page as it was, and doesn't type into a row that isn't there.
+TEST(NewRows, AreTakenBackWithUndo) {
+  EditedPage edited(PdfBuilder::Page("0.5 w " + drawings().front().lines + tableTexts(), kFonts));
+  const std::set<long> lines = levelLinesOf(edited.page());
+  const std::string thanks = placeOf(edited.page(), u"Thank");
+  DKDocStates states(edited.doc());
+  ASSERT_EQ(states.Add(edited.doc()), 0);
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {75, 55}, made), 0);
+  ASSERT_NE(levelLinesOf(edited.page()), lines);
+  const std::unique_ptr<DKDoc> before = states.Take();
+  ASSERT_TRUE(before);
+  EXPECT_EQ(levelLinesOf(dkDocGetPage(before.get(), 0)), lines);
+  EXPECT_EQ(placeOf(dkDocGetPage(before.get(), 0), u"Thank"), thanks);
 }
 
 // White names on a dark ground, with a line below them: an item begins with neither.
