@@ -82,7 +82,7 @@ std::uint16_t styleWithField(DKTLStory& story, std::uint16_t number, std::uint32
 
 // Gaps and ends of lines belong to no field, and part none.
 bool hasField(const DKTLChar& c) {
-  return c.code != kNoCode;
+  return c.code != kNoCode && !(c.flags & DKTL_GAP);  // one at the end of a line may have a code
 }
 std::uint32_t fieldOf(const DKTLStory& story, const DKTLChar& c) {
   return c.style < story.styles.size() ? story.styles[c.style].field : 0;

@@ -66,15 +66,23 @@ void vnkItemsAddMissedLines(VNKPageItems& items, const VNKPage& page) {
   for (std::size_t i = items.before; i < items.size(); ++i) addWords(items[i], known);
   for (const std::vector<DItem>* each : {&items.running, &items.watermarks, &items.numbers, &items.content.signs})
     addWords(*each, known);
+  const auto isThere = [&](const VNKLine& line) {
+    Words own;
+    addWords(vnkLineText(page, line), own);
+    std::erase_if(own, [](const istr& word) { return word.size() < kLeast; });
+    return own.empty() || std::ranges::any_of(own, [&known](const istr& word) { return isKnown(word, known); });
+  };
+  // Pages in two directions have lines that were read from either side.
+  std::unordered_set<const DKText*> there;
+  for (const VNKLine& line : page.lines)
+    if (isThere(line))
+      for (const std::uint32_t word : line.words) there.insert(page.words[word].text);
   for (const VNKLine& line : page.lines) {
+    const DKText* first = page.words[line.words.front()].text;
     if (line.turn != page.mainTurn || line.running || line.countsLines || line.size < items.options.limits.size ||
-        covered.contains(page.words[line.words.front()].text))
+        covered.contains(first) || there.contains(first))
       continue;
     const istr text = vnkLineText(page, line);
-    Words own;
-    addWords(text, own);
-    std::erase_if(own, [](const istr& word) { return word.size() < kLeast; });
-    if (own.empty() || std::ranges::any_of(own, [&known](const istr& word) { return isKnown(word, known); })) continue;
     DItem item{.page = items.index, .box = items.GetShownBox(page, {line.top, line.left, line.bottom, line.right})};
     const DItem* near = nullptr;  // the text whose looks it gets
     bool pictured = false;

@@ -1,5 +1,7 @@
 #include "corvan2/doc/content/missedwords.h"
 
+#include <ranges>
+
 #include "corvan2/doc/items/pageitems.h"
 #include "corvan2/page/readpage.h"
 #include "tests/corvan2/readcontents.h"
@@ -43,5 +45,35 @@ TEST(MissedWords, LinesWithoutBlanksAreWithinTheirText) {
   item.what = std::move(para);
   items.Add(std::move(item), {20, 180});
   vnkItemsAddMissedLines(items, *vnkPageRead(edited.page()));
+  EXPECT_EQ(content.items.size(), 1U);
+}
+
+// A page in two directions has lines twice, once from each side.
+TEST(MissedWords, ALineThatWasReadFromTheOtherSideIsntMissed) {
+  const EditedPage edited(pagesOf({"BT /F 10 Tf 20 170 Td (Harbour office) Tj ET"}));
+  VNKPage page = *vnkPageRead(edited.page());
+  ASSERT_EQ(page.lines.size(), 1U);
+  VNKLine other = page.lines.front();
+  other.words.clear();
+  for (const std::uint32_t i : page.lines.front().words | std::views::reverse) {
+    VNKWord word = page.words[i];
+    const istr letters(vnkWordText(page, word));
+    word.letters = static_cast<std::uint32_t>(page.letters.size());
+    page.letters.append(letters.rbegin(), letters.rend());
+    other.words.push_back(static_cast<std::uint32_t>(page.words.size()));
+    page.words.push_back(word);
+  }
+  page.lines.push_back(other);
+  VNKContent content;
+  content.styles.push_back({.size = 10});
+  const VNKReadOptions options;
+  VNKPageItems items{content, options};
+  items.Begin(edited.page(), 0);
+  DItem item{.box = {180, 20, 168, 200}};
+  ParaInfo para;
+  para.runs = {{u"Harbour office", 0}};
+  item.what = std::move(para);
+  items.Add(std::move(item), {20, 180});
+  vnkItemsAddMissedLines(items, page);
   EXPECT_EQ(content.items.size(), 1U);
 }
