@@ -237,11 +237,9 @@ void dropLastLines(const std::vector<const Facts*>& pages, double usual, double 
 
 // Heads and feet stand near the edges of a page: what comes again in its middle ends certificates, letters to many
 // people and slides that grow.
-void dropInnerLines(const Rect& crop, Running& running) {
+bool isInner(const Rect& crop, double base) {
   constexpr double kEdge = 0.25;  // of the page
-  std::erase_if(running, [&crop](const VNKSurroundings::Running& head) {
-    return std::min(crop.top - head.base, head.base - crop.bottom) > kEdge * crop.height();
-  });
+  return std::min(crop.top - base, base - crop.bottom) > kEdge * crop.height();
 }
 
 // No text stands above heads. On a short page the box below it would be one that each form has.
@@ -300,18 +298,20 @@ bool countsThings(const VNKPagesAround& around, std::vector<Row> Facts::*rows, c
   return again;
 }
 
-// The first page may have its number a little higher than the others: "R-1".
-bool countsAtAnotherHeight(const VNKPagesAround& around, const Row& row) {
+// "A-5" is the number of its page, though text stands right above it, where others have theirs at the same height. The
+// first page may have it a little higher: "R-1".
+bool countsWithOthers(const VNKPagesAround& around, const Row& row) {
   constexpr std::size_t kLongest = 6;
   constexpr int kFewest = 2;
   constexpr double kFar = 2;  // ems
   const std::vector<const Facts*>& pages = around.pages;
   const auto at = std::ranges::mismatch(pages, around.others).in1 - pages.begin();  // the page itself
-  if (!row.apart || row.text.size() > kLongest || !vnkHasDigit(row.text)) return false;
+  if (row.text.size() > kLongest || !vnkHasDigit(row.text)) return false;
+  const double far = row.apart ? kFar * row.size : kVNKNear;
   int counted = 0;
   for (std::ptrdiff_t i = 0; i < std::ssize(pages); ++i)
     counted += i != at && std::ranges::any_of(pages[static_cast<std::size_t>(i)]->feet, [&](const Row& other) {
-                 return other.text != row.text && std::abs(other.base - row.base) < kFar * row.size &&
+                 return other.text != row.text && std::abs(other.base - row.base) < far &&
                         countsOn(row.text, other.text, static_cast<int>(i - at));
                });
   return counted >= kFewest;
@@ -632,11 +632,12 @@ void addRowsBelowRule(const VNKPageFacts& own, double usual, const Rect& crop, R
 // Over a line as wide as its page's text, smaller than that or higher than any text of the others: a document of two
 // pages has a head on the second one only. A program that stands on a ground has such a line, too. Small letters with
 // the number of the page need no line.
-bool isHeadOfFew(const VNKPageFacts& own, int index, const std::vector<const Facts*>& others, double usual) {
+bool isHeadOfFew(const VNKPageFacts& own, int index, const std::vector<const Facts*>& others, double usual,
+                 const Rect& crop) {
   constexpr double kThin = 2, kWide = 0.9;  // points; of the widest line
   if (own.margins.empty() || own.extents.empty()) return false;
   const Row& row = own.margins.front();
-  if (!row.apart || row.size > kLargest * usual) return false;
+  if (!row.apart || row.size > kLargest * usual || isInner(crop, row.base)) return false;
   double widest = 0;
   for (const VNKSurroundings::Extent& line : own.extents)
     widest = std::max(widest, static_cast<double>(line.right - line.left));
@@ -770,7 +771,7 @@ VNKRunningHeads vnkFindRunning(const VNKPage& page, int index, const VNKPageFact
   if (isHeadAboveAll(own, others, usual, crop)) running.push_back({own.margins.front().base, own.margins.front().size});
   dropTableRows(around, own, &Facts::heads, page, running);
   dropTableRows(around, own, &Facts::feet, page, running);
-  dropInnerLines(crop, running);
+  std::erase_if(running, [&crop](const VNKSurroundings::Running& head) { return isInner(crop, head.base); });
   dropBelowText(own, middle, running);
   addRowsBelowRule(own, usual, crop, running);
   addRowsOverLine(own.heads, others, &Facts::heads, running);
@@ -779,10 +780,10 @@ VNKRunningHeads vnkFindRunning(const VNKPage& page, int index, const VNKPageFact
   if (const std::size_t rows = index > 0 ? countLetterhead(around) : 0; rows > kMarginRows)
     for (std::size_t i = 0; i < rows; ++i)
       for (Running* all : {&running, &high}) all->push_back({own.letterhead[i].base, own.letterhead[i].size});
-  if (index > 0 && isHeadOfFew(own, index, others, usual))
+  if (index > 0 && isHeadOfFew(own, index, others, usual, crop))
     running.push_back({own.margins.front().base, own.margins.front().size});
   for (const Row& row : own.feet)
-    if (row.base < middle && countsAtAnotherHeight(around, row)) running.push_back({row.base, row.size});
+    if (row.base < middle && countsWithOthers(around, row)) running.push_back({row.base, row.size});
   // Among its text a page may have a line where others have their heads.
   VNKRunningHeads heads{running, {}};
   std::ranges::copy_if(running, std::back_inserter(heads.own), [&](const VNKSurroundings::Running& head) {

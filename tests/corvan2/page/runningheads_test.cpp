@@ -95,6 +95,16 @@ TEST(RunningHeads, TheNumberOfTheFirstPageMayStandHigher) {
   for (const std::string& running : runningOn(pages)) EXPECT_NE(running.find("R-"), std::string::npos) << running;
 }
 
+TEST(RunningHeads, TextMayStandRightAboveTheNumberOfItsPage) {
+  Pages pages(4);
+  for (std::size_t i = 0; i < pages.size(); ++i) {
+    for (int y = 650; y > (i == 0 ? 40 : 200); y -= 12)
+      pages[i].push_back({10, 40, y, kText + std::to_string(20 * i) + std::to_string(y)});
+    pages[i].push_back({12, 440, 30, count("A-", i + 4)});
+  }
+  EXPECT_EQ(runningOn(pages).front(), "A-5|");
+}
+
 TEST(RunningHeads, PointsOfSlidesThatGrowAreText) {
   const std::vector<Line> all{{14, 10, 240, "What we are going to say"},
                               {10, 20, 215, "The first point is short"},
