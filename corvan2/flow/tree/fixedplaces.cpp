@@ -214,6 +214,20 @@ void vnkTreeAddKnown(const VNKPageTree& page, std::unordered_set<const DKVisual*
   });
 }
 
+void vnkTreeAddFirstRow(const VNKPageTree& page, std::unordered_set<const DKVisual*>& fixed) {
+  const VNKNode* row = page.root.get();
+  while (row->kind != VNKNodeKind::Row && !row->kids.empty()) row = row->kids.front().get();
+  const std::vector<const VNKNode*> texts = vnkNodeGetTexts(*row);
+  const auto isHead = [&](const VNKNode* text) {
+    return std::ranges::any_of(texts, [&](const VNKNode* head) {
+      return fixed.contains(head->visuals.front()) && text->box.bottom < head->box.top &&
+             text->box.top > head->box.bottom;
+    });
+  };
+  if (row->kind == VNKNodeKind::Row && !texts.empty() && std::ranges::all_of(texts, isHead))
+    vnkNodeForEach(*row, [&fixed](const VNKNode& each) { fixed.insert(each.visuals.begin(), each.visuals.end()); });
+}
+
 double vnkTreeFindFeetTop(const VNKPageTree& tree, const std::unordered_set<const DKVisual*>& fixed) {
   double top = -HUGE_VAL;
   for (const VNKNode* text : vnkNodeGetTexts(*tree.root))

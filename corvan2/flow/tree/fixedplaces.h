@@ -22,6 +22,8 @@ std::unordered_set<const DKVisual*> vnkPageFindFixed(DKPage* page, const VNKPage
 /// have the whole head of that one, whose number may be the same.
 void vnkTreeAddKnown(const VNKPageTree& page, std::unordered_set<const DKVisual*>& fixed, const VNKPageTree& before,
                      const std::unordered_set<const DKVisual*>& known);
+/// Adds the rest of the first row where some of it is a head: a logo and a name beside the title that each page has.
+void vnkTreeAddFirstRow(const VNKPageTree& page, std::unordered_set<const DKVisual*>& fixed);
 /// How high what stands at the foot of a page reaches.
 double vnkTreeFindFeetTop(const VNKPageTree& tree, const std::unordered_set<const DKVisual*>& fixed);
 

@@ -119,6 +119,23 @@ TEST(StripCut, ACardThatAPageCutsGrowsOnTheNextOneAndComesBack) {
   EXPECT_EQ(first.Difference(DrawnPage(edited.doc(), 2)), 0);
 }
 
+static PdfBuilder twoPages(const std::string& first, const std::string& second) {
+  PdfBuilder pdf = pages(first, second);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 595 842]>>");
+  return pdf;
+}
+
+TEST(StripCut, ANameBesideTheTitleOfEachPageStaysThere) {
+  const std::string title = "BT /F 10 Tf 250 800 Td (Curriculum) Tj ";
+  const EditedPage edited(
+      twoPages(title + "ET " + textOf(0, 50), title + "200 3 Td (Katie Smith) Tj ET " + textOf(50, 9)));
+  const std::string name = placeOf(edited.page(1), u"Katie"), first = placeOf(edited.page(1), u"150");
+  Typed(edited, u"103 goes").Type(kSentence, 4);
+  EXPECT_NE(placeOf(edited.page(1), u"149"), "");
+  EXPECT_NE(placeOf(edited.page(1), u"150"), first);
+  EXPECT_EQ(placeOf(edited.page(1), u"Katie"), name);
+}
+
 // Browsers show their pages through a window, and cut them at its foot.
 TEST(StripCut, ASinglePageOfABrowserGoesOnWhereThatCutsIt) {
   const EditedPage edited(letterPage("q 28 56 539 758 re W n 0.9 g 28 40 539 774 re f 0 g " + textOf(0, 51) + "Q"));
