@@ -136,6 +136,16 @@ TEST(StripCut, ANameBesideTheTitleOfEachPageStaysThere) {
   EXPECT_EQ(placeOf(edited.page(1), u"Katie"), name);
 }
 
+TEST(StripCut, AFigureInAFrameOfLinesGoesWithItsCaption) {
+  std::string frame = "BT /F 10 Tf 100 130 Td (Drawn) Tj 0 -50 Td (Figure 1: A frame.) Tj ET ";
+  for (const char* line : {"50 170 m 300 170", "50 100 m 300 100", "50 100 m 50 170", "300 100 m 300 170"})
+    frame += std::string(line) + " l S ";
+  const EditedPage edited(twoPages(textOf(0, 42) + frame, textOf(42, 30)));
+  Typed(edited, u"103 goes").Type(kSentence);
+  ASSERT_NE(placeOf(edited.page(1), u"Figure 1"), "");
+  EXPECT_NE(placeOf(edited.page(1), u"Drawn"), "");
+}
+
 // Browsers show their pages through a window, and cut them at its foot.
 TEST(StripCut, ASinglePageOfABrowserGoesOnWhereThatCutsIt) {
   const EditedPage edited(letterPage("q 28 56 539 758 re W n 0.9 g 28 40 539 774 re f 0 g " + textOf(0, 51) + "Q"));
