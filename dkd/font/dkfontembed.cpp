@@ -258,6 +258,7 @@ class Growth {
     DKFontFace& face = *file_.face;
     if (!face.isTrueType()) return Add(wanted.glyph, wanted.text);  // codes can't be led to glyphs
     const std::uint32_t own = Add(wanted.glyph, {});
+    leadBack(own, wanted.glyph);
     if (!wanted.text.empty() && !wanted.width && (textOf(own).empty() || textOf(own) == wanted.text)) {
       changes_.texts[own] = wanted.text;
       return own;
@@ -290,6 +291,16 @@ class Growth {
   }
 
  private:
+  // Codes that no text uses lead nowhere in a saved file, and have no width.
+  void leadBack(std::uint32_t cid, unsigned glyph) {
+    const std::string& known = changes_.cidToGlyph.empty() ? file_.font->cidToGlyph() : changes_.cidToGlyph;
+    if (std::size_t{cid} * 2 + 2 > known.size() || glyphIn(known, cid) != 0) return;
+    std::string map = known;
+    map[std::size_t{cid} * 2] = static_cast<char>(glyph >> 8);
+    map[std::size_t{cid} * 2 + 1] = static_cast<char>(glyph);
+    changes_.cidToGlyph = std::move(map);
+    changes_.widths[cid] = std::round(file_.face->Advance(glyph) * kEm) / kEm;
+  }
   istr textOf(std::uint32_t cid) const {
     const auto added = changes_.texts.find(cid);
     return added != changes_.texts.end() ? added->second : file_.font->toUnicode().Unicode(cid);
