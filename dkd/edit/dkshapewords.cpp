@@ -85,7 +85,7 @@ void dkTLShapeWords(DKTLSelection& caret, std::uint32_t first, std::uint32_t end
     std::uint32_t behind = at;
     while (behind < end && isShaped(story, behind)) ++behind;
     const istr word = dkTLGetStr(story, at, behind);
-    const std::size_t before = dkTLGetStr(story, at, std::clamp(caret.last, at, behind)).size();
+    const std::size_t rest = dkTLGetStr(story, std::clamp(caret.last, at, behind), behind).size();
     const Look look = findLook(story, at, behind, word);
     const std::vector<DKTLChar> made = makeChars(story, story.chars[at], look);
     if (!made.empty()) {
@@ -93,10 +93,10 @@ void dkTLShapeWords(DKTLSelection& caret, std::uint32_t first, std::uint32_t end
       dkTLReplaceChars(caret, at, behind, made);
       end = end - behind + at + static_cast<std::uint32_t>(made.size());
       behind = at + static_cast<std::uint32_t>(made.size());
-      // Behind the syllable that has the letter before it.
+      // Behind the syllable that has the letter before it. That can be two now, such as a vowel with two parts.
       std::uint32_t place = at;
       while (within && place < behind &&
-             (dkTLGetStr(story, at, place).size() < before || story.chars[place].flags & DKTL_PART))
+             (dkTLGetStr(story, place, behind).size() > rest || story.chars[place].flags & DKTL_PART))
         ++place;
       if (within) caret.first = caret.last = place;
     }
