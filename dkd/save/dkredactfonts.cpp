@@ -241,7 +241,7 @@ class Cleaner {
     kept_.Keep(descriptor);
     dkDictRemove(descriptor, DKN.CharSet);  // lists of what the subset has; no reader needs them
     dkDictRemove(descriptor, DKN.CIDSet);
-    for (DKStream* program : dkFontGetPrograms(descriptor)) programs_[program].push_back({font, gone});
+    for (DKStream* program : dkFontGetPrograms(descriptor)) programs_[program].push_back({font, gone, used});
   }
 
   /// Programs that make subsets take the tags of their names from the letters that they have.
@@ -264,7 +264,7 @@ class Cleaner {
     std::unordered_map<const DKStream*, std::vector<DKFont*>> users = findUsers();
     for (const auto& [stream, parts] : programs_) {
       std::set<unsigned> glyphs;
-      for (const auto& [font, gone] : parts) {
+      for (const auto& [font, gone, used] : parts) {
         for (const std::uint32_t code : gone) glyphs.insert(glyphOf(font, code));
       }
       glyphs.erase(0);  // stands for all that the font lacks
@@ -272,17 +272,19 @@ class Cleaner {
       DKStreamData data;
       if (dkStreamDecode(stream, data) != 0) continue;
       const std::shared_ptr<DKFontFace> own =
-          dkFontIsFromFile(parts[0].first) ? DKFontFace::FromMemory(data.bytes, 0) : nullptr;
-      DKFontFace& face = own ? *own : *parts[0].first->face();
+          dkFontIsFromFile(parts[0].font) ? DKFontFace::FromMemory(data.bytes, 0) : nullptr;
+      DKFontFace& face = own ? *own : *parts[0].font->face();
       // Among the names and widths of glyphs that were empty before, those that are missing now would stand out.
       for (unsigned glyph = 1; glyph < face.glyphCount(); ++glyph) {
         if (!face.HasInk(glyph)) glyphs.insert(glyph);
       }
       for (DKFont* font : users[stream]) {
-        const auto part =
-            std::find_if(parts.begin(), parts.end(), [&](const auto& each) { return each.first == font; });
+        const auto part = std::find_if(parts.begin(), parts.end(), [&](const auto& each) { return each.font == font; });
         dkFontForEachCode(font, [&](const DKFontCode& code) {
-          if ((part == parts.end() || !part->second.contains(code.code)) && !glyphs.empty() && isGiven(font, code))
+          // Raised marks have no text of their own.
+          const bool used = part != parts.end() && part->used.contains(code.code);
+          const bool left = part == parts.end() || !part->gone.contains(code.code);
+          if (!glyphs.empty() && (used || (left && isGiven(font, code))))
             glyphs.erase(font->Glyph(code.code, code.length).glyph);
         });
       }
@@ -453,7 +455,11 @@ class Cleaner {
   DKKeptObjects& kept_;
   const std::vector<DKDict*>& fonts_;
   std::map<std::string, std::string> tags_;  ///< new ones by old ones
-  std::unordered_map<DKStream*, std::vector<std::pair<DKFont*, Codes>>> programs_;
+  struct Part {
+    DKFont* font;
+    Codes gone, used;
+  };
+  std::unordered_map<DKStream*, std::vector<Part>> programs_;
 };
 
 }  // namespace
