@@ -186,8 +186,10 @@ std::vector<VNKColumnEdge> findColumnEdges(const std::vector<VNKBand>& bands, do
   };
   std::vector<Gap> gaps;
   int count = 0;
+  bool ended = false;  // a text: white below the first name, left of all else, parts nothing
   for (std::size_t i = 0; i < steps.size(); ++i) {
     count += steps[i].second;
+    ended |= steps[i].second < 0;
     if (i + 1 == steps.size()) continue;
     if (count > most) {
       for (std::size_t gap = gaps.size(); gap-- > 0 && gaps[gap].begin == HUGE_VAL;) gaps[gap].begin = steps[i].first;
@@ -200,7 +202,7 @@ std::vector<VNKColumnEdge> findColumnEdges(const std::vector<VNKBand>& bands, do
     const bool parts = white == White::Wide ? to - from > blank
                                             : figures || (isNarrow && white == White::Narrow &&
                                                           partsColumns(bands, from, to, blank, count));
-    if (parts && !isBehindSameWord(bands, to)) gaps.push_back({from, to, count, figures ? to : HUGE_VAL});
+    if (parts && ended && !isBehindSameWord(bands, to)) gaps.push_back({from, to, count, figures ? to : HUGE_VAL});
   }
   std::vector<VNKColumnEdge> edges;
   for (std::size_t i = 0; i < gaps.size(); ++i) {
@@ -253,11 +255,12 @@ class CellMaker {
     if (at < box_.left + size_ || at > box_.right - size_ || std::ranges::any_of(edges_, near)) return;
     edges_.insert(std::ranges::upper_bound(edges_, at, {}, &VNKColumnEdge::at), {at, at});
   }
-  // Columns without any text, as between double lines.
+  // Columns without any text, as between double lines, or with nothing but a name that begins left of its figures.
   void dropEmpty() {
     std::vector<std::size_t> counts(edges_.size() + 1);
+    const auto isOver = [this](const VNKPiece& name) { return name.words == 1 && crosses(name); };
     for (const VNKBand& band : bands_)
-      for (const VNKPiece& piece : band.pieces) ++counts[columnOf(piece)];
+      for (const VNKPiece& piece : band.pieces) counts[columnOf(piece)] += &band != &bands_.front() || !isOver(piece);
     for (std::size_t i = edges_.size(); i-- > 0;) {
       if (counts[i + 1] > 0 && counts[i] > 0) continue;
       edges_.erase(edges_.begin() + static_cast<std::ptrdiff_t>(i));
@@ -512,7 +515,7 @@ class CellMaker {
     for (std::size_t i = 0; i < edges_.size(); ++i) {
       const Column &before = columns[i], &behind = columns[i + 1];
       const bool wall = edges_[i].at == edges_[i].begin;
-      if (wall || !behind.isSetRight() || before.right + 2 * kAfter > behind.left) continue;
+      if (wall || before.texts == 0 || !behind.isSetRight() || before.right + 2 * kAfter > behind.left) continue;
       grid.columns[i + 1] = before.isSetRight() ? before.right + kAfter : (before.right + behind.left) / 2;
     }
   }

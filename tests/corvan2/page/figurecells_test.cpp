@@ -279,3 +279,20 @@ TEST(RuledTables, ThoseToBeFilledInMayHaveASum) {
   EXPECT_EQ(rowsOf(content), "Date|Use|Miles|Receipt|Amount\n" + empty + empty + empty + empty + empty +
                                  "Total claimed|\n\nAllowance|Rate\nCar|45.00\nOvernight stay|45.00\n\n");
 }
+
+// As programs print them that set all letters as wide as each other.
+TEST(FigureCells, ANameMayBeginLeftOfAllThatStandsBelowIt) {
+  const auto word = [](double x, double y, const std::string& letters) {
+    return "BT /F 10.3 Tf " + std::to_string(x) + " " + std::to_string(y) + " Td (" + letters + ") Tj ET ";
+  };
+  const double columns[] = {64.6, 99, 139.1, 179.2, 213.5};  // of figures
+  std::string content = word(24.5, 252, "Status") + word(74, 252, "Age");
+  for (int i = 1; i < 5; ++i) content += word(columns[i] + 16, 252, "V" + std::to_string(i));
+  for (int row = 0; row < 7; ++row) {
+    const double y = 238.85 - 13.15 * row;
+    content += word(row ? 44 : 52, y, row ? "CC" : "P");
+    for (int i = 0; i < 5; ++i) content += word(columns[i], y, std::to_string(23646 + 1111 * row + 7 * i));
+  }
+  const std::string rows = rowsOf(content);
+  EXPECT_TRUE(rows.starts_with("Status|Age|V1|V2|V3|V4\nP|23646|23653|23660|23667|23674\nCC|24757|")) << rows;
+}
