@@ -1,5 +1,6 @@
 #include "global/vnknumbers.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 
@@ -33,6 +34,11 @@ void vnkAppendFixed(std::string& out, double value, int decimals) {
 void vnkAppendInteger(std::string& out, std::int64_t value) {
   char text[24];
   out.append(text, std::to_chars(text, text + sizeof text, value).ptr);
+}
+
+std::int64_t vnkRound(double value) {
+  constexpr double kMost = 1e18;
+  return std::isfinite(value) ? std::llround(std::clamp(value, -kMost, kMost)) : 0;
 }
 
 std::size_t vnkReadReal(std::string_view text, double& value, bool exponent) {

@@ -15,6 +15,9 @@ void vnkAppendFixed(std::string& out, double value, int decimals);
 
 void vnkAppendInteger(std::string& out, std::int64_t value);
 
+/// The nearest integer; 0 for infinities and NaN, as above.
+std::int64_t vnkRound(double value);
+
 /// Reads a number at the start of `text`: sign, digits, point, digits, and an exponent where `exponent` allows one.
 /// Gives the number of characters read, 0 when there is no number.
 std::size_t vnkReadReal(std::string_view text, double& value, bool exponent = false);

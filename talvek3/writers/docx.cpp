@@ -12,6 +12,7 @@
 #include "global/icharencode.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
+#include "global/vnknumbers.h"
 #include "global/vnkprogress.h"
 #include "talvek3/writers/docxclauses.h"
 #include "talvek3/writers/docxfit.h"
@@ -556,10 +557,10 @@ class DocxWriter {
   void anchor(std::string& xml, const VNKPageLook& page, const Rect& box, bool behind, const std::string& what,
               std::optional<double> down = {}, const std::string& words = {}, const VNKTextColumn& column = {}) {
     constexpr double kWhite = 6;  // points beside a picture
-    const auto emu = [](double points) { return number(std::llround(points * kEMU)); };
+    const auto emu = [](double points) { return number(vnkRound(points * kEMU)); };
     const std::string id = number(++drawings_);
     const bool wraps = down && !behind;
-    const std::string beside = number(wraps ? std::llround(kWhite * kEMU) : 0);
+    const std::string beside = number(wraps ? vnkRound(kWhite * kEMU) : 0);
     xml += "<wp:anchor distT=\"0\" distB=\"0\" distL=\"" + beside + "\" distR=\"" + beside +
            std::string("\" simplePos=\"0\" relativeHeight=\"") + id + "\" behindDoc=\"" + (behind ? "1" : "0") +
            "\" locked=\"0\" layoutInCell=\"" + (down ? "1" : "0") +
@@ -604,7 +605,7 @@ class DocxWriter {
   // `frame`: its place, and how its lines go. The text box is as high as its text.
   void addBox(std::string& xml, const VNKPageLook& page, const ExportFrame& frame, const std::string& text,
               std::optional<double> down = {}, const VNKTextColumn& column = {}) {
-    const auto emu = [](double points) { return number(std::max(std::llround(points * kEMU), 1LL)); };
+    const auto emu = [](double points) { return number(std::max<std::int64_t>(vnkRound(points * kEMU), 1)); };
     const char* flow = frame.turn == 0                                         ? "horz"
                        : frame.turn > 0                                        ? "vert270"
                        : std::get<ParaInfo>(frame.items.front().what).vertical ? "eaVert"
@@ -848,8 +849,8 @@ class DocxWriter {
     return kShapeStart + std::string("<wps:cNvSpPr/><wps:spPr><a:xfrm><a:off x=\"0\" y=\"0\"/><a:ext") +
            extent(box.box.width(), box.box.height()) +
            "/></a:xfrm><a:prstGeom prst=\"roundRect\"><a:avLst><a:gd name=\"adj\" fmla=\"val " +
-           number(std::llround(box.corner / side * kWhole)) +
-           "\"/></a:avLst></a:prstGeom><a:solidFill><a:srgbClr val=\"" + docxGetColour(box.colour) +
+           number(vnkRound(box.corner / side * kWhole)) + "\"/></a:avLst></a:prstGeom><a:solidFill><a:srgbClr val=\"" +
+           docxGetColour(box.colour) +
            "\"/></a:solidFill><a:ln><a:noFill/></a:ln></wps:spPr><wps:bodyPr/></wps:wsp></a:graphicData></a:graphic>";
   }
 
@@ -882,7 +883,7 @@ class DocxWriter {
   }
 
   static std::string extent(double width, double height) {
-    const auto emu = [](double points) { return number(std::max(std::llround(points * kEMU), 1LL)); };
+    const auto emu = [](double points) { return number(std::max<std::int64_t>(vnkRound(points * kEMU), 1)); };
     return " cx=\"" + emu(width) + "\" cy=\"" + emu(height) + "\"";
   }
 

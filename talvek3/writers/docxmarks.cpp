@@ -6,6 +6,7 @@
 #include "corvan2/doc/content/contentheads.h"
 #include "global/icharencode.h"
 #include "global/ichartype.h"
+#include "global/vnknumbers.h"
 #include "global/vnkutils.h"
 #include "talvek3/writers/docxstyles.h"
 #include "talvek3/writers/exportsections.h"
@@ -53,7 +54,7 @@ std::string docxWriteWatermark(const DItem& mark, const CharStyle& letters, int 
       (mark.box.width() + mark.box.height()) / (std::fabs(std::cos(turn)) + std::fabs(std::sin(turn))) - height,
       height);
   const std::string number = std::to_string(id);
-  const auto points = [](double value) { return std::to_string(std::lround(value)) + "pt"; };
+  const auto points = [](double value) { return std::to_string(vnkRound(value)) + "pt"; };
   return "<w:p><w:pPr><w:spacing w:before=\"0\" w:after=\"0\" w:line=\"20\" w:lineRule=\"exact\"/></w:pPr><w:r><w:pict "
          "xmlns:v=\"urn:schemas-microsoft-com:vml\" xmlns:o=\"urn:schemas-microsoft-com:office:office\">"
          "<v:shapetype id=\"_x0000_t136\" coordsize=\"21600,21600\" o:spt=\"136\" adj=\"10800\" "

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <optional>
 #include <set>
 #include <string>
@@ -28,6 +29,7 @@ using DocxStyles = std::array<DocxStyle, 8>;
 
 constexpr int twips(double points) {
   constexpr double kMost = 1e8;  // pages of absurd size
+  if (!std::isfinite(points)) return 0;
   return static_cast<int>(std::clamp(points * 20 + (points < 0 ? -0.5 : 0.5), -kMost, kMost));
 }
 

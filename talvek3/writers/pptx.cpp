@@ -10,6 +10,7 @@
 #include "dkd/layout/dklists.h"
 #include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
+#include "global/vnknumbers.h"
 #include "global/vnkprogress.h"
 #include "talvek3/writers/docxstyles.h"
 #include "talvek3/writers/exportframes.h"
@@ -37,7 +38,7 @@ double ascentOf(double leading, double size) {
 }
 
 std::string number(double value) {
-  return std::to_string(std::llround(value));
+  return std::to_string(vnkRound(value));
 }
 
 class PptxWriter {

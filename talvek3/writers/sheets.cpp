@@ -104,7 +104,7 @@ constexpr double kDigitWidth = 5.25;  // points, in the usual font; the width of
 
 std::string widthOf(double points, int decimals) {
   constexpr double kLeast = 4, kMost = 120;
-  return digitsOf(std::clamp(points / kDigitWidth, kLeast, kMost), decimals);
+  return digitsOf(std::min(std::max(kLeast, points / kDigitWidth), kMost), decimals);  // the least for NaN
 }
 
 // In how many lines a text stands in its cell.

@@ -15,6 +15,13 @@ TEST(Numbers, RealsReadBackTheSameAndHaveNoExponent) {
   }
 }
 
+TEST(Numbers, WhatNoFileCanHoldIsRoundedToNothing) {
+  EXPECT_EQ(vnkRound(-2.6), -3);
+  EXPECT_EQ(vnkRound(NAN), 0);
+  EXPECT_EQ(vnkRound(-HUGE_VAL), 0);
+  EXPECT_GT(vnkRound(1e300), 0);
+}
+
 TEST(Numbers, FixedTextsAreRoundedAndShort) {
   const struct {
     double value;
