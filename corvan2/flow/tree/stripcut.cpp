@@ -230,10 +230,10 @@ class Cutter {
 
 }  // namespace
 
-// The last columns are as low as they can be.
+// The last columns are as low as they can be. Of those that are equally low the first ones have more lines.
 static std::vector<double> cutLevel(std::vector<VNKStripThing>& things, std::vector<double> heights,
                                     VNKStripHabits habits, std::size_t count) {
-  constexpr double kExact = 0.2;  // points
+  constexpr double kExact = 0.2, kRounded = 0.3;  // points; the latter: between columns of as many lines
   const auto level = static_cast<std::size_t>(habits.level), first = (count - 1) / level * level;
   while (heights.size() < first + level) heights.push_back(heights.back());
   heights.resize(first + level + 1);
@@ -247,7 +247,7 @@ static std::vector<double> cutLevel(std::vector<VNKStripThing>& things, std::vec
     const double middle = (least + most) / 2;
     (cut(middle).size() > first + level ? least : most) = middle;
   }
-  return cut(most);
+  return cut(most + kRounded);
 }
 
 std::vector<double> vnkStripCut(std::vector<VNKStripThing>& things, const std::vector<double>& heights,

@@ -212,6 +212,16 @@ bool widenGap(VNKReadStrip& strip, std::size_t first, double room) {
   return true;
 }
 
+// Whether the last line of a paragraph stands by itself at the head of its column.
+bool isLoneLast(const VNKReadStrip& strip, std::size_t line) {
+  bool before = false, beside = false;
+  for (std::size_t i = 0; i < strip.things.size(); ++i) {
+    if (i == line || strip.things[i].para != strip.things[line].para) continue;
+    (strip.items[i].page < strip.items[line].page ? before : beside) = true;
+  }
+  return strip.things[line].kind == VNKStripKind::Line && before && !beside;
+}
+
 bool explain(VNKReadStrip& strip, std::size_t wrong) {
   constexpr double kWide = 0.15;  // of a page; so much white was wanted
   VNKStripThing& thing = strip.things[wrong];
@@ -227,6 +237,7 @@ bool explain(VNKReadStrip& strip, std::size_t wrong) {
   }
   // It could have stood there. Where columns are level, only a hair may have been missing.
   if (strip.habits.level > 0 && strip.pages[thing.page].page == strip.pages.all.back().page) {
+    if (isLoneLast(strip, wrong) && !std::exchange(strip.habits.last, true)) return true;
     double end = thing.to;
     for (const VNKStripThing& each : strip.things)
       if (each.page == thing.page && each.kind != VNKStripKind::Ground) end = std::max(end, each.to);

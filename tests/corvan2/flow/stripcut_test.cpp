@@ -58,6 +58,14 @@ TEST(StripCut, TheLastColumnsEndAtOneHeight) {
   EXPECT_EQ(cut(lines, {.level = 2}), "0:0 0:10 0:20 0:30 0:40 1:0 1:10 1:20 1:30 1:40 2:0 2:10 3:0 ");
 }
 
+// Rounded places make it a hair higher.
+TEST(StripCut, OfColumnsThatAreEquallyLowTheFirstOneHasTheLineMore) {
+  std::vector<VNKStripThing> lines;
+  for (int i = 0; i < 5; ++i) lines.push_back(line(10 * i, i));
+  lines[2].to += 0.15;
+  EXPECT_EQ(cut(lines, {.level = 2}), "0:0 0:10 0:20 1:0 1:10 ");
+}
+
 TEST(StripCut, ColumnsOfTheLastPageShareWhatIsTyped) {
   const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 12) + column(105, 90, 12, 12) + "ET",
                                 "BT /F 5 Tf " + column(10, 90, 24, 6) + column(105, 90, 30, 6) + "ET"));
@@ -182,6 +190,22 @@ TEST(StripCut, ColumnsOfAnOnlyPageShareWhatIsTyped) {
   EXPECT_EQ(placeOf(edited.page(), u"112").substr(0, 3), "50 ") << "a paragraph is no longer than four more lines";
   typed.Delete(4 * kSentence.size());
   EXPECT_EQ(placeOf(edited.page(), u"112"), head);
+}
+
+// Its program lets lines of paragraphs stand alone: the last one of the second does so at the head of the next column.
+TEST(StripCut, ColumnsWithALoneLineShareWhatIsTyped) {
+  const auto draw = [](int first, int count, int left) {
+    std::string text = "BT /F 10 Tf 14 TL 1 0 0 1 " + std::to_string(left) + " 767.5 Tm ";
+    for (int i = first; i < first + count; ++i)
+      text += "(" + std::to_string(100 + i) +
+              (i == 5 || i == 8 || i == 11 ? " ends it" : " goes on with many words to its very en") +
+              static_cast<char>('a' + i) + ") Tj T* ";
+    return text + "ET ";
+  };
+  const EditedPage edited(letterPage(draw(0, 8, 50) + draw(8, 8, 310)));
+  Typed(edited, u"109 goes").Type(kSentence);
+  EXPECT_EQ(placeOf(edited.page(), u"108").substr(0, 3), "50 ") << "of 17 lines the first column has 9";
+  EXPECT_EQ(placeOf(edited.page(), u"109").substr(0, 3), "310");
 }
 
 // It stands in a line that is higher than itself, and keeps the white of that.
