@@ -227,6 +227,7 @@ std::optional<VNKTreeFlow::Layout> VNKTreeFlow::lay(const VNKPageTree& tree, Cha
   const auto hasRoom = [&](const std::vector<Grown>& grown, bool takesWhite) {
     layout.moves = VNKTreeMoves(tree, cut);
     if (takesWhite) layout.moves.TakeWhite(head);
+    if (!vnkDocIsFromBrowser(story_.galleys[change.galley].page->doc)) layout.moves.KeepLevel();
     return findRoom(tree, change, grown, layout.moves);
   };
   const bool stays = head && change.by > 0 && hasRoom(whole, true);

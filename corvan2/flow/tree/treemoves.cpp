@@ -253,6 +253,30 @@ std::size_t VNKTreeMoves::findWhite(const VNKNode& stack, std::size_t from, doub
   return found;
 }
 
+// Whether a text of another stack of its row is on one line with the first one of a node.
+static bool isLevelWithOther(const VNKNode& stack, const VNKNode& node) {
+  constexpr double kLevel = 0.5;  // points
+  const std::vector<const VNKNode*> own = vnkNodeGetTexts(node);
+  return !own.empty() && std::ranges::any_of(stack.up->kids, [&](const auto& other) {
+    return other.get() != &stack && other->kind == VNKNodeKind::Stack &&
+           std::ranges::any_of(vnkNodeGetTexts(*other), [&own](const VNKNode* text) {
+             return std::fabs(text->base - own.front()->base) < kLevel;
+           });
+  });
+}
+
+// The first node that stays with what is beside it, such as the rows below the address of a letter; else their number.
+std::size_t VNKTreeMoves::findLevel(const VNKNode& stack, std::size_t from, double by) const {
+  constexpr double kWide = 3;  // ems of white that stay above it
+  if (!keepsLevel_ || !stack.up || stack.up->kind != VNKNodeKind::Row) return stack.kids.size();
+  for (std::size_t i = from; i < stack.kids.size(); ++i) {
+    const VNKNode &above = *stack.kids[i - 1], &node = *stack.kids[i];
+    const double white = above.box.bottom - node.box.top - std::max(by, 0.0);
+    if (above.kind == VNKNodeKind::Text && white > kWide * above.size && isLevelWithOther(stack, node)) return i;
+  }
+  return stack.kids.size();
+}
+
 // Whether nothing but text stands above the last line of a stack. Else that may close a table of its own.
 static bool isCell(const VNKNode& stack) {
   return std::all_of(stack.kids.begin(), stack.kids.end() - 1,
@@ -403,7 +427,9 @@ void VNKTreeMoves::Grow(const VNKNode& from, double by) {
     } else if (up.kind == VNKNodeKind::Stack) {
       const std::size_t begin = node->PlaceInUp() + 1;
       const bool level = begin < up.kids.size() && isInRowWithLevelFeet(up);
-      const std::size_t foot = level ? up.kids.size() - 1 : std::min(findFoot(up, begin, by), findWhite(up, begin, by));
+      const std::size_t foot =
+          level ? up.kids.size() - 1
+                : std::min({findFoot(up, begin, by), findWhite(up, begin, by), findLevel(up, begin, by)});
       for (std::size_t i = begin; i < foot; ++i) {
         if (squeezes_) by -= std::clamp(whiteToGive(*up.kids[i - 1], *up.kids[i]), 0.0, std::max(by, 0.0));
         Shift(*up.kids[i], by);

@@ -47,6 +47,8 @@ class VNKTreeMoves {
   /// What gets higher takes wide white below it, and what stands beyond that stays. `next`: the next one that has room,
   /// not the widest. Asked first.
   void TakeWhite(bool next = false) { takesWhite_ = true, takesNext_ = next; }
+  /// What stands level with texts beside it stays with them as long as there is wide white above it. Asked first.
+  void KeepLevel() { keepsLevel_ = true; }
   /// White between things that aren't alike gives up to half of itself. Asked first.
   void Squeeze() { squeezes_ = true; }
   /// A node is so much higher than it was; less than 0: lower.
@@ -105,13 +107,14 @@ class VNKTreeMoves {
   void lengthen(const VNKNode& node, double by, std::optional<double> at = {});
   bool endsAtPage(const VNKNode& card) const;
   std::size_t findFoot(const VNKNode& stack, std::size_t from, double by) const;
+  std::size_t findLevel(const VNKNode& stack, std::size_t from, double by) const;
   std::size_t findWhite(const VNKNode& stack, std::size_t from, double by) const;
 
   const VNKPageTree* tree_;
   std::optional<double> cut_, part_;
   double foot_;              ///< of what a page may hold
   double feet_ = -HUGE_VAL;  ///< the upper end of what has its place there
-  bool takesWhite_ = false, takesNext_ = false, squeezes_ = false;
+  bool takesWhite_ = false, takesNext_ = false, squeezes_ = false, keepsLevel_ = false;
   std::unordered_map<const VNKNode*, double> down_;
   std::unordered_map<const VNKNode*, std::vector<Longer>> longer_;
 };

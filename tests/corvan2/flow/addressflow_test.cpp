@@ -19,6 +19,23 @@ TEST(AddressFlow, AnAddressMovesNothingBesideIt) {
   EXPECT_EQ(placeOf(edited.page(), u"What"), sent);
 }
 
+// As in the window of a letter. What is below it has its like beside itself.
+TEST(AddressFlow, AnAddressTakesTheWhiteAboveRowsThatOthersShare) {
+  const EditedPage edited(letterPage(
+      "BT /F 9 Tf 10 TL 1 0 0 1 40 750 Tm (Service) Tj T* (75371 Paris) Tj 1 0 0 1 40 580 Tm (Contact) Tj T* "
+      "(anna@green.example) Tj /F 11 Tf 12 TL 1 0 0 1 300 682 Tm (Anna Green) Tj T* (35 Mill Lane) Tj T* (Villeroy) Tj "
+      "/F 9 Tf 10 TL 1 0 0 1 255 580 Tm (Name of the client) Tj T* (Green and daughters) Tj 1 0 0 1 40 520 Tm (Invoice "
+      "of the second of July, which has to be paid until the end of the month) Tj ET"));
+  const std::string name = placeOf(edited.page(), u"Name of"), invoice = placeOf(edited.page(), u"Invoice");
+  Typed typed(edited, u"Villeroy");
+  for (const ichar* line : {u"\nFrance", u"\nEurope"}) {
+    typed.Type(line);
+    EXPECT_EQ(placeOf(edited.page(), u"Name of"), name);
+    EXPECT_EQ(placeOf(edited.page(), u"Invoice"), invoice);
+  }
+  EXPECT_EQ(placeOf(edited.page(), u"Europe").substr(0, 3), "300");
+}
+
 // They are no rows of a table.
 TEST(AddressFlow, OfTwoAddressesBesideEachOtherOnlyOneGrows) {
   const EditedPage edited(letterPage(
