@@ -173,6 +173,20 @@ TEST_F(Editing, PastedObjectsLandWhereTheUserLooks) {
       << "in another document nothing lies in the old place";
 }
 
+TEST_F(Editing, NothingIsPastedBesideASmallerPage) {
+  PdfBuilder tall = PdfBuilder::Page("1 0 0 rg 4 180 8 8 re f 4 4 8 8 re f");
+  tall.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>>");
+  open("tall.pdf", tall);
+  ASSERT_TRUE(run(Cmd::SelectAll));
+  ASSERT_TRUE(run(Cmd::Copy));
+  PdfBuilder low = PdfBuilder::Page("");
+  low.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 400 186]>>");
+  open("low.pdf", low);
+  ASSERT_TRUE(run(Cmd::Paste));
+  const DKGroup* root = dkPageGetContent(view().GetCurrentDKPage())->root;
+  for (const DKVisual* each = root->first; each; each = each->next) EXPECT_LT(each->bbox.top, 186.01);
+}
+
 // A stroke that was seen to run across still does, and stays in its corner.
 TEST_F(Editing, WhatIsPastedOnATurnedPageIsUpright) {
   open("turned.pdf", PdfBuilder::Page("1 0 0 rg 4 94 20 2 re f"));

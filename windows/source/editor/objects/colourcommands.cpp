@@ -31,10 +31,13 @@ ColourValue valueOf(const DKCommon<DKColour>& colour) {
                                          : ColourValue(ColourValue::State::None);
 }
 
-// Without any paint an object would be invisible, and gone after the next save.
+// Without any paint an object would be invisible, and gone after the next save. Patterns are paint, too.
 bool isOnlyPaint(const DKVisual* object, bool fill) {
   const DrawingStyle own = GetStyleOf(object);
-  return fill ? own.fill.HasColour() && !own.line.HasColour() : own.line.HasColour() && !own.fill.HasColour();
+  const auto* path = object->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(object) : nullptr;
+  const bool filled = own.fill.HasColour() || (path && path->fill && path->gstate->fill.isPattern());
+  const bool lined = own.line.HasColour() || (path && path->stroke && path->gstate->stroke.isPattern());
+  return fill ? filled && !lined : lined && !filled;
 }
 
 void removePaint(DKPage* page, DKVisual* object, bool fill) {

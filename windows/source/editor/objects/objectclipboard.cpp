@@ -189,7 +189,13 @@ Point ObjectClipboard::moveOf(const Rect& box, const DKPage* page, int index, bo
   }
   const bool inSight = inPlace ? rectIntersect(common, box, seen)
                                : to.x >= seen.left && to.x <= seen.right && to.y >= seen.bottom && to.y <= seen.top;
-  return inSight ? move : Point{rectCentre(seen).x - from.x, rectCentre(seen).y - from.y};
+  if (!inSight) return {rectCentre(seen).x - from.x, rectCentre(seen).y - from.y};
+  if (inPlace) return move;
+  // Much that was copied can have its middle in sight, and its ends beyond a smaller page.
+  const Rect& paper = page->cropBox;
+  if (box.width() <= paper.width()) move.x = std::clamp(move.x, paper.left - box.left, paper.right - box.right);
+  if (box.height() <= paper.height()) move.y = std::clamp(move.y, paper.bottom - box.bottom, paper.top - box.top);
+  return move;
 }
 
 int ObjectClipboard::paste(DKPage* page, int index, bool inPlace, std::vector<DKVisual*>& pasted) {
