@@ -172,7 +172,8 @@ inline istrview vnkWordText(const VNKPage& page, const VNKWord& word) {
 /// Halfway up its small letters.
 inline Point vnkWordGetMiddle(const VNKWord& word) {
   constexpr double kMiddle = 0.3;  // of the size above the baseline
-  return {(word.left + word.right) / 2, word.base + kMiddle * word.size};
+  const double up = kMiddle * word.size, high = static_cast<double>(word.ascent);
+  return {(word.left + word.right) / 2, word.base + (high > 0 ? std::min(up, high) : up)};
 }
 /// Whether text runs alike in an upright space of one page and in one of another.
 bool vnkIsSameTurn(const VNKPage& page, std::uint16_t turn, const VNKPage& other, std::uint16_t otherTurn);
