@@ -119,9 +119,9 @@ void DKInterpreter::drawImage(DKStream* stream, DKRef ref, const DKColourSpace* 
 // Whether all programs draw a form at one place, and let it show as much.
 static bool hasPlainPlace(const DKDict* form) {
   const auto hasNumbers = [form](DKName key, std::uint32_t count) {
+    double values[6];
     const DKArray* array = dkDictGetArray(form, key);
-    const auto isNumber = [form](const DKObj& each) { return dkDocResolve(form->doc, each).isNumber(); };
-    return dkArrayGetCount(array) == count && std::all_of(array->begin(), array->end(), isNumber);
+    return dkArrayGetCount(array) == count && dkArrayGetReals(array, values, count) == count;
   };
   return hasNumbers(DKN.BBox, 4) && (!dkDictFind(form, DKN.Matrix) || hasNumbers(DKN.Matrix, 6)) &&
          (!dkDictFind(form, DKN.Resources) || dkDictGetDict(form, DKN.Resources));

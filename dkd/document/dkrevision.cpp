@@ -146,17 +146,13 @@ bool isDrawnAlike(const DKDict* widget) {
                            dkArrayToRect(dkDictGetArray(look.asDict(), DKN.BBox), box) && hasRoom(widget));
 }
 
-// What is drawn can also hang on the layers that are shown, on the printer, and on files elsewhere.
+// What is drawn can also hang on the layers that are shown.
 bool isSeenByAll(DKDoc* doc, const DKDict* widget) {
   const DKArray* layers = dkDictGetArray(dkDictGetDict(doc->catalog, DKN.OCProperties), DKN.OCGs);
   std::set<DKRef> hidden;
   for (std::uint32_t i = 0; i < dkArrayGetCount(layers); ++i) hidden.insert(layers->items[i].ref);
   return dkDocFollow(doc, {DKObj(dkDictGetDict(widget, DKN.AP))}, [&hidden](const DKObj& each) {
-    const auto isElsewhere = [](const DKDictEntry& entry) { return isOneOf(entry.key, {"Alternates", "OPI", "Ref"}); };
-    const DKStream* stream = each.asStream();
-    const bool varies = stream ? std::any_of(stream->dict->begin(), stream->dict->end(), isElsewhere)
-                               : each.type == DKType::Ref && hidden.contains(each.ref);
-    return varies ? DKWay::Out : DKWay::Into;
+    return each.type == DKType::Ref && hidden.contains(each.ref) ? DKWay::Out : DKWay::Into;
   });
 }
 

@@ -26,7 +26,7 @@ namespace {
 
 class PlainFile {
  public:
-  explicit PlainFile(DKDoc* file) : file_(file) {
+  explicit PlainFile(DKDoc* file) : file_(file), kept_(dkDictGetDict(file->catalog, dkNameCreate("Perms"))) {
     const auto* bytes = reinterpret_cast<const char*>(file->source->Data(0, file->source->size()));
     text_ = {bytes, bytes ? file->source->size() : 0};
   }
@@ -120,9 +120,8 @@ class PlainFile {
     DKRef ref = 0;
     if (dkDictFind(dict, DKN.F) || !dkReadIndirect(file_, at, !is(DKN.XRef), value, ref) || !value.asStream())
       return false;
-    if (!dkFiltersArePlain(value.stream->dict)) return false;
     // Attached files can be documents themselves, and have a password of their own.
-    if (is(kEmbeddedFile) || dkDictFind(dict, DKN.Params)) return true;
+    if (is(kEmbeddedFile) || dkDictFind(dict, DKN.Params)) return dkFiltersArePlain(value.stream->dict);
     VNKProgress* progress = dkSettings().openProgress;
     DKStreamData all, begin;
     if (dkStreamDecode(value.stream, all, progress) != 0 || all.damaged || all.forgave) return false;
@@ -174,8 +173,7 @@ class PlainFile {
     };
     if (const DKArray* array = value.asArray()) return std::any_of(array->begin(), array->end(), isSignature);
     const DKDict* dict = value.asDict();
-    const DKDict* kept = dkDictGetDict(file_->catalog, dkNameCreate("Perms"));
-    return dict && dict != kept && std::any_of(dict->begin(), dict->end(), [&](const DKDictEntry& entry) {
+    return dict && dict != kept_ && std::any_of(dict->begin(), dict->end(), [&](const DKDictEntry& entry) {
              return entry.key != DKN.V && isSignature(entry.value);
            });
   }
@@ -190,30 +188,31 @@ class PlainFile {
   }
 
   // Some programs know no layers that hang on others, nor those that their list lacks. Without a list all are seen.
-  bool isPlainLayer(const DKObj& value) const {
-    const DKDict *dict = value.asDict(), *layers = dkDictGetDict(file_->catalog, DKN.OCProperties);
+  bool isPlainLayer(const DKObj& value) {
+    static const DKName kAnyOn = dkNameCreate("AnyOn");
+    const DKDict* dict = value.asStream() ? nullptr : value.asDict();
     const DKObj type = dkDictGet(dict, DKN.Type);
-    if (!layers || value.asStream()) return true;
+    if (!type.isName(DKN.OCG) && !type.isName(DKN.OCMD)) return true;
+    const DKDict* layers = dkDictGetDict(file_->catalog, DKN.OCProperties);
+    if (!layers) return true;
     if (type.isName(DKN.OCMD)) {
       const DKObj groups = dkDictGet(dict, DKN.OCGs), rule = dkDictGet(dict, DKN.P);
-      return !dkDictFind(dict, DKN.VE) && (rule.isNull() || rule.isName(dkNameCreate("AnyOn"))) &&
+      return !dkDictFind(dict, DKN.VE) && (rule.isNull() || rule.isName(kAnyOn)) &&
              (groups.asDict() || groups.asArray());
     }
-    const DKArray* all = dkDictGetArray(layers, DKN.OCGs);
-    const auto isThis = [&](const DKObj& each) { return dkDocResolve(file_, each).asDict() == dict; };
+    if (layers_.empty())
+      if (const DKArray* all = dkDictGetArray(layers, DKN.OCGs))
+        for (std::uint32_t i = 0; i < all->count; ++i) layers_.insert(dkArrayGet(all, i).asDict());
     const DKObj intent = dkDictGet(dict, DKN.Intent);
-    return !type.isName(DKN.OCG) || (all && std::any_of(all->begin(), all->end(), isThis) &&
-                                     (intent.asArray() || intent.isNull() || intent.isName(DKN.View)));
+    return layers_.contains(dict) && (intent.asArray() || intent.isNull() || intent.isName(DKN.View));
   }
 
   // Where it stands, which way up and how large.
   bool isPlainSheet(const DKDict* page) const {
     const auto isBox = [&](DKName key) {
       const DKArray* box = dkDictGetArray(page, key);
-      const auto isNumber = [this](const DKObj& each) { return dkDocResolve(file_, each).isNumber(); };
       Rect rect;
-      return !dkDictFind(page, key) || (dkArrayGetCount(box) == 4 && std::all_of(box->begin(), box->end(), isNumber) &&
-                                        dkArrayToRect(box, rect) && rectArea(rect) > 0);
+      return !dkDictFind(page, key) || (dkArrayGetCount(box) == 4 && dkArrayToRect(box, rect) && rectArea(rect) > 0);
     };
     const DKObj turn = dkDictGet(page, DKN.Rotate), unit = dkDictGet(page, DKN.UserUnit);
     return isBox(DKN.MediaBox) && isBox(DKN.CropBox) &&
@@ -236,9 +235,11 @@ class PlainFile {
   // What draws a page is text for all programs.
   bool isPlainContent(const DKObj& value, bool last) const {
     const DKObj content = dkDocResolve(file_, value);
-    DKStreamData data;
     if (!content.asStream()) return content.isNull();
-    return dkStreamDecode(content.stream, data) == 0 && !data.imageFilter && (last || !endsWithinLine(data.bytes));
+    const auto isImage = [](const DKFilterStep& step) { return dkIsImageFilter(step.name); };
+    if (std::ranges::any_of(dkStreamFilters(content.stream->dict), isImage)) return false;
+    DKStreamData data;
+    return last || (dkStreamDecode(content.stream, data) == 0 && !endsWithinLine(data.bytes));
   }
 
   // The pages below a node of their tree; -1 where some programs find others, or other content.
@@ -316,7 +317,9 @@ class PlainFile {
   }
 
   DKDoc* file_;
+  const DKDict* kept_;  // signatures that the document names by itself
   std::string_view text_;
+  std::set<const DKDict*> layers_;             // that its list has
   std::map<std::uint32_t, std::size_t> last_;  // object of each number, but for those within the data of streams
   std::set<std::size_t> begins_;               // of all of these
   std::vector<std::size_t> containers_;        // of packed objects, also older ones

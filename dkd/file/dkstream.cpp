@@ -31,11 +31,11 @@ DKName fullName(DKName name) {
   return name;
 }
 
-bool isImageFilter(DKName name) {
+}  // namespace
+
+bool dkIsImageFilter(DKName name) {
   return name == DKN.DCTDecode || name == DKN.JPXDecode || name == DKN.JBIG2Decode || name == DKN.CCITTFaxDecode;
 }
-
-}  // namespace
 
 std::vector<DKFilterStep> dkStreamFilters(const DKDict* dict) {
   DKObj filter = dkDictGet(dict, DKN.Filter), parameters = dkDictGet(dict, DKN.DecodeParms);
@@ -99,7 +99,7 @@ int dkStreamDecode(const DKStream* stream, DKStreamData& data, VNKProgress* prog
     if (step.name == DKN.Crypt || step.name == DKN.Identity) continue;
     if (data.imageFilter)
       return vnkErrorSet(VNK_UNEXPECTED_FORMAT, "Filter '%s' after an image filter", step.name->text);
-    if (isImageFilter(step.name)) {
+    if (dkIsImageFilter(step.name)) {
       data.imageFilter = step.name;
       data.imageParameters = step.parameters;
       continue;

@@ -47,3 +47,5 @@ struct DKFilterStep {
   const DKDict* parameters;
 };
 std::vector<DKFilterStep> dkStreamFilters(const DKDict* dict);
+/// Whether a filter gives the samples of an image.
+bool dkIsImageFilter(DKName name);

@@ -40,11 +40,6 @@ const DKName kSig = dkNameCreate("Sig"), kLock = dkNameCreate("Lock"), kAction =
 
 // ---- Digests of what was signed
 
-auto addTo(EVP_MD_CTX* digest) {
-  return
-      [digest](const unsigned char* bytes, std::size_t length) { return EVP_DigestUpdate(digest, bytes, length) == 1; };
-}
-
 // Nearly all ranges begin at 0. So one running digest serves them all: it is copied at each gap.
 class Digests {
  public:
@@ -57,59 +52,60 @@ class Digests {
   /// Empty when the bytes could not be read, when somebody stopped it, or when another text was made that has the same
   /// digest.
   std::string Get(const EVP_MD* kind, const Ranges& ranges) {
-    if (hasTwin(kind, ranges)) return {};
-    std::map<std::uint64_t, DigestPtr>& known = known_[EVP_MD_get_type(kind)];
+    std::map<std::uint64_t, Running>& known = known_[EVP_MD_get_type(kind)];
     auto after = known.upper_bound(ranges.gap);
-    DigestPtr running(EVP_MD_CTX_new());
+    Running running;
     std::uint64_t from = 0;
     if (after == known.begin()) {
-      if (EVP_DigestInit_ex(running.get(), kind, nullptr) != 1) return {};
+      if (EVP_DigestInit_ex(running.digest.get(), kind, nullptr) != 1) return {};
+      if (EVP_MD_get_type(kind) == NID_sha1) running.collision.emplace();
     } else {
       --after;
       from = after->first;
-      EVP_MD_CTX_copy_ex(running.get(), after->second.get());
+      running = after->second.Copy();
     }
-    if (!forPieces(from, ranges.gap, addTo(running.get()))) return {};
-    DigestPtr copy(EVP_MD_CTX_new());
-    EVP_MD_CTX_copy_ex(copy.get(), running.get());
-    known[ranges.gap] = std::move(copy);
-    if (!forPieces(ranges.next, ranges.end, addTo(running.get()))) return {};
+    if (!add(running, from, ranges.gap)) return {};
+    known[ranges.gap] = running.Copy();
+    if (!add(running, ranges.next, ranges.end)) return {};
+    const bool hasTwin = running.collision && running.collision->Found();
+    twin_ |= hasTwin;
     unsigned char digest[EVP_MAX_MD_SIZE];
     unsigned length = 0;
-    if (EVP_DigestFinal_ex(running.get(), digest, &length) != 1) return {};
+    if (hasTwin || EVP_DigestFinal_ex(running.digest.get(), digest, &length) != 1) return {};
     return {reinterpret_cast<const char*>(digest), length};
   }
 
-  /// Whether that was so since it was asked before.
+  /// Whether there was such a text since it was asked before.
   bool HasFoundTwin() { return std::exchange(twin_, false); }
 
  private:
-  bool hasTwin(const EVP_MD* kind, const Ranges& ranges) {
-    if (EVP_MD_get_type(kind) != NID_sha1) return false;
-    DKSha1Collision collision;
-    const auto add = [&](const unsigned char* bytes, std::size_t length) {
-      collision.Add(bytes, length);
-      return true;
-    };
-    const bool read = forPieces(0, ranges.gap, add) && forPieces(ranges.next, ranges.end, add);
-    twin_ |= collision.Found();
-    return !read || collision.Found();
-  }
+  struct Running {
+    DigestPtr digest{EVP_MD_CTX_new()};
+    std::optional<DKSha1Collision> collision = {};
 
-  template <class Visit>
-  bool forPieces(std::uint64_t from, std::uint64_t to, const Visit& visit) {
+    Running Copy() const {
+      Running copy;
+      EVP_MD_CTX_copy_ex(copy.digest.get(), digest.get());
+      copy.collision = collision;
+      return copy;
+    }
+  };
+
+  bool add(Running& running, std::uint64_t from, std::uint64_t to) {
     constexpr std::uint64_t kPiece = 1 << 20;
     for (; from < to; from += kPiece) {
       const std::uint64_t length = std::min(kPiece, to - from);
       const unsigned char* bytes = source_.Data(from, length);
-      if (!bytes || (progress_ && progress_->PollStep()) || !visit(bytes, length)) return false;
+      if (!bytes || (progress_ && progress_->PollStep()) || EVP_DigestUpdate(running.digest.get(), bytes, length) != 1)
+        return false;
+      if (running.collision) running.collision->Add(bytes, length);
     }
     return true;
   }
 
   VNKSource& source_;
   VNKProgress* progress_;
-  std::map<int, std::map<std::uint64_t, DigestPtr>> known_;
+  std::map<int, std::map<std::uint64_t, Running>> known_;
   bool twin_ = false;
 };
 
