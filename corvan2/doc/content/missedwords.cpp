@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <set>
 #include <unordered_set>
 #include <utility>
 
@@ -73,14 +74,15 @@ void vnkItemsAddMissedLines(VNKPageItems& items, const VNKPage& page) {
     return own.empty() || std::ranges::any_of(own, [&known](const istr& word) { return isKnown(word, known); });
   };
   // Pages in two directions have lines that were read from either side.
-  std::unordered_set<const DKText*> there;
+  const auto placeOf = [&page](std::uint32_t word) { return std::pair(page.words[word].text, page.words[word].first); };
+  std::set<std::pair<const DKText*, std::uint32_t>> there;
   for (const VNKLine& line : page.lines)
     if (isThere(line))
-      for (const std::uint32_t word : line.words) there.insert(page.words[word].text);
+      for (const std::uint32_t word : line.words) there.insert(placeOf(word));
   for (const VNKLine& line : page.lines) {
-    const DKText* first = page.words[line.words.front()].text;
+    const std::uint32_t first = line.words.front();
     if (line.turn != page.mainTurn || line.running || line.countsLines || line.size < items.options.limits.size ||
-        covered.contains(first) || there.contains(first))
+        covered.contains(page.words[first].text) || there.contains(placeOf(first)))
       continue;
     const istr text = vnkLineText(page, line);
     DItem item{.page = items.index, .box = items.GetShownBox(page, {line.top, line.left, line.bottom, line.right})};
