@@ -241,10 +241,10 @@ std::size_t VNKTreeMoves::findFoot(const VNKNode& stack, std::size_t from, doubl
 
 // The node below the white that is taken, where one has room for so much more; else their number.
 std::size_t VNKTreeMoves::findWhite(const VNKNode& stack, std::size_t from, double by) const {
-  const double kLeft = takesNext_ ? 3 : 10;  // points
+  const double left = takesNext_ ? 3 : 10;  // points
   std::size_t found = stack.kids.size();
   if (!takesWhite_) return found;
-  double widest = by + kLeft;
+  double widest = by + left;
   for (std::size_t i = from; i < stack.kids.size(); ++i) {
     const double white = stack.kids[i - 1]->box.bottom - stack.kids[i]->box.top;
     if (white > widest) found = i, widest = white;

@@ -192,7 +192,8 @@ class ParaFinder {
         !above.sentenceEnd && !above.tab && !above.endsAtEdge;
     const double most = std::max(kMoreSpace * around_.Leading(size, vnkLineGetFontHeight(above)),
                                  goesOn ? (waits ? kLoosest : kLooseLines) * size : 0);
-    if (above.base - next.base - reachOfSigns(next, 1) - reachOfSigns(above, -1) > most &&
+    const double apart = above.base - next.base;
+    if (apart > most && apart - reachOfSigns(next, 1) - reachOfSigns(above, -1) > most &&
         !isDoublySpaced(first, at, goesOn))
       return true;
     if ((waits && goesOn) || isBrokenEntry(pair)) return false;

@@ -793,7 +793,7 @@ bool isHeadOfCells(const Rect& line, const std::vector<Rect>& rules) {
 // Lines under words and grounds behind some of them go where their text goes.
 bool giveToText(const VNKNode& thing, const Nodes& texts, const std::vector<Rect>& rules) {
   constexpr double kDeep = 0.35, kHigh = 1.1, kWhole = 0.98, kBlank = 0.4;  // ems; the third: of its width
-  if (thing.table || (isRule(thing) && isHeadOfCells(thing.box, rules))) return false;
+  if (thing.table) return false;
   for (const Node& text : texts) {
     const Rect& box = text->box;
     const double over = isRule(thing) ? std::max(kOver, kBlank * text->size) : kOver;  // blanks are underlined, too
@@ -801,6 +801,7 @@ bool giveToText(const VNKNode& thing, const Nodes& texts, const std::vector<Rect
                         thing.box.bottom > text->base - kDeep * text->size &&
                         thing.box.top < text->base + kHigh * text->size;
     if (!within || (!isRule(thing) && thing.box.width() > kWhole * box.width())) continue;
+    if (isRule(thing) && isHeadOfCells(thing.box, rules)) return false;
     std::ranges::copy(thing.visuals, std::back_inserter(text->visuals));
     return true;
   }
