@@ -30,6 +30,18 @@ DKDict* find(DKDoc* doc, istrview title) {
   return nullptr;
 }
 
+// A file of one page whose outline is made of these objects, from number 4 on.
+std::unique_ptr<DKDoc> withOutline(const TempFolder& folder, std::initializer_list<const char*> objects) {
+  PdfBuilder pdf;
+  pdf.Add("<</Type/Catalog/Pages 2 0 R/Outlines 4 0 R>>");
+  pdf.Add("<</Type/Pages/Kids[3 0 R]/Count 1>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]>>");
+  for (const char* each : objects) pdf.Add(each);
+  std::unique_ptr<DKDoc> doc;
+  EXPECT_EQ(dkDocOpen(folder.write("in.pdf", pdf.File()), {}, doc), 0);
+  return doc;
+}
+
 }  // namespace
 
 TEST(Bookmarks, EditsKeepTheTreeSoundAndAreSaved) {
@@ -68,18 +80,12 @@ TEST(Bookmarks, EditsKeepTheTreeSoundAndAreSaved) {
 }
 
 TEST(Bookmarks, ThoseThatWereClosedStaySoWhenOthersCome) {
-  PdfBuilder pdf;
-  pdf.Add("<</Type/Catalog/Pages 2 0 R/Outlines 4 0 R>>");
-  pdf.Add("<</Type/Pages/Kids[3 0 R]/Count 1>>");
-  pdf.Add("<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]>>");
-  pdf.Add("<</First 5 0 R/Last 7 0 R>>");
-  pdf.Add("<</Title(unsaid)/Parent 4 0 R/Next 7 0 R/First 6 0 R/Last 6 0 R>>");
-  pdf.Add("<</Title(in it)/Parent 5 0 R>>");
-  pdf.Add("<</Title(open)/Parent 4 0 R/Prev 5 0 R/First 8 0 R/Last 8 0 R/Count 1>>");
-  pdf.Add("<</Title(there)/Parent 7 0 R>>");
   const TempFolder folder;
-  std::unique_ptr<DKDoc> doc;
-  ASSERT_EQ(dkDocOpen(folder.write("closed.pdf", pdf.File()), {}, doc), 0);
+  const std::unique_ptr<DKDoc> doc = withOutline(
+      folder,
+      {"<</First 5 0 R/Last 7 0 R>>", "<</Title(unsaid)/Parent 4 0 R/Next 7 0 R/First 6 0 R/Last 6 0 R>>",
+       "<</Title(in it)/Parent 5 0 R>>", "<</Title(open)/Parent 4 0 R/Prev 5 0 R/First 8 0 R/Last 8 0 R/Count 1>>",
+       "<</Title(there)/Parent 7 0 R>>"});
   DKDest place;
   place.page = 0;
   DKDict* added = dkBookmarkAdd(doc.get(), nullptr, u"new", place);
@@ -91,33 +97,21 @@ TEST(Bookmarks, ThoseThatWereClosedStaySoWhenOthersCome) {
 }
 
 TEST(Bookmarks, ACircularTreeIsReadOnce) {
-  PdfBuilder pdf;
-  pdf.Add("<</Type/Catalog/Pages 2 0 R/Outlines 4 0 R>>");
-  pdf.Add("<</Type/Pages/Kids[3 0 R]/Count 1>>");
-  pdf.Add("<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]>>");
-  pdf.Add("<</First 5 0 R/Last 6 0 R>>");
-  pdf.Add("<</Title(one)/Parent 4 0 R/Next 6 0 R/First 5 0 R>>");
-  pdf.Add("<</Title(two)/Parent 4 0 R/Prev 5 0 R/Next 5 0 R/First 4 0 R>>");
   const TempFolder folder;
-  std::unique_ptr<DKDoc> doc;
-  ASSERT_EQ(dkDocOpen(folder.write("circle.pdf", pdf.File()), {}, doc), 0);
+  const std::unique_ptr<DKDoc> doc =
+      withOutline(folder, {"<</First 5 0 R/Last 6 0 R>>", "<</Title(one)/Parent 4 0 R/Next 6 0 R/First 5 0 R>>",
+                           "<</Title(two)/Parent 4 0 R/Prev 5 0 R/Next 5 0 R/First 4 0 R>>"});
   EXPECT_EQ(dkDocGetBookmarks(doc.get()).size(), 3);
   dkBookmarkDelete(doc.get(), find(doc.get(), u"one"));
   EXPECT_LE(dkDocGetBookmarks(doc.get()).size(), 3);
 }
 
 TEST(Bookmarks, PagesBringThoseThatTellTheirPlaceByItsNumber) {
-  PdfBuilder pdf;
-  pdf.Add("<</Type/Catalog/Pages 2 0 R/Outlines 4 0 R>>");
-  pdf.Add("<</Type/Pages/Kids[3 0 R]/Count 1>>");
-  pdf.Add("<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]>>");
-  pdf.Add("<</First 5 0 R/Last 7 0 R/Count 3>>");
-  pdf.Add("<</Title(Number)/Dest[0/Fit]/Parent 4 0 R/Next 6 0 R>>");
-  pdf.Add("<</Title(Words only)/Parent 4 0 R/Prev 5 0 R/Next 7 0 R>>");
-  pdf.Add("<</Title(Lost)/Dest(no such name)/Parent 4 0 R/Prev 6 0 R>>");
   const TempFolder folder;
-  std::unique_ptr<DKDoc> source;
-  ASSERT_EQ(dkDocOpen(folder.write("in.pdf", pdf.File()), {}, source), 0);
+  const std::unique_ptr<DKDoc> source = withOutline(
+      folder, {"<</First 5 0 R/Last 7 0 R/Count 3>>", "<</Title(Number)/Dest[0/Fit]/Parent 4 0 R/Next 6 0 R>>",
+               "<</Title(Words only)/Parent 4 0 R/Prev 5 0 R/Next 7 0 R>>",
+               "<</Title(Lost)/Dest(no such name)/Parent 4 0 R/Prev 6 0 R>>"});
   const std::unique_ptr<DKDoc> doc = dkDocCreate(100, 100);
   ASSERT_EQ(dkDocInsertPages(doc.get(), 1, source.get(), 0, 0), 0);
   EXPECT_EQ(shape(doc.get()), "Bookmarks from in.pdf(Number Words only Lost)");
