@@ -95,15 +95,21 @@ const VNKNode* findRow(const VNKNode* text, bool signs = true) {
 }
 
 // The same for what is said of a row below it.
+const VNKNode* findRowAbove(const VNKNode& text) {
+  if (text.up->kind != VNKNodeKind::Stack) return nullptr;
+  const auto& kids = text.up->kids;
+  std::size_t above = text.PlaceInUp();
+  while (above > 0 && kids[above]->kind == VNKNodeKind::Text) --above;
+  const VNKNode* row = kids[above]->HasText() ? findRow(vnkNodeGetTexts(*kids[above]).front()) : nullptr;
+  return row && row->up == text.up && vnkRowGetEnd(*row).PlaceInUp() >= text.PlaceInUp() ? row : nullptr;
+}
+
+// Who asks for a row gets one also below texts that are the only ones of their kind.
 const VNKNode* findRowAt(const VNKPageTree& tree, Point onPage) {
   const VNKNode* text = findTextAt(tree, onPage);
   const VNKNode* row = findRow(text);
-  if (row || !text || text->up->kind != VNKNodeKind::Stack) return row;
-  const auto& kids = text->up->kids;
-  std::size_t above = text->PlaceInUp();
-  while (above > 0 && kids[above]->kind == VNKNodeKind::Text) --above;
-  row = kids[above]->HasText() ? findRow(vnkNodeGetTexts(*kids[above]).front()) : nullptr;
-  return row && row->up == text->up && vnkRowGetEnd(*row).PlaceInUp() >= text->PlaceInUp() ? row : nullptr;
+  if (!row && text) row = findRowAbove(*text);
+  return row || !text ? row : vnkNodeFindLoneRow(*text);
 }
 
 // At which edge most texts of a column stand.
@@ -123,14 +129,22 @@ DKTLAlign findAlign(const VNKTreeColumn& column, bool first) {
   return same[1] >= same[2] ? DKTLAlign::Right : DKTLAlign::Centre;
 }
 
-// The lines that part its cells.
-std::vector<double> findUprights(const VNKNode& row) {
-  std::vector<double> uprights;
-  vnkNodeForEach(row, [&uprights](const VNKNode& node) {
-    if (node.kind == VNKNodeKind::Drawn && node.box.width() < 3 && node.box.height() > 6)
-      uprights.push_back(rectCentre(node.box).x);
+// The same for a text behind others without any above or below it: it may close its list, or stand in the middle.
+DKTLAlign findAlignAlone(const VNKTreeColumn& column, const Rect& list) {
+  constexpr double kNear = 1;  // point
+  const Rect& own = column.cells.front().box;
+  if (std::fabs(own.right - list.right) < kNear) return DKTLAlign::Right;
+  if (std::fabs(own.left + own.right - list.left - list.right) < kNear) return DKTLAlign::Centre;
+  return findAlign(column, false);
+}
+
+// The lines and pictures that part its cells.
+std::vector<Rect> findPartings(const VNKNode& row) {
+  std::vector<Rect> partings;
+  vnkNodeForEach(row, [&partings](const VNKNode& node) {
+    if (node.kind == VNKNodeKind::Drawn && node.box.height() > 6) partings.push_back(node.box);
   });
-  return uprights;
+  return partings;
 }
 
 // How far to the right texts of a stack may go: to what stands beside it, or as near to the edge of their card as on
@@ -202,7 +216,7 @@ bool hasLeaders(const VNKNode& row) {
 
 void describe(const VNKNode& row, double base, VNKTreeRow& made) {
   constexpr double kOnLine = 1, kDeep = 0.25;  // points; ems below the baseline
-  const std::vector<double> uprights = findUprights(row);
+  const std::vector<Rect> partings = findPartings(row);
   VNKTreeList list = vnkRowGetList(row);
   const auto findCellOf = [within = isWithinCell(row)](const VNKTreeColumn& column) {
     return within ? std::nullopt : findRuledCell(column.cells.front());
@@ -218,8 +232,9 @@ void describe(const VNKNode& row, double base, VNKTreeRow& made) {
   made.base = base;
   made.top = base + size;
   made.bottom = base - kDeep * size;
-  made.table = row.up->box;
-  made.table.right = findRight(*row.up);
+  const VNKNode& stack = row.up->kind == VNKNodeKind::Stack ? *row.up : row;
+  made.table = stack.box;
+  made.table.right = findRight(stack);
   made.table.bottom = std::min(made.table.bottom, made.bottom);
   const bool leaders = hasLeaders(row);
   for (std::size_t i = 0; i < list.columns.size(); ++i) {
@@ -228,12 +243,12 @@ void describe(const VNKNode& row, double base, VNKTreeRow& made) {
     VNKRowPlace place{cell.box.left, cell.box.right, cell.base, made.table.left, made.table.right};
     if (i > 0) place.from = list.columns[i - 1].right;
     if (i + 1 < list.columns.size()) place.to = list.columns[i + 1].left;
-    for (const double line : uprights) {
-      if (line < place.left) place.from = std::max(place.from, line);
-      if (line > place.right) place.to = std::min(place.to, line);
+    for (const Rect& parting : partings) {
+      if (parting.right < place.left) place.from = std::max(place.from, parting.right);
+      if (parting.left > place.right) place.to = std::min(place.to, parting.left);
     }
-    place.align = findAlign(column, i == 0);
-    if (i == 0 && place.align == DKTLAlign::Right) place.from = std::min(place.from, findLeft(*row.up));
+    place.align = i > 0 && column.cells.size() == 1 ? findAlignAlone(column, made.table) : findAlign(column, i == 0);
+    if (i == 0 && place.align == DKTLAlign::Right) place.from = std::min(place.from, findLeft(stack));
     const std::optional<Rect> ruled = findCellOf(column);
     if (ruled) keepToCell(column, *ruled, place);
     place.number = vnkTextIsNumber(*cell.text);
@@ -451,7 +466,10 @@ class Addition {
     const VNKTreeList list = vnkRowGetList(*like_);
     if (list.columns.empty()) return false;
     const bool ruled = table && !isWithinCell(*row_) && vnkNodeFindRuledRow(*vnkNodeGetTexts(*row_).front());
-    if (!(ruled ? findInTable(*table, nodes) : findInList(list, nodes))) return false;
+    if (!ruled)
+      findInList(list, nodes);
+    else if (!findInTable(*table, nodes))
+      return false;
     const VNKTreeCell& cell = list.columns.front().cells.front();
     nodes.line = {nullptr, 0, base_, cell.size, cell.box.left, cell.box.right, true};
     return true;
@@ -474,9 +492,8 @@ class Addition {
     }
   }
 
-  bool findInList(const VNKTreeList& list, VNKNodeChange::Nodes& nodes) {
-    const double pitch = vnkRowGetPitch(*model_).value_or(0);
-    if (pitch <= 0) return false;
+  void findInList(const VNKTreeList& list, VNKNodeChange::Nodes& nodes) {
+    const double pitch = vnkRowGetPitch(*model_);
     const VNKNode& end = vnkRowGetEnd(*row_);
     const auto& kids = row_->up->kids;
     const std::size_t place = end.PlaceInUp();
@@ -506,7 +523,6 @@ class Addition {
       findLinesWithin(end);
     }
     findEdge(list, end);
-    return true;
   }
 
   // Lines between the rows that are part of a larger path.
@@ -540,10 +556,10 @@ class Addition {
   bool findInTable(const VNKNode& table, VNKNodeChange::Nodes& nodes) {
     constexpr double kSame = 1.5;  // points
     const Rect cell = findCell(*row_, table), like = findCell(*model_, table);
-    const std::optional<double> pitch = vnkRowGetPitch(*model_);
+    const double pitch = vnkRowGetPitch(*model_);
     const double lower = findLower();
-    const bool exact = pitch && lower == 0 && std::fabs(*pitch - like.height()) < kSame;
-    down_ = exact ? *pitch : like.height() - lower;
+    const bool exact = lower == 0 && std::fabs(pitch - like.height()) < kSame;
+    down_ = exact ? pitch : like.height() - lower;
     base_ = exact && like_ == row_ && vnkRowHasOneLine(*row_)
                 ? vnkNodeGetBase(*row_, false) - down_
                 : cell.bottom - (like.top - vnkNodeGetBase(*model_, true));

@@ -248,6 +248,12 @@ const VNKNode* vnkNodeFindRow(const VNKNode& text, bool signs) {
   return nullptr;
 }
 
+const VNKNode* vnkNodeFindLoneRow(const VNKNode& text) {
+  for (const VNKNode* node = &text; node->up; node = node->up)
+    if (node->up->kind != VNKNodeKind::Row && countWords(*node) > 1) return vnkRowHasOneLine(*node) ? node : nullptr;
+  return nullptr;
+}
+
 const VNKNode* vnkNodeFindTable(const VNKNode& node) {
   const VNKNode* table = node.up;
   while (table && !table->table) table = table->up;
@@ -311,15 +317,21 @@ const VNKNode& vnkRowGetEnd(const VNKNode& row) {
   return *kids[place + notes];
 }
 
+// Whether no other row has its columns.
+static bool isLone(const VNKNode& row) {
+  return countWords(row) > 1 && !vnkNodeFindTable(row) && !vnkNodeFindRow(*vnkNodeGetTexts(row).front(), true);
+}
+
 VNKTreeList vnkRowGetList(const VNKNode& row) {
   VNKTreeList list{{&row}, {}};
+  const bool lone = isLone(row);
   for (const bool below : {true, false}) addRows(row, below, list.rows);
   const auto away = [&row](const VNKNode* each) { return std::fabs(each->box.top - row.box.top); };
   std::ranges::stable_sort(list.rows, {}, away);
   std::vector<std::vector<VNKTreeCell>> cells;
   for (const VNKNode* each : list.rows) cells.push_back(readCells(*each));
   // The fullest row tells most.
-  const auto fullest = std::ranges::max_element(cells, {}, [](const auto& of) { return of.size(); });
+  const auto fullest = lone ? cells.begin() : std::ranges::max_element(cells, {}, &std::vector<VNKTreeCell>::size);
   for (const VNKTreeCell& cell : *fullest) list.columns.push_back({cell.box.left, cell.box.right, {}});
   const auto top = std::ranges::max_element(list.rows, {}, [](const VNKNode* each) { return each->box.top; });
   const auto standsAside = [&list](const VNKTreeCell& cell) {
@@ -334,7 +346,10 @@ VNKTreeList vnkRowGetList(const VNKNode& row) {
                        (vnkTextIsBold(*cells[i].front().text) != vnkTextIsBold(*cells.front().front().text) ||
                         (isFirst && std::ranges::any_of(cells[i], standsAside)));
     for (std::size_t j = 0; j < cells[i].size(); ++j)
-      names ? list.columns[j].cells.push_back(cells[i][j]) : addTo(list.columns, cells[i][j]);
+      if (names)
+        list.columns[j].cells.push_back(cells[i][j]);
+      else if (!lone || !standsAside(cells[i][j]))
+        addTo(list.columns, cells[i][j]);
   }
   std::erase_if(list.columns, [](const VNKTreeColumn& column) {
     return std::ranges::none_of(column.cells, [](const VNKTreeCell& cell) { return vnkTextSays(*cell.text); });
@@ -349,7 +364,27 @@ VNKTreeList vnkRowGetList(const VNKNode& row) {
   return list;
 }
 
-std::optional<double> vnkRowGetPitch(const VNKNode& row) {
+// How high a line of a text is, by those of paragraphs on its page.
+static double findLineHeight(const VNKNode& text) {
+  constexpr double kUsual = 1.15, kMost = 1.8, kSame = 1;  // ems; the last one: points
+  const VNKNode* page = &text;
+  while (page->up) page = page->up;
+  std::vector<double> heights;
+  vnkNodeForEach(*page, [&heights](const VNKNode& stack) {
+    for (std::size_t i = 1; stack.kind == VNKNodeKind::Stack && i < stack.kids.size(); ++i) {
+      const VNKNode &above = *stack.kids[i - 1], &line = *stack.kids[i];
+      const double height = (above.base - line.base) / line.size;
+      if (above.kind == VNKNodeKind::Text && line.kind == VNKNodeKind::Text && above.size == line.size &&
+          std::fabs(above.box.left - line.box.left) < kSame && line.first == above.last + 1 && height < kMost)
+        heights.push_back(height);
+    }
+  });
+  if (heights.empty()) return kUsual * text.size;
+  std::ranges::nth_element(heights, heights.begin() + std::ssize(heights) / 2);
+  return heights[heights.size() / 2] * text.size;
+}
+
+double vnkRowGetPitch(const VNKNode& row) {
   constexpr double kMost = 2.5;  // ems
   std::optional<double> pitch;
   const auto add = [&pitch](const VNKNode& above, const VNKNode& below) {
@@ -359,14 +394,15 @@ std::optional<double> vnkRowGetPitch(const VNKNode& row) {
   const VNKNode *last = findNext(row, false), *next = findNext(row, true);
   if (next) add(vnkRowGetEnd(row), *next);
   if (last) add(vnkRowGetEnd(*last), row);
-  if (pitch) return pitch;
+  if (pitch) return *pitch;
   if (const VNKNode* kin = findKin(row)) return vnkRowGetPitch(*kin);
   // The only one of its kind stands as far apart as from what is next to it.
   const std::size_t place = row.PlaceInUp();
   const auto& kids = row.up->kids;
   if (place > 0 && kids[place - 1]->HasText()) add(*kids[place - 1], row);
   if (place + 1 < kids.size() && kids[place + 1]->HasText()) add(row, *kids[place + 1]);
-  return pitch && *pitch < kMost * vnkNodeGetTexts(row).front()->size ? pitch : std::nullopt;
+  const VNKNode& text = *vnkNodeGetTexts(row).front();
+  return pitch && *pitch < kMost * text.size ? *pitch : std::max(findLineHeight(text), row.box.height());
 }
 
 bool vnkRowHasOneLine(const VNKNode& row) {

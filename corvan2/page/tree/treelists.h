@@ -36,6 +36,9 @@ bool vnkTextsAreParted(const VNKNode& text, const VNKNode& below);
 /// The row of a list around a text; nullptr outside of lists. One with a single text is no row where nothing is drawn
 /// for it: it is a paragraph like others. `signs`: those that are letters count, too.
 const VNKNode* vnkNodeFindRow(const VNKNode& text, bool signs);
+/// The texts of one line around one, such as the links at the foot of a page, though no other row is like them; nullptr
+/// where nothing stands beside it.
+const VNKNode* vnkNodeFindLoneRow(const VNKNode& text);
 /// The ruled table around a node; nullptr without any.
 const VNKNode* vnkNodeFindTable(const VNKNode& node);
 /// The row of a ruled table around a text, when lines part all of its cells from those of other rows.
@@ -46,6 +49,6 @@ const VNKNode* vnkRowFindItems(const VNKNode& row);
 const VNKNode& vnkRowGetEnd(const VNKNode& row);
 /// The list of such a row. Columns that say nothing in any row are none: their signs belong to the rows.
 VNKTreeList vnkRowGetList(const VNKNode& row);
-/// From the last line of a row down to the first one of the next; none where no neighbour tells.
-std::optional<double> vnkRowGetPitch(const VNKNode& row);
+/// From the last line of a row down to the first one of the next.
+double vnkRowGetPitch(const VNKNode& row);
 bool vnkRowHasOneLine(const VNKNode& row);

@@ -47,6 +47,26 @@ TEST(TreeRow, ItemsGetTheSignsOfTheirNeighbours) {
   EXPECT_EQ(signs, (std::set<long>{702, 682, 662, 642}));
 }
 
+// Links at the foot of a page: those above the last ones are others, in other columns.
+TEST(TreeRow, TextsWithoutAnyLikeThemGetARowWhereTheyStand) {
+  const EditedPage edited(letterPage("BT /F 9 Tf " + at(60, 700, "Back") + at(290, 700, "Home") + at(525, 700, "one") +
+                                     at(60, 686, "Sails") + at(520, 686, "noon") + at(60, 640, "All of them.") + "ET"));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {62, 688}, made), 0);
+  ASSERT_EQ(made.cells.size(), 2U);
+  EXPECT_EQ(made.cells[1].align, DKTLAlign::Right);
+  EXPECT_EQ(placeOf(edited.page(), u"All of them"), "60 623");
+}
+
+TEST(TreeRow, ALoneRowIsAsHighAsItsPicture) {
+  const EditedPage edited(letterPage("290 680 30 30 re f BT /F 9 Tf " + at(60, 700, "Sails") + at(516, 700, "Oars") +
+                                     at(60, 600, "All of them are ready.") + "ET"));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {62, 702}, made), 0);
+  EXPECT_LT(made.cells[0].room.right, 290);
+  EXPECT_EQ(placeOf(edited.page(), u"All of them"), "60 567");
+}
+
 // Papers have no lines between the rows of their tables, but one below the last one.
 TEST(TreeRow, TheLineBelowATableStaysBelowItsNewLastRow) {
   std::string content = "60 730 450 1 re f 60 712 450 1 re f 60 644 450 1 re f BT /F 9 Tf ";
