@@ -185,7 +185,7 @@ void VNKPageStrip::Note(const std::vector<DKPage*>& pages) const {
     if (first[i] < HUGE_VAL && last[i - 1] > -HUGE_VAL) gaps[i] = first[i] - last[i - 1];
   const auto columns = static_cast<std::size_t>(read_.pages.columns);
   for (std::size_t i = 0; i + columns <= pages.size(); i += columns)
-    read_.pages.NoteCut(pages[i], std::span(gaps).subspan(i, columns));
+    read_.pages.NoteCut(pages[i], read_.habits, std::span(gaps).subspan(i, columns));
 }
 
 double VNKPageStrip::GetEnd(int page) const {
@@ -194,7 +194,22 @@ double VNKPageStrip::GetEnd(int page) const {
   return pages().browser || next >= begins_.size() ? height : std::min(height, begins_[next] - begins_[next - 1]);
 }
 
+bool VNKPageStrip::IsEmptied(const DKPage* page) const {
+  std::vector<bool> had(pages().all.size()), has(pages().all.size());
+  for (const VNKStripItem& each : read_.items) had[static_cast<std::size_t>(each.page)] = true;
+  for (const VNKStripThing& each : things_)
+    for (int i = each.page; i <= each.last && i < std::ssize(pages().all); ++i) has[static_cast<std::size_t>(i)] = true;
+  bool any = false;
+  for (std::size_t i = 0; i < had.size(); ++i) {
+    if (pages().all[i].page != page) continue;
+    if (has[i]) return false;
+    any |= had[i];
+  }
+  return any;
+}
+
 bool VNKPageStrip::Flows() const {
+  if (pages().all.back().page != pages().all.front().page && IsEmptied(pages().all.back().page)) return true;
   for (std::size_t i = 0; i < things_.size(); ++i)
     if (things_[i].page != items_[i].page ||
         (things_[i].page != pages().edited && !vnkStripIsNear(things_[i].at, items_[i].at)))

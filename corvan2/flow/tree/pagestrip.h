@@ -36,8 +36,10 @@ class VNKPageStrip {
   const std::vector<VNKStripNotes::Way>& rules() const { return rules_; }  ///< of footnotes that come or go
   /// How far below its head a page ends for what goes on to the next one: browsers fill it, others end with a row.
   double GetEnd(int page) const;
-  /// Whether something goes to another page, or comes from one.
+  /// Whether something goes to another page, or comes from one, or a page has nothing any more.
   bool Flows() const;
+  /// Whether a page had something at first, and has nothing now in any of its columns.
+  bool IsEmptied(const DKPage* page) const;
   /// Pages remember where they were cut, so that text that comes back stands where it was.
   void Note(const std::vector<DKPage*>& pages) const;
   double GetBase(std::size_t thing) const;  ///< of a line, on its page

@@ -371,7 +371,7 @@ bool vnkStripLearn(VNKReadStrip& strip) {
   vnkStripFindParagraphs(strip);
   vnkStripFindSpacing(strip);
   vnkStripFindEnds(strip);
-  pages.ReadCut();
+  pages.ReadCut(strip.habits);
   if (pages.top - pages.foot < kLeast || hasHeadAgain(strip)) return false;
   findRests(strip);
   vnkStripFindSpacing(strip);

@@ -80,19 +80,12 @@ class Mover {
 
   // Such as the last one, when its text has gone back.
   void takePagesOut() {
-    std::vector<bool> used(result_.pages.size());
-    for (std::size_t i = 0; i < strip_.pages().all.size(); ++i)  // some had none before
-      used[i] = std::ranges::find(strip_.items(), static_cast<int>(i), &VNKStripItem::page) == strip_.items().end();
-    for (const VNKStripThing& each : strip_.things())
-      for (int i = each.page; i <= each.last; ++i) used[static_cast<std::size_t>(i)] = true;
-    while (!used.back()) {
+    while (strip_.IsEmptied(result_.pages.back())) {
       DKPage* page = result_.pages.back();
-      const auto first = static_cast<std::size_t>(std::ranges::find(result_.pages, page) - result_.pages.begin());
-      if (first == 0 || std::find(used.begin() + static_cast<std::ptrdiff_t>(first), used.end(), true) != used.end())
-        break;
+      const auto first = std::ranges::find(result_.pages, page);
+      if (first == result_.pages.begin()) break;
       dkDocSetPageApart(page);
-      result_.pages.resize(first);
-      used.resize(first);
+      result_.pages.erase(first, result_.pages.end());
     }
   }
 

@@ -62,8 +62,9 @@ bool vnkDocHasStrip(DKDoc* doc) {
   return dkDocGetPageCount(doc) > 1 || vnkDocIsFromBrowser(doc);
 }
 
-// `/VNKCut [top foot white gap ...]`: where text begins and ends, what it leaves above notes, and how far the first
-// thing of each column stood below the last one before it; null where nobody knows.
+// `/VNKCut [top foot white first last gap ...]`: where text begins and ends, what it leaves above notes, whether the
+// first or last line of a paragraph may stand by itself (0 or 1), and how far the first thing of each column stood
+// below the last one before it; null where nobody knows.
 const DKName kCut = dkNameCreate("VNKCut");
 
 // Whether most of two pages is the same, such as letters to many people. A page that text has gone on to may have
@@ -302,25 +303,28 @@ int VNKStripPages::FindPage(const DKPage* page, double x) const {
   return found;
 }
 
-void VNKStripPages::ReadCut() {
-  constexpr int kGaps = 3;
+void VNKStripPages::ReadCut(VNKStripHabits& habits) {
+  constexpr int kGaps = 5;
   for (int i = 0; i < std::ssize(all); ++i) {
     const DKArray* note = dkDictGetArray((*this)[i].page->dict, kCut);
     if (static_cast<int>(dkArrayGetCount(note)) != kGaps + columns) continue;
     top = dkArrayGet(note, 0).asReal();
     foot = dkArrayGet(note, 1).asReal();
     whiteAboveNotes = dkArrayGet(note, 2).asReal();
+    habits.first |= dkArrayGet(note, 3).asReal() > 0;
+    habits.last |= dkArrayGet(note, 4).asReal() > 0;
     if (const DKObj gap = dkArrayGet(note, static_cast<std::uint32_t>(kGaps + i % columns)); gap.isNumber())
       (*this)[i].gap = gap.asReal();
   }
 }
 
-void VNKStripPages::NoteCut(DKPage* page, std::span<const std::optional<double>> gaps) const {
+void VNKStripPages::NoteCut(DKPage* page, const VNKStripHabits& habits,
+                            std::span<const std::optional<double>> gaps) const {
   DKArray* note = dkArrayCreate(page->doc, page->doc->pool);
   const auto add = [note](std::optional<double> each) {
     dkArrayAppend(note, each ? DKObj(std::round(1e4 * *each) / 1e4) : DKObj());
   };
-  for (const double each : {top, foot, whiteAboveNotes}) add(each);
+  for (const double each : {top, foot, whiteAboveNotes, habits.first ? 1.0 : 0, habits.last ? 1.0 : 0}) add(each);
   for (const std::optional<double> each : gaps) add(each);
   dkDictPut(page->dict, kCut, DKObj(note));
 }

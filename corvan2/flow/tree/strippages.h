@@ -7,6 +7,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "corvan2/flow/tree/stripcut.h"
 #include "corvan2/flow/tree/stripnotes.h"
 #include "corvan2/page/tree/pagetree.h"
 
@@ -54,8 +55,9 @@ struct VNKStripPages {
   int NotesOf(int page) const;
 
   /// Pages remember where they were cut, so that text that comes back stands where it was.
-  void ReadCut();
-  void NoteCut(DKPage* page, std::span<const std::optional<double>> gaps) const;  ///< one for each column
+  void ReadCut(VNKStripHabits& habits);
+  void NoteCut(DKPage* page, const VNKStripHabits& habits,
+               std::span<const std::optional<double>> gaps) const;  ///< one for each column
 
   std::vector<VNKStripPage> all;
   DKPage* before = nullptr;
