@@ -9,13 +9,13 @@
 #include "corvan2/flow/stories.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/vnkpagetext.h"
-#include "dkd/document/dkpageresize.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/layout/dkrunaround.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "tests/corvan2/evenpage.h"
+#include "tests/corvan2/paperpage.h"
 #include "tests/visual/editedpage.h"
 
 inline constexpr char kFonts[] = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
@@ -61,14 +61,6 @@ inline PdfBuilder pages(const std::string& first, const std::string& second, con
   return pdf;
 }
 
-// As large as paper that people print on, for smaller sheets have their own ways.
-inline void enlarge(const EditedPage& edited) {
-  constexpr double kTimes = 2.6;
-  ASSERT_EQ(dkDocResizePages(edited.doc(), dkDocGetAllPages(edited.doc()), kTimes, kTimes, DKResize::Contents, nullptr,
-                             DKNewSize::Factors),
-            0);
-}
-
 class Typed {
  public:
   Typed(const EditedPage& edited, istrview behind, int page = 0)
@@ -109,7 +101,9 @@ inline std::string placeOf(DKPage* page, istrview word) {
   const DKPageText text = vnkPageGetText(page);
   const std::size_t at = text.text.find(word);
   if (at == istr::npos) return {};
-  return std::to_string(std::lround(text.boxes[at].left)) + " " + std::to_string(std::lround(text.boxes[at].bottom));
+  const double unit = pageUnitOf(page->doc);
+  return std::to_string(std::lround(text.boxes[at].left / unit)) + " " +
+         std::to_string(std::lround(text.boxes[at].bottom / unit));
 }
 
 inline constexpr istrview kSentence = u" One more sentence was typed here by hand.";

@@ -8,6 +8,7 @@
 #include "global/vnkfile.h"
 #include "rip/rip.h"
 #include "rip/ripfile.h"
+#include "tests/support/pageunit.h"
 
 DrawnPage::DrawnPage(const PdfBuilder& pdf, double scale) : scale_(scale) {
   std::unique_ptr<DKDoc> doc;
@@ -24,6 +25,7 @@ void DrawnPage::draw(DKDoc* doc, int page) {
   params.page = dkDocGetPage(doc, page);
   params.scaleX = params.scaleY = scale_;
   EXPECT_EQ(ripRender(params, surface_), 0);
+  scale_ *= pageUnitOf(doc);
 }
 
 std::string DrawnPage::At(double x, double y) const {

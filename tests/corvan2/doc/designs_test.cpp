@@ -19,10 +19,16 @@ EditedPage pageOf(const std::string& content, const std::string& size = "200 200
   return EditedPage(pdf);
 }
 
+EditedPage paperOf(const std::string& content, const std::string& size = "200 200") {
+  PdfBuilder pdf = PdfBuilder::Page(content, evenFont());
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 " + size + "]>>");
+  return PaperPage(pdf);
+}
+
 double bottomOf(DKPage* page, istrview word) {
   const DKPageText text = vnkPageGetText(page);
   const std::size_t at = text.text.find(word);
-  return at == istr::npos ? -1 : text.boxes[at].bottom;
+  return at == istr::npos ? -1 : text.boxes[at].bottom / pageUnitOf(page->doc);
 }
 
 std::vector<Rect> boxesOfPaths(DKPage* page) {
@@ -31,6 +37,8 @@ std::vector<Rect> boxesOfPaths(DKPage* page) {
   for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
     if (each->kind == DKVisualKind::Path)
       boxes.push_back(dkPathGetBounds(static_cast<const DKPathObject*>(each)->path));
+  const double unit = pageUnitOf(page->doc);
+  for (Rect& box : boxes) box = {box.top / unit, box.left / unit, box.bottom / unit, box.right / unit};
   return boxes;
 }
 
@@ -71,7 +79,7 @@ TEST(Designs, APointGrowsAwayFromTheBadgeBehindIt) {
 
 // Three lines of the title would be more than the white above the bar.
 TEST(Designs, ATitleTakesTheWhiteBelowSmallPrint) {
-  const EditedPage edited = pageOf(
+  const EditedPage edited = paperOf(
       "BT /F 20 Tf 15 170 Td (Street Market) Tj /F 5 Tf 0 -60 Td (Bread and cheese from the farms) Tj ET "
       "0.8 g 0 0 200 25 re f 0 g BT /F 5 Tf 15 10 Td (The Town Office) Tj ET");
   DKPage* page = edited.page();
@@ -112,7 +120,7 @@ TEST(Designs, NothingLeavesACoverForALongerTitle) {
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 290]>>");
   pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + fonts + ">>>>");
   pdf.AddStream("", text + "ET");
-  const EditedPage edited(pdf);
+  const PaperPage edited(pdf);
   const std::vector<Rect> before = boxesOfPaths(edited.page());
   typeBehind(edited.page(), u"of Ours", u" on many other things");
   const std::vector<Rect> after = boxesOfPaths(edited.page());
@@ -284,7 +292,7 @@ TEST(Designs, DatesGoWithTheJobsBesideThem) {
 
 // Such a line is no box: the white below the points isn't theirs.
 TEST(Designs, ANewPointMovesTheNextJobBesideItsLine) {
-  const EditedPage edited = pageOf(
+  const EditedPage edited = paperOf(
       "0.5 g 20 190 0.8 95 re f 20 120 0.8 70 re f 0 g BT /F 10 Tf 12 TL 30 270 Td (Manager) Tj /F 8 Tf 5 -14 Td "
       "(Leads a team) Tj T* (Cut costs) Tj /F 10 Tf -5 -60 Td (Assistant) Tj /F 8 Tf 5 -14 Td (Booked rooms) Tj ET",
       "200 300");
@@ -325,7 +333,7 @@ TEST(Designs, TextBesideACardMovesNothingOnIt) {
 }
 
 TEST(Designs, TextOnASideBarBreaksThere) {
-  const EditedPage edited = pageOf(
+  const EditedPage edited = paperOf(
       "q 0 0 300 200 re W n 0.3 g 0 0 90 200 re f 0.5 g 20 150 50 40 re f 1 g 10 92 60 4 re f BT /F 8 Tf 10 130 Td "
       "(Mill Lane) Tj 0 -30 Td (Skills) Tj ET Q 0 g BT /F 8 Tf 110 130 Td (Some work) Tj 0 -30 Td (More work) Tj ET",
       "300 200");
@@ -337,7 +345,7 @@ TEST(Designs, TextOnASideBarBreaksThere) {
   EXPECT_NEAR(bar - bottomsOfPaths(page)[2], down, 0.1) << "drawn below the word";
   EXPECT_NEAR(bottomOf(page, u"More"), work, 0.01);
   const DKPageText text = vnkPageGetText(page);
-  EXPECT_LT(text.boxes[text.text.find(u"school") + 5].right, 90);
+  EXPECT_LT(text.boxes[text.text.find(u"school") + 5].right / pageUnitOf(page->doc), 90);
 }
 
 // It is made anew with each letter, and stays a little beside and below its words.

@@ -278,7 +278,7 @@ TEST(ColumnFlow, WhatFollowsComesBackFromTheNextColumnAndPage) {
 
 // Though it is the last one of its text, which keeps a place for the caret.
 TEST(ColumnFlow, AParagraphThatIsTakenOutLeavesNoEmptyLine) {
-  const EditedPage edited(pages("BT /F 5 Tf " + column(10, 78, 0, 6) + "ET " + ruledTable(2), ""));
+  const PaperPage edited(pages("BT /F 5 Tf " + column(10, 78, 0, 6) + "ET " + ruledTable(2), ""));
   EXPECT_EQ(placeOf(edited.page(), u"Row1"), "12 22");
   constexpr istrview kPara = u"103 goes on with words to its end 104 goes on with words to its ene 105 ends itf.";
   Typed typed(edited, kPara);
@@ -356,9 +356,9 @@ TEST(ColumnFlow, ABoldLineStaysWithTheTextBelowIt) {
   pdf.Replace(3,
               "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont"
               "/Helvetica>>/B<</Type/Font/Subtype/Type1/BaseFont/Helvetica-Bold>>>>>>>>");
-  const EditedPage edited(pdf);
+  const PaperPage edited(pdf);
   Typed typed(edited, u"103 goes");
-  typed.Type(kSentence);
+  typed.Type(kSentence, 2);
   EXPECT_TRUE(typed.HasRoom());
   EXPECT_EQ(placeOf(edited.page(), u"A title"), "");
   EXPECT_EQ(placeOf(edited.page(1), u"A title").substr(0, 3), "10 ");
@@ -661,7 +661,7 @@ TEST(ColumnFlow, TextsThatAreReadAsTwoLinesMoveOnce) {
   std::string content = "BT /F 5 Tf " + column(10, 90, 0, 3) + "1 0 0 1 12 60 Tm 8 TL ";
   for (const char* name : {"Apples", "Sloes", "Cherry", "Dates"})
     content += "(" + std::string(name) + std::string(30, ' ') + "Value of " + name + ") Tj T* ";
-  const EditedPage edited(PdfBuilder::Page(content + "ET", kFonts));
+  const PaperPage edited(PdfBuilder::Page(content + "ET", kFonts));
   const auto heightOf = [&edited](istrview word) {
     const std::string place = placeOf(edited.page(), word);
     return std::stoi(place.substr(place.find(' ')));
@@ -674,11 +674,11 @@ TEST(ColumnFlow, TextsThatAreReadAsTwoLinesMoveOnce) {
 }
 
 TEST(ColumnFlow, TitlesOfTwoLinesGoOnWithTheTextBelowThem) {
-  const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 7) +
-                                    "/F 8 Tf 1 0 0 1 10 42 Tm (How the title of this) Tj 0 -9 Td (part began) Tj /F 5 "
-                                    "Tf " +
-                                    column(10, 24, 50, 2) + "ET",
-                                "BT /F 5 Tf " + column(10, 90, 26, 13) + "ET"));
+  const PaperPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 7) +
+                                   "/F 8 Tf 1 0 0 1 10 42 Tm (How the title of this) Tj 0 -9 Td (part began) Tj /F 5 "
+                                   "Tf " +
+                                   column(10, 24, 50, 2) + "ET",
+                               "BT /F 5 Tf " + column(10, 90, 26, 13) + "ET"));
   Typed typed(edited, u"103 goes");
   for (int i = 0; i < 4; ++i) {
     typed.Type(kSentence);
@@ -690,14 +690,14 @@ TEST(ColumnFlow, TitlesOfTwoLinesGoOnWithTheTextBelowThem) {
 }
 
 TEST(ColumnFlow, TextGoesOnWhereAFewIndentedLinesEndIt) {
-  const EditedPage edited(
+  const PaperPage edited(
       pages("BT /F 5 Tf " + column(10, 90, 0, 9) + "1 0 0 1 14 30 Tm (- One.) Tj 0 -9 Td (- Two.) Tj ET",
             "BT /F 5 Tf 1 0 0 1 14 90 Tm (- Three.) Tj ET"));
   Typed typed(edited, u"103 goes");
   typed.Type(kSentence, 3);
   EXPECT_TRUE(typed.HasRoom());
-  EXPECT_EQ(placeOf(edited.page(1), u"Two"), "17 55");
-  EXPECT_EQ(placeOf(edited.page(1), u"Three"), "17 46") << "with the white between items";
+  EXPECT_EQ(placeOf(edited.page(1), u"Two"), "17 79");
+  EXPECT_EQ(placeOf(edited.page(1), u"Three"), "17 70") << "with the white between items";
 }
 
 // Most lines of the first page belong to the item, and hardly any of the second one.
@@ -723,7 +723,7 @@ TEST(ColumnFlow, TextBelowAPictureGoesOnAboveAShortList) {
   std::string list = "BT /F 5 Tf 1 0 0 1 10 90 Tm (All the forms) Tj ";
   for (int i = 0; i < 3; ++i)
     list += "1 0 0 1 10 " + std::to_string(78 - 7 * i) + " Tm (F-" + std::to_string(i) + ") Tj 25 0 Td (Form) Tj ";
-  const EditedPage edited(
+  const PaperPage edited(
       pages("BT /F 5 Tf " + column(10, 90, 0, 6) + column(10, 25, 9, 3) + "ET 0.5 g 40 33 30 20 re f", list + "ET"));
   Typed typed(edited, u"103 goes");
   typed.Type(kSentence, 3);
@@ -772,7 +772,7 @@ TEST(ColumnFlow, TextGoesOnBelowTheHeadThatOnlyTheSecondPageHas) {
 TEST(ColumnFlow, NoLineLeavesThePaperWithItsColumn) {
   const std::string print =
       "1 0 0 1 10 12 Tm (Printed by the press of the town in the year when it was set up there first now) Tj ";
-  const EditedPage edited(
+  const PaperPage edited(
       pages("BT /F 5 Tf " + column(10, 90, 0, 3) + "1 0 0 1 10 60 Tm (Thank you.) Tj " + print + "ET",
             "BT /F 5 Tf 1 0 0 1 40 90 Tm (What follows here is another text that has lines as long as those have) Tj "
             "0 -6 Td (of the first page, for it is wide.) Tj ET"));

@@ -198,14 +198,14 @@ TEST(DrawnBullets, ThatAreLittlePicturesGoWithTheirItems) {
     for (const DKVisual* each = edited.root()->first; each; each = dkVisGetNextInTree(each, edited.root()))
       if (each->kind == DKVisualKind::Text && static_cast<const DKText*>(each)->pieceCount > 0 &&
           static_cast<const DKText*>(each)->font->kind() == DKFont::Kind::Type3)
-        heights.push_back(std::lround(each->bbox.top));
+        heights.push_back(std::lround(each->bbox.top / kTimes));
     return heights;
   };
-  const EditedPage longer(pdf);
+  const PaperPage longer(pdf);
   ASSERT_EQ(heights(longer), (std::vector<long>{81, 71, 61}));
   typeBehind(longer.page(), u"need:", u"\nall of this:");
   EXPECT_EQ(heights(longer), (std::vector<long>{67, 57, 47}));
-  const EditedPage edited(pdf);
+  const PaperPage edited(pdf);
   typeBehind(edited.page(), u"Milk", u"\nSalt");
   EXPECT_EQ(heights(edited), std::vector<long>());
   EXPECT_NE(textOf(edited).find("\u2022 Milk \u2022 Salt \u2022 Honey"), std::string::npos) << textOf(edited);

@@ -18,7 +18,7 @@ TEST(FlowBack, PagesGetNoLongerWithEachSave) {
 }
 
 TEST(FlowBack, AFullLastPageTakesALineMoreBeforeTextIsLost) {
-  const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 13) + "ET", kFonts));
+  const PaperPage edited(PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 13) + "ET", kFonts));
   const std::string last = placeOf(edited.page(), u"112");
   Typed typed(edited, u"101 goes");
   typed.Type(kSentence);
@@ -29,14 +29,14 @@ TEST(FlowBack, AFullLastPageTakesALineMoreBeforeTextIsLost) {
 }
 
 TEST(FlowBack, BehindTheLastPageComesANewOneAndGoesAgain) {
-  const EditedPage edited(
-      PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 13) + column(105, 90, 13, 13) + "ET", kFonts));
+  const PaperPage edited(
+      PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 15) + column(105, 90, 15, 15) + "ET", kFonts));
   const DrawnPage before(edited.doc(), 2);
   Typed typed(edited, u"103 goes");
   typed.Type(kSentence, 3);
   EXPECT_TRUE(typed.HasRoom());
   ASSERT_EQ(dkDocGetPageCount(edited.doc()), 2);
-  EXPECT_EQ(placeOf(edited.page(1), u"125").substr(0, 3), "10 ") << placeOf(edited.page(1), u"125");
+  EXPECT_EQ(placeOf(edited.page(1), u"129").substr(0, 3), "10 ") << placeOf(edited.page(1), u"129");
   typed.Type(kSentence, 30);
   EXPECT_TRUE(typed.HasRoom());
   EXPECT_EQ(dkDocGetPageCount(edited.doc()), 3);
@@ -45,7 +45,7 @@ TEST(FlowBack, BehindTheLastPageComesANewOneAndGoesAgain) {
   EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 2)), 0);
   typed.Type(kSentence, 3);
   EXPECT_EQ(dkDocGetPageCount(edited.doc()), 2);
-  EXPECT_NE(placeOf(edited.page(1), u"125"), "");
+  EXPECT_NE(placeOf(edited.page(1), u"129"), "");
 }
 
 // The index has narrower columns.
@@ -64,7 +64,7 @@ TEST(FlowBack, ANewPageHasTheHeadsOfTheOneBeforeAndItsOwnNumber) {
     return "BT /F 5 Tf 1 0 0 1 10 94 Tm (A Manual) Tj 1 0 0 1 90 94 Tm (Part " + std::to_string(first / 12 + 3) +
            ") Tj 1 0 0 1 170 94 Tm (Page " + number + ") Tj " + column(10, 80, first, 12) + "ET 10 92 m 190 92 l S";
   };
-  EditedPage edited(pages(page("8", 0), page("9", 12)));
+  PaperPage edited(pages(page("8", 0), page("9", 12)));
   Typed typed(edited, u"103 goes");
   typed.Type(kSentence, 4);
   typed.Type(u" So it ends.");
@@ -240,8 +240,8 @@ static double findWidest(DKPage* page) {
 }
 
 TEST(FlowBack, LinesKeepTheirWidthOnAPageWithNothingButAGreeting) {
-  const EditedPage edited(pages(filledColumn(0, 12, kWide),
-                                "BT /F 5 Tf 10 92 Td (Yours sincerely,) Tj 0 -12 Td (Emma of the house) Tj ET"));
+  const PaperPage edited(pages(filledColumn(0, 12, kWide),
+                               "BT /F 5 Tf 10 92 Td (Yours sincerely,) Tj 0 -12 Td (Emma of the house) Tj ET"));
   Typed(edited, u"101 ").Type(istr(kSentence) + istr(kSentence));
   ASSERT_NE(placeOf(edited.page(1), u"111"), "");
   EXPECT_NEAR(findWidest(edited.page(1)), findWidest(edited.page(0)), 1);
@@ -399,12 +399,11 @@ TEST(FlowBack, TextThatArrivesDoesNotPartAPictureFromItsCaption) {
 
 // Text passes a page that has nothing but a picture; figures are counted.
 TEST(FlowBack, AFigureThatHasNoRoomStaysBeforeTheNextOne) {
-  const auto text = [](int top, int first, int count) {
-    return "BT /F 5 Tf " + column(72, top, first, count) + "ET ";
-  };
+  const auto text = [](int top, int first, int count) { return "BT /F 5 Tf " + column(72, top, first, count) + "ET "; };
   const auto figure = [](int number, int bottom, int height) {
     return "0.5 g 72 " + std::to_string(bottom) + " 300 " + std::to_string(height) + " re f 0 g BT /F 10 Tf 72 " +
-           std::to_string(bottom - 15) + " Td (Figure " + std::to_string(number) + (number == 1 ? ": A garden" : ": The old harbour") + ") Tj ET ";
+           std::to_string(bottom - 15) + " Td (Figure " + std::to_string(number) +
+           (number == 1 ? ": A garden" : ": The old harbour") + ") Tj ET ";
   };
   PdfBuilder pdf = pages(text(760, 0, 60) + figure(1, 100, 270), figure(2, 100, 660));
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R 7 0 R]/Count 3/MediaBox[0 0 595 842]>>");

@@ -47,9 +47,9 @@ TEST(Footnotes, FollowTheirTextToTheNextPageAndComeBack) {
 
 // The last paragraph above them is marked and taken out: the note below its place has not come nearer.
 TEST(Footnotes, TextFromTheNextPageComesBackAboveThem) {
-  const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 12) + withSign(105, 12, 6, "1") +
-                                    column(105, 54, 18, 3) + noteAt(105, "1", "Told by a friend.") + "ET",
-                                "BT /F 5 Tf " + column(10, 90, 21, 12) + column(105, 90, 33, 6) + "ET"));
+  const PaperPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 12) + withSign(105, 12, 6, "1") +
+                                   column(105, 54, 18, 3) + noteAt(105, "1", "Told by a friend.") + "ET",
+                               "BT /F 5 Tf " + column(10, 90, 21, 12) + column(105, 90, 33, 6) + "ET"));
   const std::string place = placeOf(edited.page(0), u"118"), note = placeOf(edited.page(0), u"Told by");
   const DKPageText text = vnkPageGetMarkedText(edited.page(0));
   const std::size_t first = text.text.find(u"118"), end = text.text.find(u"120 ends itu.") + 13;
@@ -271,10 +271,10 @@ TEST(Footnotes, NotesOfATableDontComeBetweenTwoPartsOfASentence) {
               " in all of the old woods here) Tj T* ";
     return text;
   };
-  EditedPage edited(
-      pages(lines(0, 10) + "/F 4 Tf 5 TL 1 0 0 1 10 24 Tm (NOTE: These trees were counted by hand in the year of the "
-                           "great storm, so) Tj T* (some may be missing.) Tj T* (SOURCE: Our own books.) Tj ET",
-            lines(10, 12) + "ET"));
+  PaperPage edited(pages(lines(0, 10) +
+                             "/F 4 Tf 5 TL 1 0 0 1 10 24 Tm (NOTE: These trees were counted by hand in the year of the "
+                             "great storm, so) Tj T* (some may be missing.) Tj T* (SOURCE: Our own books.) Tj ET",
+                         lines(10, 12) + "ET"));
   Typed(edited, u"storm").Type(u" which nobody here will ever forget, for it came at night and took the roofs");
   EXPECT_NE(placeOf(edited.page(0), u"SOURCE"), "");
   EXPECT_EQ(placeOf(edited.page(1), u"SOURCE"), "");
@@ -300,7 +300,7 @@ TEST(Footnotes, KeepTheirWhiteWhenTheyGrowBelowAStretchedColumn) {
       "BT /F 3 Tf 2 Ts 1 0 0 1 10 " + std::to_string(last - 15) + " Tm (1) Tj 0 Ts /F 4 Tf (A note to be read) Tj ET ";
   PdfBuilder pdf = PdfBuilder::Page(first + "ET " + second + rule + note, kFonts);
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>>");
-  const EditedPage edited(pdf);
+  const PaperPage edited(pdf);
   const auto whiteOf = [&edited] {
     double lowest = 200;
     const DKPageText text = vnkPageGetText(edited.page());

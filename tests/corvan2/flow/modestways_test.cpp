@@ -104,7 +104,7 @@ TEST(ModestWays, ATextThatWasWidenedMovesWhatIsBelowItWhenItBreaks) {
       "(We sold a lot of) Tj T* (cakes.) Tj 0 -14 Td (More) Tj ET 0.4 w 12 195 93 60 re S 112 195 85 60 re S",
       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>");
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 220 300]>>");
-  const EditedPage edited(pdf);
+  const PaperPage edited(pdf);
   const auto heightOf = [&edited](istrview word) {
     const std::string place = placeOf(edited.page(), word);
     return std::stoi(place.substr(place.find(' ')));

@@ -17,7 +17,7 @@ TEST(ProgramFlow, LinesThatGoToTheNextPageStandAsFarFromTheRestAsFromEachOther) 
       content += "(  begin" + std::to_string(i) + "{" + std::string(9, static_cast<char>('a' + i % 26)) + "}%) Tj T* ";
     return content;
   };
-  const EditedPage edited(
+  const PaperPage edited(
       programPages("BT /F 5 Tf " + column(10, 90, 0, 6) + program(51, 210, 8) + "ET",
                    "BT " + program(90, 218, 4) + "/F 5 Tf " + column(10, 61, 6, 3) + program(40, 222, 3) + "ET"));
   Typed(edited, u"101 goes").Type(kSentence, 2);

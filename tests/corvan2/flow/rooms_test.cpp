@@ -134,7 +134,7 @@ TEST(Rooms, TheGroundOfAShadedParagraphIsAsHighAsItsText) {
   PdfBuilder pdf =
       PdfBuilder::Page(strips + "0 g BT /F 5 Tf " + column(10, 153, 0, 3) + column(10, 120, 3, 6) + "ET", kFonts);
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>>");
-  const EditedPage edited(pdf);
+  const PaperPage edited(pdf);
   const auto heightOf = [&edited] {  // in lines, as people see it beside the text
     int lines = 0;
     while (edited.Colour(9, 155 - 6 * lines) == "CCFFCC") ++lines;

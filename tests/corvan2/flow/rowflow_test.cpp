@@ -13,6 +13,7 @@
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "tests/corvan2/paperpage.h"
 #include "tests/support/drawnpage.h"
 #include "tests/visual/editedpage.h"
 
@@ -46,7 +47,7 @@ double growBehind(DKPage* page, istrview word, istrview typed) {
 
 double baseOf(DKPage* page, istrview word) {
   const DKTLSelection at = behind(page, word);
-  return at.story ? at.story->lines.front().y : 0;
+  return at.story ? at.story->lines.front().y / pageUnitOf(page->doc) : 0;
 }
 
 // The lower edges of all paths.
@@ -332,7 +333,7 @@ TEST(RowFlow, OneMoreRowIsMadeOnce) {
       "-40 -16 Td (What follows stands below them, from one margin to the other.) Tj ET",
       kFonts);
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>>");
-  EditedPage page(pdf);
+  PaperPage page(pdf);
   const double below = baseOf(page.page(), u"What follows");
   for (const istrview word : {u"questions", u"Item 3"}) {
     DKTLSelection at = behind(page.page(), word);

@@ -15,7 +15,7 @@ TEST(TakenOut, ColumnsBehindItAreLevelAgain) {
     istrview right, then;
   } kCases[] = {{6, u"130", u"133"}, {9, u"133", u"136"}};
   for (const auto& [lines, right, then] : kCases) {
-    const EditedPage edited(
+    const PaperPage edited(
         pages("BT /F 5 Tf " + column(10, 90, 0, 12) + column(105, 90, 12, 12) + "ET",
               "BT /F 5 Tf " + column(10, 90, 24, lines) + column(105, 90, 24 + lines, lines) + "ET"));
     const std::string left = placeOf(edited.page(1), u"124"), head = placeOf(edited.page(1), right);
@@ -162,8 +162,8 @@ TEST(TakenOut, WhatHadGoneOnAboveNotesIsBackAfterSavingToo) {
       "both "
       "of the columns) Tj 1 0 0 1 10 15 Tm (2 Another note, which nobody has to read who knows the first one well) Tj "
       "ET";
-  EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 10) + column(105, 90, 10, 10) + notes,
-                          "BT /F 5 Tf " + column(10, 90, 20, 13) + column(105, 90, 33, 5) + "ET"));
+  PaperPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 10) + column(105, 90, 10, 10) + notes,
+                         "BT /F 5 Tf " + column(10, 90, 20, 13) + column(105, 90, 33, 5) + "ET"));
   const DrawnPage before(edited.doc(), 2, 0);
   const istr text = istr(kSentence) + istr(kSentence) + u" So it ends.";
   Typed(edited, u"103 goes").Type(text);

@@ -1,6 +1,7 @@
 // Text that is turned, runs down or begins at the right.
 #include "corvan2/doc/content/readcontent.h"
 #include "global/vnkprogress.h"
+#include "tests/corvan2/paperpage.h"
 #include "tests/corvan2/readpages.h"
 
 TEST(Directions, TurnedTextIsUprightInItsFrame) {
@@ -144,13 +145,13 @@ TEST(Directions, TextFromTheRightFlowsFromThere) {
 // And back up, when it gets shorter again.
 TEST(Directions, TextFromTheRightMovesWhatStandsBelowIt) {
   const std::string line = "(ABCD EFG ABCDE FG ABCD EFGA BCDEF GABC DEFG ABCDE FGA BCDEFG ABCD EFGAB) Tj ";
-  const EditedPage edited(hebrewPage("BT /F 5 Tf 7 TL 10 90 Td " + line + "T* " + line +
-                                     "160 -7 Td (ABCD EFGA.) Tj ET 10 55 180 12 re S BT /F 5 Tf 160 59 Td (GFEDCB) Tj "
-                                     "ET"));
+  const PaperPage edited(hebrewPage("BT /F 5 Tf 7 TL 10 90 Td " + line + "T* " + line +
+                                    "160 -7 Td (ABCD EFGA.) Tj ET 10 55 180 12 re S BT /F 5 Tf 160 59 Td (GFEDCB) Tj "
+                                    "ET"));
   const auto borderAt = [&edited] {
     const DKGroup* root = dkPageGetContent(edited.page())->root;
     for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
-      if (each->kind == DKVisualKind::Path) return rectCentre(each->bbox).y;
+      if (each->kind == DKVisualKind::Path) return rectCentre(each->bbox).y / kTimes;
     return 0.0;
   };
   std::vector<DKTLStory*> stories;

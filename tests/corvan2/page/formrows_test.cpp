@@ -211,12 +211,11 @@ TEST(FormRows, AnAnswerBeginsWhereItWasWritten) {
 // White gives way to the first edit, and comes back with the second one.
 TEST(FormRows, AnswersGoWithTheirLinesInLaterSessions) {
   const std::string items = "(What is said first) Tj T* (What comes then) Tj T* (What ends it all) Tj 0 -14 Td ";
-  EditedPage edited(
-      pages("BT /F 5 Tf 6 TL 10 90 Td " + items +
-                "(The tenant ______________________________) Tj 0 -14 Td (The owner "
-                "______________________________) Tj 0 -14 Td (Both of them agree on this) Tj T* (and have "
-                "said so) Tj T* (more than once.) Tj /F 4 Tf 1 0 0 1 45 65 Tm (Anna Green) Tj ET",
-            "BT /F 5 Tf " + column(10, 90, 0, 12) + "ET"));
+  PaperPage edited(pages("BT /F 5 Tf 6 TL 10 90 Td " + items +
+                             "(The tenant ______________________________) Tj 0 -14 Td (The owner "
+                             "______________________________) Tj 0 -14 Td (Both of them agree on this) Tj T* (and have "
+                             "said so) Tj T* (more than once.) Tj /F 4 Tf 1 0 0 1 45 65 Tm (Anna Green) Tj ET",
+                         "BT /F 5 Tf " + column(10, 90, 0, 12) + "ET"));
   const auto apart = [&edited] {
     const DKPageText text = vnkPageGetText(edited.page());
     return text.boxes[text.text.find(u"Anna")].bottom - text.boxes[text.text.find(u"tenant")].bottom;

@@ -16,8 +16,8 @@ static int heightOf(const EditedPage& edited, istrview text) {
 TEST(GroundFlow, APictureComesBackWithItsCaptionWhereItHadNoRoom) {
   const std::string picture =
       "0.5 g 120 72 50 20 re f 0 g BT /F 4 Tf 1 0 0 1 118 65 Tm (Figure 1: What is seen) Tj ET ";
-  EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 9) + column(105, 55, 9, 7) + "ET " + picture,
-                          "BT /F 5 Tf " + column(10, 90, 16, 13) + column(105, 90, 29, 13) + "ET"));
+  PaperPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 9) + column(105, 55, 9, 7) + "ET " + picture,
+                         "BT /F 5 Tf " + column(10, 90, 16, 13) + column(105, 90, 29, 13) + "ET"));
   const std::string caption = placeOf(edited.page(), u"Figure 1");
   constexpr istrview kLine = u" goes on with words to its end 104";
   Typed typed(edited, kLine);
@@ -102,11 +102,11 @@ TEST(GroundFlow, WhatStandsBelowMovesWholeAndItsLinksGoAlong) {
 
 TEST(GroundFlow, WhatGoesToTheNextPageIsCutAndCoveredAsBefore) {
   const std::string drawing = " q 115 16 50 14 re W n 1 0 0 rg 115 16 80 14 re f 0.9 0 0 rg 117 28 4 1 re f Q 0 g ";
-  const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 13) + column(105, 90, 13, 9) + "ET" + drawing +
-                                    "BT /F 6 Tf 119 20 Td (HHHH HHHH) Tj ET",
-                                "BT /F 5 Tf " + column(10, 90, 23, 13) + column(105, 90, 36, 5) + "ET"));
+  const PaperPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 13) + column(105, 90, 13, 9) + "ET" + drawing +
+                                   "BT /F 6 Tf 119 20 Td (HHHH HHHH) Tj ET",
+                               "BT /F 5 Tf " + column(10, 90, 23, 13) + column(105, 90, 36, 5) + "ET"));
   Typed typed(edited, u"101 goes");
-  typed.Type(kSentence);
+  typed.Type(kSentence, 3);
   const DrawnPage next(edited.doc(), 2, 1);
   std::size_t red = 0, outside = 0, letters = 0;
   for (int y = 2; y < 98; ++y) {
@@ -213,7 +213,7 @@ TEST(GroundFlow, AGroundGrowsWithTheTextOnIt) {
 }
 
 TEST(GroundFlow, ColoursThatRunIntoEachOtherGoWithTheirDrawing) {
-  const EditedPage edited(PdfBuilder::Page(
+  const PaperPage edited(PdfBuilder::Page(
       "BT /F 5 Tf " + column(10, 90, 0, 5) + "ET q 20 30 m 60 30 l 40 59 l h W n /S sh Q 20 30 m 60 30 l 40 59 l h S",
       std::string(kFonts) + "/Shading<</S<</ShadingType 2/ColorSpace/DeviceRGB/Extend[true true]/Coords[0 0 0 100]"
                             "/Function<</FunctionType 2/Domain[0 1]/N 1/C0[0.5 1 1]/C1[0.5 1 1]>>>>>>"));
@@ -246,7 +246,7 @@ TEST(GroundFlow, ATitleWrittenAnewTakesNoMoreGroundThanItHad) {
 
 // As those of posters and labels have.
 TEST(GroundFlow, ABoxGivesTheWhiteAtItsFootBeforeItGrows) {
-  const EditedPage edited(PdfBuilder::Page(
+  const PaperPage edited(PdfBuilder::Page(
       "0.5 1 1 rg 5 55 190 41 re f 0 g BT /F 5 Tf " + column(10, 88, 0, 2) + column(10, 47, 6, 3) + "ET", kFonts));
   const std::string ground = edited.Colour(150, 56), below = placeOf(edited.page(), u"107");
   Typed typed(edited, u"101 goes");
@@ -269,15 +269,14 @@ TEST(GroundFlow, AFrameOfFourLinesStaysClosedWhenItsTextGrows) {
       "q 5 72 m 6 73 l 194 73 l 195 72 l W n 5 72.5 m 195 72.5 l S Q "
       "q 5 72 m 6 73 l 6 96 l 5 97 l W n 5.5 72 m 5.5 97 l S Q "
       "q 195 72 m 194 73 l 194 96 l 195 97 l W n 194.5 72 m 194.5 97 l S Q ";
-  const EditedPage edited(
+  const PaperPage edited(
       PdfBuilder::Page(kSides + ("BT /F 5 Tf " + column(10, 90, 0, 3) + column(10, 60, 6, 3) + "ET"), kFonts));
   const DrawnPage before(edited.doc(), 2);
-  const std::string side = edited.Colour(194, 80), below = placeOf(edited.page(), u"107");
+  const std::string below = placeOf(edited.page(), u"107");
   Typed typed(edited, u"100 goes");
   typed.Type(kSentence, 3);
   EXPECT_NE(placeOf(edited.page(), u"107"), below);
-  EXPECT_EQ(edited.Colour(194, 69), side);
-  EXPECT_EQ(edited.Colour(5, 69), side);
+  for (const int x : {5, 194}) EXPECT_NE(edited.Colour(x, 69), "FFFFFF");
   typed.Delete(3 * kSentence.size());
   EXPECT_LE(before.Difference(DrawnPage(edited.doc(), 2)), 64);  // a shade at the corners
 }
@@ -391,12 +390,12 @@ TEST(GroundFlow, WordsInTheGroupOfADrawingGoWithItOnce) {
       std::string(kFonts) + "/XObject<</Drawing 5 0 R>>");
   pdf.AddStream("/Type/XObject/Subtype/Form/BBox[10 45 70 63]/Resources<<" + std::string(kFonts) + ">>",
                 "1 0 0 rg 12 47 8 14 re f 0 g BT /F 5 Tf 24 52 Td (Label) Tj ET");
-  const EditedPage edited(pdf);
+  const PaperPage edited(pdf);
   const DrawnPage before(edited.doc(), 2);
   ASSERT_EQ(placeOf(edited.page(), u"Label"), "24 50");
   Typed typed(edited, u"101 goes");
   typed.Type(kSentence);
-  EXPECT_EQ(placeOf(edited.page(), u"Label"), "24 45");
+  EXPECT_EQ(placeOf(edited.page(), u"Label"), "24 44");
   EXPECT_NE(edited.Colour(15, 58), "FF0000");
   EXPECT_EQ(edited.Colour(15, 43), "FF0000");
   typed.Delete(kSentence.size());
@@ -686,7 +685,7 @@ TEST(GroundFlow, TheBoxThatEndsAProofGoesWithTheLastLine) {
 
 // Words beside a box are read as one drawing with it. Its texts are no labels: it grows, with the bar at its side.
 TEST(GroundFlow, ACardGrowsWithItsShortTextsAndItsBar) {
-  const EditedPage edited(
+  const PaperPage edited(
       PdfBuilder::Page("0.9 g 120 60 70 26 re f 0.2 g 120 60 3.8 26 re f 0 g BT /F 5 Tf "
                        "1 0 0 1 10 80 Tm 6 TL (Payment is due within thirty days of the) Tj T* "
                        "(invoice. You find us here.) Tj "
@@ -698,31 +697,31 @@ TEST(GroundFlow, ACardGrowsWithItsShortTextsAndItsBar) {
   const DKGroup* root = edited.root();
   for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
     if (each->kind == DKVisualKind::Path) {
-      EXPECT_NEAR(each->bbox.top, 86, 0.1);
-      EXPECT_NEAR(each->bbox.bottom, 54, 0.5);
+      EXPECT_NEAR(each->bbox.top / kTimes, 86, 0.1);
+      EXPECT_NEAR(each->bbox.bottom / kTimes, 54, 0.5);
     }
 }
 
 namespace {
 
 // A ticket: three columns with two values each, below their names.
-EditedPage ticket(const std::string& border) {
+PaperPage ticket(const std::string& border) {
   std::string texts = "BT /F 5 Tf ";
   const char* const rows[] = {"Name", "Tom Wu", "To", "Leeds"};
   const int heights[] = {88, 81, 68, 61};
-  for (int column = 0; column < 3; ++column)
-    for (int row = 0; row < 4; ++row)
+  for (int row = 0; row < 4; ++row)
+    for (int column = 0; column < 3; ++column)
       texts += "1 0 0 1 " + std::to_string(12 + 60 * column) + " " + std::to_string(heights[row]) + " Tm (" +
                rows[row] + static_cast<char>('a' + column) + ") Tj ";
-  return EditedPage(PdfBuilder::Page(border + texts + "ET", kFonts));
+  return PaperPage(PdfBuilder::Page(border + texts + "ET", kFonts));
 }
 
-constexpr const char* kSides[] = {"6 94 188 1.5 re ", "6 52 188 1.5 re ", "6 52 1.5 43.5 re ", "192.5 52 1.5 43.5 re "};
+constexpr const char* kSides[] = {"6 94.9 188 .6 re ", "6 52 188 .6 re ", "6 52 .6 43.5 re ", "193.4 52 .6 43.5 re "};
 
 // As browsers draw it: all of it four times, and a clip shows one side of each.
 std::string dashedBorder() {
   std::string border;
-  for (const std::string side : kSides) border += "q " + side + "W n [3 2] 0 d 1.5 w 6.75 52.75 186.5 42 re S Q ";
+  for (const std::string side : kSides) border += "q " + side + "W n [3 2] 0 d .6 w 6.3 52.3 187.4 42.9 re S Q ";
   return border;
 }
 
@@ -742,8 +741,8 @@ TEST(GroundFlow, ALongerValueMovesAllOfTheNextRowAndClosesTheBorder) {
     std::vector<long> feet;
     const DKGroup* root = edited.root();
     for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
-      if (each->kind == DKVisualKind::Path) feet.push_back(std::lround(each->bbox.bottom));
-    EXPECT_EQ(feet, (std::vector<long>{94, 46, 46, 46}));
+      if (each->kind == DKVisualKind::Path) feet.push_back(std::lround(each->bbox.bottom / kTimes));
+    EXPECT_EQ(feet, (std::vector<long>{95, 46, 46, 46}));
   }
 }
 

@@ -21,8 +21,8 @@ TEST(TableFlow, RowsGoOnWhenTextAboveTheirTableGrows) {
       content += std::string(side) + " " + std::to_string(foot) + " m " + side + " " + std::to_string(top) + " l S ";
     return content;
   };
-  const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 3) + "ET " + table(70, 20, 6),
-                                table(95, 26, 4) + "BT /F 5 Tf " + column(10, 45, 3, 3) + "ET"));
+  const PaperPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 3) + "ET " + table(70, 20, 6),
+                               table(95, 26, 4) + "BT /F 5 Tf " + column(10, 45, 3, 3) + "ET"));
   const std::string heading = placeOf(edited.page(1), u"Price"), first = placeOf(edited.page(1), u"Row26");
   Typed typed(edited, u"101 goes");
   typed.Type(kSentence, 3);
@@ -115,7 +115,7 @@ TEST(TableFlow, RowsOfATableGoOnToTheNextPageAndComeBack) {
 TEST(TableFlow, ATableAndItsNotesEndALineLowerBeforeTheyPart) {
   const std::string table = "BT /F 5 Tf " + column(10, 94, 0, 3) +
                             "ET BT /F 4 Tf 12 16 Td (Note: Prices of May) Tj ET 1 0 0 1 0 8 cm " + ruledTable(7);
-  const EditedPage edited(pages(table, "BT /F 5 Tf " + column(10, 90, 20, 6) + "ET"));
+  const PaperPage edited(pages(table, "BT /F 5 Tf " + column(10, 90, 20, 6) + "ET"));
   Typed typed(edited, u"102 ends itc.");
   typed.Type(kSentence);
   EXPECT_EQ(placeOf(edited.page(), u"Row7"), "12 16");
@@ -238,7 +238,7 @@ TEST(TableFlow, DottedAndThickLinesOfATableGoOnWithItsRows) {
 TEST(TableFlow, RowsOfAPlacedTableGoOnToo) {
   const std::string table =
       "BT /F 5 Tf " + column(10, 90, 0, 3) + "/F 4 Tf 1 0 0 1 40 66 Tm (Table 1: Rows) Tj ET " + ruledTable(6);
-  const EditedPage edited(pages(table, "BT /F 5 Tf " + column(10, 90, 20, 13) + "ET"));
+  const PaperPage edited(pages(table, "BT /F 5 Tf " + column(10, 90, 20, 13) + "ET"));
   Typed typed(edited, u"Row2");
   typed.Type(u" has so many words now that the row which they are in needs room for some more lines than it has today");
   EXPECT_TRUE(typed.HasRoom());
@@ -269,9 +269,9 @@ TEST(TableFlow, ASentenceGoesOnBehindATableAtTheFootOfItsPage) {
 
 // Text passes what is placed at the foot of its page, but rows of a table don't.
 TEST(TableFlow, AFigureBelowATableGoesOnBeforeItsRowsDo) {
-  const EditedPage edited(pages("BT /F 5 Tf " + column(10, 94, 0, 3) + "ET q 1 0 0 1 0 30 cm " + ruledTable(4) +
-                                    "Q 0.5 g 10 20 120 20 re f 0 g BT /F 4 Tf 10 14 Td (Figure 1: Rows in May) Tj ET",
-                                "BT /F 5 Tf " + column(10, 90, 20, 9) + "ET"));
+  const PaperPage edited(pages("BT /F 5 Tf " + column(10, 94, 0, 3) + "ET q 1 0 0 1 0 30 cm " + ruledTable(4) +
+                                   "Q 0.5 g 10 20 120 20 re f 0 g BT /F 4 Tf 10 14 Td (Figure 1: Rows in May) Tj ET",
+                               "BT /F 5 Tf " + column(10, 90, 20, 9) + "ET"));
   Typed typed(edited, u"Row2");
   typed.Type(u" has so many words now that the row which they are in needs room for three lines");
   EXPECT_TRUE(typed.HasRoom());
