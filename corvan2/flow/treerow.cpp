@@ -277,7 +277,7 @@ std::vector<DKVisual*> findLooks(const VNKNode& row) {
   vnkNodeForEach(row, [&](const VNKNode& node) {
     const double middle = rectCentre(node.box).x;
     const auto isHere = [=](const VNKTreeColumn& column) { return column.left < middle && column.right > middle; };
-    const bool isWords = node.kind == VNKNodeKind::Text && std::ranges::any_of(columns, isHere);
+    const bool isWords = node.kind == VNKNodeKind::Text && vnkTextSays(node) && std::ranges::any_of(columns, isHere);
     const std::vector<DKVisual*> own = isWords ? vnkTextGetSigns(node) : node.visuals;
     looks.insert(looks.end(), own.begin(), own.end());
   });

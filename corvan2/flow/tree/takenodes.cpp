@@ -42,17 +42,18 @@ bool isMarked(const VNKNode& text, const Texts& marked) {
          });
 }
 
-// Whether all texts of a node are marked, but for bullets, numbers and arrows on their lines.
+// Whether all texts of a node are marked, but for icons, and for bullets, numbers and arrows on their lines.
 bool isWhole(const VNKNode& node, const Texts& marked) {
   constexpr double kMost = 2;  // ems
   const std::vector<const VNKNode*> texts = vnkNodeGetTexts(node);
-  return !texts.empty() && std::ranges::all_of(texts, [&](const VNKNode* text) {
-    const auto isBeside = [&](const VNKNode* each) {
-      const double middle = rectCentre(text->box).y;
-      return middle < each->box.top && middle > each->box.bottom && isMarked(*each, marked);
-    };
-    return isMarked(*text, marked) || (text->box.width() < kMost * text->size && std::ranges::any_of(texts, isBeside));
-  });
+  const auto isOwn = [&marked](const VNKNode* text) { return isMarked(*text, marked); };
+  return std::ranges::any_of(texts, isOwn) && std::ranges::all_of(texts, [&](const VNKNode* text) {
+           const auto isBeside = [&](const VNKNode* each) {
+             const double middle = rectCentre(text->box).y;
+             return !vnkTextSays(*text) || (middle < each->box.top && middle > each->box.bottom && isOwn(each));
+           };
+           return isOwn(text) || (text->box.width() < kMost * text->size && std::ranges::any_of(texts, isBeside));
+         });
 }
 
 bool findRun(const VNKPageTree& tree, const Texts& marked, Run& run) {

@@ -28,6 +28,12 @@ Rect findWords(const VNKNode& text) {
 std::vector<VNKTreeCell> readCells(const VNKNode& row) {
   constexpr double kWhite = 0.45, kLevel = 0.35;  // ems
   std::vector<const VNKNode*> texts = vnkNodeGetTexts(row);
+  const auto isAboveWords = [all = texts](const VNKNode* sign) {
+    return !vnkTextSays(*sign) && std::ranges::any_of(all, [sign](const VNKNode* text) {
+      return vnkTextSays(*text) && sign->box.bottom > text->base && rectOverlapX(sign->box, text->box);
+    });
+  };
+  std::erase_if(texts, isAboveWords);
   std::ranges::sort(texts, {}, [](const VNKNode* text) { return text->box.left; });
   std::vector<VNKTreeCell> cells;
   for (const VNKNode* text : texts) {
@@ -93,7 +99,8 @@ bool isDrawnFor(const VNKNode& row, bool signs) {
   const double most = kMost * vnkNodeGetTexts(row).front()->size;
   bool drawn = signs && !vnkTextGetSigns(*vnkNodeGetTexts(row).front()).empty();
   vnkNodeForEach(row, [&](const VNKNode& node) {
-    drawn |= node.kind == VNKNodeKind::Drawn && std::max(node.box.width(), node.box.height()) < most;
+    const bool isSign = node.kind == VNKNodeKind::Drawn || (node.kind == VNKNodeKind::Text && !vnkTextSays(node));
+    drawn |= isSign && std::max(node.box.width(), node.box.height()) < most;
   });
   return drawn;
 }

@@ -3,7 +3,10 @@
 
 #include "corvan2/flow/newrows.h"
 #include "corvan2/flow/rowbelow.h"
+#include "corvan2/flow/tree/takenodes.h"
 #include "corvan2/page/basics/rules.h"
+#include "corvan2/page/tree/nodeslike.h"
+#include "corvan2/page/tree/pagetree.h"
 #include "tests/corvan2/flowingpages.h"
 
 namespace {
@@ -45,6 +48,32 @@ TEST(TreeRow, ItemsGetTheSignsOfTheirNeighbours) {
   std::set<long> signs;
   for (const VNKDrawn& each : vnkPageFindDrawn(edited.page())) signs.insert(std::lround(each.box.bottom));
   EXPECT_EQ(signs, (std::set<long>{702, 682, 662, 642}));
+}
+
+// As in narrow menus.
+TEST(TreeRow, ItemsComeAndGoWithTheIconsAboveTheirWords) {
+  std::string content;
+  for (int y = 700; y > 580; y -= 30)
+    content +=
+        "87 " + std::to_string(y + 9) + " 10 10 re f BT /F 9 Tf " + at(75, y, "Pier " + std::to_string(y)) + "ET ";
+  const EditedPage edited(letterPage(content));
+  const auto iconsOf = [&edited] {
+    std::set<long> icons;
+    for (const VNKDrawn& each : vnkPageFindDrawn(edited.page())) icons.insert(std::lround(each.box.bottom));
+    return icons;
+  };
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {77, 672}, made), 0);
+  EXPECT_EQ(placeOf(edited.page(), u"Pier 640"), "75 607");
+  EXPECT_EQ(iconsOf(), (std::set<long>{709, 679, 649, 619, 589}));
+  const VNKPageTree tree = vnkPageMakeTree(edited.page());
+  const auto texts = vnkNodeGetTexts(*tree.root);
+  const auto second =
+      std::ranges::find(texts, u"Pier640", [](const VNKNode* text) { return vnkTextGetLetters(*text); });
+  ASSERT_NE(second, texts.end());
+  ASSERT_EQ(vnkPageTakeNodes(edited.page(), {(*second)->visuals.front()}), 0);
+  EXPECT_EQ(placeOf(edited.page(), u"Pier 610"), "75 607");
+  EXPECT_EQ(iconsOf(), (std::set<long>{709, 679, 649, 619}));
 }
 
 // Links at the foot of a page: those above the last ones are others, in other columns.
