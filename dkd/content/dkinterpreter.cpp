@@ -184,7 +184,8 @@ DKObj DKInterpreter::resourceRef(DKName category, DKName name) {
   std::size_t i = resources_.size();
   while (!found && i > 0) found = dkDictFind(dkDictGetDict(resources_[--i], category), name);
   if (!found || resources_[i] != own_) content_.borrowed.emplace(category, name);
-  content_.forgave |= found && own_ && resources_[i] != own_;  // most programs find nothing then
+  // Most programs find nothing then, and some another font.
+  content_.forgave |= found ? own_ && resources_[i] != own_ : category != DKN.Properties;
   return found ? *found : DKObj();
 }
 const DKColourSpace* DKInterpreter::colourSpace(const DKObj& value) {
@@ -192,6 +193,7 @@ const DKColourSpace* DKInterpreter::colourSpace(const DKObj& value) {
   std::size_t i = resources_.size();
   while (!space && i > 0) space = dkColourLoadSpace(doc_, value, resources_[--i]);
   if (value.asName() && (!space || resources_[i] != own_)) content_.borrowed.emplace(DKN.ColorSpace, value.name);
+  content_.forgave |= !space && !resources_.empty();
   return resources_.empty() ? dkColourLoadSpace(doc_, value, nullptr) : space;
 }
 DKObj DKInterpreter::resource(DKName category, DKName name) {

@@ -116,19 +116,11 @@ void DKInterpreter::drawImage(DKStream* stream, DKRef ref, const DKColourSpace* 
   append(image, rectFromQuad(dkQuadTransform(kUnitSquare, matrix_)));
 }
 
-// Whether all programs draw a form at one place, and let it show as much.
-static bool hasPlainPlace(const DKDict* form) {
-  const auto hasNumbers = [form](DKName key, std::uint32_t count) {
-    double values[6];
-    const DKArray* array = dkDictGetArray(form, key);
-    return dkArrayGetCount(array) == count && dkArrayGetReals(array, values, count) == count;
-  };
-  return hasNumbers(DKN.BBox, 4) && (!dkDictFind(form, DKN.Matrix) || hasNumbers(DKN.Matrix, 6)) &&
-         (!dkDictFind(form, DKN.Resources) || dkDictGetDict(form, DKN.Resources));
-}
-
 void DKInterpreter::drawForm(DKStream* form) {
-  if (running_.size() >= kDeepestForm || std::find(running_.begin(), running_.end(), form) != running_.end()) return;
+  if (running_.size() >= kDeepestForm || std::find(running_.begin(), running_.end(), form) != running_.end()) {
+    content_.forgave = true;
+    return;
+  }
   if (budget_ < kFormCost) {
     budget_ = 0;
     return;
@@ -152,7 +144,6 @@ void DKInterpreter::drawForm(DKStream* form) {
   DKStreamData data;
   data.most = kLongest;
   group->damaged = dkStreamDecode(form, data) != 0 || data.damaged;
-  content_.forgave |= !hasPlainPlace(form->dict);
 
   // The form has a state of its own and may not restore what was saved outside it.
   const std::size_t depth = saved_.size();

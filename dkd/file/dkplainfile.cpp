@@ -18,6 +18,7 @@
 #include "dkd/file/dkstream.h"
 #include "dkd/file/dkxrefrepair.h"
 #include "dkd/object/dknames.h"
+#include "dkd/visual/dkplainparts.h"
 #include "global/vnkchain.h"
 #include "global/vnkfile.h"
 #include "global/vnkprogress.h"
@@ -124,7 +125,9 @@ class PlainFile {
     if (is(kEmbeddedFile) || dkDictFind(dict, DKN.Params)) return dkFiltersArePlain(value.stream->dict);
     VNKProgress* progress = dkSettings().openProgress;
     DKStreamData all, begin;
-    if (dkStreamDecode(value.stream, all, progress) != 0 || all.damaged || all.forgave) return false;
+    if (dkStreamDecode(value.stream, all, progress) != 0 || all.damaged || all.forgave ||
+        !dkPictureIsWhole(value.stream, all))
+      return false;
     const std::size_t end = data.find("endstream");
     if (end == data.npos) return true;
     // Packed data can tell by themselves where they end.
@@ -155,7 +158,7 @@ class PlainFile {
       if (entry.key != kTags) open.push_back(entry.value);
     const std::vector<DKXRefEntry>& entries = file_->xref.entries;
     return dkDocFollow(file_, std::move(open), [&](const DKObj& each) {
-      if (leadsToSignature(each) || !isPlainLayer(each) || isShownOtherwise(each.asStream())) return DKWay::Out;
+      if (leadsToSignature(each)) return DKWay::Out;
       if (each.type != DKType::Ref) return DKWay::Into;
       const std::uint32_t number = dkRefNumber(each.ref);
       if (number >= entries.size() || entries[number].kind == DKXRefEntry::Free)
@@ -178,35 +181,6 @@ class PlainFile {
            });
   }
 
-  // There are other pictures for printing, and some that lie elsewhere.
-  static bool isShownOtherwise(const DKStream* stream) {
-    constexpr std::string_view kOthers[] = {"Alternates", "OPI", "Ref"};
-    const auto isOther = [&](const DKDictEntry& each) {
-      return std::ranges::find(kOthers, each.key->view()) != std::end(kOthers);
-    };
-    return stream && std::any_of(stream->dict->begin(), stream->dict->end(), isOther);
-  }
-
-  // Some programs know no layers that hang on others, nor those that their list lacks. Without a list all are seen.
-  bool isPlainLayer(const DKObj& value) {
-    static const DKName kAnyOn = dkNameCreate("AnyOn");
-    const DKDict* dict = value.asStream() ? nullptr : value.asDict();
-    const DKObj type = dkDictGet(dict, DKN.Type);
-    if (!type.isName(DKN.OCG) && !type.isName(DKN.OCMD)) return true;
-    const DKDict* layers = dkDictGetDict(file_->catalog, DKN.OCProperties);
-    if (!layers) return true;
-    if (type.isName(DKN.OCMD)) {
-      const DKObj groups = dkDictGet(dict, DKN.OCGs), rule = dkDictGet(dict, DKN.P);
-      return !dkDictFind(dict, DKN.VE) && (rule.isNull() || rule.isName(kAnyOn)) &&
-             (groups.asDict() || groups.asArray());
-    }
-    if (layers_.empty())
-      if (const DKArray* all = dkDictGetArray(layers, DKN.OCGs))
-        for (std::uint32_t i = 0; i < all->count; ++i) layers_.insert(dkArrayGet(all, i).asDict());
-    const DKObj intent = dkDictGet(dict, DKN.Intent);
-    return layers_.contains(dict) && (intent.asArray() || intent.isNull() || intent.isName(DKN.View));
-  }
-
   // Where it stands, which way up and how large.
   bool isPlainSheet(const DKDict* page) const {
     const auto isBox = [&](DKName key) {
@@ -215,7 +189,10 @@ class PlainFile {
       return !dkDictFind(page, key) || (dkArrayGetCount(box) == 4 && dkArrayToRect(box, rect) && rectArea(rect) > 0);
     };
     const DKObj turn = dkDictGet(page, DKN.Rotate), unit = dkDictGet(page, DKN.UserUnit);
-    return isBox(DKN.MediaBox) && isBox(DKN.CropBox) &&
+    Rect sheet, shown;
+    const bool apart = dkArrayToRect(dkDictGetArray(page, DKN.MediaBox), sheet) &&
+                       dkArrayToRect(dkDictGetArray(page, DKN.CropBox), shown) && !rectOverlap(sheet, shown);
+    return isBox(DKN.MediaBox) && isBox(DKN.CropBox) && !apart &&
            (turn.isNull() || (turn.type == DKType::Int && turn.integer % 90 == 0)) &&
            (unit.isNull() || (unit.isNumber() && unit.asReal() > 0));
   }
@@ -252,6 +229,7 @@ class PlainFile {
       return -1;
     const DKArray* kids = dkDictGetArray(dict, DKN.Kids);
     if (!kids) {
+      if (!dkDictGet(dict, DKN.Type).isName(DKN.Page)) return -1;
       const DKObj content = dkDictGet(dict, DKN.Contents);
       const DKArray* parts = content.asArray();
       if (!parts) return isPlainContent(content, true) ? 1 : -1;
@@ -319,7 +297,6 @@ class PlainFile {
   DKDoc* file_;
   const DKDict* kept_;  // signatures that the document names by itself
   std::string_view text_;
-  std::set<const DKDict*> layers_;             // that its list has
   std::map<std::uint32_t, std::size_t> last_;  // object of each number, but for those within the data of streams
   std::set<std::size_t> begins_;               // of all of these
   std::vector<std::size_t> containers_;        // of packed objects, also older ones

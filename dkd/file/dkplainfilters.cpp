@@ -24,17 +24,17 @@ bool dkFiltersArePlain(const DKDict* dict) {
   constexpr std::uint32_t kMost = 8;  // for some programs
   const DKObj filter = dkDictGet(dict, DKN.Filter), parameters = dkDictGet(dict, DKN.DecodeParms);
   const auto isKnown = [](const DKObj& value) {
-    const std::initializer_list<DKName> known{
-        DKN.FlateDecode,   DKN.DCTDecode,      DKN.JPXDecode, DKN.CCITTFaxDecode,  DKN.JBIG2Decode,
-        DKN.ASCII85Decode, DKN.ASCIIHexDecode, DKN.LZWDecode, DKN.RunLengthDecode, DKN.Crypt};
+    const std::initializer_list<DKName> known{DKN.FlateDecode,    DKN.DCTDecode,   DKN.JPXDecode,
+                                              DKN.CCITTFaxDecode, DKN.JBIG2Decode, DKN.ASCII85Decode,
+                                              DKN.ASCIIHexDecode, DKN.LZWDecode,   DKN.RunLengthDecode};
     return std::ranges::find(known, value.asName()) != known.end();
   };
   const auto areParameters = [](const DKObj& value) { return value.isNull() || value.type == DKType::Dict; };
+  if (dkDictFind(dict, DKN.DP)) return false;  // a short name that only pictures within a text have
   const DKArray* filters = filter.asArray();
   if (!filters) return filter.isNull() ? !dkDictFind(dict, DKN.Filter) : isKnown(filter) && areParameters(parameters);
   const DKArray* each = parameters.asArray();
-  if (filters->count > kMost || (each ? each->count != filters->count : filters->count != 1 && !parameters.isNull()))
-    return false;
+  if (filters->count > kMost || (each ? each->count != filters->count : !parameters.isNull())) return false;
   for (std::uint32_t i = 0; i < filters->count; ++i)
     if (!isKnown(dkArrayGet(filters, i)) || !areParameters(each ? dkArrayGet(each, i) : parameters)) return false;
   return true;
@@ -56,7 +56,9 @@ bool dkIsPlainFor(const DKFilterStep& step, std::string_view data) {
   }
   if (step.name == DKN.ASCII85Decode) {
     int inGroup = 0;
-    for (const char c : data.substr(0, data.find('~'))) {
+    const std::size_t end = data.find('~');
+    if (end != data.npos && !data.substr(end + 1).starts_with('>')) return false;
+    for (const char c : data.substr(0, end)) {
       if (isBlank(c)) continue;
       if (c == 'z' ? inGroup != 0 : c < '!' || c > 'u') return false;
       if (c != 'z') inGroup = (inGroup + 1) % 5;

@@ -521,7 +521,7 @@ TEST_F(Signatures, WhatWasPreparedDoesntComeToLight) {
   pdf.AddStream(look + ">>", "BT /F 12 Tf 54 4 Td (000) Tj ET");
   const std::string file = sign(pdf.File(), *anna_, {18, 100, 2, 190}, DKSignRoad::Append);
   const Change cases[] = {
-      {5, "/F 4", "/F 4/V<<>>/AP<</N 14 0 R>>", "Root/AcroForm/Fields/0"},           // in a layer
+      {5, "/F 4", "/F 4/V<<>>/AP<</N 14 0 R>>", "trailer"},                          // in a hidden layer
       {5, "/F 4", "/F 4/V<<>>/AP<</N 12 0 R/R 13 0 R>>", "Root/AcroForm/Fields/0"},  // under the mouse
       {6, "/AP<</N 12", "/V(900)/AP<</N 13", "page 1"},
       {7, "/F 4", "/F 4/V(000)/AP<</N 15 0 R>>", "page 1, \"Total: 100\""},
@@ -537,7 +537,7 @@ TEST_F(Signatures, WhatWasPreparedDoesntComeToLight) {
         << each.now;
   }
   const std::string group = rewritten(file, 8, "/T", "/V(x)/T", true);
-  EXPECT_EQ(reasonOf(rewritten(group, 11, "/N 12", "/N 14", true)), "changed later: Root/AcroForm/Fields/3/Kids/0/AP");
+  EXPECT_EQ(reasonOf(rewritten(group, 11, "/N 12", "/N 14", true)), "changed later: trailer");
 }
 
 // This program finds the same as before in each of these, and others something else.
@@ -638,9 +638,7 @@ TEST_F(Signatures, ANewFieldHasPlainFlagsAndAPlainPlace) {
 TEST_F(Signatures, NothingHangsOnWhoDrawsIt) {
   PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
   pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]/DR<</Font<<>>>>>>>>");
-  pdf.Replace(3,
-              "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Rotate 90/Contents 4 0 R/Annots[5 0 R"
-              "<</Subtype/FreeText/Contents(100)/F 4/DA(/Typed 9 Tf)/Rect[10 60 90 76]>>]>>");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Rotate 90/Contents 4 0 R/Annots[5 0 R]>>");
   pdf.Add("<</Subtype/Widget/FT/Tx/T(price)/V(100)/F 4/DA(/F 9 Tf)/Rect[10 20 90 36]>>");
   pdf.Add("<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding<</Differences[49/nine]>>>>");
   pdf.Add("<</Subtype/Widget/FT/Sig/T(upright)/F 20/Rect[100 60 190 90]/AP<</N 8 0 R>>>>");
@@ -656,7 +654,6 @@ TEST_F(Signatures, NothingHangsOnWhoDrawsIt) {
       {3, "[5 0 R", "[5 0 R 11 0 R", "Root/Pages/AP"},
       {1, "<<>>", "<</G 6 0 R>>", ""},
       {1, "<<>>", "<</F 6 0 R>>", "Root/AcroForm/DR/Font"},
-      {1, "<<>>", "<</Typed 6 0 R>>", "Root/AcroForm/DR/Font"},
       {3, "[5 0 R", "[5 0 R 7 0 R", "Root/Pages/0/Annots/1"},
       {3, "[5 0 R", "[5 0 R<</Subtype/Widget/FT/Sig/F 4/Rect[0 0 9 9]>>", "Root/Pages/0/Annots/1"},
   };
@@ -811,6 +808,39 @@ TEST_F(Signatures, AllProgramsDrawTheSame) {
   }
 }
 
+// Fonts, pictures, layers and marks that are not as the format has them, or that lead to several things at once.
+TEST_F(Signatures, AllProgramsDrawTheSameParts) {
+  const std::string picture = "/Type/XObject/Subtype/Image/Width 2/Height 1",
+                    grey = picture + "/ColorSpace/DeviceGray/BitsPerComponent 8", form = "/Subtype/Form/BBox[0 0 9 9]";
+  const std::string page = "/XObject<</I 5 0 R>>";
+  struct Case {
+    std::string part, data, resources, content, where;
+  };
+  for (const Case& each : {Case{grey, "ab", page, "/I Do", ""},
+                           {picture + "/BitsPerComponent 8", "ab", page, "/I Do", "unclear"},
+                           {grey, "a", page, "/I Do", "unclear"},
+                           {grey + "/Decode[0]", "ab", page, "/I Do", "unclear"},
+                           {grey + "/Alternates[<<>>]", "ab", page, "/I Do", "unclear"},
+                           {form, "0 0 9 9 re f", page, "/I Do", ""},
+                           {form + "/OC 6 0 R", "0 0 9 9 re f", page, "/I Do", ""},
+                           {form + "/OC 7 0 R", "0 0 9 9 re f", page, "/I Do", "unclear"},
+                           {form + "/OC 8 0 R", "0 0 9 9 re f", page, "/I Do", "unclear"},
+                           {form, "", "", "/I Do", "unclear"},
+                           {form, "", "/ExtGState<</G<</CA null>>>>", "/G gs", "unclear"},
+                           {form, "", "/Font<</F<</Subtype/Type1>>>>", "BT ET", "unclear"},
+                           {form, "", "/ColorSpace<</C[/ICCBased]>>", "0 g", "unclear"},
+                           {form, "", "", "Q 0 g", "unclear"}}) {
+    PdfBuilder pdf = PdfBuilder::Page(each.content, each.resources);
+    pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[6 0 R 7 0 R 8 0 R]/D<</OFF[7 0 R]>>>>>>");
+    pdf.AddStream(each.part, each.data);
+    pdf.Add("<</Type/OCG/Name(seen)>>");
+    pdf.Add("<</Type/OCG/Name(hidden)>>");
+    pdf.Add("<</Type/OCG/Name(far away)/Usage<</Zoom<</max 1>>>>>>");
+    const std::string file = pdf.File();
+    EXPECT_EQ(changedBy(file, file), each.where) << each.part << each.resources << each.content;
+  }
+}
+
 // Windows of notes have no look of their own, but some programs draw one. Others take any look where none is chosen.
 TEST_F(Signatures, AllProgramsShowTheSameComments) {
   for (const auto& [annot, where] : {std::pair<std::string, std::string>("/Subtype/Popup", ""),
@@ -846,9 +876,10 @@ TEST_F(Signatures, AllProgramsReadTheSameData) {
 TEST_F(Signatures, WhatIsDrawnStaysAndKeepsItsOrder) {
   PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
   pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents[4 0 R 7 0 R]/Annots[5 0 R 6 0 R]>>");
-  pdf.Add("<</Subtype/Square/Contents(100)/F 4/Rect[10 40 90 56]>>");
-  pdf.Add("<</Subtype/Square/Contents(999)/F 4/Rect[10 40 90 56]>>");
+  pdf.Add("<</Subtype/Square/Contents(100)/F 4/Rect[10 40 90 56]/AP<</N 8 0 R>>>>");
+  pdf.Add("<</Subtype/Square/Contents(999)/F 4/Rect[10 40 90 56]/AP<</N 8 0 R>>>>");
   pdf.AddStream("", "0 0 9 9 re f");
+  pdf.AddStream("/Subtype/Form/BBox[0 0 80 16]", "0 0 9 9 re f");
   const std::string file = sign(pdf.File(), *anna_, {18, 100, 2, 190}, DKSignRoad::Append);
   EXPECT_EQ(check(rewritten(file, 7, "9 9", "8 8", true))[0].reason, "changed later: Root/Pages/0/Contents");
   EXPECT_EQ(check(rewritten(file, 3, "[5 0 R 6 0 R", "[5 0 R 6 0 R 5 0 R", true))[0].reason,
@@ -1306,10 +1337,11 @@ TEST_F(Signatures, ALookThatCallsItselfAFieldIsComparedAllTheSame) {
   ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(PdfBuilder::Page("0 0 9 9 re f").File()), {}, doc), 0);
   const auto draw = [&](DKDict* look, const char* content) {
     DKStream* form = dkStreamCreate(doc.get(), doc->pool, nullptr, content);
+    dkDictPut(form->dict, DKN.BBox, DKObj(dkRectToArray(doc.get(), {70, 0, 0, 100})));
     dkDictPut(look, DKN.N, DKObj::Ref(dkDocAddObj(doc.get(), DKObj(form))));
   };
   DKDict* link = dkDictCreate(doc.get(), doc->pool);
-  dkDictPut(link, DKN.Subtype, DKObj(dkNameCreate("Link")));
+  dkDictPut(link, DKN.Subtype, DKObj(dkNameCreate("Watermark")));
   dkDictPut(link, DKN.Rect, DKObj(dkRectToArray(doc.get(), {90, 10, 20, 110})));
   dkDictPut(dkDictMakeDict(link, DKN.AP), DKN.FT, DKObj(dkNameCreate("Tx")));
   draw(dkDictGetDict(link, DKN.AP), "q Q");

@@ -1,0 +1,8 @@
+// Whether all programs show the same letters in a font.
+#pragma once
+
+class DKFont;
+
+/// An embedded program can lead to a glyph by several tables and by names, and each reader tries these in an order of
+/// his own. True when all of them agree for each code, or the font has no program.
+bool dkFontIsAlike(const DKFont& font);

@@ -1,0 +1,372 @@
+// The kinds of parts stand in a table, as the format describes them. What programs know by themselves to pass over,
+// such as keys of a single maker, isn't in it.
+//
+// The types: i integer, n number, N name, b true or false, S stream, d text or stream; /Form this name; [n]4 an array
+// of four numbers, [n] of any; {Font} a dictionary of fonts by their names; Font a part of that kind; a|b one of both.
+// "!" stands before what has to be there, "-" for what may not.
+#include "dkd/visual/dkplainparts.h"
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+#include <cmath>
+
+#include "dkd/content/dkcolour.h"
+#include "dkd/content/dkimagecodecs.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/font/dkfont.h"
+#include "dkd/font/dkfontalike.h"
+#include "dkd/form/dkannot.h"
+#include "dkd/form/dkannotborder.h"
+#include "dkd/object/dknames.h"
+
+namespace {
+
+struct Entry {
+  std::string_view kind, key, type;
+};
+constexpr Entry kEntries[] = {
+    {"Resources", "Font", "{Font}"},
+    {"Resources", "XObject", "{Form|Image}"},
+    {"Resources", "ExtGState", "{ExtGState}"},
+    {"Resources", "Pattern", "{Tiling|Shaded}"},
+    {"Resources", "Shading", "{Shading}"},
+    {"Resources", "ColorSpace", "{ColorSpace}"},
+    {"Resources", "Properties", "{Layer}"},
+
+    {"Form", "Subtype", "/Form"},
+    {"Form", "BBox", "![n]4"},
+    {"Form", "Matrix", "[n]6"},
+    {"Form", "Resources", "Resources"},
+    {"Form", "Group", "Group"},
+    {"Form", "OC", "Layer"},
+    {"Form", "PS", "-"},
+    {"Form", "Subtype2", "-"},
+    {"Form", "Ref", "-"},
+    {"Form", "OPI", "-"},
+    {"Group", "S", "!/Transparency"},
+    {"Group", "CS", "ColorSpace"},
+    {"Group", "I", "b"},
+    {"Group", "K", "b"},
+
+    {"Image", "Subtype", "!/Image"},
+    {"Image", "Width", "!i"},
+    {"Image", "Height", "!i"},
+    {"Image", "BitsPerComponent", "i"},
+    {"Image", "ColorSpace", "ColorSpace"},
+    {"Image", "ImageMask", "b"},
+    {"Image", "Mask", "Image|[i]"},
+    {"Image", "SMask", "Image"},
+    {"Image", "Decode", "[n]"},
+    {"Image", "OC", "Layer"},
+    {"Image", "Interpolate", "b"},
+    {"Image", "Alternates", "-"},
+    {"Image", "OPI", "-"},
+    {"Image", "D", "-"},  // short names that only pictures within a text have
+    {"Image", "IM", "-"},
+    {"Image", "CS", "-"},
+    {"Image", "BPC", "-"},
+
+    {"ExtGState", "LW", "n"},
+    {"ExtGState", "D", "[[n]|n]2"},
+    {"ExtGState", "Font", "[Font|n]2"},
+    {"ExtGState", "CA", "n"},
+    {"ExtGState", "ca", "n"},
+    {"ExtGState", "BM", "N|[N]"},
+    {"ExtGState", "SMask", "/None|Mask"},
+    {"ExtGState", "TR", "N"},
+    {"ExtGState", "TR2", "N"},
+    {"ExtGState", "BG", "N|Function"},
+    {"ExtGState", "BG2", "N|Function"},
+    {"ExtGState", "UCR", "N|Function"},
+    {"ExtGState", "UCR2", "N|Function"},
+    {"Mask", "S", "!/Alpha|/Luminosity"},
+    {"Mask", "G", "!Form"},
+    {"Mask", "BC", "[n]"},
+    {"Mask", "TR", "N"},
+
+    {"Tiling", "PatternType", "!1"},
+    {"Tiling", "PaintType", "!1|2"},
+    {"Tiling", "TilingType", "!1|2|3"},
+    {"Tiling", "BBox", "![n]4"},
+    {"Tiling", "XStep", "!n"},
+    {"Tiling", "YStep", "!n"},
+    {"Tiling", "Matrix", "[n]6"},
+    {"Tiling", "Resources", "Resources"},
+    {"Shaded", "PatternType", "!2"},
+    {"Shaded", "Shading", "!Shading"},
+    {"Shaded", "Matrix", "[n]6"},
+    {"Shaded", "ExtGState", "ExtGState"},
+    {"Shading", "ShadingType", "!1|2|3|4|5|6|7"},
+    {"Shading", "ColorSpace", "!ColorSpace"},
+    {"Shading", "BBox", "[n]4"},
+    {"Shading", "Coords", "[n]4|[n]6"},
+    {"Shading", "Domain", "[n]2|[n]4"},
+    {"Shading", "Extend", "[b]2"},
+    {"Shading", "Function", "Function|[Function]"},
+    {"Function", "FunctionType", "!0|2|3|4"},
+    {"Function", "Domain", "![n]"},
+    {"Function", "Range", "[n]"},
+    {"Function", "Size", "[i]"},
+    {"Function", "BitsPerSample", "i"},
+    {"Function", "Encode", "[n]"},
+    {"Function", "Decode", "[n]"},
+    {"Function", "C0", "[n]"},
+    {"Function", "C1", "[n]"},
+    {"Function", "N", "n"},
+    {"Function", "Functions", "[Function]"},
+    {"Function", "Bounds", "[n]"},
+
+    {"Font", "Subtype", "!/Type0|/Type1|/Type3|/MMType1|/TrueType"},
+    {"Font", "BaseFont", "N"},
+    {"Font", "FirstChar", "i"},
+    {"Font", "LastChar", "i"},
+    {"Font", "Widths", "[n]"},
+    {"Font", "Encoding", "N|Encoding"},
+    {"Font", "FontDescriptor", "FontDescriptor"},
+    {"Font", "DescendantFonts", "[CIDFont]1"},
+    {"Font", "FontMatrix", "[n]6"},
+    {"Font", "FontBBox", "[n]4"},
+    {"Font", "CharProcs", "{S}"},
+    {"Font", "Resources", "Resources"},
+    {"Encoding", "BaseEncoding", "N"},
+    {"Encoding", "Differences", "[i|N]"},
+    {"CIDFont", "Subtype", "!/CIDFontType0|/CIDFontType2"},
+    {"CIDFont", "CIDSystemInfo", "!Characters"},
+    {"CIDFont", "DW", "i"},
+    {"CIDFont", "W", "[i|n|[n]]"},
+    {"CIDFont", "FontDescriptor", "!FontDescriptor"},
+    {"FontDescriptor", "Flags", "!i"},
+    {"Characters", "Registry", "!d"},
+    {"Characters", "Ordering", "!d"},
+    {"Profile", "N", "!1|3|4"},
+
+    {"Annot", "Subtype", "!N"},
+    {"Annot", "F", "i"},
+    {"Annot", "OC", "Layer"},
+    {"Annot", "Rect", "![n]4"},
+    {"Annot", "AP", "Looks|[]0"},
+    {"Looks", "N", "Form|{Form}"},
+};
+
+// What a colour space has behind its name.
+constexpr std::pair<std::string_view, std::string_view> kSpaces[] = {{"CalGray", "Calibration"},
+                                                                     {"CalRGB", "Calibration"},
+                                                                     {"Lab", "Calibration"},
+                                                                     {"ICCBased", "Profile"},
+                                                                     {"Indexed", "ColorSpace i d"},
+                                                                     {"Pattern", "ColorSpace"},
+                                                                     {"Separation", "N ColorSpace Function"},
+                                                                     {"DeviceN", "[N] ColorSpace Function"}};
+
+// Up to a sign that stands in no brackets; what is behind it stays.
+std::string_view takeUntil(std::string_view& text, char sign) {
+  int depth = 0;
+  std::size_t end = 0;
+  for (; end < text.size() && (depth > 0 || text[end] != sign); ++end)
+    depth += (text[end] == '[' || text[end] == '{') - (text[end] == ']' || text[end] == '}');
+  const std::string_view first = text.substr(0, end);
+  text.remove_prefix(std::min(end + 1, text.size()));
+  return first;
+}
+
+}  // namespace
+
+bool DKPlainParts::Has(DKPage* page) {
+  const DKArray* annots = dkDictGetArray(page->dict, DKN.Annots);
+  const DKObj* own = dkDictFind(page->dict, DKN.Resources);
+  return (!own || is(*own, "Resources")) && isPart(DKObj(page->resources), "Resources") &&
+         (!annots || std::all_of(annots->begin(), annots->end(), [this](const DKObj& each) {
+           return dkDocResolve(doc_, each).isNull() || is(each, "Annot");
+         }));
+}
+
+bool DKPlainParts::is(const DKObj& value, std::string_view type) {
+  while (!type.empty())
+    if (isOne(value, takeUntil(type, '|'))) return true;
+  return false;
+}
+
+bool DKPlainParts::isOne(const DKObj& stored, std::string_view type) {
+  const DKObj value = dkDocResolve(doc_, stored);
+  const char sign = type.front();
+  if (sign == '[') return isList(value.asArray(), type);
+  if (sign == '/') return value.asName() && value.name->view() == type.substr(1);
+  if (sign >= '0' && sign <= '9') return value.type == DKType::Int && value.integer == sign - '0';
+  if (sign == '{') {
+    const DKDict* dict = value.type == DKType::Dict ? value.dict : nullptr;
+    return dict && std::all_of(dict->begin(), dict->end(), [&](const DKDictEntry& each) {
+             return each.key->length > 0 && is(each.value, type.substr(1, type.size() - 2));
+           });
+  }
+  if (type.size() > 1) return isPart(value, type);
+  return sign == 'i'   ? value.type == DKType::Int
+         : sign == 'n' ? value.isNumber()
+         : sign == 'N' ? value.type == DKType::Name
+         : sign == 'b' ? value.type == DKType::Bool
+         : sign == 'S' ? value.type == DKType::Stream
+                       : value.type == DKType::String || value.type == DKType::Stream;
+}
+
+bool DKPlainParts::isList(const DKArray* list, std::string_view type) {
+  const std::size_t end = type.rfind(']');
+  const std::string_view item = type.substr(1, end - 1), count = type.substr(end + 1);
+  return list && (count.empty() || std::cmp_equal(list->count, count.front() - '0')) &&
+         std::all_of(list->begin(), list->end(), [&](const DKObj& each) { return is(each, item); });
+}
+
+// What leads back to itself is sound when all else is.
+bool DKPlainParts::isPart(const DKObj& value, std::string_view kind) {
+  if (kind == "ColorSpace") return isColourSpace(value);
+  const DKDict* dict = value.asDict();
+  if (!dict) return false;
+  const auto [known, isNew] = known_.try_emplace({dict, kind}, true);
+  if (isNew) known->second = isSound(value, kind);
+  return known->second;
+}
+
+bool DKPlainParts::isSound(const DKObj& value, std::string_view kind) {
+  const DKDict* dict = value.asDict();
+  for (const Entry& entry : kEntries) {
+    if (entry.kind != kind) continue;
+    const DKObj* found = dkDictFind(dict, dkNameCreate(entry.key));
+    const bool needed = entry.type.front() == '!';
+    if (found ? entry.type == "-" || !is(*found, entry.type.substr(needed)) : needed) return false;
+  }
+  if (kind == "Image") return value.asStream() && isPicture(value.stream);
+  if (kind == "Font") return isFont(dict);
+  return kind == "Layer" ? isLayer(dict) : kind != "Annot" || isAnnot(dict);
+}
+
+bool DKPlainParts::isColourSpace(const DKObj& value) {
+  if (value.asName()) return is(value, "/DeviceGray|/DeviceRGB|/DeviceCMYK|/Pattern");
+  const DKArray* array = value.asArray();
+  const DKName family = dkArrayGet(array, 0).asName();
+  if (!family) return false;
+  if (array->count == 1) return family == DKN.Pattern || isColourSpace(array->items[0]);
+  for (auto [name, rest] : kSpaces) {
+    if (name != family->view()) continue;
+    std::uint32_t count = 1;
+    for (; !rest.empty(); ++count)
+      if (!is(dkArrayGet(array, count), takeUntil(rest, ' '))) return false;
+    return array->count == count || (family == DKN.DeviceN && array->count == count + 1);
+  }
+  return false;
+}
+
+// The data tell for themselves how large a picture is and how many colours it has, or they don't.
+bool DKPlainParts::isPicture(const DKStream* image) {
+  const DKDict* dict = image->dict;
+  const std::vector<DKFilterStep> filters = dkStreamFilters(dict);
+  const DKName last = filters.empty() ? nullptr : filters.back().name;
+  const bool stencil = dkDictGet(dict, DKN.ImageMask).asBool();
+  const DKObj colours = dkDictGet(dict, DKN.ColorSpace), mask = dkDictGet(dict, DKN.Mask);
+  const std::int64_t width = dkDictGetInt(dict, DKN.Width), height = dkDictGetInt(dict, DKN.Height),
+                     bits = dkDictGetInt(dict, DKN.BitsPerComponent, stencil ? 1 : 0);
+  const DKColourSpace* space = dkColourLoadSpace(doc_, colours, nullptr);
+  if (last == DKN.JPXDecode) return true;
+  if (width <= 0 || height <= 0 || (!stencil && !space)) return false;
+  const std::size_t channels = stencil ? 1 : space->components;
+  // Of each channel the least and the greatest value.
+  const double most = std::exp2(static_cast<double>(bits ? bits : 8)) - 1;
+  const auto hasPairs = [&](const DKArray* array, double highest) {
+    return !array || (array->count == 2 * channels &&
+                      (highest < 0 || std::all_of(array->begin(), array->end(), [&](const DKObj& each) {
+                         const double value = dkDocResolve(doc_, each).asReal(-1);
+                         return value >= 0 && value <= highest;
+                       })));
+  };
+  const bool indexed = space && space->family == DKColourSpace::Family::Indexed;
+  const DKArray* decode = dkDictGetArray(dict, DKN.Decode);
+  if (indexed && decode && (dkArrayGet(decode, 0).asReal() != 0 || dkArrayGet(decode, 1).asReal() != most))
+    return false;
+  if (!hasPairs(decode, stencil ? 1 : -1) || !hasPairs(mask.asArray(), most) ||
+      (mask.asStream() && (!dkDictGet(mask.asDict(), DKN.ImageMask).asBool() || dkDictFind(dict, DKN.SMask))))
+    return false;
+  if (last != DKN.DCTDecode) return bits == 1 || (!stencil && (bits == 2 || bits == 4 || bits == 8 || bits == 16));
+  DKStreamData data;
+  DKSamples samples;
+  return (bits == 0 || bits == 8) && dkStreamDecode(image, data) == 0 && data.bytes.starts_with("\xFF\xD8\xFF") &&
+         !dkDictFind(data.imageParameters, DKN.ColorTransform) && dkJPEGReadSize(data.bytes, samples) &&
+         samples.width == width && samples.height == height && std::cmp_equal(samples.components, channels);
+}
+
+bool DKPlainParts::isFont(const DKDict* dict) {
+  const DKName kind = dkDictGetName(dict, DKN.Subtype);
+  const DKArray* widths = dkDictGetArray(dict, DKN.Widths);
+  const auto has = [dict](std::initializer_list<DKName> keys) {
+    return std::ranges::all_of(keys, [dict](DKName key) { return dkDictFind(dict, key); });
+  };
+  if (kind == DKN.Type0) return has({DKN.BaseFont, DKN.Encoding, DKN.DescendantFonts});
+  if (kind == DKN.Type3) return has({DKN.Encoding, DKN.CharProcs, DKN.FontMatrix, DKN.FirstChar, DKN.Widths});
+  const DKObj first = dkDictGet(dict, DKN.FirstChar), last = dkDictGet(dict, DKN.LastChar);
+  const bool told = widths && std::cmp_equal(widths->count, last.asInt() - first.asInt() + 1);
+  const DKFont* font = dkDocGetFont(doc_, DKObj(const_cast<DKDict*>(dict)));
+  return has({DKN.BaseFont}) && (told || !(has({DKN.FirstChar}) || has({DKN.LastChar}) || widths)) && font &&
+         dkFontIsAlike(*font);
+}
+
+// Whether nothing hides it on the screen: a list of layers, a rule that some programs don't know, or its size there.
+bool DKPlainParts::isLayer(const DKDict* dict) {
+  static const DKName kConfigs = dkNameCreate("Configs"), kExport = dkNameCreate("Export"),
+                      kExportState = dkNameCreate("ExportState");
+  const DKObj type = dkDictGet(dict, DKN.Type);
+  const DKDict* layers = dkDictGetDict(doc_->catalog, DKN.OCProperties);
+  if ((!type.isName(DKN.OCG) && !type.isName(DKN.OCMD)) || !layers) return true;
+  if (type.isName(DKN.OCMD))
+    return !dkDictFind(dict, DKN.VE) && is(dkDictGet(dict, DKN.OCGs), "Layer|[Layer]") &&
+           (!dkDictFind(dict, DKN.P) || is(dkDictGet(dict, DKN.P), "/AnyOn|/AllOn"));
+  const auto has = [&](const DKDict* config, DKName key) {
+    const DKArray* list = dkDictGetArray(config, key);
+    for (std::uint32_t i = 0; i < dkArrayGetCount(list); ++i)
+      if (dkArrayGet(list, i).asDict() == dict) return true;
+    return false;
+  };
+  const auto isShown = [&](const DKObj& each) {
+    const DKDict* config = dkDocResolve(doc_, each).asDict();
+    return !has(config, DKN.OFF) && (!dkDictGet(config, DKN.BaseState).isName(DKN.OFF) || has(config, DKN.ON)) &&
+           (!dkDictFind(config, DKN.Intent) || is(dkDictGet(config, DKN.Intent), "/View|/All"));
+  };
+  const DKDict* usage = dkDictGetDict(dict, DKN.Usage);
+  const auto isOff = [&](DKName use, DKName state) {
+    return dkDictGet(dkDictGetDict(usage, use), state).isName(DKN.OFF);
+  };
+  const DKArray* others = dkDictGetArray(layers, kConfigs);
+  return has(layers, DKN.OCGs) && (!dkDictFind(dict, DKN.Intent) || is(dkDictGet(dict, DKN.Intent), "/View|[N]")) &&
+         isShown(dkDictGet(layers, DKN.D)) && (!others || std::all_of(others->begin(), others->end(), isShown)) &&
+         !isOff(DKN.View, DKN.ViewState) && !isOff(kExport, kExportState) && !dkDictFind(usage, DKN.Zoom);
+}
+
+// Marks are drawn at their corners by some, in their place by others. Links have only a thin line around them, and
+// notes a small sign.
+bool DKPlainParts::isAnnot(const DKDict* annot) {
+  constexpr std::int64_t kInvisible = 1;
+  constexpr double kLargestSign = 50, kBroadest = 5, kNear = 20;  // points: of a note, of the line around a link
+  const DKName kind = dkDictGetName(annot, DKN.Subtype);
+  const std::int64_t flags = dkDictGetInt(annot, DKN.F);
+  const bool drawn = dkDictFind(dkDictGetDict(annot, DKN.AP), DKN.N);
+  Rect place;
+  dkArrayToRect(dkDictGetArray(annot, DKN.Rect), place);
+  if (flags & kInvisible) return false;
+  if (kind == DKN.Link) return !drawn && dkAnnotGetBorder(annot).width <= kBroadest;
+  const auto liesWithin = [&](const DKArray* corners) {
+    for (std::uint32_t i = 0; i + 1 < dkArrayGetCount(corners); i += 2) {
+      const Point corner{dkArrayGet(corners, i).asReal(), dkArrayGet(corners, i + 1).asReal()};
+      if (!rectHasPointTol(place, corner, kNear)) return false;
+    }
+    return true;
+  };
+  return drawn ? liesWithin(dkDictGetArray(annot, DKN.QuadPoints))
+               : kind != DKN.Text || std::max(place.width(), place.height()) <= kLargestSign;
+}
+
+bool dkPictureIsWhole(const DKStream* stream, const DKStreamData& data) {
+  const DKDict* dict = stream->dict;
+  if (!dkDictGet(dict, DKN.Subtype).isName(DKN.Image) || data.imageFilter) return true;
+  const DKColourSpace* space = dkColourLoadSpace(stream->doc, dkDictGet(dict, DKN.ColorSpace), nullptr);
+  const double bits =
+                   dkDictGetReal(dict, DKN.BitsPerComponent, 1) * (space ? static_cast<double>(space->components) : 1),
+               row = std::ceil(dkDictGetReal(dict, DKN.Width) * bits / 8);
+  return static_cast<double>(data.bytes.size()) >= row * dkDictGetReal(dict, DKN.Height);
+}

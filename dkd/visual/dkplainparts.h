@@ -1,0 +1,39 @@
+// Whether what draws a page is described as the format has it: fonts, pictures, forms, patterns, colours and comments.
+// Each program makes up for what is missing or wrong there in a way of its own.
+#pragma once
+
+#include <map>
+#include <string_view>
+#include <utility>
+
+#include "dkd/object/dkobj.h"
+
+struct DKPage;
+struct DKStreamData;
+
+class DKPlainParts {
+ public:
+  explicit DKPlainParts(DKDoc* doc) : doc_(doc) {}
+
+  /// Parts that were looked at on one page are known on the next.
+  bool Has(DKPage* page);
+
+ private:
+  bool is(const DKObj& value, std::string_view type);
+  bool isOne(const DKObj& value, std::string_view type);
+  bool isList(const DKArray* list, std::string_view type);
+  bool isPart(const DKObj& value, std::string_view kind);
+  bool isSound(const DKObj& value, std::string_view kind);
+  bool isColourSpace(const DKObj& value);
+  bool isPicture(const DKStream* image);
+  bool isFont(const DKDict* font);
+  bool isLayer(const DKDict* layer);
+  bool isAnnot(const DKDict* annot);
+
+  DKDoc* doc_;
+  std::map<std::pair<const DKDict*, std::string_view>, bool> known_;
+};
+
+/// Whether the data of a stream, when it is a picture, are as many as that has pixels. Programs fill up the rest with
+/// white, black or nothing.
+bool dkPictureIsWhole(const DKStream* stream, const DKStreamData& data);
