@@ -424,6 +424,20 @@ std::string dkDocGetMetadataText(DKDoc* doc, std::string_view key) {
   return text;
 }
 
+std::set<std::string> dkDocGetOtherMetadata(DKDoc* doc) {
+  constexpr std::string_view kHistory = "http://ns.adobe.com/xap/1.0/mm/";
+  const Packet packet(doc);
+  PacketReader reader(packet.text);
+  reader.Run();
+  std::set<std::string> texts;
+  for (const Property& property : reader.properties) {
+    const std::string& space = property.space;
+    if (space == kDublinCore || space == kPdf || space == kBasic || space == kHistory) continue;
+    texts.insert(space + property.name + ' ' + std::string(trimmed(plainText(cut(packet.text, property.value)))));
+  }
+  return texts;
+}
+
 DKArchiveClaim dkDocGetArchiveClaim(DKDoc* doc) {
   DKArchiveClaim claim;
   const Packet packet(doc);

@@ -2,6 +2,7 @@
 // search programs. The document information says the same for readers of PDF files, and is what users change.
 #pragma once
 
+#include <set>
 #include <string>
 
 #include "dkd/document/dkdoc.h"
@@ -12,6 +13,10 @@ void dkDocUpdateMetadata(DKDoc* doc);
 
 /// What the metadata say of an entry of the document information, such as "Title"; empty when they don't.
 std::string dkDocGetMetadataText(DKDoc* doc, std::string_view key);
+
+/// All that they say beyond the document information and the history of the file, such as which of the attached files
+/// is the invoice.
+std::set<std::string> dkDocGetOtherMetadata(DKDoc* doc);
 
 /// What metadata say of the standard for archives that a file follows: part 2 and "B". The part is 0 when they say
 /// nothing.

@@ -152,7 +152,8 @@ class PlainFile {
   // signature has in its dictionary isn't signed, so nothing may show it.
   bool leadsAsNamed() {
     static const DKName kTags = dkNameCreate("StructTreeRoot"), kOtherPages = dkNameCreate("NeedsRendering");
-    if (dkDictGet(file_->catalog, kOtherPages).asBool()) return false;  // those of its form, where a program knows them
+    // Some programs show those of its form instead, or at once a document that is attached.
+    if (dkDictGet(file_->catalog, kOtherPages).asBool() || dkDictFind(file_->catalog, DKN.Collection)) return false;
     std::vector<DKObj> open;
     for (const DKDictEntry& entry : *file_->catalog)
       if (entry.key != kTags) open.push_back(entry.value);

@@ -841,6 +841,25 @@ TEST_F(Signatures, AllProgramsDrawTheSameParts) {
   }
 }
 
+TEST_F(Signatures, APageChangesForThoseWhoAskItToOnly) {
+  const std::string add = "function add(){getField('sum').value=1}";
+  const auto script = [](const std::string& text) { return "<</S/JavaScript/JS(" + text + ")>>"; };
+  for (const auto& [keys, where] :
+       {std::pair<std::string, std::string>("/OpenAction[3 0 R/Fit]", ""),
+        {"/OpenAction" + script("app.alert\\(1\\)"), ""},
+        {"/OpenAction" + script("getField\\('a'\\).value=9"), "unclear"},
+        {"/OpenAction<</S/GoTo/D[3 0 R/Fit]/Next<</S/Hide/T(a)>>>>", "unclear"},
+        {"/Names<</JavaScript<</Names[(a)" + script(add) + "]>>>>", ""},
+        {"/Names<</JavaScript<</Names[(a)" + script(add + "add()") + "]>>>>", "unclear"},
+        {"/Names<</JavaScript<</Names[(a)" + script("function f(){'{'}getField('a').value=9") + "]>>>>", "unclear"},
+        {"/Collection<</View/H>>", "unclear"}}) {
+    PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
+    pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R" + keys + ">>");
+    const std::string file = pdf.File();
+    EXPECT_EQ(changedBy(file, file), where) << keys;
+  }
+}
+
 // Windows of notes have no look of their own, but some programs draw one. Others take any look where none is chosen.
 TEST_F(Signatures, AllProgramsShowTheSameComments) {
   for (const auto& [annot, where] : {std::pair<std::string, std::string>("/Subtype/Popup", ""),

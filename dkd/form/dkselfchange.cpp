@@ -1,0 +1,138 @@
+#include "dkd/form/dkselfchange.h"
+
+#include <algorithm>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "dkd/document/dkdoc.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/object/dknames.h"
+#include "dkd/object/dknumtree.h"
+#include "global/vnkutils.h"
+
+namespace {
+
+// Where a script gets hold of what pages show, and how it can hide that it does.
+constexpr istrview kChanging[] = {
+    u"getField",     u"getAnnot", u"getOCG",    u"addField",    u"addAnnot",    u"addWatermark", u"Pages", u"resetForm",
+    u"import",       u"spawn",    u"flatten",   u"setPage",     u"applyRedact", u"calculateNow", u"eval",  u"Function",
+    u"fromCharCode", u"unescape", u"decodeURI", u"setInterval", u"setTimeOut",  u"this[",        u"\\u",   u"\\x"};
+
+bool isWordSign(ichar c) {
+  return c == u'_' || c == u'$' || c >= 0x80 || vnkIsDigit(c) || ((c | 0x20) >= u'a' && (c | 0x20) <= u'z');
+}
+
+// Takes the insides of functions out of a script, unless it calls one of them by itself.
+class Script {
+ public:
+  explicit Script(istrview text) : text_(text) {}
+
+  istr GetRunning() {
+    while (at_ < text_.size()) {
+      const std::size_t begin = at_;
+      if (!pass(u"//", u"\n") && !pass(u"/*", u"*/") && !passText()) ++at_;
+      if (text_[begin] == u'/' && at_ > begin + 1) continue;  // a comment
+      const istrview part = text_.substr(begin, at_ - begin);
+      depth_ += part == u"{";
+      if (depth_ == 0 || !function_) running_ += part;
+      depth_ -= part == u"}" && depth_ > 0;
+      if (depth_ == 0 && part == u"}") function_ = false;
+      if (depth_ == 0 && running_.ends_with(u"function ")) {
+        function_ = true;
+        std::size_t end = at_;
+        while (end < text_.size() && isWordSign(text_[end])) ++end;
+        names_.emplace_back(text_.substr(at_, end - at_));
+        at_ = end;
+      }
+    }
+    const bool calls = std::ranges::any_of(
+        names_, [this](istrview name) { return name.empty() || running_.find(name) != running_.npos; });
+    return calls ? istr(text_) : running_;
+  }
+
+ private:
+  bool pass(istrview begin, istrview end) {
+    if (!text_.substr(at_).starts_with(begin)) return false;
+    const std::size_t found = text_.find(end, at_ + begin.size());
+    at_ = found == text_.npos ? text_.size() : found + end.size();
+    return true;
+  }
+  bool passText() {
+    const ichar quote = text_[at_];
+    if (quote != u'"' && quote != u'\'' && quote != u'`') return false;
+    for (++at_; at_ < text_.size() && text_[at_] != quote; ++at_) at_ += text_[at_] == u'\\';
+    at_ = std::min(at_ + 1, text_.size());
+    return true;
+  }
+
+  istrview text_;
+  std::size_t at_ = 0;
+  int depth_ = 0;
+  bool function_ = false;
+  istr running_;
+  std::vector<istrview> names_;
+};
+
+class Actions {
+ public:
+  bool Change(const DKObj& action, int depth = 0) {
+    constexpr int kDeepest = 50;
+    constexpr std::string_view kHarmless[] = {"GoTo", "Named", "URI", "Thread", "Trans", "NOP"};
+    const DKDict* dict = action.asDict();
+    const DKName kind = dkDictGetName(dict, DKN.S);
+    if (!kind) return false;
+    if (kind == DKN.JavaScript)
+      scripts_ += textOf(dkDictGet(dict, dkNameCreate("JS"))) + u"\n";
+    else if (std::ranges::find(kHarmless, kind->view()) == std::end(kHarmless))
+      return true;
+    const DKObj next = dkDictGet(dict, DKN.Next);
+    if (depth > kDeepest) return true;
+    const DKArray* several = next.asArray();
+    for (std::uint32_t i = 0; i < dkArrayGetCount(several); ++i)
+      if (Change(dkArrayGet(several, i), depth + 1)) return true;
+    return Change(next, depth + 1);
+  }
+  bool ChangeAny(const DKDict* actions) {
+    return actions && std::any_of(actions->begin(), actions->end(), [&](const DKDictEntry& each) {
+             return Change(dkDocResolve(actions->doc, each.value));
+           });
+  }
+  // They share their functions.
+  bool DoScripts() const {
+    const istr running = Script(scripts_).GetRunning();
+    return std::ranges::any_of(kChanging, [&](istrview word) { return running.find(word) != running.npos; });
+  }
+
+ private:
+  static istr textOf(const DKObj& script) {
+    DKStreamData data;
+    if (!script.asStream()) return dkString2ichar(script.asString());
+    return dkStreamDecode(script.stream, data) == 0 ? dkString2ichar(data.bytes) : istr();
+  }
+
+  istr scripts_;
+};
+
+}  // namespace
+
+bool dkDocChangesItself(DKDoc* doc) {
+  Actions actions;
+  const DKDict* names = dkDictGetDict(doc->catalog, DKN.Names);
+  if (actions.Change(dkDictGet(doc->catalog, DKN.OpenAction)) || actions.ChangeAny(dkDictGetDict(doc->catalog, DKN.AA)))
+    return true;
+  for (const DKNameTreeEntry& each : dkNameTreeRead(dkDictGetDict(names, DKN.JavaScript)))
+    if (actions.Change(dkDocResolve(doc, each.value))) return true;
+  for (const DKPageSlot& slot : doc->pages) {
+    const DKDict* page = dkDocGetObj(doc, slot.ref).asDict();
+    if (actions.ChangeAny(dkDictGetDict(page, DKN.AA))) return true;
+    const DKArray* annots = dkDictGetArray(page, DKN.Annots);
+    for (std::uint32_t i = 0; i < dkArrayGetCount(annots); ++i) {
+      const DKDict* own = dkDictGetDict(dkArrayGet(annots, i).asDict(), DKN.AA);
+      for (const char* event : {"PO", "PC", "PV", "PI"})
+        if (own && actions.Change(dkDictGet(own, dkNameCreate(event)))) return true;
+    }
+  }
+  return actions.DoScripts();
+}

@@ -1,0 +1,8 @@
+// What a document does to its pages when nobody asks it to.
+#pragma once
+
+struct DKDoc;
+
+/// Whether actions that begin with opening, printing or turning pages can show something else. Scripts are read as
+/// text, never run: those that only get functions ready, or tell the reader something, change nothing.
+bool dkDocChangesItself(DKDoc* doc);
