@@ -253,8 +253,6 @@ class TableTyping {
       if (!empty_ && !dkTLFindLabelTwice(caret_).empty()) return error = typeKey(caret_, key), true;
       if (takeNumberAgain(error)) return true;
       page = caret_.story->galleys.front().page;  // it may be the next one
-    } else if (key == u'\t' && !empty_ && !made_.Holds(page, vnkGetCaretPlace(caret_)) && vnkIsInNewRow(caret_)) {
-      return false;
     }
     if (key == u'\t') {
       const Point at = empty_ ? Point{empty_->room.left + 1, empty_->room.top - empty_->letters.size.value_or(0)}
@@ -323,16 +321,6 @@ class TableTyping {
   VNKBegunLine line_;
 };
 
-// Return and Tab go on in rows of lists, as in the window.
-int typeInRow(DKTLSelection& caret, ichar key) {
-  const std::optional<VNKListPlace> place = key == u'\n'   ? vnkFindNewRow(caret)
-                                            : key == u'\t' ? vnkFindNextColumn(caret)
-                                                           : std::nullopt;
-  if (!place) return typeKey(caret, key);
-  caret = place->at;
-  return place->newLine ? vnkChangeStory(*caret.story, [&](DKTLStory&) { return place->BeginLine(caret); }) : 0;
-}
-
 // A key may have changed other texts so much that all of the page are read anew, as the window knows, too. `life`: that
 // of the caret's story, for another one may have its address by now.
 void renew(DKTLSelection& caret, const std::weak_ptr<const void>& life, DKPage* page, Point at) {
@@ -383,8 +371,8 @@ int type(DKDoc* doc, const Options& options, const Words& words) {
     if (twice) {
       error = typeKey(caret, key);
     } else if (!table.Take(key, error)) {
-      begins = key == u'\n' && !vnkFindNewRow(caret);
-      error = typeInRow(caret, key);
+      begins = key == u'\n';
+      error = typeKey(caret, key);
     }
     if (error) return error;
     if (table.IsInEmptyCell()) continue;  // it has no text yet

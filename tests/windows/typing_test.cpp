@@ -648,7 +648,7 @@ TEST_F(Typing, TheMenuIsForTheTextUnderThePointer) {
 // Below all of the row before it.
 TEST_F(Typing, ReturnMakesARowOfAListAndTabGoesOnInIt) {
   std::string rows = "BT /F 5 Tf 6 TL ";
-  int y = 180;
+  int y = 90;
   for (const char* name : {"Coffee", "Cakes", "Juice", "Water", "Bread"}) {
     const std::string at = " " + std::to_string(y) + " Tm (", own = name;
     rows += "1 0 0 1 10" + at + own + ") Tj 1 0 0 1 60" + at + "They come from the) Tj T* (garden of " + own + ") Tj ";
@@ -656,17 +656,17 @@ TEST_F(Typing, ReturnMakesARowOfAListAndTabGoesOnInIt) {
     y -= 16;
   }
   open((rows + "ET").c_str());
-  click("2.164", 5);
+  click("2.74", 5);
   for (int i = 0; i < 2; ++i) key(Qt::Key_Return);
   type("Tea");
   key(Qt::Key_Tab);
   type("with milk");
   key(Qt::Key_Tab);
-  type("3.500");
-  const QPoint tea = placeOf("Tea"), milk = placeOf("with milk"), price = placeOf("3.500");
+  type("3.50");
+  const QPoint tea = placeOf("Tea"), milk = placeOf("with milk"), price = placeOf("3.50");
   EXPECT_NEAR(tea.x(), placeOf("Cakes").x(), 2);
   EXPECT_NEAR(milk.x(), placeOf("garden of Cakes").x(), 2);
-  EXPECT_NEAR(price.x(), placeOf("2.164").x(), 2);
+  EXPECT_NEAR(price.x(), placeOf("2.74").x(), 2);
   EXPECT_NEAR(tea.y(), milk.y(), 2);
   EXPECT_NEAR(tea.y(), price.y(), 2);
   EXPECT_GT(tea.y(), placeOf("garden of Cakes").y() + 5);

@@ -1,5 +1,4 @@
-// Return and Tab in lists whose columns only white parts, such as programmes and price lists: behind the last word of a
-// row a new one begins in the first column, and Tab goes on to the next.
+// Lines that begin a row below a text, where its list is none in the tree of the page.
 #pragma once
 
 #include <optional>
@@ -27,10 +26,3 @@ struct VNKListPlace {
 Point vnkGetCaretPlace(const DKTLSelection& caret);
 /// Whether nothing but blanks stands behind a caret: word processors leave one in each cell.
 bool vnkIsBehindText(const DKTLSelection& caret);
-/// None unless the caret stands behind the last word of a row.
-std::optional<VNKListPlace> vnkFindNewRow(const DKTLSelection& caret);
-/// None unless it stands behind a text of a row that has another column.
-std::optional<VNKListPlace> vnkFindNextColumn(const DKTLSelection& caret);
-/// Whether Tab goes on there with a row that has nothing but its name yet. A reading takes that for one more line of
-/// the name above, so no table may be asked.
-bool vnkIsInNewRow(const DKTLSelection& caret);

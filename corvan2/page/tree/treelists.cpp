@@ -409,7 +409,11 @@ double vnkRowGetPitch(const VNKNode& row) {
   if (place > 0 && kids[place - 1]->HasText()) add(*kids[place - 1], row);
   if (place + 1 < kids.size() && kids[place + 1]->HasText()) add(row, *kids[place + 1]);
   const VNKNode& text = *vnkNodeGetTexts(row).front();
-  return pitch && *pitch < kMost * text.size ? *pitch : std::max(findLineHeight(text), row.box.height());
+  if (pitch && *pitch < kMost * text.size) return *pitch;
+  // A picture stands on its line, which has room for letters below that.
+  const auto isPicture = [&text](const auto& kid) { return !kid->HasText() && kid->box.height() > text.box.height(); };
+  const double below = std::ranges::any_of(row.kids, isPicture) ? kVNKLettersDown * text.size : 0;
+  return std::max(findLineHeight(text), row.box.height() + below);
 }
 
 bool vnkRowHasOneLine(const VNKNode& row) {

@@ -3,6 +3,7 @@
 
 #include "corvan2/doc/content/readcontent.h"
 #include "corvan2/doc/replace/deletetext.h"
+#include "corvan2/flow/begunline.h"
 #include "corvan2/flow/newrows.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/flow/textboxes.h"
@@ -23,10 +24,7 @@ TEST(ListRows, OnlyListsGetANewRow) {
     bool list;
   } kCases[] = {
       {"prices", {{"Coffee", "2.50"}, {"Cake", "3.75"}, {"Juice", "4.25"}, {"Water", "1.80"}}, true},
-      {"programme", {{"9:00", "Welcome"}, {"10:30", "Elections"}, {"12:00", "Lunch"}}, true},
-      {"letter",
-       {{"Anna Berger", "0191 498 0022"}, {"12 Mill Lane", "23 May 2026"}, {"10115 Berlin", "Ref. 12"}},
-       false},
+      {"programme", {{"9:00", "Welcome"}, {"10:30", "Elections"}, {"12:00", "Lunch"}}, false},
       {"labels", {{"Date:", "23 May 2026"}, {"Phone:", "0191 498 0022"}, {"Name:", "Tom Wu"}, {"Age:", "42"}}, false},
       {"signatures", {{"Anna Berger", "Tom Wu"}, {"Director", "Tenant"}}, false},
   };
@@ -40,11 +38,7 @@ TEST(ListRows, OnlyListsGetANewRow) {
     const EditedPage edited(PdfBuilder::Page(content + "ET", kFonts));
     const DKTLSelection end = placeBehind(edited.page(), utf8toistr(rows[1].second));
     ASSERT_TRUE(end.story) << what;
-    const std::optional<VNKListPlace> place = vnkFindNewRow(end);
-    EXPECT_EQ(place.has_value(), list) << what;
-    if (place) {
-      EXPECT_EQ(istrtoUTF8(dkTLGetStr(*place->at.story, 0, place->at.last)), rows[1].first);
-    }
+    EXPECT_EQ(vnkEndsTableRow(end), list) << what;
   }
 }
 
@@ -69,16 +63,16 @@ TEST(ListRows, ShortListsBelowTheirTitlesGetANewRow) {
   }
   const EditedPage edited(letterPage(content));
   DKTLSelection caret = placeBehind(edited.page(), u"university");
-  std::optional<VNKListPlace> place = vnkFindNewRow(caret);
-  ASSERT_TRUE(place);
-  caret = place->at;
-  const auto typeRow = [&](DKTLStory&) {
-    const int error = place->BeginLine(caret);
-    return error ? error : dkTLInsertText(caret, u"2009");
-  };
-  ASSERT_EQ(vnkChangeStory(*caret.story, typeRow), 0);
-  EXPECT_TRUE(vnkIsInNewRow(caret)) << "Tab begins the text beside it";
-  EXPECT_FALSE(vnkIsInNewRow(placeBehind(edited.page(), u"Driving")));
+  ASSERT_EQ(typeAt(caret, u"\n"), 0);
+  VNKBegunLine line;
+  line.Begin(caret);
+  ASSERT_EQ(typeAt(caret, u"2009"), 0);
+  ASSERT_TRUE(line.IsRow(caret)) << "Tab begins the text beside it";
+  VNKNewRow made;
+  istr words;
+  ASSERT_EQ(line.MakeRow(caret, made, words), 0);
+  EXPECT_EQ(made.places.size(), 2U);
+  EXPECT_EQ(placeOf(edited.page(), u"Skills"), "60 619");
 }
 
 // Figures as wide as each other may stand at either side of their column.
@@ -103,25 +97,6 @@ TEST(ListRows, YearsAtTheMarginBeginThere) {
   add(60, y -= 14, "2010 - 2013"), add(160, y, "Finance at the university");
   const EditedPage edited(letterPage(content + "ET"));
   EXPECT_EQ(dkTLSelectGetParaFormat(placeBehind(edited.page(), u"2013 – 2015")).align, DKTLAlign::Left);
-}
-
-// As in a list of jobs, with their years at the left.
-TEST(ListRows, WhereTheLastCellHasALineMoreAnotherOneFollows) {
-  std::string content = "BT /F 5 Tf 6 TL ";
-  int y = 90;
-  for (const auto& [year, job, more] : std::initializer_list<std::tuple<const char*, const char*, const char*>>{
-           {"1995", "Member of the group", ""},
-           {"1996", "Built a program for maps and", "for the plans of towns."},
-           {"1997", "Head of the workshop", ""},
-           {"1998", "Writer of books", ""}}) {
-    const std::string at = " " + std::to_string(y) + " Tm (";
-    content += "1 0 0 1 10" + at + year + ") Tj 1 0 0 1 60" + at + job + ") Tj ";
-    if (*more) content += "T* (" + std::string(more) + ") Tj ", y -= 6;
-    y -= 8;
-  }
-  const EditedPage edited(PdfBuilder::Page(content + "ET", kFonts));
-  EXPECT_TRUE(vnkFindNewRow(placeBehind(edited.page(), u"Head of the workshop")));
-  EXPECT_FALSE(vnkFindNewRow(placeBehind(edited.page(), u"plans of towns.")));
 }
 
 // What only white parts may be running text.

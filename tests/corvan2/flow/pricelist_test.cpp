@@ -123,8 +123,10 @@ TEST(PriceLists, ARowMoreComesAboveTheNextTitle) {
   }
   const EditedPage edited(letterPage(content + "ET "));
   const DKTLSelection caret = placeBehind(edited.page(), u"18.90");
-  const std::optional<VNKListPlace> place = vnkFindNewRow(caret);
-  EXPECT_FALSE(place && place->entry);
+  VNKNewRow made;
+  ASSERT_EQ(vnkEndTableRow(caret, made), 0);
+  EXPECT_NEAR(made.base, 640, 1);
+  EXPECT_FALSE(made.saysMore);
 }
 
 // In the right half of this menu stand other dishes, and a box below both.

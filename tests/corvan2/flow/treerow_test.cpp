@@ -93,7 +93,7 @@ TEST(TreeRow, ALoneRowIsAsHighAsItsPicture) {
   VNKNewRow made;
   ASSERT_EQ(vnkPageAddRow(edited.page(), {62, 702}, made), 0);
   EXPECT_LT(made.cells[0].room.right, 290);
-  EXPECT_EQ(placeOf(edited.page(), u"All of them"), "60 567");
+  EXPECT_EQ(placeOf(edited.page(), u"All of them"), "60 565");
 }
 
 // Papers have no lines between the rows of their tables, but one below the last one.

@@ -38,8 +38,6 @@ bool TableKeys::GoOn(bool back) {
     if (caret && !dkTLFindLabelTwice(*caret).empty()) return editor_.Type(QStringLiteral("\t")), true;
     if (caret && takeNumberAgain(*caret)) return true;
     page = dkDocGetPage(GetActiveDKDoc(), editor_.GetPage());  // it may be the next one
-  } else if (caret && !back && !made_.Holds(page, vnkGetCaretPlace(*caret)) && vnkIsInNewRow(*caret)) {
-    return false;
   }
   const Point at = caret ? vnkGetCaretPlace(*caret) : editor_.GetMark().at;
   const std::optional<VNKTableWay> way = vnkFindTableWay(page, at, back, made_);

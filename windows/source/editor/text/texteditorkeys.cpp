@@ -104,7 +104,7 @@ bool TextEditor::OnKey(QKeyEvent& event) {
     case Qt::Key_Return:
       if (event.modifiers() & Qt::ShiftModifier)
         Type(QString(QChar::LineSeparator));
-      else if (!tableKeys_.EndRow() && !GoOnInList(vnkFindNewRow(selection_))) {
+      else if (!tableKeys_.EndRow()) {
         Type(QStringLiteral("\n"));
         tableKeys_.BeginLine();
       }
@@ -117,8 +117,7 @@ bool TextEditor::OnKey(QKeyEvent& event) {
         CommandRouter::get().Run(event.key() == Qt::Key_Tab ? Cmd::IndentParagraphs : Cmd::OutdentParagraphs);
       else if (event.key() == Qt::Key_Tab && !dkTLFindLabelTwice(selection_).empty())
         Type(QStringLiteral("\t"));  // which takes the number away that was typed behind the same one
-      else if (!tableKeys_.GoOn(event.key() == Qt::Key_Backtab) && event.key() == Qt::Key_Tab &&
-               !GoOnInList(vnkFindNextColumn(selection_)))
+      else if (!tableKeys_.GoOn(event.key() == Qt::Key_Backtab) && event.key() == Qt::Key_Tab)
         Type(QStringLiteral("\t"));
       return true;
     default:
