@@ -32,6 +32,9 @@ class PlainFile {
     text_ = {bytes, bytes ? file->source->size() : 0};
   }
 
+  /// Behind the last stream that packs something else than the file has now for those who look for objects there.
+  std::uint64_t behindUnpacked() const { return behindUnpacked_; }
+
   DKFileReading Get() {
     std::size_t behind = file_->headerOffset;
     if (DKScanner(text_.substr(0, behind)).SkipSpace()) return DKFileReading::Unclear;  // a program for a printer
@@ -51,8 +54,8 @@ class PlainFile {
     const auto isPacked = [this](const auto& each) {
       return each.first < file_->xref.entries.size() && file_->xref.entries[each.first].kind == DKXRefEntry::InStream;
     };
-    if (!areAllBegun() || (rebuilt && hasUnpacked()) || (hasTableBelow(true) && std::ranges::any_of(last_, isPacked)))
-      return DKFileReading::Unclear;
+    if (!areAllBegun() || (hasTableBelow(true) && std::ranges::any_of(last_, isPacked))) return DKFileReading::Unclear;
+    if (rebuilt) findUnpacked();
     const auto isTwin = [this](const auto& each) { return dkIsNewerTwin(file_, text_, each.second); };
     if (std::ranges::none_of(last_, isTwin)) return DKFileReading::Alike;
     return rebuilt ? DKFileReading::Rebuilt : DKFileReading::Twins;
@@ -279,7 +282,7 @@ class PlainFile {
   }
 
   // They may take an object from the stream that had it once.
-  bool hasUnpacked() const {
+  void findUnpacked() {
     const std::vector<DKXRefEntry>& entries = file_->xref.entries;
     const auto isStill = [&](std::uint32_t number, const DKObj& packed) {
       if (number >= entries.size() || entries[number].kind != DKXRefEntry::InFile) return true;
@@ -288,11 +291,12 @@ class PlainFile {
       DKValueWriter().Append(now, dkDocGetObj(file_, dkRefMake(number, entries[number].generation)));
       return before == now;
     };
-    return std::ranges::any_of(containers_, [&](std::size_t begin) {
+    for (const std::size_t begin : containers_) {
       DKObj value;
       DKRef ref = 0;
-      return !dkReadIndirect(file_, begin, true, value, ref) || !dkReadPacked(value.asStream(), isStill);
-    });
+      if (!dkReadIndirect(file_, begin, true, value, ref) || !dkReadPacked(value.asStream(), isStill))
+        behindUnpacked_ = begin + 1;
+    }
   }
 
   DKDoc* file_;
@@ -301,20 +305,26 @@ class PlainFile {
   std::map<std::uint32_t, std::size_t> last_;  // object of each number, but for those within the data of streams
   std::set<std::size_t> begins_;               // of all of these
   std::vector<std::size_t> containers_;        // of packed objects, also older ones
-  std::set<DKRef> nodes_;                      // of the page tree
-  std::set<std::uint32_t> missed_;             // numbers that are named, and have no object
+  std::uint64_t behindUnpacked_ = 0;
+  std::set<DKRef> nodes_;           // of the page tree
+  std::set<std::uint32_t> missed_;  // numbers that are named, and have no object
 };
 
 struct Reading {
   std::optional<DKFileReading> known;
+  std::uint64_t behindUnpacked = 0;
 };
 
 }  // namespace
 
-DKFileReading dkDocGetReading(DKDoc* file) {
-  std::optional<DKFileReading>& known = dkDocCache<Reading>(file).known;
-  if (!known) known = PlainFile(file).Get();
-  return *known;
+DKFileReading dkDocGetReading(DKDoc* file, std::uint64_t known) {
+  Reading& reading = dkDocCache<Reading>(file);
+  if (!reading.known) {
+    PlainFile plain(file);
+    reading.known = plain.Get();
+    reading.behindUnpacked = plain.behindUnpacked();
+  }
+  return reading.behindUnpacked > known ? DKFileReading::Unclear : *reading.known;
 }
 
 // Some programs look for packed objects by their number, others by their index. Some read one behind the other,

@@ -18,8 +18,9 @@ enum class DKFileReading : std::uint8_t {
   Unclear,
 };
 
-/// Reads a whole file, and all that its catalogue leads to. Nobody has edited it since it was opened.
-DKFileReading dkDocGetReading(DKDoc* file);
+/// Reads a whole file, and all that its catalogue leads to. Nobody has edited it since it was opened. `known`: how long
+/// the revision is that was found sound before. Who takes a packed object from there still finds what it said.
+DKFileReading dkDocGetReading(DKDoc* file, std::uint64_t known = 0);
 
 /// Calls `visit` with the objects that a stream packs, in their order. False where other programs may find others in
 /// it, or when `visit` is not content.

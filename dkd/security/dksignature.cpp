@@ -14,6 +14,7 @@
 #include <set>
 
 #include "dkd/document/dkdoc.h"
+#include "dkd/document/dkdocwalk.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dkrevision.h"
 #include "dkd/document/dksettings.h"
@@ -594,10 +595,34 @@ bool isPrintedOtherwise(DKPage* page) {
   return false;
 }
 
+// So can layers.
+std::set<DKRef> findPrintedLayers(DKDoc* doc) {
+  std::set<DKRef> found;
+  const DKArray* layers = dkDictGetArray(dkDictGetDict(doc->catalog, DKN.OCProperties), DKN.OCGs);
+  for (std::uint32_t i = 0; i < dkArrayGetCount(layers); ++i) {
+    const DKDict* usage = dkDictGetDict(dkArrayGet(layers, i).asDict(), DKN.Usage);
+    const auto isOff = [usage](DKName use, DKName state) {
+      return dkDictGet(dkDictGetDict(usage, use), state).isName(DKN.OFF);
+    };
+    if (isOff(DKN.Print, DKN.PrintState) != isOff(DKN.View, DKN.ViewState)) found.insert(layers->items[i].ref);
+  }
+  return found;
+}
+bool leadsTo(DKPage* page, const std::set<DKRef>& objects) {
+  return !objects.empty() &&
+         !dkDocFollow(page->doc, {DKObj(page->resources), dkDictGet(page->dict, DKN.Annots)}, [&](const DKObj& each) {
+           if (each.type != DKType::Ref) return DKWay::Into;
+           const bool otherPage = dkDocFindPage(page->doc, each.ref) >= 0;
+           return objects.contains(each.ref) ? DKWay::Out : otherPage ? DKWay::Past : DKWay::Into;
+         });
+}
+
 std::set<int> findPrintedOtherwise(DKDoc* doc, Changes& changes) {
   std::set<int> pages;
+  const std::set<DKRef> layers = findPrintedLayers(doc);
   for (int i = 0; i < dkDocGetPageCount(doc) && !changes.IsLate(); ++i) {
-    if (isPrintedOtherwise(dkDocGetPage(doc, i))) pages.insert(i + 1);
+    DKPage* page = dkDocGetPage(doc, i);
+    if (isPrintedOtherwise(page) || leadsTo(page, layers)) pages.insert(i + 1);
     dkPageRelease(doc, i);
   }
   return pages;

@@ -950,6 +950,22 @@ TEST_F(Signatures, PackedObjectsAreAddedOnceAndMayBeUnpacked) {
   std::string unpacked = rewritten(once, 2, "/Kids", "/Kids", true);
   const std::size_t trailer = unpacked.rfind("trailer");
   EXPECT_EQ(check(unpacked.insert(trailer, "98 1\n0000000000 65535 f \n"))[0].reason, "");
+
+  // Who looks for packed objects where they were finds what was signed.
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(sign(once, *anna_, {60, 120, 20, 190}, DKSignRoad::Append)), {}, doc),
+            0);
+  DKDict* node = dkDictGetDict(doc->catalog, DKN.Pages);
+  dkDictPut(node, dkNameCreate("Maker"), DKObj(dkStringCreate(doc->pool, "me")));
+  VNKMemoryOutput out;
+  ASSERT_EQ(dkDocAppend(doc.get(), out, {node->ref}), 0) << vnkErrorMessage();
+  EXPECT_EQ(check(out.Take()).back().reason, "");
+}
+
+TEST_F(Signatures, ARoundedPageIsDrawnAsBefore) {
+  PdfBuilder pdf = PdfBuilder::Page("0 0 m 200 99 l S 9 9 m 30 80 l S");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100.004]/Contents 4 0 R>>");
+  EXPECT_EQ(changedBy(rewritten(pdf.File(), 3, "100.004", "100", true), pdf.File()), "");
 }
 
 // Others build a form from its XML data, and write there what people fill in.
@@ -1118,6 +1134,12 @@ TEST_F(Signatures, WhatPaperShowsOtherwiseIsTold) {
     ASSERT_EQ(found.size(), 1u);
     EXPECT_EQ(found[0].content, DKSigned::Whole) << found[0].reason;
     EXPECT_EQ(found[0].printedOtherwise, otherwise ? std::set<int>{1} : std::set<int>{}) << flags;
+  }
+  for (const char* state : {"ON", "OFF"}) {
+    PdfBuilder pdf = PdfBuilder::Page("/OC/L BDC 0 0 9 9 re f EMC", "/Properties<</L 5 0 R>>");
+    pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[5 0 R]/D<<>>>>>>");
+    pdf.Add("<</Type/OCG/Name(seen)/Usage<</Print<</PrintState/" + std::string(state) + ">>>>>>");
+    EXPECT_EQ(check(sign(pdf.File(), *anna_))[0].printedOtherwise.size(), state[1] == 'F' ? 1u : 0u);
   }
 }
 
