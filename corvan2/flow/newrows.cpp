@@ -240,6 +240,17 @@ std::optional<VNKCellArea> vnkFindNewCell(DKPage* page, Point at, const VNKNewRo
   return row.GetCell(static_cast<std::size_t>(behind - row.columns.begin() - 1));
 }
 
+// The text before a cell reaches into it. What stands in its middle stays there while words like those above have room.
+static void leaveOut(VNKCellArea& cell, double left) {
+  if (cell.place) cell.place->from = std::max(cell.place->from, left);
+  if (!cell.made) return;
+  Rect& room = cell.made->room;
+  const double by = std::max(left - room.left, 0.0);
+  room.left += by;
+  if (cell.made->align == DKTLAlign::Centre && cell.place && room.width() - by > cell.place->right - cell.place->left)
+    room.right -= by;
+}
+
 std::optional<VNKTableWay> vnkFindTableWay(DKPage* page, Point from, bool back, const VNKNewRow& made) {
   if (made.Holds(page, from)) {
     const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
@@ -254,8 +265,7 @@ std::optional<VNKTableWay> vnkFindTableWay(DKPage* page, Point from, bool back, 
       for (const VNKLine* each : {line, first}) {
         if (back || !each || each->right >= cell.box.right) continue;  // it may reach farther than those above it
         cell.box.left = std::max(cell.box.left, each->right);
-        if (cell.place) cell.place->from = std::max(cell.place->from, each->right);
-        if (cell.made) cell.made->room.left = std::max(cell.made->room.left, each->right);
+        leaveOut(cell, each->right);
       }
       return VNKTableWay{cell};
     }

@@ -240,7 +240,7 @@ void describe(const VNKNode& row, double base, VNKTreeRow& made) {
   for (std::size_t i = 0; i < list.columns.size(); ++i) {
     const VNKTreeColumn& column = list.columns[i];
     const VNKTreeCell& cell = column.cells.front();
-    VNKRowPlace place{cell.box.left, cell.box.right, cell.base, made.table.left, made.table.right};
+    VNKRowPlace place{cell.box.left, cell.box.right, cell.base, made.table.left - kBeside, made.table.right + kBeside};
     if (i > 0) place.from = list.columns[i - 1].right;
     if (i + 1 < list.columns.size()) place.to = list.columns[i + 1].left;
     for (const Rect& parting : partings) {
@@ -248,7 +248,7 @@ void describe(const VNKNode& row, double base, VNKTreeRow& made) {
       if (parting.left > place.right) place.to = std::min(place.to, parting.left);
     }
     place.align = i > 0 && column.cells.size() == 1 ? findAlignAlone(column, made.table) : findAlign(column, i == 0);
-    if (i == 0 && place.align == DKTLAlign::Right) place.from = std::min(place.from, findLeft(stack));
+    if (i == 0 && place.align == DKTLAlign::Right) place.from = std::min(place.from, findLeft(stack) - kBeside);
     const std::optional<Rect> ruled = findCellOf(column);
     if (ruled) keepToCell(column, *ruled, place);
     place.number = vnkTextIsNumber(*cell.text);

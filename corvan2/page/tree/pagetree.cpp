@@ -845,6 +845,24 @@ bool isNextDash(const Rect& last, const Rect& dash) {
          dash.left > last.left && dash.left - last.right < kApart * dash.width();
 }
 
+// Whether a thing begins in a box and is too wide for it, such as a table that can't get narrower: then it was drawn
+// between the texts that stand there.
+bool sticksOut(const VNKNode& thing, const Rect& box, const std::vector<VNKNode*>& texts) {
+  constexpr double kLeast = 8;  // points
+  const Rect& own = thing.box;
+  if (own.left < box.left - kOver || own.left > box.right - kLeast || own.right < box.right + kOver ||
+      own.top > box.top + kOver || own.bottom < box.bottom - kOver)
+    return false;
+  Span drawn{thing.first, thing.last};
+  for (const VNKNode* text : texts)
+    if (rectInsideTol(text->box, own, kOver))
+      drawn = {std::min(drawn.first, text->first), std::max(drawn.last, text->last)};
+  const auto isIn = [&](const VNKNode* text) { return rectInsideTol(text->box, box, kOver); };
+  return drawn.last >= 0 &&
+         std::ranges::any_of(texts, [&](const VNKNode* text) { return text->last < drawn.first && isIn(text); }) &&
+         std::ranges::any_of(texts, [&](const VNKNode* text) { return text->first > drawn.last && isIn(text); });
+}
+
 class Builder {
  public:
   Builder(DKPage* page, const std::unordered_set<const DKVisual*>& without, const DKMatrix& turn)
@@ -884,9 +902,13 @@ class Builder {
                    std::ranges::any_of(texts, isPartlyThere) || std::ranges::any_of(boxes, isPartlyThere));
     }
     std::vector<Nodes> in(boxes.size() + 1);  // the last one is the paper
+    std::vector<VNKNode*> all;
+    for (const Node& text : texts) all.push_back(text.get());
     const auto holder = [&](const VNKNode& thing, std::size_t end) {
       while (end-- > 0)
-        if (canHold(*boxes[end]) && !behind[end] && isOn(thing.box, boxes[end]->box)) return end;
+        if (canHold(*boxes[end]) && !behind[end] &&
+            (isOn(thing.box, boxes[end]->box) || sticksOut(thing, boxes[end]->box, all)))
+          return end;
       return boxes.size();
     };
     const Rect sheet = dkRectTransform(page_->cropBox, upright_);

@@ -50,6 +50,29 @@ TEST(TreeRow, ItemsGetTheSignsOfTheirNeighbours) {
   EXPECT_EQ(signs, (std::set<long>{702, 682, 662, 642}));
 }
 
+// A sheet of code is too wide for the panel in which it stands.
+TEST(TreeRow, WhatSticksOutOfItsBoxMakesRoomWithTheTextsAroundIt) {
+  const EditedPage edited(letterPage(
+      "0.9 g 40 300 360 440 re f 0.8 g 50 620 500 40 re f 0 g BT /F 9 Tf " + at(50, 700, "Sails") + at(120, 700, "3") +
+      at(50, 686, "Oars") + at(120, 686, "8") + at(60, 640, "row(8)") + at(50, 590, "All of them are ready.") + "ET"));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {52, 702}, made), 0);
+  EXPECT_EQ(placeOf(edited.page(), u"row(8)"), "60 623");
+  EXPECT_EQ(placeOf(edited.page(), u"All of them"), "50 573");
+}
+
+// Names end below each other, and the longest one fills its column.
+TEST(TreeRow, TheFirstCellHasRoomForTheNameAbove) {
+  std::string content = "BT /F 9 Tf ";
+  for (int y = 700; y > 660; y -= 14)
+    content += (y == 686 ? at(60, y, "noon") : at(75, y, "n")) + at(100, y, "Row " + std::to_string(y));
+  const EditedPage edited(letterPage(content + "ET"));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {102, 688}, made), 0);
+  EXPECT_EQ(made.cells[0].align, DKTLAlign::Right);
+  EXPECT_LE(made.cells[0].room.left, 60);
+}
+
 // As in narrow menus.
 TEST(TreeRow, ItemsComeAndGoWithTheIconsAboveTheirWords) {
   std::string content;
