@@ -209,6 +209,7 @@ bool VNKPageStrip::IsEmptied(const DKPage* page) const {
 }
 
 bool VNKPageStrip::Flows() const {
+  if (grown_) return true;
   if (pages().all.back().page != pages().all.front().page && IsEmptied(pages().all.back().page)) return true;
   for (std::size_t i = 0; i < things_.size(); ++i)
     if (things_[i].page != items_[i].page ||

@@ -28,6 +28,8 @@ class VNKPageStrip {
   /// Whether the cut is known. Asked first.
   bool Learn() { return vnkStripLearn(read_); }
 
+  /// A footnote gets higher. False where the text is in none.
+  bool GrowNote(const DKVisual* text, double by) { return grown_ = read_.pages.notes.Grow(text, by); }
   /// The first page was laid out anew, without these texts and with these lines.
   void Cut(const VNKTreeMoves& moves, const std::unordered_set<const DKVisual*>& gone,
            const std::vector<VNKStripLine>& lines);
@@ -60,6 +62,7 @@ class VNKPageStrip {
 
   VNKReadStrip read_;
   std::vector<double> begins_;  ///< of the pages
+  bool grown_ = false;          ///< a footnote is
   std::vector<VNKStripThing> things_;
   std::vector<VNKStripItem> items_;
   std::vector<VNKStripNotes::Way> rules_;

@@ -28,7 +28,7 @@ VNKStripFound VNKStripFlow::findOn(int pages) {
   strip_ = std::make_unique<VNKPageStrip>(story_.galleys[change_.galley].page, pages, last, frame);
   if (!strip_->Learn()) return VNKStripFound::Nothing;
   const VNKNode* edited = last ? tree().Find(last) : nullptr;
-  if (!edited) return VNKStripFound::Nothing;
+  if (!edited) return last ? findForNote(last) : VNKStripFound::Nothing;
   VNKTreeMoves moves(tree(), foot());
   moves.GrowText(*edited, change_.by, change_.begun.has_value());
   const std::vector<VNKStripLine> lines = getLines(moves);
@@ -38,6 +38,18 @@ VNKStripFound VNKStripFlow::findOn(int pages) {
       texts.push_back(vnkNodeBoxOfLine(line.base, line.size, line.left, line.right));
   if (!moves.IsSound(change_.own) || !moves.HaveRoom(*edited, change_.own, texts)) return VNKStripFound::Nothing;
   strip_->Cut(moves, change_.own, lines);
+  return judge();
+}
+
+// Its foot stays, and the text above it makes room.
+VNKStripFound VNKStripFlow::findForNote(const DKVisual* text) {
+  isNote_ = strip_->GrowNote(text, change_.by);
+  if (!isNote_) return VNKStripFound::Nothing;
+  strip_->Cut(VNKTreeMoves(tree(), foot()), {}, {});
+  return strip_->pages().notes.GrownStays() ? judge() : VNKStripFound::Nothing;
+}
+
+VNKStripFound VNKStripFlow::judge() const {
   if (strip_->LeavesCover() || strip_->ChangesLevelColumns()) return VNKStripFound::Nothing;
   if (strip_->IsOpen()) return VNKStripFound::Open;
   return vnkStripCanMove(*strip_, change_.own) ? VNKStripFound::Places : VNKStripFound::Nothing;
@@ -126,6 +138,12 @@ int VNKStripFlow::Show() {
 
 // Blank lines go with the one above them.
 void VNKStripFlow::placeLines(const std::vector<DKPage*>& pages) {
+  if (isNote_) {
+    for (DKTLLine& line : story_.lines)
+      if (line.galley == change_.galley) line.y += change_.by, line.flags |= DKTL_LINE_MOVED;
+    const auto first = std::ranges::find(story_.lines, change_.galley, &DKTLLine::galley);
+    return vnkFlowBeginAt(story_, change_.galley, {first->y, static_cast<double>(first->size)});
+  }
   int above = -1;  // page
   double down = 0;
   for (std::size_t i = 0; i < story_.lines.size(); ++i) {

@@ -43,6 +43,8 @@ class VNKStripFlow {
 
  private:
   VNKStripFound findOn(int pages);
+  VNKStripFound findForNote(const DKVisual* text);
+  VNKStripFound judge() const;
   const VNKFlowMark* findBefore(std::size_t line) const;
   const VNKFlowMark* findFixed(std::size_t line) const;
   std::vector<VNKStripLine> getLines(const VNKTreeMoves& moves);
@@ -52,5 +54,6 @@ class VNKStripFlow {
   DKTLStory& story_;
   Change change_;
   std::unique_ptr<VNKPageStrip> strip_;
+  bool isNote_ = false;                             ///< at the foot of its page, which grows upwards
   std::vector<std::optional<std::size_t>> things_;  ///< in the strip, of each line; none of a blank one
 };

@@ -39,7 +39,20 @@ std::optional<double> VNKStripNotes::TopAtFirst(int page) const {
 }
 
 bool VNKStripNotes::isUnchanged(int page) const {
-  return std::ranges::all_of(notes_, [page](const Note& note) { return (note.home == page) == (note.at == page); });
+  return std::ranges::all_of(notes_, [page](const Note& note) {
+    return (note.home == page) == (note.at == page) && (note.at != page || note.more == 0);
+  });
+}
+
+bool VNKStripNotes::Grow(const DKVisual* text, double by) {
+  const auto holds = [text](const Note& note) { return note.note.things.contains(text); };
+  const auto found = std::ranges::find_if(notes_, holds);
+  if (found != notes_.end()) found->more = by;
+  return found != notes_.end();
+}
+
+bool VNKStripNotes::GrownStays() const {
+  return std::ranges::all_of(notes_, [](const Note& note) { return note.more == 0 || note.at == note.home; });
 }
 
 std::optional<VNKStripNotes::Place> VNKStripNotes::place(int page) const {
@@ -50,7 +63,7 @@ std::optional<VNKStripNotes::Place> VNKStripNotes::place(int page) const {
     if (note.at != page) continue;
     if (!found.notes.empty()) found.top += white_;
     found.notes.emplace_back(&note, found.top - note.bottom);
-    found.top += note.top - note.bottom;
+    found.top += note.top - note.bottom + note.more;
   }
   if (found.notes.empty()) return {};
   found.top += like.head;

@@ -28,6 +28,10 @@ class VNKStripNotes {
   std::optional<double> TopAtFirst(int page) const;
   std::optional<double> TopOf(int page) const;
 
+  /// The one with this text gets so much higher: all above it go up. False without one.
+  bool Grow(const DKVisual* text, double by);
+  /// Whether that one stays on its page.
+  bool GrownStays() const;
   /// All go back to where they stood at first.
   void Begin();
   /// They go to where their signs are. `find` tells the page of one by what showed it or by its label, or less than 0;
@@ -44,6 +48,7 @@ class VNKStripNotes {
     std::vector<const VNKNode*> nodes;
     double top, bottom;
     int moves = 0;
+    double more = 0;  ///< so much higher it is now
   };
   struct Foot {
     VNKPageTree tree;

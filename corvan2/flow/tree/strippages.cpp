@@ -244,7 +244,10 @@ void VNKStripPages::readColumns(const DKVisual* text, const std::vector<std::uno
       if (found) parts.back().under = column->under;
     }
   }
-  const auto first = std::ranges::find_if(parts, [text](const VNKStripPage& page) { return page.tree.Find(text); });
+  auto first = std::ranges::find_if(parts, [text](const VNKStripPage& page) { return page.tree.Find(text); });
+  const auto holds = [text](const VNKFootnote* note) { return note->things.contains(text); };
+  for (std::size_t i = 0; i < feet.size() && first == parts.end(); ++i)
+    if (std::ranges::any_of(feet[i], holds)) first = parts.begin() + static_cast<std::ptrdiff_t>(i);
   if (first == parts.end()) return;
   columns = static_cast<int>(lefts.size());
   hasOtherNotes_ = false;

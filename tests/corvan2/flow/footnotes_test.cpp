@@ -250,8 +250,8 @@ TEST(Footnotes, UnderSeveralColumnsGrowUpwards) {
       "BT /F 3 Tf 1 0 0 1 14 15 Tm (1) Tj /F 4 Tf 1 0 0 1 17 14 Tm (This note at the foot of the page is so long "
       "that it reaches under its other column, too) Tj /F 3 Tf 1 0 0 1 14 10 Tm (2) Tj /F 4 Tf 1 0 0 1 17 9 Tm (The "
       "last note) Tj ET 10 18.5 30 0.3 re f ";
-  const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 11) + column(105, 90, 11, 11) + "ET " + notes,
-                                "BT /F 5 Tf " + column(10, 90, 22, 13) + column(105, 90, 35, 5) + "ET"));
+  const PaperPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 11) + column(105, 90, 11, 11) + "ET " + notes,
+                               "BT /F 5 Tf " + column(10, 90, 22, 13) + column(105, 90, 35, 5) + "ET"));
   const std::string last = placeOf(edited.page(), u"The last");
   Typed typed(edited, u"This note");
   typed.Type(kSentence, 5);
