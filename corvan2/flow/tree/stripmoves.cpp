@@ -106,10 +106,13 @@ class Mover {
     return {strip_.pages().LeftOf(thing(i).page) - strip_.pages().LeftOf(item(i).page), top + item(i).at - thing(i).at};
   }
 
+  // On its own paper it comes below what was drawn on it, for that may go along later.
   DKVisual* copyTo(DKPage* to, const DKVisual* visual, Point by) const {
     DKVisual* copy = dkVisCopyToPage(to, visual);
     DKGroup* root = dkPageGetContent(to)->root;
-    if (dkVisInsertAfter(to, root, root->last, copy)) return vnkErrorClear(), nullptr;
+    const DKVisual* own = visual;
+    while (own->parent && own->parent != root) own = own->parent;
+    if (dkVisInsertAfter(to, root, own->parent ? own->prev : root->last, copy)) return vnkErrorClear(), nullptr;
     change(to, copy, dkMatrixTranslation(by.x, by.y));
     return copy;
   }
@@ -223,19 +226,25 @@ class Mover {
       return now;
     };
     const VNKStripItem::Piece model = pieces.front();
+    const auto isNeeded = [&ground](int number) { return number >= ground.page && number <= ground.last; };
     for (int number = ground.page; number <= ground.last; ++number) {
       if (std::ranges::find(pieces, number, &VNKStripItem::Piece::page) != pieces.end()) continue;
       DKPage* to = page(number);
-      if (DKVisual* copy = copyTo(to, model.visual, {})) reshape(to, copy, model.box, placeOn(number, model));
-    }
-    for (const VNKStripItem::Piece& piece : pieces) {
-      DKPage* on = page(piece.page);
-      if (piece.page >= ground.page && piece.page <= ground.last) {
-        reshape(on, piece.visual, piece.box, placeOn(piece.page, piece));
-        continue;
+      // In the next column of its paper it stays below the words that stand on it.
+      const auto same = std::ranges::find_if(
+          pieces, [&](const VNKStripItem::Piece& each) { return !isNeeded(each.page) && page(each.page) == to; });
+      if (same != pieces.end()) {
+        reshape(to, same->visual, same->box, placeOn(number, *same));
+        pieces.erase(same);
+      } else if (DKVisual* copy = copyTo(to, model.visual, {})) {
+        reshape(to, copy, model.box, placeOn(number, model));
       }
-      remove(on, piece.visual);
     }
+    for (const VNKStripItem::Piece& piece : pieces)
+      if (isNeeded(piece.page))
+        reshape(page(piece.page), piece.visual, piece.box, placeOn(piece.page, piece));
+      else
+        remove(page(piece.page), piece.visual);
   }
 
   // Links and notes go with what they lie on.

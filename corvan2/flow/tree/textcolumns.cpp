@@ -29,7 +29,8 @@ class Reader {
     std::vector<VNKColumnSpeech> speeches;
     for (const VNKColumn& column : read_.columns) {
       if (isAcross(column) || areNotes(column)) continue;
-      result_.columns.emplace_back(column.box.left, column.box.width());
+      const double left = findLeft(column);
+      result_.columns.emplace_back(left, column.box.right - left);
       boxes.push_back(column.box);
       const VNKColumnSpeech speech = vnkColumnReadSpeech(read_, column);
       const auto isUnlike = [&speech](const VNKColumnSpeech& other) { return speech.IsUnlike(other); };
@@ -76,6 +77,18 @@ class Reader {
     return std::ranges::any_of(under, [&under](const VNKColumn* one) {
       return std::ranges::any_of(under, [one](const VNKColumn* other) { return !rectOverlapX(one->box, other->box); });
     });
+  }
+
+  // Of its lines: grounds and signs may hang out of one column and not of the next.
+  double findLeft(const VNKColumn& column) const {
+    constexpr double kSameLeft = 0.5;  // points
+    std::vector<double> lefts;
+    for (const std::uint32_t i : column.blocks)
+      for (const std::uint32_t line : block(i).lines) lefts.push_back(read_.lines[line].left);
+    std::ranges::sort(lefts);
+    const auto two =
+        std::ranges::adjacent_find(lefts, [](double left, double next) { return next - left < kSameLeft; });
+    return two == lefts.end() ? column.box.left : *two;
   }
 
   void findSigns() {

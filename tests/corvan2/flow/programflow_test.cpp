@@ -76,7 +76,7 @@ TEST(ProgramFlow, AGroundPartsWithTheProgramOnIt) {
 
 // Its lines have gone two by two, and nobody has put it there by hand.
 TEST(ProgramFlow, AProgramComesBackFromTheNextColumnAfterSaving) {
-  EditedPage edited(pages(
+  PaperPage edited(pages(
       "0.8 g 9 15 82 21 re f 0 g BT /F 5 Tf " + column(10, 90, 0, 9) +
           "/T 4 Tf 5 TL 1 0 0 1 10 32 Tm (begin{a}%) Tj T* (let{b}%) Tj T* (let{c}%) Tj T* (end{d}%) Tj /F 5 Tf " +
           column(105, 90, 12, 9) + "ET",
@@ -84,6 +84,11 @@ TEST(ProgramFlow, AProgramComesBackFromTheNextColumnAfterSaving) {
   const std::string place = placeOf(edited.page(), u"let{c}");
   Typed(edited, u"101 goes").Type(kSentence, 2);
   EXPECT_EQ(placeOf(edited.page(), u"let{c}").substr(0, 3), "105");
+  const DrawnPage typed(edited.doc(), 2);
+  int dark = 0;
+  for (int x = 105; x < 125; ++x)
+    for (int y = 75; y < 95; ++y) dark += typed.At(x, y) < "9";
+  EXPECT_GT(dark, 9) << "stands on its ground";
   edited.SaveAndReopen(false);
   Typed(edited, u"typed here by hand. One more sentence was typed here by hand.").Delete(2 * kSentence.size());
   EXPECT_EQ(placeOf(edited.page(), u"let{c}"), place);
