@@ -395,7 +395,8 @@ void VNKFrameEdges::widen() {
     const double shared = shape ? 0 : findSharedHalf();
     const double free = std::min(std::min(right, facts_.beside.FindRight(galley_)) - box.right,
                                  box.left - std::max(left, facts_.beside.FindLeft(galley_)));
-    const double more = std::max(0.0, shared > box.width() / 2 ? shared - box.width() / 2 : free);
+    const double more = std::max(
+        0.0, std::min(shared > box.width() / 2 ? shared - box.width() / 2 : free, (findMostWidth() - box.width()) / 2));
     box.left -= more;
     box.right += more;
   } else {  // see setIn
@@ -568,6 +569,19 @@ bool VNKFrameEdges::isBrokenByHand(double longest) const {
     if (above.hyphen || above.right + above.blank + line(i).firstWord > longest - line(i).size) return false;
   }
   return true;
+}
+
+// In a wider frame the first word of some line would have had room in the one above it.
+double VNKFrameEdges::findMostWidth() const {
+  double longest = 0, most = HUGE_VAL;
+  for (std::size_t i = 0; i < galley_.lines.size(); ++i) longest = std::max(longest, line(i).right - line(i).left);
+  for (const VNKPara& para : galley_.paras)
+    for (std::size_t i = para.first + 1; i < para.end; ++i) {
+      const VNKLine& above = line(i - 1);
+      const double both = above.right - above.left + above.blank + line(i).firstWord;
+      if (!above.hyphen && both > longest) most = std::min(most, both - kVNKExactly);
+    }
+  return most;
 }
 
 // How far the nearest first word would have reached that had no room beyond `longest`, in the line above its own. Items

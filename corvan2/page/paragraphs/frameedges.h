@@ -44,6 +44,7 @@ class VNKFrameEdges {
   bool areEntries() const;
   bool isBrokenByHand(double longest) const;
   double findNextWord(double longest) const;
+  double findMostWidth() const;
 
   const VNKParaFacts& facts_;
   VNKGalley& galley_;

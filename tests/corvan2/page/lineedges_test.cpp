@@ -536,3 +536,15 @@ TEST(LineEdges, LinesBesideALogoStandForThemselves) {
       evenFont()));
   EXPECT_NE(read(edited.page()).find("Department|Rain"), std::string::npos) << read(edited.page());
 }
+
+// Else they would break anew with the first key.
+TEST(LineEdges, LinesInTheMiddleReachNoFartherThanTheirWordsShow) {
+  PdfBuilder pdf = PdfBuilder::Page(
+      "BT /F 20 Tf 1 0 0 1 136.5 700 Tm (these are the words of a whole text) Tj 1 0 0 1 121 676 Tm (that stands in the "
+      "middle of its sheet) Tj 1 0 0 1 256 652 Tm (as it was) Tj ET",
+      evenFont());
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 595 842]>>");
+  const EditedPage edited(pdf);
+  EXPECT_EQ(onlyStory(edited).paras[0].props.align, DKTLAlign::Centre);
+  EXPECT_LT(onlyStory(edited).galleys[0].box.width(), 400);
+}
