@@ -59,7 +59,9 @@ int VNKModestWays::Bring(const Step& edit, bool given) {
       }))
     return error;
   // The tree has looked itself; what touches there does so in its author's program, too.
-  if (story_.flow && story_.flow->steps && !story_.flow->steps->steps.empty()) {
+  const VNKTreeSteps* tree = story_.flow ? story_.flow->steps.get() : nullptr;
+  if (tree && tree->laidOut && vnkDocIsFromBrowser(story_.pages.front().page->doc)) return 0;
+  if (tree && !tree->steps.empty()) {
     harm_ = look();
     if (harm_.hidden + harm_.covered + harm_.torn == 0 && std::max(harm_.lying, harm_.unseen) <= 1) return 0;
   }

@@ -125,7 +125,7 @@ int VNKStripFlow::Show() {
   placeLines(moved.pages);
   dkTLOriginalsFollow(story_, moved.moved);
   story_.flow->standing.clear();
-  story_.flow->steps = nullptr;
+  story_.flow->steps = std::make_shared<VNKTreeSteps>(VNKTreeSteps{.steps = {}, .laidOut = true});
   story_.row = nullptr;
   vnkFlowFitGalleys(story_);
   if (const int error = dkTLShow(story_)) return error;

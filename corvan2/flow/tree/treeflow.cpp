@@ -56,6 +56,7 @@ bool VNKTreeFlow::canFlow() const {
 // Somebody else finds room for its lines.
 bool VNKTreeFlow::leave() {
   const bool carried = pictures_.PutBack();
+  if (story_.flow && story_.flow->steps) story_.flow->steps->laidOut = false;
   if (flows_ && (!free_ || carried)) {
     story_.freeFoot = free_;
     dkTLReflowFrames(story_);
@@ -313,6 +314,7 @@ int VNKTreeFlow::apply(const Change& change, const Layout& layout) {
     steps.pop_back();
   else
     steps.push_back(layout.moves.GetStep(change.by, layout.down, own));
+  story_.flow->steps->laidOut = true;
   widenWhiteAbove(change);
   moveLines(change, layout.down);
   const auto moved = vnkPageMoveNodes(

@@ -34,6 +34,7 @@ struct VNKTreeSteps {
     std::vector<double> lines;  ///< how far those of the text itself went down, from its last one on
   };
   std::vector<Step> steps;
+  bool laidOut = false;  ///< its pages stand as their tree has them
 };
 
 /// What is drawn before a text and marks its first line; nullptr without that.
