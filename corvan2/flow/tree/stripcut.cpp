@@ -73,7 +73,8 @@ class Cutter {
 
   double footOf(const VNKStripThing& thing) const {
     const auto foot = feet_.find(&thing);
-    return std::max(thing.from + std::max(thing.needs, thing.keeps), foot == feet_.end() ? thing.to : foot->second);
+    return std::min(thing.from + thing.fits, std::max(thing.from + std::max(thing.needs, thing.keeps),
+                                                      foot == feet_.end() ? thing.to : foot->second));
   }
 
   // The first thing that has no room.
@@ -91,7 +92,10 @@ class Cutter {
   double keepTogether(double next) const {
     while (next < HUGE_VAL) {
       const double earlier = findEarlier(next);
-      if (earlier > next - kHair) break;
+      const auto stays = [=](const VNKStripThing* each) {
+        return each->parts && each->from > earlier - kHair && each->from < next - kHair;
+      };
+      if (earlier > next - kHair || std::ranges::any_of(rest_, stays)) break;
       if (earlier < head_ + kHair) return next;  // that fills the page
       next = earlier;
     }
@@ -155,7 +159,9 @@ class Cutter {
         if (each->para != line->para || each->from < begin_ - kHair) continue;
         each->from < next - kHair ? (++above, last = each->from) : ++below;
       }
-      if (above == 1 ? !habits_.first : above > 1 && below == 1 && !habits_.last) earlier = std::min(earlier, last);
+      // Browsers rather leave the last line of three alone than the first one.
+      const int least = habits_.feet ? 2 : 1;
+      if (above == 1 ? !habits_.first : above > least && below == 1 && !habits_.last) earlier = std::min(earlier, last);
     }
     return earlier;
   }
@@ -179,6 +185,7 @@ class Cutter {
     rest_ = std::move(over);
     if (rest_.empty()) return HUGE_VAL;
     VNKStripThing& first = *rest_.front();
+    if (first.begins) return first.from - first.inset;
     if (first.blanks > 0) first.inset = findBlankOver(first);
     if (first.blanks == 0 && first.inset == 0 && first.from > end() && first.from - last > kMargin) return end();
     return std::min(first.from - first.inset, next);  // or with the box around it

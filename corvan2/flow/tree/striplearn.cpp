@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "corvan2/flow/tree/stripends.h"
+#include "corvan2/flow/tree/stripmargins.h"
 #include "corvan2/flow/tree/stripparagraphs.h"
 #include "corvan2/flow/tree/stripwhite.h"
 #include "corvan2/page/basics/labels.h"
@@ -48,12 +49,27 @@ void readNode(VNKReadStrip& strip, const VNKNode& node, int page) {
   for (const auto& kid : node.kids) readNode(strip, *kid, page);
 }
 
+// How far the first thing of a page stood below the last one of the page before. `rest`: the white below that.
+double findGap(const VNKReadStrip& strip, const VNKStripMargins& margins, std::size_t last, std::size_t first,
+               double rest) {
+  constexpr double kCutWhite = 20, kPixel = 1;  // points
+  const double white = strip.things[first].from;
+  // More white than the half of a line belongs to it: its box has that, or an empty paragraph.
+  if (!strip.pages.browser) return white > strip.line / 2 ? strip.spacing : vnkStripFindGap(strip, last, first);
+  if (const auto gap = vnkStripFindBoxGap(strip, last, first)) return *gap;  // grounds of cells touch each other
+  // The foot of a page may have cut white between two boxes: both parts of it are left.
+  if (white > 2 * kVNKStripSame) return rest < kCutWhite ? rest : 0;
+  const auto gap = vnkStripIsOneText(strip, last, first) ? std::nullopt : margins.FindGap(last, first);
+  // What is seen of it belongs to its line, but for what comes of whole pixels.
+  return gap ? *gap - (std::fabs(white) < kPixel ? 0 : white) : vnkStripFindGap(strip, last, first);
+}
+
 // Brings all to its place in the strip.
 void joinPages(VNKReadStrip& strip) {
   std::vector<VNKStripThing>& things = strip.things;
   std::vector<VNKStripItem>& items = strip.items;
-  constexpr double kMargin = 50;    // points; what begins farther down stands in the middle of something
-  constexpr double kCutWhite = 20;  // points
+  const VNKStripMargins margins(strip);
+  constexpr double kMargin = 50;  // points; what begins farther down stands in the middle of something
   for (std::size_t i = 0; i < things.size(); ++i) {
     const double top = strip.pages.TopOf(items[i].page);
     things[i].from += top, things[i].to += top;
@@ -79,17 +95,9 @@ void joinPages(VNKReadStrip& strip) {
       if (first && last) {
         const double white = things[*first].from;
         if (white < kMargin) {
-          // More white than the half of a line belongs to it: its box has that, or an empty paragraph.
-          if (!own.gap && strip.pages.browser)
-            own.gap = vnkStripFindBoxGap(strip, *last, *first);  // grounds of cells touch each other
-          const bool blank = !strip.pages.browser && white > strip.line / 2;
-          // The foot of a page may have cut white between two boxes: both parts of it are left.
-          const double rest = before.begin + strip.pages.HeightOf(page - 1) - things[*last].to,
-                       cut = rest < kCutWhite ? rest : 0;
           if (!own.gap)
-            own.gap = blank                                              ? strip.spacing
-                      : strip.pages.browser && white > 2 * kVNKStripSame ? cut
-                                                                         : vnkStripFindGap(strip, *last, *first);
+            own.gap = findGap(strip, margins, *last, *first,
+                              before.begin + strip.pages.HeightOf(page - 1) - things[*last].to);
           own.begin = things[*last].to + *own.gap;
           for (std::size_t i = begin; i < end; ++i)
             if (things[i].kind != VNKStripKind::Ground && things[i].from < white + kVNKStripSame)
@@ -222,6 +230,37 @@ bool isLoneLast(const VNKReadStrip& strip, std::size_t line) {
   return strip.things[line].kind == VNKStripKind::Line && before && !beside;
 }
 
+// Nobody knows why a page ends below a thing, but it does.
+bool breakThere(VNKReadStrip& strip, std::size_t last) {
+  VNKStripThing& thing = strip.things[last];
+  const int page = strip.items[last].page;
+  const double room = strip.pages[page].begin + strip.pages.HeightOf(page) - thing.from;
+  if (thing.to - thing.from > room) return std::exchange(thing.fits, room) > room;
+  if (thing.parts) return false;
+  for (std::size_t i = 0; i < strip.things.size(); ++i)
+    strip.things[i].parts |= strip.items[i].page == page && strip.things[i].from > thing.from - kVNKStripSame;
+  return true;
+}
+
+// The white above what begins a page is what can be seen there.
+bool beginThere(VNKReadStrip& strip) {
+  std::vector<std::optional<std::size_t>> first(strip.pages.all.size());
+  for (std::size_t i = 0; i < strip.things.size(); ++i) {
+    if (strip.things[i].kind == VNKStripKind::Ground) continue;
+    std::optional<std::size_t>& own = first[static_cast<std::size_t>(strip.items[i].page)];
+    if (!own || strip.things[i].from < strip.things[*own].from) own = i;
+  }
+  bool any = false;
+  for (const std::optional<std::size_t> each : first) {
+    if (!each || strip.items[*each].page == 0) continue;
+    VNKStripThing& thing = strip.things[*each];
+    if (vnkStripIsNear(thing.at, strip.items[*each].at) || thing.begins) continue;
+    thing.begins = any = true;
+    thing.inset = strip.items[*each].at;
+  }
+  return any;
+}
+
 bool explain(VNKReadStrip& strip, std::size_t wrong) {
   constexpr double kWide = 0.15;  // of a page; so much white was wanted
   VNKStripThing& thing = strip.things[wrong];
@@ -233,7 +272,9 @@ bool explain(VNKReadStrip& strip, std::size_t wrong) {
     const bool begins = std::ranges::none_of(strip.things, [&thing](const auto& each) {
       return each.para == thing.para && each.from < thing.from - kVNKStripSame;
     });
-    return !std::exchange(begins ? strip.habits.first : strip.habits.last, true);
+    if (thing.kind == VNKStripKind::Line && !std::exchange(begins ? strip.habits.first : strip.habits.last, true))
+      return true;
+    return strip.pages.browser && breakThere(strip, wrong);
   }
   // It could have stood there. Where columns are level, only a hair may have been missing.
   if (strip.habits.level > 0 && strip.pages[thing.page].page == strip.pages.all.back().page) {
@@ -255,12 +296,19 @@ bool explain(VNKReadStrip& strip, std::size_t wrong) {
   return std::exchange(thing.needs, needs) < needs;
 }
 
-// All letters of the row around a text; none where it stands alone.
+// All letters of the row around a text; none where it stands alone, or where words follow each other as in a sentence.
 istr readRow(const VNKNode& text) {
+  constexpr double kApart = 0.8;  // ems
+  if (text.up->kind != VNKNodeKind::Row) return {};
   istr said;
-  if (text.up->kind != VNKNodeKind::Row || vnkNodeGetTexts(*text.up).size() < 2) return said;
-  for (const VNKNode* each : vnkNodeGetTexts(*text.up)) said += vnkTextGetLetters(*each);
-  return said;
+  const VNKNode* before = nullptr;
+  bool apart = false;
+  for (const VNKNode* each : vnkNodeGetTexts(*text.up)) {
+    apart |= before && each->box.left - before->box.right > kApart * each->size;
+    said += vnkTextGetLetters(*each);
+    before = each;
+  }
+  return apart ? said : istr();
 }
 
 // Whether a page begins with the head of a table that goes on there: its rows come below that.
@@ -296,7 +344,9 @@ bool explainCut(VNKReadStrip& strip) {
   for (int tries = 0; tries < kMostTries; ++tries) {
     vnkStripCut(strip.things, strip.pages.GetHeights(), strip.habits);
     const std::optional<std::size_t> wrong = findWrong(strip);
-    if (!wrong) return standsThere(strip);
+    if (!wrong && standsThere(strip)) return true;
+    if (!wrong && strip.pages.browser && beginThere(strip)) continue;
+    if (!wrong) return false;
     if (!explain(strip, *wrong)) return false;
   }
   return false;

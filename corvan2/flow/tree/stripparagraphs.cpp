@@ -4,6 +4,7 @@
 #include <cmath>
 #include <map>
 
+#include "corvan2/flow/tree/treemoves.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "dkd/visual/dktextchars.h"
 
@@ -149,6 +150,7 @@ void vnkStripFindParagraphs(VNKReadStrip& strip) {
 bool vnkStripIsOneText(const VNKReadStrip& strip, std::size_t last, std::size_t next) {
   if (strip.things[last].kind != VNKStripKind::Line || strip.things[next].kind != VNKStripKind::Line) return false;
   const VNKNode &text = *strip.items[last].node, &goes = *strip.items[next].node;
+  if (vnkTextFindBullet(goes)) return false;
   const double aside = strip.pages.LeftOf(strip.items[next].page) - strip.pages.LeftOf(strip.items[last].page);
   return goesOn(text, goes, std::max(findRight(text), findRight(goes) - aside), aside);
 }

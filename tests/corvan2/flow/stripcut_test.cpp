@@ -39,6 +39,11 @@ TEST(StripCut, WhatHasNoRoomBeginsTheNextPage) {
   EXPECT_EQ(cut(paras({0, 0, 0, 1, 1, 1})), "0:0 0:10 0:20 1:0 1:10 1:20 ");
   EXPECT_EQ(cut(paras({0, 0, 0, 1, 1, 1}), {.first = true, .last = true}), "0:0 0:10 0:20 0:30 0:40 1:0 ");
   EXPECT_EQ(cut(paras({0, 0, 0, 0, 1, 1})), "0:0 0:10 0:20 0:30 1:0 1:10 ");
+  // Browsers rather leave the last line of three alone than send them all on.
+  EXPECT_EQ(cut(paras({0, 0, 0, 1, 1, 1}), {.feet = true}), "0:0 0:10 0:20 0:30 0:40 1:0 ");
+  std::vector<VNKStripThing> parted = paras({0, 0, 0, 0, 1, 1});
+  parted[4].parts = true;  // and its author's program has parted these
+  EXPECT_EQ(cut(parted), "0:0 0:10 0:20 0:30 0:40 1:0 ");
   std::vector<VNKStripThing> title = paras({0, 0, 0, 0, 1, 2, 2});
   title[4].title = true;
   EXPECT_EQ(cut(title), "0:0 0:10 0:20 0:30 1:0 1:10 1:20 ");
@@ -253,4 +258,26 @@ TEST(StripCut, ATitleComesBackToThePageOfABrowserWithTheWhiteAboveIt) {
   const std::string last = placeOf(edited.page(), u"147"), title = placeOf(edited.page(), u"Title");
   ASSERT_NE(title, "");
   EXPECT_GT(std::stoi(last.substr(3)) - std::stoi(title.substr(3)), 40);
+}
+
+// Between two boxes of a browser is the larger one of their margins, which went where the page was cut.
+TEST(StripCut, AnItemComesBackToThePageOfABrowserAsFarBelowItsListAsOthers) {
+  const std::string window = "q 28 56 539 758 re W n ";
+  const auto items = [](int first, int count, int top) {
+    std::string content;
+    for (int i = first; i < first + count; ++i, top -= 24)
+      content += "60 " + std::to_string(top + 2) + " 3 3 re f BT /F 10 Tf 72 " + std::to_string(top) + " Td (" +
+                 std::to_string(100 + i) + std::string(5, static_cast<char>('a' + i % 26)) + " is one) Tj ET ";
+    return content;
+  };
+  PdfBuilder pdf = letterPage(window + items(0, 31, 804) + "Q");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 595 842]>>");
+  pdf.Add(std::string("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<") + kFonts + ">>>>");
+  pdf.AddStream("", window + items(31, 5, 804) + "Q");
+  const EditedPage edited(pdf);
+  dkDocSetInfo(edited.doc(), "Producer", u"Skia/PDF m150");
+  Typed(edited, u"129ddddd is one").Type(kSentence, 14);
+  const std::string last = placeOf(edited.page(1), u"130"), next = placeOf(edited.page(1), u"131");
+  ASSERT_NE(last, "") << "there is no room for it any more";
+  EXPECT_NEAR(std::stoi(last.substr(3)) - std::stoi(next.substr(3)), 24, 2);
 }
