@@ -251,6 +251,7 @@ void DKInterpreter::opConcat() {
 }
 
 void DKInterpreter::opLineWidth() {
+  content_.forgave |= number(0) < 0;
   gstate_.lineWidth = std::fabs(number(0));
   touch();
 }

@@ -37,7 +37,9 @@ class PlainFile {
 
   DKFileReading Get() {
     std::size_t behind = file_->headerOffset;
-    if (DKScanner(text_.substr(0, behind)).SkipSpace()) return DKFileReading::Unclear;  // a program for a printer
+    // A program for a printer could stand before it.
+    if (DKScanner(text_.substr(0, behind)).SkipSpace() || !text_.substr(behind).starts_with("%PDF-"))
+      return DKFileReading::Unclear;
     for (std::size_t at = dkFindObject(text_, behind); at != text_.npos; at = dkFindObject(text_, behind)) {
       if (!isBetweenObjects(text_.substr(behind, at - behind)) || !readObject(at, behind))
         return DKFileReading::Unclear;

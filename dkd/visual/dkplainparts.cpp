@@ -33,7 +33,11 @@ constexpr Entry kEntries[] = {
     {"Resources", "Pattern", "{Tiling|Shaded}"},
     {"Resources", "Shading", "{Shading}"},
     {"Resources", "ColorSpace", "{ColorSpace}"},
+    {"Resources", "ColorSpace", "Defaults"},
     {"Resources", "Properties", "{Layer}"},
+    {"Defaults", "DefaultGray", "[/CalGray|/ICCBased|Calibration|Profile]2"},
+    {"Defaults", "DefaultRGB", "[/CalRGB|/ICCBased|Calibration|Profile]2"},
+    {"Defaults", "DefaultCMYK", "[/ICCBased|Profile]2"},
 
     {"Form", "Subtype", "/Form"},
     {"Form", "BBox", "![n]4"},
@@ -61,6 +65,7 @@ constexpr Entry kEntries[] = {
     {"Image", "Decode", "[n]"},
     {"Image", "OC", "Layer"},
     {"Image", "Interpolate", "b"},
+    {"Image", "SMaskInData", "0"},
     {"Image", "Alternates", "-"},
     {"Image", "OPI", "-"},
     {"Image", "D", "-"},  // short names that only pictures within a text have
@@ -250,9 +255,22 @@ bool DKPlainParts::isColourSpace(const DKObj& value) {
     std::uint32_t count = 1;
     for (; !rest.empty(); ++count)
       if (!is(dkArrayGet(array, count), takeUntil(rest, ' '))) return false;
+    if (family == DKN.Indexed && !hasAllColours(array)) return false;
     return array->count == count || (family == DKN.DeviceN && array->count == count + 1);
   }
   return false;
+}
+
+// Of its base space.
+bool DKPlainParts::hasAllColours(const DKArray* indexed) const {
+  const DKColourSpace* base = dkColourLoadSpace(doc_, dkArrayGet(indexed, 1), nullptr);
+  const DKObj colours = dkArrayGet(indexed, 3);
+  const std::int64_t last = dkArrayGet(indexed, 2).asInt();
+  DKStreamData data;
+  if (!base || last < 0 || last > 255 || (colours.asStream() && dkStreamDecode(colours.stream, data) != 0))
+    return false;
+  const std::size_t size = colours.asStream() ? data.bytes.size() : colours.asString().size();
+  return size >= static_cast<std::size_t>(last + 1) * base->components;
 }
 
 // The data tell for themselves how large a picture is and how many colours it has, or they don't.
@@ -265,8 +283,12 @@ bool DKPlainParts::isPicture(const DKStream* image) {
   const std::int64_t width = dkDictGetInt(dict, DKN.Width), height = dkDictGetInt(dict, DKN.Height),
                      bits = dkDictGetInt(dict, DKN.BitsPerComponent, stencil ? 1 : 0);
   const DKColourSpace* space = dkColourLoadSpace(doc_, colours, nullptr);
-  if (last == DKN.JPXDecode) return true;
-  if (width <= 0 || height <= 0 || (!stencil && !space)) return false;
+  DKStreamData data;
+  DKSamples samples;
+  if (last == DKN.JPXDecode)
+    return dkStreamDecode(image, data) == 0 && dkJPXReadSize(data.bytes, samples) && samples.width == width &&
+           samples.height == height;
+  if (width <= 0 || height <= 0 || (!stencil && !(space && space->marks()))) return false;
   const std::size_t channels = stencil ? 1 : space->components;
   // Of each channel the least and the greatest value.
   const double most = std::exp2(static_cast<double>(bits ? bits : 8)) - 1;
@@ -285,8 +307,6 @@ bool DKPlainParts::isPicture(const DKStream* image) {
       (mask.asStream() && (!dkDictGet(mask.asDict(), DKN.ImageMask).asBool() || dkDictFind(dict, DKN.SMask))))
     return false;
   if (last != DKN.DCTDecode) return bits == 1 || (!stencil && (bits == 2 || bits == 4 || bits == 8 || bits == 16));
-  DKStreamData data;
-  DKSamples samples;
   return (bits == 0 || bits == 8) && dkStreamDecode(image, data) == 0 && data.bytes.starts_with("\xFF\xD8\xFF") &&
          !dkDictFind(data.imageParameters, DKN.ColorTransform) && dkJPEGReadSize(data.bytes, samples) &&
          samples.width == width && samples.height == height && std::cmp_equal(samples.components, channels);
@@ -316,7 +336,7 @@ bool DKPlainParts::isLayer(const DKDict* dict) {
   if ((!type.isName(DKN.OCG) && !type.isName(DKN.OCMD)) || !layers) return true;
   if (type.isName(DKN.OCMD))
     return !dkDictFind(dict, DKN.VE) && is(dkDictGet(dict, DKN.OCGs), "Layer|[Layer]") &&
-           (!dkDictFind(dict, DKN.P) || is(dkDictGet(dict, DKN.P), "/AnyOn|/AllOn"));
+           (!dkDictFind(dict, DKN.P) || is(dkDictGet(dict, DKN.P), "/AnyOn"));
   const auto has = [&](const DKDict* config, DKName key) {
     const DKArray* list = dkDictGetArray(config, key);
     for (std::uint32_t i = 0; i < dkArrayGetCount(list); ++i)

@@ -25,6 +25,7 @@ class DKPlainParts {
   bool isPart(const DKObj& value, std::string_view kind);
   bool isSound(const DKObj& value, std::string_view kind);
   bool isColourSpace(const DKObj& value);
+  bool hasAllColours(const DKArray* indexed) const;
   bool isPicture(const DKStream* image);
   bool isFont(const DKDict* font);
   bool isLayer(const DKDict* layer);
