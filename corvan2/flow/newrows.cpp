@@ -125,18 +125,21 @@ const VNKLine* findLineAt(const VNKPage& read, const DKMatrix& turn, Point at) {
 // Where a row ends that may have grown since it was made.
 double findBottom(const VNKNewRow& made, Point from) {
   const std::optional<Place> place = dkMatrixIsIdentity(made.turn) ? findPlace(made.page, from, false) : std::nullopt;
-  if (place) {
-    const bool same = std::fabs(place->GetCell().box.top - made.top) < (made.top - made.bottom) / 2;
-    return same ? std::min(made.bottom, place->GetCell().box.bottom) : made.bottom;
-  }
+  if (place && std::fabs(place->GetCell().box.top - made.top) < (made.top - made.bottom) / 2)
+    return std::min(made.bottom, place->GetCell().box.bottom);
   double bottom = made.bottom;  // a long text of its own may have more lines
-  const std::shared_ptr<const VNKPage> read = vnkPageRead(made.page);
-  for (const VNKGalley& galley : read->galleys)
-    for (const VNKPara& para : galley.paras) {
-      const VNKLine &first = read->lines[galley.lines[para.first]], &last = read->lines[galley.lines[para.end - 1]];
-      if (vnkIsNear(first.base, made.base) && from.x > galley.box.left && from.x < galley.box.right)
-        bottom = std::min(bottom, last.bottom);
+  std::vector<DKTLStory*> stories;
+  if (vnkPageBeginEdit(made.page, stories)) return vnkErrorClear(), bottom;
+  for (const DKTLStory* story : stories) {
+    std::uint32_t end = 0;  // of a paragraph that begins in the row
+    for (const DKTLLine& line : story->lines) {
+      const DKTLGalley& galley = story->galleys[line.galley];
+      if (galley.page != made.page || !vnkIsTurnedAlike(galley.turn, made.turn)) continue;
+      if (vnkIsNear(line.y, made.base) && from.x > galley.box.left && from.x < galley.box.right)
+        end = story->paras[dkTLParaOf(*story, line.first)].end;
+      if (line.first < end) bottom = std::min(bottom, dkTLLineGetBox(line).bottom);
     }
+  }
   return bottom;
 }
 
