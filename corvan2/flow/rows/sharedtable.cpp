@@ -10,6 +10,7 @@
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/readpage.h"
+#include "corvan2/page/tree/pagetree.h"
 #include "dkd/document/dkpage.h"
 
 namespace {
@@ -101,7 +102,26 @@ class TableReader {
           rule.right < box.right)
         walls_.push_back(rectCentre(rule).x);
     mostWhite_ = kMost * static_cast<double>(story_.lines.front().size);
+    if (std::isinf(box.left) && std::isinf(box.right)) return findUnseenEdges();
     return std::min(left_ - box.left, box.right - right_) < mostWhite_ && box.width() < page_->cropBox.width();
+  }
+
+  // Columns of a browser that are as wide as their longest texts are equally far apart.
+  bool findUnseenEdges() {
+    if (!vnkDocIsFromBrowser(page_->doc)) return false;
+    std::vector<double> lefts(grid_->columns.size() - 1, HUGE_VAL), rights(lefts.size(), -HUGE_VAL);
+    for (const VNKSharedCell& cell : table_.cells) {
+      if (cell.end != cell.first + 1) continue;
+      const auto column = static_cast<std::size_t>(cell.first);
+      lefts[column] = std::min(lefts[column], cell.left), rights[column] = std::max(rights[column], cell.right);
+    }
+    const double white = lefts[1] - rights[0];
+    for (std::size_t i = 1; i < lefts.size(); ++i)
+      if (!(std::fabs(lefts[i] - rights[i - 1] - white) < kPixel)) return false;
+    if (white < 0 || white > mostWhite_) return false;
+    table_.box.left = left_ - white / 2;
+    table_.box.right = right_ + white / 2;
+    return fits_ = true;
   }
 
   // The white in each cell, by what is seen at both edges of the table. Texts that don't reach an edge tell nothing of
@@ -194,7 +214,8 @@ class TableReader {
   bool standsSo() {
     table_.edges = table_.ShareOut();
     tells_ = 0;
-    if (areEven() || !std::ranges::all_of(walls_, [this](double wall) { return isEdge(wall); })) return false;
+    if ((!fits_ && areEven()) || !std::ranges::all_of(walls_, [this](double wall) { return isEdge(wall); }))
+      return false;
     const auto counts = countSides();
     for (VNKSharedCell& cell : table_.cells) {
       // What fills its column stands at all sides of it: there it goes with the others.
@@ -238,6 +259,7 @@ class TableReader {
   VNKSharedTable& table_;
   const VNKGrid* grid_ = nullptr;
   double left_ = 0, right_ = 0;  ///< of all its texts
+  bool fits_ = false;            ///< no column is wider than its texts
   double mostWhite_ = 0;         ///< beside the texts of a cell
   std::vector<double> walls_;    ///< upright lines in it
   int tells_ = 0;                ///< so many columns stand where only this rule puts them
@@ -274,6 +296,16 @@ std::vector<VNKColumnNeeds> VNKSharedTable::GetNeeds() const {
   for (VNKColumnNeeds& each : needs) {
     each.least += before + behind;
     each.most += before + behind;
+  }
+  // What a text over several columns lacks they get in proportion to the most that they need.
+  for (const VNKSharedCell& cell : cells) {
+    if (cell.end == cell.first + 1) continue;
+    const std::span own(needs.begin() + cell.first, needs.begin() + cell.end);
+    VNKColumnNeeds all;
+    for (const VNKColumnNeeds& each : own) all.least += each.least, all.most += each.most;
+    const double least = std::max(cell.needs.least + before + behind - all.least, 0.0) / all.most;
+    const double most = std::max(cell.needs.most + before + behind - all.most, 0.0) / all.most;
+    for (VNKColumnNeeds& each : own) each.least += least * each.most, each.most += most * each.most;
   }
   return needs;
 }

@@ -1,6 +1,7 @@
 // Tables of web pages, whose columns share their width.
 #include "corvan2/flow/newrows.h"
 #include "corvan2/flow/rows/listrows.h"
+#include "corvan2/flow/rows/sharedtable.h"
 #include "corvan2/page/basics/rules.h"
 #include "tests/corvan2/flowingpages.h"
 
@@ -89,6 +90,39 @@ TEST(SharedColumns, AllLinesEndTogetherWhereATableIsAsWideAsItsTexts) {
   for (const Rect& rule : vnkPageFindRules(page.page())) ends.push_back(rule.right);
   EXPECT_EQ(std::ranges::count_if(ends, [](double end) { return std::fabs(end - 73) < 0.5; }), 5)
       << "with the last wall";
+}
+
+// Most tables of web pages have neither lines nor grounds.
+TEST(SharedColumns, TheNextColumnsMakeRoomWithoutAnyLines) {
+  std::string content = "BT /F 5 Tf ";
+  int y = 86;
+  for (const auto& [name, more, price] : {std::tuple{"Item", "Made of", "Price"},
+                                          {"Bolts", "steel", "12.50"},
+                                          {"Nut", "brass", "13.75"},
+                                          {"Oar", "ash", "94.20"}}) {
+    const std::string at = " " + std::to_string(y) + " Tm (";
+    content += "1 0 0 1 12" + at + name + ") Tj 1 0 0 1 35" + at + more + ") Tj 1 0 0 1 64" + at + price + ") Tj ";
+    y -= 9;
+  }
+  EditedPage page(PdfBuilder::Page(content + "ET", kCourier));
+  dkDocSetInfo(page.doc(), "Producer", u"Skia/PDF m150");
+  Typed(page, u"Nut").Type(u"cracker");
+  EXPECT_NEAR(boxOf(page, u"brass").left, 50, 0.1);
+  EXPECT_NEAR(boxOf(page, u"Price").left, 79, 0.1);
+}
+
+TEST(SharedColumns, ATextOverSeveralColumnsMakesThemWider) {
+  VNKSharedTable table;
+  table.whole = {0, 0, 0};
+  table.cells = {{.story = nullptr, .first = 0, .end = 1, .needs = {20, 30}},
+                 {.story = nullptr, .first = 1, .end = 2, .needs = {10, 10}},
+                 {.story = nullptr, .first = 2, .end = 3, .needs = {15, 15}},
+                 {.story = nullptr, .first = 0, .end = 2, .needs = {20, 60}}};
+  const std::vector<VNKColumnNeeds> needs = table.GetNeeds();
+  EXPECT_NEAR(needs[0].most, 45, 0.1);
+  EXPECT_NEAR(needs[1].most, 15, 0.1);
+  EXPECT_NEAR(needs[0].least, 20, 0.1);
+  EXPECT_NEAR(needs[2].most, 15, 0.1);
 }
 
 TEST(SharedColumns, LinesStandBesideTheirTextsWhenSeveralRowsGrow) {
