@@ -9,12 +9,12 @@
 #include <utility>
 #include <vector>
 
+#include "dkd/document/dkdocwalk.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/form/dkannotborder.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkfield.h"
 #include "dkd/object/dknames.h"
-#include "dkd/visual/dklookparts.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
 #include "global/ichartype.h"
@@ -297,25 +297,14 @@ class Looks {
     const DKGroup* root = look ? look->root : nullptr;
     for (const DKVisual* each = root; each; each = dkVisGetNextInTree(each, root))
       if (each->kind == DKVisualKind::Group && static_cast<const DKGroup*>(each)->damaged) return true;
-    return isReadOtherwise(DKObj(dkDictGetDict(annot, DKN.AP)));
+    return hasMask(annot);
   }
 
-  // Programs draw soft masks in different ways, and place letters differently whose widths aren't told in full.
-  static bool isUnclear(const DKDict* dict) {
-    const DKObj first = dkDictGet(dict, DKN.FirstChar), last = dkDictGet(dict, DKN.LastChar),
-                widths = dkDictGet(dict, DKN.Widths);
-    const bool told = first.type == DKType::Int && last.type == DKType::Int && widths.type == DKType::Array &&
-                      std::cmp_equal(widths.array->count, last.integer - first.integer + 1);
-    return dkDictGet(dict, DKN.SMask).type == DKType::Dict ||
-           (!told && !(first.isNull() && last.isNull() && widths.isNull()));
-  }
-
-  // Whether this program forgave anything in what paints there.
-  bool isReadOtherwise(const DKObj& looks) const {
-    return dkLookHasPart(now_->doc, looks, [this](const DKObj& part, bool paints) {
-      const DKDict* dict = part.asDict();
-      return isUnclear(dict) ||
-             (paints && dkContentFromStream(now_->doc, part.stream, dkDictGetDict(dict, DKN.Resources), {})->forgave);
+  // Programs draw soft masks in different ways.
+  bool hasMask(const DKDict* annot) const {
+    return !dkDocFollow(now_->doc, {DKObj(dkDictGetDict(annot, DKN.AP))}, [](const DKObj& each) {
+      const bool masks = !each.asStream() && dkDictGet(each.asDict(), DKN.SMask).type == DKType::Dict;
+      return masks ? DKWay::Out : DKWay::Into;
     });
   }
 

@@ -193,7 +193,7 @@ const DKColourSpace* DKInterpreter::colourSpace(const DKObj& value) {
   std::size_t i = resources_.size();
   while (!space && i > 0) space = dkColourLoadSpace(doc_, value, resources_[--i]);
   if (value.asName() && (!space || resources_[i] != own_)) content_.borrowed.emplace(DKN.ColorSpace, value.name);
-  content_.forgave |= !space && !resources_.empty();
+  content_.forgave |= !space && !value.isNull() && !resources_.empty();
   return resources_.empty() ? dkColourLoadSpace(doc_, value, nullptr) : space;
 }
 DKObj DKInterpreter::resource(DKName category, DKName name) {

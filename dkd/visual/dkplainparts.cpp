@@ -20,6 +20,7 @@
 #include "dkd/form/dkannot.h"
 #include "dkd/form/dkannotborder.h"
 #include "dkd/object/dknames.h"
+#include "dkd/visual/dkpagecontent.h"
 
 namespace {
 
@@ -87,7 +88,7 @@ constexpr Entry kEntries[] = {
     {"ExtGState", "UCR", "N|Function"},
     {"ExtGState", "UCR2", "N|Function"},
     {"Mask", "S", "!/Alpha|/Luminosity"},
-    {"Mask", "G", "!Form"},
+    {"Mask", "G", "!Look"},
     {"Mask", "BC", "[n]"},
     {"Mask", "TR", "N"},
 
@@ -133,7 +134,7 @@ constexpr Entry kEntries[] = {
     {"Font", "DescendantFonts", "[CIDFont]1"},
     {"Font", "FontMatrix", "[n]6"},
     {"Font", "FontBBox", "[n]4"},
-    {"Font", "CharProcs", "{S}"},
+    {"Font", "CharProcs", "{Program}"},
     {"Font", "Resources", "Resources"},
     {"Encoding", "BaseEncoding", "N"},
     {"Encoding", "Differences", "[i|N]"},
@@ -152,7 +153,7 @@ constexpr Entry kEntries[] = {
     {"Annot", "OC", "Layer"},
     {"Annot", "Rect", "![n]4"},
     {"Annot", "AP", "Looks|[]0"},
-    {"Looks", "N", "Form|{Form}"},
+    {"Looks", "N", "Look|{Look}"},
 };
 
 // What a colour space has behind its name.
@@ -241,6 +242,8 @@ bool DKPlainParts::isSound(const DKObj& value, std::string_view kind) {
   }
   if (kind == "Image") return value.asStream() && isPicture(value.stream);
   if (kind == "Font") return isFont(dict);
+  if (kind == "Look") return isPart(value, "Form") && isPart(value, "Program");
+  if (kind == "Program" || kind == "Tiling") return value.asStream() && isProgram(value.stream);
   return kind == "Layer" ? isLayer(dict) : kind != "Annot" || isAnnot(dict);
 }
 
@@ -259,6 +262,13 @@ bool DKPlainParts::isColourSpace(const DKObj& value) {
     return array->count == count || (family == DKN.DeviceN && array->count == count + 1);
   }
   return false;
+}
+
+// One that stands by itself. Those of pages and of their forms are read with the pages.
+bool DKPlainParts::isProgram(DKStream* stream) {
+  const auto content = dkContentFromStream(doc_, stream, dkDictGetDict(stream->dict, DKN.Resources), {});
+  const DKLeftOpen& open = content->open;
+  return !content->forgave && open.marks + open.saves + open.restores == 0;
 }
 
 // Of its base space.
@@ -367,8 +377,7 @@ bool DKPlainParts::isAnnot(const DKDict* annot) {
   const std::int64_t flags = dkDictGetInt(annot, DKN.F);
   const bool drawn = dkDictFind(dkDictGetDict(annot, DKN.AP), DKN.N);
   Rect place;
-  dkArrayToRect(dkDictGetArray(annot, DKN.Rect), place);
-  if (flags & kInvisible) return false;
+  if (!dkArrayToRect(dkDictGetArray(annot, DKN.Rect), place) || (flags & kInvisible)) return false;
   if (kind == DKN.Link) return !drawn && dkAnnotGetBorder(annot).width <= kBroadest;
   const auto liesWithin = [&](const DKArray* corners) {
     for (std::uint32_t i = 0; i + 1 < dkArrayGetCount(corners); i += 2) {

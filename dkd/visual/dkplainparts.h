@@ -26,6 +26,7 @@ class DKPlainParts {
   bool isSound(const DKObj& value, std::string_view kind);
   bool isColourSpace(const DKObj& value);
   bool hasAllColours(const DKArray* indexed) const;
+  bool isProgram(DKStream* stream);
   bool isPicture(const DKStream* image);
   bool isFont(const DKDict* font);
   bool isLayer(const DKDict* layer);

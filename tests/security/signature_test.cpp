@@ -651,7 +651,7 @@ TEST_F(Signatures, NothingHangsOnWhoDrawsIt) {
   const Change cases[] = {
       {3, "[5 0 R", "[5 0 R 9 0 R", "Root/Pages/0/Annots/1"},
       {3, "[5 0 R", "[5 0 R 10 0 R", ""},
-      {3, "[5 0 R", "[5 0 R 11 0 R", "Root/Pages/AP"},
+      {3, "[5 0 R", "[5 0 R 11 0 R", "trailer"},
       {1, "<<>>", "<</G 6 0 R>>", ""},
       {1, "<<>>", "<</F 6 0 R>>", "Root/AcroForm/DR/Font"},
       {3, "[5 0 R", "[5 0 R 7 0 R", "Root/Pages/0/Annots/1"},
