@@ -1,0 +1,11 @@
+// Whether comments and fields look the same to everybody.
+#pragma once
+
+struct DKDict;
+struct DKPage;
+
+/// Some readers draw the values of fields, all of them or where the form asks for it, and others the looks that these
+/// have. Comments can have several looks, with none of them chosen.
+bool dkPageShowsOneLook(DKPage* page);
+/// Some programs store a look also where it shows nothing. True where there is none, too.
+bool dkAnnotHasEmptyLook(const DKDict* annot);
