@@ -5,6 +5,7 @@
 #include <optional>
 #include <vector>
 
+#include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/readpage.h"
 #include "corvan2/page/tree/nodeslike.h"
@@ -115,14 +116,8 @@ bool vnkTextIsOnBothPages(const VNKNode& text, const VNKNode& other) {
          readWords(text) == readWords(other);
 }
 
-static bool isOnBothPages(const VNKNode& node, const VNKNode& other) {
-  if (node.kind == VNKNodeKind::Text) return vnkTextIsOnBothPages(node, other);
-  return other.kind == node.kind && isNear(other.box.top, node.box.top) && isNear(other.box.bottom, node.box.bottom) &&
-         isNear(other.box.left, node.box.left) && isNear(other.box.right, node.box.right);
-}
-
-// Whether a text that is on two pages behind each other counts them.
-static bool countsPages(const VNKNode& text, const VNKNode& other) {
+// How much the numbers of two texts differ that say the same besides.
+static int countMore(const VNKNode& text, const VNKNode& other) {
   const auto readNumbers = [](const VNKNode& node) {
     std::vector<int> numbers;
     bool within = false;
@@ -133,10 +128,24 @@ static bool countsPages(const VNKNode& text, const VNKNode& other) {
     }
     return numbers;
   };
+  constexpr int kOthers = 1000;
   const std::vector<int> own = readNumbers(text), others = readNumbers(other);
+  if (own.size() != others.size()) return kOthers;
   int more = 0;
-  for (std::size_t i = 0; i < std::min(own.size(), others.size()); ++i) more += std::abs(own[i] - others[i]);
-  return own.size() == others.size() && more == 1;
+  for (std::size_t i = 0; i < own.size(); ++i) more += std::abs(own[i] - others[i]);
+  return more;
+}
+
+// Whether a text that is on two pages behind each other counts them.
+static bool countsPages(const VNKNode& text, const VNKNode& other) {
+  return countMore(text, other) == 1;
+}
+
+static bool isOnBothPages(const VNKNode& node, const VNKNode& other) {
+  if (node.kind == VNKNodeKind::Text)  // figures of tables may stand at one place
+    return vnkTextIsOnBothPages(node, other) && countMore(node, other) <= 1;
+  return other.kind == node.kind && isNear(other.box.top, node.box.top) && isNear(other.box.bottom, node.box.bottom) &&
+         isNear(other.box.left, node.box.left) && isNear(other.box.right, node.box.right);
 }
 
 // The place of a text that is on two pages, though somebody has typed into it on one of them. None where less than half
@@ -228,6 +237,40 @@ void vnkTreeAddFirstRow(const VNKPageTree& page, std::unordered_set<const DKVisu
     vnkNodeForEach(*row, [&fixed](const VNKNode& each) { fixed.insert(each.visuals.begin(), each.visuals.end()); });
 }
 
+bool vnkTreeAddTableHead(DKPage* page, const VNKPageTree& tree, std::unordered_set<const DKVisual*>& fixed,
+                         const VNKPageTree& before) {
+  std::vector<const VNKNode*> texts = vnkNodeGetTexts(*tree.root);
+  std::erase_if(texts, [&fixed](const VNKNode* text) { return fixed.contains(text->visuals.front()); });
+  std::ranges::sort(texts, std::greater(), [](const VNKNode* text) { return text->box.top; });
+  const std::vector<const VNKNode*> others = vnkNodeGetTexts(*before.root);
+  const auto findAgain = [&others](const VNKNode* text) {
+    return std::ranges::find_if(others, [text](const VNKNode* each) {
+      return isNear(each->box.left, text->box.left) && isNear(each->size, text->size) &&
+             vnkTextGetLetters(*each) == vnkTextGetLetters(*text);
+    });
+  };
+  auto rest = texts.begin();
+  while (rest != texts.end()) {
+    const double middle = rectCentre((*rest)->box).y;
+    const auto end = std::find_if(rest, texts.end(), [middle](const VNKNode* text) { return text->box.top < middle; });
+    const auto twin = findAgain(*rest);
+    const auto isAgain = [&](const VNKNode* text) {
+      const auto found = findAgain(text);
+      return found != others.end() && isNear((*found)->base - (*twin)->base, text->base - (*rest)->base);
+    };
+    if (end - rest < 2 || twin == others.end() || !std::all_of(rest, end, isAgain)) break;
+    for (; rest != end; ++rest) fixed.insert((*rest)->visuals.begin(), (*rest)->visuals.end());
+  }
+  if (rest == texts.begin() || rest == texts.end()) return false;
+  for (const auto& [visual, node] : tree.nodes) {  // with its rules and grounds
+    Rect box;
+    if (node->up && visual->kind != DKVisualKind::Text && vnkGetDrawnBox(page, visual, box) &&
+        box.bottom > (*rest)->box.top - kSame)
+      fixed.insert(visual);
+  }
+  return true;
+}
+
 double vnkTreeFindFeetTop(const VNKPageTree& tree, const std::unordered_set<const DKVisual*>& fixed) {
   double top = -HUGE_VAL;
   for (const VNKNode* text : vnkNodeGetTexts(*tree.root))
@@ -236,13 +279,25 @@ double vnkTreeFindFeetTop(const VNKPageTree& tree, const std::unordered_set<cons
   return top;
 }
 
+// Whether another page has other figures in the place of a text.
+static bool isFigureOfTable(const VNKNode& text, std::span<const VNKPageTree* const> others) {
+  return std::ranges::any_of(others, [&text](const VNKPageTree* other) {
+    return std::ranges::any_of(vnkNodeGetTexts(*other->root), [&text](const VNKNode* each) {
+      return vnkTextIsOnBothPages(text, *each) && countMore(text, *each) > 1;
+    });
+  });
+}
+
 std::unordered_set<const DKVisual*> vnkPageFindFixed(DKPage* page, const VNKPageTree& tree,
                                                      std::span<const VNKPageTree* const> others,
                                                      const std::unordered_set<const DKVisual*>& edited) {
   std::unordered_set<const DKVisual*> fixed;
   for (const VNKPageTree* other : others) fixed.merge(vnkTreeFindSame(tree, *other, edited));
   if (vnkDocIsFromBrowser(page->doc)) return fixed;
-  addRunning(page, fixed);
+  std::unordered_set<const DKVisual*> running;
+  addRunning(page, running);
+  for (const DKVisual* each : running)
+    if (const VNKNode* text = tree.Find(each); !text || !isFigureOfTable(*text, others)) fixed.insert(each);
   addFeetDrawnFirst(tree, fixed);
   addDrawnBeside(tree, fixed);
   addBarAtFoot(tree, fixed);

@@ -7,6 +7,7 @@
 #include <unordered_map>
 
 #include "corvan2/flow/tree/strippush.h"
+#include "corvan2/page/tree/nodeslike.h"
 
 // The node that a page has of a ground.
 const VNKNode* VNKPageStrip::findNode(const VNKStripItem::Piece& piece) const {
@@ -27,10 +28,20 @@ void VNKPageStrip::pushPages(VNKStripPush& push) {
     for (std::size_t i = 1; i < item.pieces.size(); ++i) cut.insert(findNode(item.pieces[i]));
   for (std::size_t i = 1; i < pages().all.size(); ++i)
     push.Push(*pages().all[i].tree.root, pages().all[i].begin + pages().TopOf(static_cast<int>(i)), cut);
+  // A line between the rows of a cut table goes with the row below it.
+  const auto downOf = [&](const VNKStripItem& item) {
+    if (item.pieces.size() != 1 || !vnkIsLevelLine(item.pieces.front().box) || !cut.contains(item.node))
+      return push.Of(*item.node);
+    const double level = item.pieces.front().box.bottom;
+    const VNKNode* next = nullptr;
+    for (const VNKNode* text : vnkNodeGetTexts(*item.node))
+      if (text->base < level && (!next || text->base > next->base)) next = text;
+    return next ? push.Of(*next) : push.OfFoot(*item.node);
+  };
   for (std::size_t i = 0; i < things_.size(); ++i) {
     VNKStripThing& thing = things_[i];
     const VNKStripItem& item = items_[i];
-    const double down = item.page > 0 && item.node ? push.Of(*item.node) : 0;
+    const double down = item.page > 0 && item.node ? downOf(item) : 0;
     thing.from += down;
     thing.to += item.pieces.size() > 1 ? push.OfFoot(*findNode(item.pieces.back())) : down;
     if (down < 0) forgetNeeds(i);

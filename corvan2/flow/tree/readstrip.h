@@ -17,6 +17,7 @@ struct VNKStripItem {
     int page;
     DKVisual* visual;
     Rect box;
+    double over = 0;  ///< so far it reaches up beside the head of a table
   };
   int page = 0;                       ///< the first one, counted from the head of the strip
   double at = 0;                      ///< how far below the head of that page it stands

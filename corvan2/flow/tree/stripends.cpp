@@ -94,7 +94,7 @@ void findLowHeads(VNKStripPages& pages, const std::vector<double>& tops) {
   for (std::size_t i = 0; i < tops.size(); ++i) {
     double top = -HUGE_VAL;
     for (std::size_t j = 0; j < tops.size(); ++j)
-      if (heads[j] < heads[i] + kVNKStripSame) top = std::max(top, tops[j]);
+      if (heads[j] <= heads[i] + kVNKStripSame) top = std::max(top, tops[j]);
     if (top > -HUGE_VAL && top < pages.top) pages.all[i].top = top;
   }
 }
@@ -116,7 +116,9 @@ void vnkStripFindEnds(VNKReadStrip& strip) {
   feet.front() = base + (kVNKMiddleOfLine - strip.leading / 2) * size;
   for (std::size_t i = 0; i < strip.things.size(); ++i) {
     const auto page = static_cast<std::size_t>(strip.items[i].page);
-    if (-strip.things[i].from < paper.top - kVNKStripSame) tops[page] = std::max(tops[page], -strip.things[i].from);
+    const bool isBesideHead = pages.all[page].head && strip.things[i].kind == VNKStripKind::Ground;
+    if (!isBesideHead && -strip.things[i].from < paper.top - kVNKStripSame)
+      tops[page] = std::max(tops[page], -strip.things[i].from);
     double& foot = feet[page + 1];
     foot = std::min(foot, -strip.things[i].to);
   }

@@ -54,8 +54,13 @@ double findGap(const VNKReadStrip& strip, const VNKStripMargins& margins, std::s
                double rest) {
   constexpr double kCutWhite = 20, kPixel = 1;  // points
   const double white = strip.things[first].from;
-  // More white than the half of a line belongs to it: its box has that, or an empty paragraph.
-  if (!strip.pages.browser) return white > strip.line / 2 ? strip.spacing : vnkStripFindGap(strip, last, first);
+  if (!strip.pages.browser) {
+    // More white than the half of a line belongs to it: an empty paragraph.
+    if (white > strip.line / 2) return strip.spacing;
+    const double gap = vnkStripFindGap(strip, last, first);
+    if (strip.things[last].kind == VNKStripKind::Line || strip.things[first].kind != VNKStripKind::Line) return gap;
+    return vnkStripFindWhiteInRow(strip, first).value_or(std::max(gap, strip.line / 2));
+  }
   if (const auto gap = vnkStripFindBoxGap(strip, last, first)) return *gap;  // grounds of cells touch each other
   // The foot of a page may have cut white between two boxes: both parts of it are left.
   if (white > 2 * kVNKStripSame) return rest < kCutWhite ? rest : 0;
@@ -73,6 +78,8 @@ void joinPages(VNKReadStrip& strip) {
   for (std::size_t i = 0; i < things.size(); ++i) {
     const double top = strip.pages.TopOf(items[i].page);
     things[i].from += top, things[i].to += top;
+    if (things[i].kind != VNKStripKind::Ground || things[i].from > 0 || !strip.pages[items[i].page].head) continue;
+    items[i].pieces.front().over = -std::exchange(things[i].from, 0);
   }
   std::optional<std::size_t> last;
   std::size_t begin = 0;
@@ -120,8 +127,15 @@ void joinPages(VNKReadStrip& strip) {
 
 bool goesOnInGround(const VNKReadStrip& strip, const VNKStripItem::Piece& last, const VNKStripItem::Piece& next) {
   const double aside = strip.pages.LeftOf(next.page) - strip.pages.LeftOf(last.page);
-  return last.page + 1 == next.page && vnkStripIsNear(last.box.bottom, strip.pages.FootOf(last.page)) &&
-         vnkStripIsNear(next.box.top, strip.pages.TopOf(next.page)) &&
+  const auto isLower = [&](std::size_t i) {
+    return strip.items[i].page == last.page && strip.things[i].kind != VNKStripKind::Ground &&
+           strip.pages.TopOf(last.page) - strip.items[i].at - (strip.things[i].to - strip.things[i].from) <
+               last.box.bottom - kVNKStripSame;
+  };
+  // Rows end above the foot.
+  const bool isSide = next.over > 0 && std::ranges::none_of(std::views::iota(0U, strip.things.size()), isLower);
+  return last.page + 1 == next.page && (isSide || vnkStripIsNear(last.box.bottom, strip.pages.FootOf(last.page))) &&
+         vnkStripIsNear(next.box.top - next.over, strip.pages.TopOf(next.page)) &&
          vnkStripIsNear(last.box.left, next.box.left - aside) && vnkStripIsNear(last.box.right, next.box.right - aside);
 }
 
@@ -416,13 +430,14 @@ bool vnkStripLearn(VNKReadStrip& strip) {
   VNKStripPages& pages = strip.pages;
   if (!pages.MayBeStrip()) return false;
   strip.habits.feet = pages.browser;
+  strip.habits.rules = !pages.browser && std::ranges::any_of(pages.all, &VNKStripPage::head);
   for (int i = 0; i < std::ssize(pages.all); ++i) readNode(strip, *pages[i].tree.root, i);
   if (strip.things.empty()) return false;
   vnkStripFindParagraphs(strip);
   vnkStripFindSpacing(strip);
   vnkStripFindEnds(strip);
   pages.ReadCut(strip.habits);
-  if (pages.top - pages.foot < kLeast || hasHeadAgain(strip)) return false;
+  if (pages.top - pages.foot < kLeast || (pages.browser && hasHeadAgain(strip))) return false;
   findRests(strip);
   vnkStripFindSpacing(strip);
   if (!pages.browser) keepFramedFigures(strip);

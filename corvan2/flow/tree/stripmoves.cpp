@@ -208,6 +208,17 @@ class Mover {
     note(page, path);
   }
 
+  // How far below the head of a page a line at the side of rows ends that go on: with the last line between them.
+  double findEndOfRows(const VNKStripThing& side, int number) const {
+    double end = 0;
+    if (strip_.pages().browser) return strip_.GetEnd(number);  // which is that of the page
+    for (const VNKStripThing& rule : strip_.things())
+      if (rule.kind == VNKStripKind::Whole && rule.page == number && rule.to - rule.from < kVNKNodeThin &&
+          rule.left < side.right + kSame && rule.right > side.left - kSame)
+        end = std::max(end, rule.at + rule.to - rule.from);
+    return end > 0 ? end : strip_.GetEnd(number);
+  }
+
   void moveGround(std::size_t i) {
     const VNKStripThing& ground = thing(i);
     std::vector<VNKStripItem::Piece> pieces = item(i).pieces;
@@ -215,10 +226,13 @@ class Mover {
     const auto placeOn = [&](int number, const VNKStripItem::Piece& piece) {
       const Rect& was = piece.box;
       const double top = strip_.pages().TopOf(number), end = strip_.pages().FootOf(number);
-      const double foot = ground.right - ground.left < kVNKNodeThin ? top - strip_.GetEnd(number) : end;
+      const double foot = ground.right - ground.left < kVNKNodeThin ? top - findEndOfRows(ground, number) : end;
       const double aside = strip_.pages().LeftOf(number) - strip_.pages().LeftOf(piece.page);
       Rect now{was.top, was.left + aside, was.bottom, was.right + aside};
-      now.top = number == ground.page ? top - ground.at : std::fabs(was.top - top) < kSame ? was.top : top;
+      const double over = piece.page == number ? piece.over : 0;
+      now.top = number == ground.page                          ? top - ground.at + over
+                : over > 0 || std::fabs(was.top - top) < kSame ? was.top
+                                                               : top;
       now.bottom = number == ground.last ? top - ground.end : std::fabs(was.bottom - foot) < kSame ? was.bottom : foot;
       // It may reach beyond the text of its page.
       if (std::fabs(now.top - was.top) < kLeast && ground.end >= top - end - kLeast && was.bottom < end)

@@ -133,6 +133,7 @@ VNKStripPages::VNKStripPages(DKPage* first, int behind, const DKVisual* text,
     fixed.push_back(vnkPageFindFixed(all[i].page, all[i].tree, others, edited));
     if (i > 0) vnkTreeAddKnown(all[i].tree, fixed[i], all[i - 1].tree, fixed[i - 1]);
     if (!browser) vnkTreeAddFirstRow(all[i].tree, fixed[i]);
+    if (!browser && i > 0) all[i].head = vnkTreeAddTableHead(all[i].page, all[i].tree, fixed[i], all[i - 1].tree);
   }
   if (treeBefore && !all.empty()) findLineBefore(*treeBefore);
   for (std::size_t i = 0; i < all.size(); ++i) {

@@ -29,6 +29,7 @@ struct VNKStripPage {
   double left = 0;                 ///< of a column
   bool under = false;              ///< likewise: something stands above all of them
   std::optional<double> top = {};  ///< where its text begins, unless it does as on others
+  bool head = false;               ///< a table goes on below its head, which comes again
 };
 
 struct VNKStripPages {

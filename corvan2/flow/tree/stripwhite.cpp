@@ -143,6 +143,28 @@ double vnkStripFindGap(const VNKReadStrip& strip, std::size_t last, std::size_t 
   return known[known.size() / 2];
 }
 
+std::optional<double> vnkStripFindWhiteInRow(const VNKReadStrip& strip, std::size_t text) {
+  constexpr double kFar = 3;  // ems
+  const VNKStripThing& next = strip.things[text];
+  std::vector<double> whites;
+  for (std::size_t i = 0; i < strip.things.size(); ++i) {
+    const VNKStripThing& line = strip.things[i];
+    if (line.kind != VNKStripKind::Line || std::fabs(line.size - next.size) > kSameSize ||
+        !vnkStripIsNear(line.left, next.left))
+      continue;
+    double white = kFar * line.size;
+    for (std::size_t j = 0; j < strip.things.size(); ++j)
+      if (strip.items[j].page == strip.items[i].page && isRule(strip.things[j]) &&
+          strip.things[j].to < line.from + kVNKStripSame && strip.things[j].left < line.right &&
+          strip.things[j].right > line.left)
+        white = std::min(white, line.from - strip.things[j].to);
+    if (white < kFar * line.size) whites.push_back(white);
+  }
+  if (whites.empty()) return {};
+  std::ranges::nth_element(whites, whites.begin() + static_cast<std::ptrdiff_t>(whites.size() / 2));
+  return whites[whites.size() / 2];
+}
+
 std::optional<double> vnkStripFindBoxGap(const VNKReadStrip& strip, std::size_t last, std::size_t first) {
   const std::vector<VNKStripThing>& things = strip.things;
   const std::vector<VNKStripItem>& items = strip.items;

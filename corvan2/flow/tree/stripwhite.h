@@ -11,6 +11,8 @@ void vnkStripFindBlankLines(VNKReadStrip& strip);
 void vnkStripFindWhiteOfRows(VNKReadStrip& strip);
 /// As others of these kinds stand below each other.
 double vnkStripFindGap(const VNKReadStrip& strip, std::size_t last, std::size_t next);
+/// The white between the text of a row and the line above it, as in others. None without such lines.
+std::optional<double> vnkStripFindWhiteInRow(const VNKReadStrip& strip, std::size_t text);
 /// Boxes below each other stand as far apart as others of their kind. None where a page doesn't begin with such a box.
 std::optional<double> vnkStripFindBoxGap(const VNKReadStrip& strip, std::size_t last, std::size_t first);
 /// Buttons of a browser stand in lines that are higher than they are. Nobody knows which part of the white above one is

@@ -31,7 +31,7 @@ TEST(TableFlow, RowsGoOnWhenTextAboveTheirTableGrows) {
   EXPECT_EQ(placeOf(edited.page(1), u"Price"), heading);
   EXPECT_NE(placeOf(edited.page(1), u"Row25"), "");
   typed.Delete(3 * kSentence.size());
-  EXPECT_EQ(placeOf(edited.page(1), u"Row26"), first);
+  EXPECT_EQ(placeOf(edited.page(1), u"Row27"), first) << "another row has room";
   EXPECT_NE(placeOf(edited.page(), u"Row25"), "");
 }
 
