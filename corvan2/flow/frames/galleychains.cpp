@@ -10,7 +10,6 @@
 #include "corvan2/page/basics/labels.h"
 #include "corvan2/page/columns/columnspeech.h"
 #include "corvan2/page/frames/beside.h"
-#include "corvan2/page/tables/cardtexts.h"
 #include "corvan2/page/tree/pagetree.h"
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
@@ -135,16 +134,6 @@ int vnkPageMainGalley(const VNKPage& page, bool last) {
 
 namespace {
 
-// Whether one of two frames stands on a card beside others, and the other one doesn't.
-bool partsCard(const VNKPage& page, const VNKGalley& from, const VNKGalley& to) {
-  const auto isOn = [&page](const VNKGalley& galley, const Rect& card) {
-    const VNKLine& first = page.lines[galley.lines.front()];
-    return rectHasPoint(card, {first.left, first.base});
-  };
-  return std::ranges::any_of(vnkPageFindCardTexts(page, from.turn),
-                             [&](const Rect& card) { return isOn(from, card) != isOn(to, card); });
-}
-
 // Whether a box has other text above a frame that stands in it, or below that.
 bool hasOthers(const VNKPage& page, const VNKGalley& galley, const Rect& box, bool above) {
   constexpr double kOver = 1.5;  // points
@@ -220,7 +209,6 @@ Flow findFlow(const VNKPage& page, const VNKGalley& from, const VNKPage& next, c
                      std::min(last.end - last.first, to.paras.front().end - to.paras.front().first) > 1);
   const bool goesOn = columns && (&page == &next || roomBelow(from) < kLineLeft * size);
   if (!para && !alike && !goesOn) return {};
-  if (&page == &next && !para && partsCard(page, from, to)) return {};
   if (vnkGalleyReadSpeech(page, from).IsUnlike(vnkGalleyReadSpeech(next, to))) return {};  // but for its translation
   return {true, para};
 }

@@ -17,7 +17,6 @@
 #include "corvan2/page/frames/galleyinfo.h"
 #include "corvan2/page/lines/marginnotes.h"
 #include "corvan2/page/sheet/margins.h"
-#include "corvan2/page/tables/clauselists.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/visual/dkvisual.h"
 #include "global/ichartype.h"
@@ -105,19 +104,6 @@ class CellFinder {
     });
   }
 
-  // Whether most of its paragraphs are numbered clauses: these go on below each other, however short they are.
-  bool hasClauses(const VNKGalley& galley) {
-    const auto known = clauses_.find(galley.turn);
-    const std::vector<Rect>& clauses =
-        known != clauses_.end() ? known->second
-                                : clauses_.emplace(galley.turn, vnkPageFindClauses(page_, galley.turn)).first->second;
-    const auto isClause = [&](const VNKPara& para) {
-      const Point begin = vnkWordGetMiddle(page_.words[head(galley, para).words.front()]);
-      return std::ranges::any_of(clauses, [&begin](const Rect& clause) { return rectHasPoint(clause, begin); });
-    };
-    return 2 * std::ranges::count_if(galley.paras, isClause) > std::ssize(galley.paras);
-  }
-
   // Running text beside running text: what stands in one column is in no row with the other one.
   void findGutters() {
     constexpr std::uint32_t kProse = 8;  // lines of a frame
@@ -128,8 +114,7 @@ class CellFinder {
     };
     std::vector<const VNKGalley*> prose;
     for (const VNKGalley& galley : page_.galleys)
-      if (!galley.running && galley.place.grid < 0 &&
-          ((galley.lines.size() >= kProse && hasProse(galley)) || hasClauses(galley)))
+      if (!galley.running && galley.place.grid < 0 && galley.lines.size() >= kProse && hasProse(galley))
         prose.push_back(&galley);
     const auto areAsWide = [](double one, double other) {
       return std::min(one, other) > kNarrow * std::max(one, other);
@@ -440,7 +425,6 @@ class CellFinder {
   const VNKListsBeside lists_;  ///< of upright text
   const VNKMarginNotes notes_{page_};
   const VNKColumnEnds columns_{page_};
-  std::map<std::uint16_t, std::vector<Rect>> clauses_;  ///< by turn
   std::vector<Gutter> gutters_;
   std::set<std::uint32_t> entries_;  ///< the lines of other texts that stand so
 };

@@ -14,6 +14,7 @@
 #include "corvan2/page/lines/linefacts.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/layout/dkfigures.h"
+#include "dkd/layout/dklists.h"
 #include "global/icharcase.h"
 #include "global/ichartype.h"
 #include "global/vnkmiddle.h"
@@ -154,8 +155,8 @@ bool VNKGridTexts::IsTable(double leastFilled) const {
   }
   const auto several = [](std::size_t count) { return count > 1; };
   return 2 * std::ranges::count_if(rows, several) > std::ssize(rows) && std::ranges::count_if(columns, several) > 1 &&
-         static_cast<double>(cells) >= leastFilled * static_cast<double>(all) && cells >= kLeastCells &&
-         !hasBullets() && !isNumbered() && !isContents() && !hasCaptions() &&
+         static_cast<double>(cells) >= leastFilled * static_cast<double>(all) && cells >= kLeastCells && !areItems() &&
+         !isNumbered() && !isContents() && !hasCaptions() &&
          (2 * fixed < words || CountFigures() > 1 || (CountFigures() > 0 && hasBoldHeads()) || hasAmounts());
 }
 
@@ -197,66 +198,22 @@ bool VNKGridTexts::HasNamedMoney() const {
   return false;
 }
 
-namespace {
-
-// "2.1" comes behind "2.", and "2.2" or "3." behind "2.1".
-bool isNextClause(const std::vector<int>& before, std::vector<int> number) {
-  if (number.size() == before.size() + 1)
-    return number.back() == 1 && std::ranges::equal(before, std::span(number).first(before.size()));
-  if (number.empty() || number.size() > before.size()) return false;
-  --number.back();
-  return std::ranges::equal(number, std::span(before).first(number.size()));
-}
-
-}  // namespace
-
-// "\u00A7 3", then "(1)" and "(2)" below it: each kind counts on, or anew below another one.
-bool VNKGridTexts::countsSections(const Column& column) {
-  std::map<istr, int> counted;  // up to where, by what stands around the number
-  istr above;
-  for (const Text* text : column) {
-    constexpr istrview kDigits = u"0123456789";
-    const std::size_t first = text->all.find_first_of(kDigits);
-    if (first == istr::npos) return false;
-    const std::size_t end = std::min(text->all.find_first_not_of(kDigits, first), text->all.size());
-    const istr kind = text->all.substr(0, first).append(u"1").append(text->all.substr(end));
-    if (kind.find_first_of(u"()\u00A7") == istr::npos) return false;
-    const int number = vnkReadWhole(istrview(text->all).substr(first, end - first));
-    const auto known = counted.find(kind);
-    const bool begins = kind != above && (number == 1 || above.empty());
-    if (!begins && (known == counted.end() || number != known->second + 1)) return false;
-    counted[kind] = number;
-    above = kind;
-  }
-  return true;
-}
-
-// The clauses of a contract, whose numbers stand before their text. Before values such numbers are values, too.
-bool VNKGridTexts::countsClauses() const {
-  constexpr std::size_t kLeast = 3;
-  const Column column = columnOf(0);
+// A list whose bullets or numbers stand in a column of their own. Before values such numbers are values, too.
+bool VNKGridTexts::areItems() const {
+  const Column labels = columnOf(0);
   for (std::size_t i = 1; i < columns_; ++i)
     if (hasValues(columnOf(i))) return false;
-  if (column.size() >= kLeast && countsSections(column)) return true;
-  std::vector<int> before;
-  for (const Text* text : column) {
-    std::vector<int> number = istrReadClause(text->word);
-    if (number.empty() || (!before.empty() && !isNextClause(before, number))) return false;
-    before = std::move(number);
-  }
-  return column.size() >= kLeast;
-}
-
-// A list whose bullets stand in a column of their own.
-bool VNKGridTexts::hasBullets() const {
-  const Column first = columnOf(0);
-  const auto isBullet = [](const Text* text) { return text->word.size() == 1 && vnkIsBullet(text->word[0]); };
-  return columns_ == 2 && !first.empty() && std::ranges::all_of(first, isBullet);
+  const auto isCount = [](const Text* text) { return text->value >= 0; };  // of something
+  const auto isLabel = [](const Text* text) {
+    const std::size_t first = std::min(text->all.find_first_not_of(u" \u00A7"), text->all.size());
+    const istrview label = istrview(text->all).substr(first);
+    return dkTLIsLabel(label) || vnkReadWhole(label) >= 0;
+  };
+  return labels.size() > 2 && !std::ranges::all_of(labels, isCount) && std::ranges::all_of(labels, isLabel);
 }
 
 // A listing, or a list: what stands before its rows only counts them. Those of a table have values, too.
 bool VNKGridTexts::isNumbered() const {
-  if (countsClauses()) return true;
   for (std::size_t column = 0; column < columns_; ++column) {
     std::size_t counted = 0, others = 0, first = rows_;
     for (std::size_t row = 0; row < rows_; ++row) {

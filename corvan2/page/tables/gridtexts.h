@@ -68,7 +68,7 @@ class VNKGridTexts {
   Column columnOf(std::size_t column) const;
   bool isAllFigures() const;
   bool goesOnBeside() const;
-  bool hasBullets() const;
+  bool areItems() const;
   bool isNumbered() const;
   bool isContents() const;
   bool hasCaptions() const;
@@ -91,8 +91,6 @@ class VNKGridTexts {
   bool hasLabels() const;
   bool runsOn(bool headed) const;
   bool isRunningText(std::size_t column) const;
-  static bool countsSections(const Column& column);
-  bool countsClauses() const;
   static bool countsEntries(const Column& column);
   bool partAtOtherHeights() const;
   bool areLevel(std::size_t column, std::size_t other, std::size_t row) const;

@@ -7,7 +7,6 @@
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
-#include "corvan2/page/tables/rowcolumns.h"
 #include "dkd/font/dkfont.h"
 #include "global/ichartype.h"
 
@@ -282,6 +281,5 @@ class RowSplitter {
 }  // namespace
 
 void vnkGridPartCells(const VNKPage& page, VNKGrid& grid) {
-  vnkGridPartCommonColumns(page, grid);
   RowSplitter(page, grid).Run();
 }

@@ -14,7 +14,6 @@
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/basics/walls.h"
 #include "corvan2/page/tables/boxcells.h"
-#include "corvan2/page/tables/cardtexts.h"
 #include "corvan2/page/tables/figurecells.h"
 #include "corvan2/page/tables/figurelines.h"
 #include "corvan2/page/tables/gridtexts.h"
@@ -142,15 +141,11 @@ class RowTaker {
         prose_(page, turn),
         tables_(tables) {}
 
-  void MendTables(const std::vector<Rect>& charts) {
+  void MendTables() {
     const VNKListsBeside lists(page_, turn_);
-    const std::vector<Rect> cards = vnkPageFindCardTexts(page_, turn_);
     for (const Rect& rows : findRows()) {
       const std::vector<std::size_t> own = tablesIn(rows);
-      const auto isOn = [&rows](const Rect& other) { return rectOverlap(other, rows); };
-      const auto isChart = [&](const Rect& chart) { return rectOverlap(chart, dkRectTransform(rows, shown_)); };
-      if (own.empty() || lists.AreIn(rows) || std::ranges::any_of(cards, isOn) ||
-          std::ranges::any_of(charts, isChart) ||
+      if (own.empty() || lists.AreIn(rows) ||
           std::ranges::any_of(own, [&](std::size_t i) { return staysAsItIs(i, own); }))
         continue;
       takeOver(own, boxAround(rows, own),
@@ -349,8 +344,8 @@ class RowTaker {
 }  // namespace
 
 void vnkPageTakeWholeRows(const VNKPage& page, std::uint16_t turn, const VNKWalls& walls,
-                          const std::vector<Rect>& charts, std::vector<VNKTableArea>& tables) {
-  RowTaker(page, turn, walls, tables).MendTables(charts);
+                          std::vector<VNKTableArea>& tables) {
+  RowTaker(page, turn, walls, tables).MendTables();
 }
 
 void vnkPageAddRows(const VNKPage& page, std::vector<VNKTableArea>& tables) {

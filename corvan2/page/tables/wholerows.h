@@ -12,10 +12,9 @@ struct VNKTableArea;
 struct VNKWalls;
 
 /// Where tables leave some texts of their rows out, or have several figures in a cell, all that stands there is read
-/// once more, as one table, and takes their place if it is better. `charts`: on the shown page; their labels stand in
-/// rows, too.
+/// once more, as one table, and takes their place if it is better.
 void vnkPageTakeWholeRows(const VNKPage& page, std::uint16_t turn, const VNKWalls& walls,
-                          const std::vector<Rect>& charts, std::vector<VNKTableArea>& tables);
+                          std::vector<VNKTableArea>& tables);
 /// Adds what stands in rows with its amounts though nobody takes it for a table, such as the sums of a bill, as texts
 /// beside each other: spreadsheets have a place for it.
 void vnkPageAddRows(const VNKPage& page, std::vector<VNKTableArea>& tables);

@@ -244,32 +244,6 @@ TEST(CardsBeside, WithoutBordersAreAsWideAsEachOther) {
   }
 }
 
-// Three lines of a name stand at no height where the cards beside it have any, and each card has a frame around it.
-TEST(CardsBeside, ALongNameMakesNoTableOfThem) {
-  std::string content;
-  const std::vector<std::vector<const char*>> cards = {
-      {"Dr. Maximilian von der", "Heide-", "Brandenburg", "Warehouse manager", "0117 496 0551"},
-      {"Ben Garcia", "Product designer", "030 1234567"},
-      {"Anna Schmidt", "Head of the customer", "service team", "030 1234567"}};
-  for (std::size_t i = 0; i < cards.size(); ++i) {
-    const double left = 40.1 + 175.5 * static_cast<double>(i);
-    content += "0.8 G 0.75 w " + std::to_string(left) + " 534 164 175 re S 0.5 g " + std::to_string(left + 52) +
-               " 636 60 60 re f 0 g ";
-    double y = 618;
-    for (const char* line : cards[i]) {
-      const double width = 4.6 * static_cast<double>(std::string_view(line).size());
-      content +=
-          "BT /F 9 Tf " + std::to_string(left + 82 - width / 2) + " " + std::to_string(y) + " Td (" + line + ") Tj ET ";
-      y -= line == cards[i].front() ? 17.5 : 16;
-    }
-  }
-  const EditedPage page(letterPage(content));
-  const DKTLSelection name = placeBehind(page.page(), u"Brandenburg");
-  const istr text = dkTLGetStr(*name.story, 0, dkTLStoryEnd(*name.story));
-  EXPECT_NE(text.find(u"Maximilian"), istr::npos) << istrtoUTF8(text);
-  EXPECT_NE(text.find(u"0551"), istr::npos) << istrtoUTF8(text);
-}
-
 // As much white as it has above its photo.
 TEST(CardsBeside, ANameKeepsTheWhiteAtTheSidesOfItsCard) {
   const EditedPage page(

@@ -47,20 +47,6 @@ TEST(ClauseLists, ShortClausesAreNoRows) {
   EXPECT_EQ(countTexts(draw(kKeys, 20)), 1u);
 }
 
-// Some of them stand at the height of others.
-TEST(ClauseLists, EachColumnGoesOnByItself) {
-  const std::string both = draw(kKeys, 20) + draw(kFire, 210);
-  EXPECT_EQ(rowsOf(both), "");
-  EXPECT_EQ(countTexts(both), 2u);
-}
-
-TEST(ClauseLists, ListsWithBulletsBesideEachOtherAreNoRows) {
-  const Clauses lights = {{"*", {"Lights with sensors"}}, {"*", {"Heating down to 20"}}, {"*", {"Less paper"}}};
-  const Clauses roof = {{"*", {"Solar panels"}}, {"*", {"New windows"}}, {"*", {"Two electric cars"}}};
-  const std::string titles = text(20, 270, "This autumn") + text(210, 270, "Next year");
-  EXPECT_EQ(countTexts(titles + draw(lights, 20) + draw(roof, 210)), 2u);
-}
-
 TEST(ClauseLists, NumbersBeforeValuesCountRows) {
   const std::vector<std::string> prices = {"12.00", "14.50", "9.95", "120.00", "3.20", "7.50", "18.00"};
   const std::string rows = rowsOf(draw(kKeys, 20, prices));

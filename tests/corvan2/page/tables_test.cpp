@@ -247,32 +247,6 @@ TEST(Tables, ShadedRowsEndNone) {
   EXPECT_NE(cells.find("5,2 1x1"), std::string::npos) << cells;
 }
 
-// The last column has few words, and is empty between the titles.
-TEST(Tables, StripesGoOnBetweenTitlesInBoxes) {
-  constexpr std::array kColumns{10, 70, 100, 130, 180};
-  constexpr int kRows = 12;
-  std::string grounds, lines, texts;
-  for (int row = 0; row < kRows; ++row) {
-    const int y = 180 - 12 * row;
-    const bool head = row == 0, title = row == 1 || row == 7;
-    texts += text(12, y + 3, "Name");
-    if (!title) texts += text(91, y + 3, head ? "No" : std::to_string(90 - 7 * row)) + text(103, y + 3, "mg");
-    if (head || row == 2 || row == 8 || row == 9) texts += text(150, y + 3, "high");
-    for (std::size_t i = 0; i + 1 < kColumns.size() && (head || title || row % 2 == 0); ++i) {
-      const std::string box = std::to_string(kColumns[i]) + " " + std::to_string(y) + " " +
-                              std::to_string((title ? kColumns.back() : kColumns[i + 1]) - kColumns[i]) + " 12 re ";
-      grounds += box + "f ";
-      if (head || title) lines += box + "S ";
-      if (title) break;
-    }
-  }
-  PdfBuilder pdf = PdfBuilder::Page("0.9 g " + grounds + "0 g " + lines + texts, kFonts);
-  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>>");
-  const std::string cells = cellsOf(pdf);
-  EXPECT_EQ(std::ranges::count(cells, '#'), 1) << cells;
-  EXPECT_NE(cells.find("11,3 1x1"), std::string::npos) << cells;
-}
-
 // The first column has no grounds, and no lines part the others.
 TEST(Tables, RowsOnGroundsHaveTheColumnsOfTheirTexts) {
   std::string grounds = "0.9 g ", texts = "0 g ";
