@@ -19,6 +19,7 @@
 #include "dkd/font/dkfontalike.h"
 #include "dkd/form/dkannot.h"
 #include "dkd/form/dkannotborder.h"
+#include "dkd/form/dkfield.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
 
@@ -112,7 +113,7 @@ constexpr Entry kEntries[] = {
     {"Shading", "Extend", "[b]2"},
     {"Shading", "Function", "Function|[Function]"},
     {"Function", "FunctionType", "!0|2|3|4"},
-    {"Function", "Domain", "![n]"},
+    {"Function", "Domain", "![n]2|[n]4|[n]6|[n]8"},
     {"Function", "Range", "[n]"},
     {"Function", "Size", "[i]"},
     {"Function", "BitsPerSample", "i"},
@@ -242,6 +243,11 @@ bool DKPlainParts::isSound(const DKObj& value, std::string_view kind) {
   }
   if (kind == "Image") return value.asStream() && isPicture(value.stream);
   if (kind == "Font") return isFont(dict);
+  const auto count = [dict](DKName key) { return dkArrayGetCount(dkDictGetArray(dict, key)); };
+  if (kind == "Function") return count(DKN.C0) == count(DKN.C1);
+  if (kind == "Encoding")
+    return count(DKN.Differences) == 0 || is(dkDictGetArray(dict, DKN.Differences)->items[0], "i");
+  if (kind == "Shading") return dkDictGetInt(dict, DKN.ShadingType) != 3 || count(DKN.Coords) == 6;
   if (kind == "Look") return isPart(value, "Form") && isPart(value, "Program");
   if (kind == "Program" || kind == "Tiling") return value.asStream() && isProgram(value.stream);
   return kind == "Layer" ? isLayer(dict) : kind != "Annot" || isAnnot(dict);
@@ -313,7 +319,8 @@ bool DKPlainParts::isPicture(const DKStream* image) {
   const DKArray* decode = dkDictGetArray(dict, DKN.Decode);
   if (indexed && decode && (dkArrayGet(decode, 0).asReal() != 0 || dkArrayGet(decode, 1).asReal() != most))
     return false;
-  if (!hasPairs(decode, stencil ? 1 : -1) || !hasPairs(mask.asArray(), most) ||
+  if (!hasPairs(decode, stencil || space->isDevice() ? 1 : -1) || (stencil && dkDictFind(dict, DKN.SMask)) ||
+      !hasPairs(mask.asArray(), most) ||
       (mask.asStream() && (!dkDictGet(mask.asDict(), DKN.ImageMask).asBool() || dkDictFind(dict, DKN.SMask))))
     return false;
   if (last != DKN.DCTDecode) return bits == 1 || (!stencil && (bits == 2 || bits == 4 || bits == 8 || bits == 16));
@@ -371,13 +378,20 @@ bool DKPlainParts::isLayer(const DKDict* dict) {
 // Marks are drawn at their corners by some, in their place by others. Links have only a thin line around them, and
 // notes a small sign.
 bool DKPlainParts::isAnnot(const DKDict* annot) {
-  constexpr std::int64_t kInvisible = 1;
+  constexpr std::int64_t kInvisible = 1, kShownByMouse = 256;
   constexpr double kLargestSign = 50, kBroadest = 5, kNear = 20;  // points: of a note, of the line around a link
   const DKName kind = dkDictGetName(annot, DKN.Subtype);
   const std::int64_t flags = dkDictGetInt(annot, DKN.F);
   const bool drawn = dkDictFind(dkDictGetDict(annot, DKN.AP), DKN.N);
   Rect place;
   if (!dkArrayToRect(dkDictGetArray(annot, DKN.Rect), place) || (flags & kInvisible)) return false;
+  // What films, models and the mouse show was there only for a while.
+  const DKDict* looks = dkDictGetDict(annot, DKN.AP);
+  const bool byMouse = (flags & kShownByMouse) || dkDictFind(looks, DKN.R) || dkDictFind(looks, DKN.D);
+  if (kind != DKN.Text &&
+      ((flags & DK_ANNOT_NO_ZOOM) || (byMouse && !dkFieldGetInherited(annot, DKN.FT).isName(DKN.Btn)) ||
+       is(DKObj(kind), "/Movie|/Screen|/3D|/RichMedia")))
+    return false;
   if (kind == DKN.Link) return !drawn && dkAnnotGetBorder(annot).width <= kBroadest;
   const auto liesWithin = [&](const DKArray* corners) {
     for (std::uint32_t i = 0; i + 1 < dkArrayGetCount(corners); i += 2) {

@@ -521,8 +521,8 @@ TEST_F(Signatures, WhatWasPreparedDoesntComeToLight) {
   pdf.AddStream(look + ">>", "BT /F 12 Tf 54 4 Td (000) Tj ET");
   const std::string file = sign(pdf.File(), *anna_, {18, 100, 2, 190}, DKSignRoad::Append);
   const Change cases[] = {
-      {5, "/F 4", "/F 4/V<<>>/AP<</N 14 0 R>>", "trailer"},                          // in a hidden layer
-      {5, "/F 4", "/F 4/V<<>>/AP<</N 12 0 R/R 13 0 R>>", "Root/AcroForm/Fields/0"},  // under the mouse
+      {5, "/F 4", "/F 4/V<<>>/AP<</N 14 0 R>>", "trailer"},           // in a hidden layer
+      {5, "/F 4", "/F 4/V<<>>/AP<</N 12 0 R/R 13 0 R>>", "trailer"},  // under the mouse
       {6, "/AP<</N 12", "/V(900)/AP<</N 13", "page 1"},
       {7, "/F 4", "/F 4/V(000)/AP<</N 15 0 R>>", "page 1, \"Total: 100\""},
       {7, "/F 4", "/F 4/V()", ""},
@@ -864,10 +864,17 @@ TEST_F(Signatures, APageChangesForThoseWhoAskItToOnly) {
 TEST_F(Signatures, AllProgramsShowTheSameComments) {
   for (const auto& [annot, where] : {std::pair<std::string, std::string>("/Subtype/Popup", ""),
                                      {"/Subtype/Popup/AP<</N 5 0 R>>", "unclear"},
-                                     {"/Subtype/Stamp/AP<</N 5 0 R/D 5 0 R>>", ""},
+                                     {"/Subtype/Stamp/AP<</N 5 0 R>>", ""},
                                      {"/Subtype/Stamp/AP<</D 5 0 R>>", "unclear"},
                                      {"/Subtype/Stamp/AS/On/AP<</N<</On 5 0 R>>>>", ""},
-                                     {"/Subtype/Stamp/AP<</N<</On 5 0 R>>>>", "unclear"}}) {
+                                     {"/Subtype/Stamp/AP<</N<</On 5 0 R>>>>", "unclear"},
+                                     {"/Subtype/Stamp", "unclear"},
+                                     {"/Subtype/Link", ""},
+                                     {"/Subtype/Link/AP<</N 5 0 R>>", "unclear"},
+                                     {"/Subtype/Stamp/AP<</N 5 0 R/R 5 0 R>>", "unclear"},
+                                     {"/Subtype/Highlight/QuadPoints[9 39 99 39 9 9 99 9]/AP<</N 5 0 R>>", ""},
+                                     {"/Subtype/Highlight/QuadPoints[0 0 0 0 0 0 0 900]/AP<</N 5 0 R>>", "unclear"},
+                                     {"/Subtype/Screen/AP<</N 5 0 R>>", "unclear"}}) {
     PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
     pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 4 0 R/Annots[<</F 4/Rect[9 9 99 39]" +
                        annot + ">>]>>");
