@@ -275,8 +275,9 @@ std::vector<DKVisual*> findLooks(const VNKNode& row) {
   const std::vector<VNKTreeColumn> columns = vnkRowGetList(row).columns;
   std::vector<DKVisual*> looks;
   vnkNodeForEach(row, [&](const VNKNode& node) {
-    const double middle = rectCentre(node.box).x;
-    const auto isHere = [=](const VNKTreeColumn& column) { return column.left < middle && column.right > middle; };
+    const auto isHere = [&node](const VNKTreeColumn& column) {
+      return column.left < node.box.right && column.right > node.box.left;
+    };
     const bool isWords = node.kind == VNKNodeKind::Text && vnkTextSays(node) && std::ranges::any_of(columns, isHere);
     const std::vector<DKVisual*> own = isWords ? vnkTextGetSigns(node) : node.visuals;
     looks.insert(looks.end(), own.begin(), own.end());

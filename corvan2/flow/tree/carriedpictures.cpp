@@ -58,6 +58,7 @@ void VNKCarriedPictures::Carry() {
     const VNKFlowMark &was = before_[next->first], &is = now[next->second], &last = before_[next->first - 1];
     if (was.galley != is.galley || was.galley != last.galley) return;
     std::vector<Rect>& around = story_.galleys[was.galley].around;
+    if (around.size() != places_[was.galley].size()) return;  // the edit has given it others
     const double down = was.y - is.y, foot = last.y + kMiddleOfLetters * last.size;
     bool moved = false;
     for (std::size_t i = 0; i < around.size(); ++i) {
@@ -76,6 +77,7 @@ void VNKCarriedPictures::Carry() {
 void VNKCarriedPictures::Settle(const VNKTreeMoves& moves) {
   for (std::size_t i = 0; i < places_.size(); ++i) {
     DKTLGalley& galley = story_.galleys[i];
+    if (galley.around.size() != places_[i].size()) continue;
     galley.around = places_[i];
     for (Rect& place : galley.around)
       if (const VNKNode* picture = moves.FindUnder(dkTLGalleyFromLeft(galley, place))) lower(place, moves.Of(*picture));

@@ -6,7 +6,9 @@
 
 #include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/frames/showstory.h"
+#include "corvan2/flow/state/flowstate.h"
 #include "corvan2/flow/textboxes.h"
+#include "corvan2/flow/tree/carriedpictures.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/save/dksave.h"
@@ -312,6 +314,22 @@ TEST(Runaround, TextGoesOnBelowAPhotoThatWasDrawnBeforeItsTitle) {
   }
 }
 
+// Where new words have no room at home, their text may get other things to run around.
+TEST(Runaround, PicturesThatAnEditHasAddedStay) {
+  const EditedPage edited(
+      letterPage("BT /F 10 Tf 12 TL 50 700 Td (The club has a new roof.) Tj T* (Come and see.) Tj "
+                 "0 -30 Td (All members are asked to bring their own tools.) Tj ET "));
+  DKTLSelection caret = placeBehind(edited.page(), u"roof.");
+  DKTLStory& story = *caret.story;
+  const std::vector<VNKFlowMark> before = vnkFlowGetMarks(story);
+  VNKCarriedPictures pictures(story, before);
+  const Rect added{600, 300, 560, 400};
+  story.galleys.front().around.push_back(added);
+  ASSERT_EQ(dkTLInsertText(caret, u"\nIt is red."), 0);
+  pictures.Carry();
+  EXPECT_NEAR(story.galleys.front().around.front().top, added.top, 0.1);
+}
+
 // Browsers draw it behind all texts of the first one.
 TEST(Runaround, TextBelowTheFootOfTheNextColumnKeepsToItsOwn) {
   const EditedPage edited(letterPage(
@@ -323,6 +341,5 @@ TEST(Runaround, TextBelowTheFootOfTheNextColumnKeepsToItsOwn) {
   std::vector<DKTLStory*> stories;
   ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
   for (const DKTLStory* story : stories)
-    for (const DKTLLine& line : story->lines)
-      EXPECT_TRUE(line.x > 400 || line.x + line.width < 420) << line.y;
+    for (const DKTLLine& line : story->lines) EXPECT_TRUE(line.x > 400 || line.x + line.width < 420) << line.y;
 }
