@@ -40,6 +40,7 @@ class Glyphs {
 }  // namespace
 
 bool dkFontIsAlike(const DKFont& font) {
+  constexpr std::string_view kEuro = "currency";  // it took that place of the table
   constexpr std::uint32_t kBehindASCII = 0x80, kSymbols = 0xF000;
   DKFontFace* face = font.embedded() && font.kind() == DKFont::Kind::Simple ? font.face() : nullptr;
   if (!face) return true;
@@ -57,7 +58,8 @@ bool dkFontIsAlike(const DKFont& font) {
       const unsigned glyph = text.empty() ? 0 : face->GlyphByTable(3, 1, istrNext(text, at));
       if (glyph && named) continue;  // all begin with this table then
       glyphs.Add(glyph);
-      if (const char* const* found = std::find(mac, mac + 256, name); !name.empty() && found != mac + 256)
+      if (const char* const* found = std::find(mac, mac + 256, name);
+          !name.empty() && found != mac + 256 && name != kEuro)
         glyphs.Add(face->GlyphByTable(1, 0, static_cast<std::uint32_t>(found - mac)));
       for (const std::uint32_t area : {0u, kSymbols}) glyphs.Add(face->GlyphByTable(3, 0, area + code));
       // Letters beyond these have other codes in each encoding.

@@ -6,6 +6,7 @@
 
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
+#include "dkd/font/dkfontalike.h"
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/font/dkfontencoding.h"
 #include "dkd/font/dkfontextend.h"
@@ -368,6 +369,33 @@ TEST(SymbolicFont, TableHasTheCodesOfTheFont) {
   DKFont* font = fontOf(doc.get());
   EXPECT_EQ(font->Glyph(1, 1).glyph, v);
   EXPECT_EQ(font->Glyph(2, 1).glyph, face->GlyphByUnicode('A')) << "by its name, as the table doesn't know the code";
+}
+
+TEST(TrueTypeFont, IsAlikeWhereAllTablesLeadToTheSameLetter) {
+  const TempFolder folder;
+  std::string program = readWholeFile(kTrueType);
+  const auto number = [&](std::size_t at, std::size_t bytes) {
+    std::size_t value = 0;
+    for (std::size_t i = 0; i < bytes; ++i) value = value << 8 | static_cast<std::uint8_t>(program[at + i]);
+    return value;
+  };
+  const auto isAlike = [&](const std::string& encoding) {
+    folder.write("own.ttf", program);
+    const auto doc = open({"<</Type/Font/Subtype/TrueType/BaseFont/X/FontDescriptor 6 0 R" + encoding + ">>",
+                           "<</Type/FontDescriptor/FontName/X/Flags 32/FontFile2 7 0 R>>"},
+                          folder.file("own.ttf"));
+    return dkFontIsAlike(*fontOf(doc.get()));
+  };
+  const std::string own = "/Encoding<</BaseEncoding/WinAnsiEncoding/Differences[65/A]>>";
+  EXPECT_TRUE(isAlike(own));
+  // In the table for the Mac a 1 becomes a 9.
+  const std::size_t tables = number(program.find("cmap") + 8, 4);
+  std::size_t entry = tables + 4;
+  while (number(entry, 2) != 1) entry += 8;
+  const std::size_t glyphs = tables + number(entry + 4, 4) + 10, first = number(glyphs - 4, 2);
+  program.replace(glyphs + 2 * ('1' - first), 2, program, glyphs + 2 * ('9' - first), 2);
+  EXPECT_FALSE(isAlike(own));
+  EXPECT_TRUE(isAlike("/Encoding/WinAnsiEncoding")) << "all begin with the table for Windows";
 }
 
 TEST(ToUnicode, LettersOfOneTextKeepTheirCase) {
