@@ -262,7 +262,7 @@ void VNKParaReader::readLines(DKTLStory& story, const std::vector<const DKTLLine
     for (TextRun& run : info.runs) std::ranges::replace(run.text, u'\t', u' ');
   }
   if (options_.grounds && !options_.layout) vnkParaEndLeaders(info);
-  if (options_.singleBlanks && !info.props.keepLines) vnkParaJoinBlanks(info);
+  if (options_.singleBlanks && !info.props.keepLines) vnkParaJoinBlanks(items_.content.styles, info);
 }
 
 // How wide lines could be. A column of centred lines is as wide as these are, but they had the page.

@@ -139,9 +139,25 @@ void VNKRunReader::Add(DKTLStory& story, std::uint32_t first, std::uint32_t end,
         !para.runs.back().field.empty())
       para.runs.push_back({{}, style, link});
     para.runs.back().text += text;
+    if (white && text == u" " && !options_.layout) para.runs.back().text.append(countMoreBlanks(story, at), u' ');
     if (!white && !options_.layout) measure(story, at, text, style);
   }
   if (end > first) addBoxes(story, end - 1, true, para);
+}
+
+// Columns of program text stand below each other by their blanks, and a wide gap is several of these.
+std::size_t VNKRunReader::countMoreBlanks(DKTLStory& story, std::uint32_t at) {
+  constexpr double kMost = 200;
+  if (at == 0 || at + 1 >= story.chars.size()) return 0;
+  const auto isFixed = [&](std::uint32_t each) {
+    return !(story.chars[each].flags & (kUnread | DKTL_TAB | DKTL_LINE_BREAK)) &&
+           content_.styles[static_cast<std::size_t>(GetStyle(story, each))].fixed;
+  };
+  const double letter = story.chars[at - 1].advance;
+  if (!(letter > 0) || !isFixed(at - 1) || !isFixed(at + 1)) return 0;
+  const DKTLLine& line = story.lines[dkTLLineOf(story, {at})];
+  const double blanks = std::round(dkTLCharGetWidth(story, line, at) / letter);
+  return blanks > 1 && blanks < kMost ? static_cast<std::size_t>(blanks) - 1 : 0;
 }
 
 void VNKRunReader::measure(const DKTLStory& story, std::uint32_t at, istrview text, int style) {

@@ -68,6 +68,7 @@ class VNKRunReader {
   };
 
   Known know(DKTLStory& story);
+  std::size_t countMoreBlanks(DKTLStory& story, std::uint32_t at);
   void measure(const DKTLStory& story, std::uint32_t at, istrview text, int style);
   void addBoxes(DKTLStory& story, std::uint32_t at, bool behind, ParaInfo& para);
   static int linkAt(const Known& known, std::uint32_t at);
@@ -97,10 +98,3 @@ class VNKRunReader {
   std::map<int, Widths> widths_;                   ///< by style, where a font is replaced
   std::unordered_map<const DKFont*, bool> empty_;  ///< fonts, as showsNothing found them
 };
-
-/// Ends a line where the author did.
-void vnkParaEndLine(ParaInfo& para);
-/// Takes white and line ends off the end.
-void vnkParaTrimEnd(ParaInfo& para);
-/// Two blanks between words are one.
-void vnkParaJoinBlanks(ParaInfo& para);

@@ -45,13 +45,14 @@ void vnkParaTrimEnd(ParaInfo& para) {
   }
 }
 
-void vnkParaJoinBlanks(ParaInfo& para) {
+void vnkParaJoinBlanks(const std::vector<CharStyle>& styles, ParaInfo& para) {
   bool blank = false;
   std::uint32_t letter = 0;
   std::vector<std::uint32_t> gone;
   for (TextRun& run : para.runs) {
+    const bool fixed = styles[static_cast<std::size_t>(run.style)].fixed;
     std::erase_if(run.text, [&](ichar c) {
-      const bool again = std::exchange(blank, c == u' ') && c == u' ';
+      const bool again = std::exchange(blank, c == u' ') && c == u' ' && !fixed;
       if (again) gone.push_back(letter);
       ++letter;
       return again;

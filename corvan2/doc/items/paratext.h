@@ -6,6 +6,7 @@
 
 #include "global/ichar.h"
 
+struct CharStyle;
 struct DKTLLine;
 struct ParaInfo;
 
@@ -18,8 +19,8 @@ void vnkParaEndLine(ParaInfo& para);
 void vnkParaIndentLine(ParaInfo& para, const std::vector<const DKTLLine*>& lines, std::size_t i);
 /// Takes white and the ends of lines off its end.
 void vnkParaTrimEnd(ParaInfo& para);
-/// Several blanks between words become one.
-void vnkParaJoinBlanks(ParaInfo& para);
+/// Several blanks between words become one, but in fonts whose letters have one width: there they make columns.
+void vnkParaJoinBlanks(const std::vector<CharStyle>& styles, ParaInfo& para);
 /// Wide gaps in a single line are between cells, others are blanks. `size`: of its letters; `letterWidths`: from which
 /// width on a gap is wide, or 0 where the line tells it.
 void vnkParaMarkTabs(ParaInfo& para, double size, double letterWidths);

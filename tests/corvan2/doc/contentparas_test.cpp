@@ -131,6 +131,18 @@ TEST(ContentParas, WhiteBetweenTheLettersOfAListingIsNoBlank) {
 }
 
 // Half of each is white: the bracket stands in that of the quotation mark.
+// Programs that set them may draw no blanks at all.
+TEST(ContentParas, ColumnsOfAListingKeepTheirBlanks) {
+  VNKReadOptions options;
+  options.singleBlanks = true;
+  const auto textIn = [&options](const std::string& font) {
+    return istrtoUTF8(
+        textOf(readPages({"BT " + font + " 10 Tf 20 150 Td [(the size is)-1200(12)] TJ ET"}, options).items[0]));
+  };
+  EXPECT_EQ(textIn("/C"), "the size is  12");
+  EXPECT_EQ(textIn("/F"), "the size is 12");
+}
+
 TEST(ContentParas, AChineseBracketGoesOnBehindAQuotationMark) {
   const VNKContent content =
       readFile(PdfBuilder::Page("BT /F 10 Tf 20 80 Td (aaaab) Tj 42 0 Td (caaaa) Tj ET",
