@@ -97,13 +97,18 @@ std::string vnkFontGetFamily(const DKFont* font, bool sameWidths, bool variable)
   const auto* const known =
       std::ranges::find_if(kWellKnown, [&key](const Known& each) { return key.starts_with(each.key); });
   if (known != std::end(kWellKnown) && serves(*known)) return known->family;
-  if (const auto& installed = dkInstalledFontsByFamily(key); !key.empty() && !installed.empty())
-    if (variable || std::ranges::none_of(installed, [](const auto* each) { return dkInstalledFontIsVariable(*each); }))
-      return installed.front()->family;
-  for (const std::string& family : dkFontStandInFamilies(wish.name)) {
+  const auto like = [&serves](const std::string& family) {
     const auto* const other = std::ranges::find(kStandIns, std::string_view(family), &Known::key);
-    if (other != std::end(kStandIns) && serves(*other)) return other->family;
-  }
+    return other != std::end(kStandIns) && serves(*other) ? other->family : nullptr;
+  };
+  if (const auto& installed = dkInstalledFontsByFamily(key); !key.empty() && !installed.empty())
+    if (variable ||
+        std::ranges::none_of(installed, [](const auto* each) { return dkInstalledFontIsVariable(*each); })) {
+      const std::string& family = installed.front()->family;  // whoever gets the copy may not have it
+      return like(family) ? like(family) : family;
+    }
+  for (const std::string& family : dkFontStandInFamilies(wish.name))
+    if (like(family)) return like(family);
   if (isFixed(font)) return "Courier New";
   return dkFontHasSerifs(font) ? "Times New Roman" : "Arial";
 }
