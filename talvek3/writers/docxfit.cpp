@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <utility>
 
 #include "talvek3/writers/docxstyles.h"
 #include "talvek3/writers/exportletters.h"
@@ -171,10 +172,15 @@ std::map<int, DocxFit> docxFitPages(const VNKContent& content, const ExportLette
       return next != content.items.end() && needs.contains(next->page) && !begins.contains(&*next) &&
              std::holds_alternative<ParaInfo>(std::prev(next)->what);
     };
+    double above = 0;  // of the page before
     for (const auto& [page, need] : needs) {
-      const double spare = goesOn(page) ? -kSpare * section.height : columns ? kSpared : 0;
-      const double room = high - section.bottom - need.texts - spare;
-      if (need.white <= room) continue;
+      const double most = goesOn(page) ? kSpare * section.height : 0;
+      const double spare = most == 0 && columns ? kSpared : 0;
+      const double room = high - section.bottom - need.texts - spare - std::exchange(above, most) + most;
+      if (need.white <= room) {
+        above = std::clamp(need.white - room + most, 0.0, most);
+        continue;
+      }
       const double white = need.white > 0 ? std::clamp(room / need.white, kLeast, 1.0) : 1;
       const double leading = (room + need.texts - white * need.white) / std::max(need.texts, 1.0);
       kept[page] = {white, std::clamp(leading, kTightest, 1.0)};
