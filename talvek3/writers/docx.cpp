@@ -389,7 +389,23 @@ class DocxWriter {
     }
     xml += indents(para, list);
     if (look.align != style.para.align) xml += "<w:jc w:val=\"" + look.align + "\"/>";
-    return xml;
+    return xml + (list ? labelProperties(para, style) : "");
+  }
+
+  // Office programs give a label the look of the mark that ends its paragraph.
+  std::string labelProperties(const ParaInfo& para, const DocxStyle& style) const {
+    if (para.runs.empty() || para.runs.front().picture >= 0) return {};
+    const auto lookOf = [this](const TextRun& run) -> const CharStyle& {
+      return content_.styles[static_cast<std::size_t>(run.style)];
+    };
+    CharStyle label = lookOf(para.runs.front());
+    label.bold = std::ranges::all_of(para.runs, [&](const TextRun& run) { return lookOf(run).bold; });
+    label.italic = std::ranges::all_of(para.runs, [&](const TextRun& run) { return lookOf(run).italic; });
+    label.underline = label.strike = false;
+    label.script = 0;
+    label.ground.reset();
+    const std::string xml = docxRunProperties(label, style.letters, false, label.stretch * fit_);
+    return xml.empty() ? xml : "<w:rPr>" + xml + "</w:rPr>";
   }
 
   std::string indents(const ParaInfo& para, int list) const {
