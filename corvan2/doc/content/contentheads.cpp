@@ -78,21 +78,23 @@ Numbering findNumbering(const std::vector<DItem>& running, char style) {
   return {style, most->first, true};
 }
 
-// Where the number of a page stands in a text: as the last word, but for "2 of 2".
+// Where the number of a page stands in a text: as the last word, but for "2 of 12". "3.2" names a part of the text, or
+// begins a date.
 std::size_t findPageNumber(istrview text, istrview number) {
   constexpr std::size_t kLongest = 5;  // " von "
-  const std::size_t last = number.empty() ? istr::npos : text.rfind(number);
-  const std::size_t first = last == istr::npos || last == 0 ? istr::npos : text.rfind(number, last - 1);
-  if (first == istr::npos || first + number.size() >= last) return last;
-  const istrview between = text.substr(first + number.size(), last - first - number.size());
-  return between.size() > kLongest || std::ranges::any_of(between, [](ichar c) { return c == u'\t' || isDigit(c); })
-             ? last
-             : first;
-}
-
-// "3.2" names a part of the text, or begins a date.
-bool isBehindNumber(istrview text, std::size_t at) {
-  return at > 1 && text[at - 1] == u'.' && isDigit(text[at - 2]);
+  std::size_t before = istr::npos, last = istr::npos;
+  for (std::size_t at = text.find(number); !number.empty() && at != istr::npos; at = text.find(number, at + 1)) {
+    const std::size_t end = at + number.size();
+    if ((at > 0 && isWordSign(text[at - 1])) || (end < text.size() && isWordSign(text[end]))) continue;
+    before = std::exchange(last, at);
+  }
+  if (before != istr::npos) {
+    const istrview between = text.substr(before + number.size(), last - before - number.size());
+    if (between.size() <= kLongest && between.find(u'\t') == istr::npos && std::ranges::none_of(between, isDigit))
+      last = before;
+  }
+  const bool isPart = last != istr::npos && last > 1 && text[last - 1] == u'.' && isDigit(text[last - 2]);
+  return isPart ? istr::npos : last;
 }
 
 // Where a text has the number of its page, alone or behind words, the number counts on.
@@ -100,9 +102,6 @@ bool markPageNumber(DItem& item, const istr& number) {
   for (TextRun& run : std::get<ParaInfo>(item.what).runs) {
     const std::size_t at = findPageNumber(run.text, number);
     if (at == istr::npos) continue;
-    const std::size_t end = at + number.size();
-    if (isBehindNumber(run.text, at)) continue;
-    if ((at > 0 && isWordSign(run.text[at - 1])) || (end < run.text.size() && isWordSign(run.text[end]))) continue;
     run.text.replace(at, number.size(), 1, kNumber);
     return true;
   }

@@ -330,6 +330,18 @@ TEST(ContentHeads, TheFirstFootMaySayWhatNoOtherDoes) {
   EXPECT_EQ(content.pages[0].bottom, 35);
 }
 
+TEST(ContentHeads, TheNumberOfAPageIsNoPartOfTheirCount) {
+  std::vector<std::string> pages;
+  for (const char* number : {"1", "2", "3", "4"})
+    pages.push_back("BT /F 10 Tf 20 150 Td (This one says " + std::string(3, 'a' + number[0] - '1') +
+                    ") Tj 100 -135 Td (Page " + number + " of 14) Tj ET");
+  VNKReadOptions options;
+  options.sides = true;
+  const VNKContent content = readPages(pages, options);
+  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.footer)), "Page \uFFFC of 14");
+  EXPECT_TRUE(content.evenFooter.empty());
+}
+
 TEST(ContentHeads, LogosOfAllPagesAreOne) {
   std::vector<std::string> pages;
   for (const char* text : {"Apples are red", "Pears are not", "Plums are blue"})
