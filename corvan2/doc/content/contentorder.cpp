@@ -87,36 +87,6 @@ void VNKItemOrder::ByColumns() {
   sortBy(std::move(order));
 }
 
-void VNKItemOrder::Interleave() {
-  constexpr double kOverlap = 0.3;  // of the lower one: boxes of lines below each other touch
-  constexpr double kOneLine = 1.6;  // of its leading
-  Rect text;
-  for (std::size_t i = before_; i < items_.size(); ++i) text = rectAddRect(text, items_[i].box);
-  const double middle = rectCentre(text).x;
-  const auto isRight = [&](std::size_t i) { return items_[i].box.left > middle; };
-  const auto areBeside = [this](std::size_t i, std::size_t j) {
-    const Rect &a = items_[i].box, &b = items_[j].box;
-    return std::min(a.top, b.top) - std::max(a.bottom, b.bottom) > kOverlap * std::min(a.height(), b.height());
-  };
-  std::vector<std::size_t> left, right;
-  for (std::size_t i = before_; i < items_.size(); ++i) (isRight(i) ? right : left).push_back(i);
-  for (const std::size_t i : right)
-    for (const std::size_t j : left)
-      if (areBeside(i, j)) return;
-  Places order;
-  for (std::size_t i = 0; i < left.size(); ++i) order.emplace_back(2 * i + 1, left[i]);
-  for (const std::size_t i : right) {
-    const auto below = std::ranges::find_if(left, [&](std::size_t j) { return items_[j].box.top < items_[i].box.top; });
-    order.emplace_back(2 * static_cast<std::size_t>(below - left.begin()), i);
-    auto* para = std::get_if<ParaInfo>(&items_[i].what);
-    const bool line = para && items_[i].box.height() < kOneLine * para->props.leading;
-    if (!line || text.right - items_[i].box.right > kVNKNear) continue;
-    para->props.align = DKTLAlign::Right;
-    para->props.start = para->props.first = para->props.end = 0;
-  }
-  sortBy(std::move(order));
-}
-
 void VNKItemOrder::ByArticles(const std::vector<std::vector<Rect>>& articles) {
   std::vector<std::vector<std::size_t>> texts;
   std::vector<bool> taken(items_.size());

@@ -23,8 +23,6 @@ class VNKItemOrder {
   void ByHeight();
   /// What stands below each other is read down to the end of the page, and then what is at the right of it.
   void ByColumns();
-  /// Texts at the right that stand between those at the left, and beside none of them, are read where they stand.
-  void Interleave();
   /// Texts of one article are read one after the other, from where its first one stands: each list has the areas of an
   /// article, in their order.
   void ByArticles(const std::vector<std::vector<Rect>>& articles);

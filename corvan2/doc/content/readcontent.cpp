@@ -6,7 +6,6 @@
 #include "corvan2/doc/content/readcontent.h"
 #include "corvan2/doc/content/boxedtexts.h"
 #include "corvan2/doc/content/contentbackdrops.h"
-#include "corvan2/doc/content/sidecolumns.h"
 #include "corvan2/page/readpage.h"
 #include "corvan2/page/tables/boxcells.h"
 #include "corvan2/page/tables/tables.h"
@@ -16,8 +15,6 @@
 #include <iterator>
 #include <utility>
 
-#include "corvan2/doc/content/barcharts.h"
-#include "corvan2/doc/content/cards.h"
 #include "corvan2/doc/content/contentcells.h"
 #include "corvan2/doc/content/contententities.h"
 #include "corvan2/doc/content/contentheadings.h"
@@ -31,8 +28,6 @@
 #include "corvan2/doc/content/contentpictures.h"
 #include "corvan2/doc/content/contentrules.h"
 #include "corvan2/doc/content/designedpages.h"
-#include "corvan2/doc/content/dottedentries.h"
-#include "corvan2/doc/content/drawnmaps.h"
 #include "corvan2/doc/content/figures.h"
 #include "corvan2/doc/content/filledlines.h"
 #include "corvan2/doc/content/flowcharts.h"
@@ -44,14 +39,11 @@
 #include "corvan2/doc/content/lonesigns.h"
 #include "corvan2/doc/content/missedwords.h"
 #include "corvan2/doc/content/numberedcells.h"
-#include "corvan2/doc/content/paralleltexts.h"
-#include "corvan2/doc/content/placedpictures.h"
 #include "corvan2/doc/content/placedtexts.h"
 #include "corvan2/doc/content/pricelists.h"
 #include "corvan2/doc/content/readfields.h"
 #include "corvan2/doc/content/readtable.h"
 #include "corvan2/doc/content/tablesbeside.h"
-#include "corvan2/doc/content/tablestofill.h"
 #include "corvan2/doc/content/textcolumns.h"
 #include "corvan2/doc/content/textsbeside.h"
 #include "corvan2/doc/content/worksheets.h"
@@ -219,7 +211,6 @@ class ContentReader {
     vnkItemsKeepWatermarks(items_);
     vnkItemsPartSeries(items_);
     vnkItemsTakeHeads(items_);
-    vnkItemsTakeTitles(items_);
     const std::vector<DItem> logos = vnkItemsTakeLogos(items_);
     const std::vector<DItem> foot = vnkItemsTakeFoot(items_);
     vnkItemsKeepLetterheads(items_);
@@ -233,8 +224,6 @@ class ContentReader {
     vnkContentFindNotes(content_);
     vnkContentJoinTables(content_, options_.table != nullptr);
     vnkContentBoxTexts(items_.grounds, content_);
-    vnkContentPlaceSideColumns(items_.sides, content_);
-    vnkContentDropGrounds(content_);
     vnkContentFindDesigned(content_, vnkItemsTakeBackdrops(items_), items_.grounds, items_.frames);
     formBoxes_.Mark(content_);
     if (options_.shortLines) vnkContentJoinShortLines(content_);
@@ -319,7 +308,6 @@ class ContentReader {
     vnkItemsAddLoneSigns(items_, page, runs_);
     vnkItemsNameEntities(items_, page);
     vnkItemsJoinListings(items_);
-    if (!options_.table) vnkItemsLeadToNumbers(items_);
     vnkItemsJoinLines(items_);
     if (options_.acrossFrames && !options_.keepHyphens) vnkItemsJoinWords(items_, page.vocabulary);
     if (options_.limits.centredSizes >= 0) vnkItemsJoinCentred(items_);
@@ -330,7 +318,6 @@ class ContentReader {
     vnkItemsFindColumns(items_, page);
     if (!orderIsTold_) vnkItemsReadColumns(items_);
     if (!options_.table) vnkItemsAddMissedLines(items_, page);
-    if (options_.grounds) vnkItemsFindSideColumn(items_, page);
     if (options_.grounds) vnkItemsPlaceBeside(items_);
     if (options_.inTurn && page.fields.empty()) vnkItemsReadInTurn(items_);
     if (options_.acrossFrames) {
@@ -441,9 +428,7 @@ class ContentReader {
     for (const VNKColumn& column : page.columns) items_.columns.push_back(items_.GetShownBox(page, column.box));
     if (options_.inTurn) dropAcrossColumns();
     if (options_.pictures && options_.drawings && !options_.textInPictures) {
-      items_.charts = vnkPageFindBarCharts(page, items_.shown);
-      std::ranges::move(vnkPageFindFlowCharts(page, items_.shown), std::back_inserter(items_.charts));
-      std::ranges::move(vnkPageFindMaps(page, items_.shown), std::back_inserter(items_.charts));
+      items_.charts = vnkPageFindFlowCharts(page, items_.shown);
       std::ranges::move(vnkPageFindFigures(page, items_.shown), std::back_inserter(items_.charts));
     }
     if (options_.table) {
@@ -451,9 +436,6 @@ class ContentReader {
     } else {
       vnkPageFindFormLines(page, items_.tables);
       vnkPagePartNumberedCells(page, items_.tables);
-      vnkPageFindTablesToFillIn(page, items_.tables);
-      vnkPageFindParallel(page, items_.tables);
-      vnkPageFindCards(page, items_.tables);
       vnkPageFindPriceLists(page, false, items_.tables);
       // What is written in a chart stands beside nothing else.
       for (const Rect& chart : items_.charts)
@@ -500,7 +482,6 @@ class ContentReader {
     if (withPictures) pictures.Read(page);
     if (withPictures && options_.drawings && !options_.layout && !options_.table) pictures.AddMissed(page);
     if (withPictures && !options_.layout && !options_.table) pictures.AddScanMarks(page);
-    if (withPictures && !options_.layout && !options_.textInPictures) vnkItemsPlacePictures(items_);
     if (options_.layout) return;
     vnkItemsTakeRules(items_, *grounds);
     if (options_.grounds) vnkItemsFindTextGrounds(items_, *grounds);
@@ -563,7 +544,6 @@ class ContentReader {
       }
     }
     order.ByAreas(options_.fromRight ? columnsFromRight() : findBlockBoxes(page));
-    if (!options_.fromRight) order.Interleave();
     if (const std::vector<Rect> lists = vnkItemsFindLists(items_, page); !lists.empty()) order.ByAreas(lists);
     return 0;
   }

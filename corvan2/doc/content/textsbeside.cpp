@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <numeric>
 #include <span>
 #include <utility>
@@ -333,26 +334,13 @@ std::vector<DItem> vnkArrangeBeside(std::span<const DItem> items, double right) 
 void vnkItemsPlaceBeside(VNKPageItems& items) {
   if (items.size() < items.before + 2) return;
   const VNKPageTree tree = vnkPageMakeTree(items.page);
-  // What stands on a bar at the side becomes a cell of its own when the whole document is known.
-  const auto isAside = [&items](const DItem& item) {
-    return !items.sides.empty() && items.sides.back().page == items.index &&
-           rectHasPoint(items.sides.back().box, rectCentre(item.box));
-  };
-  std::vector<DItem> arranged;
-  std::vector<Point> starts;
-  for (const bool aside : {false, true}) {
-    std::vector<DItem> own;
-    std::vector<Point> from;
-    for (std::size_t i = items.before; i < items.size(); ++i) {
-      if (isAside(items[i]) != aside) continue;
-      own.push_back(std::move(items[i]));
-      from.push_back(items.starts[i]);
-    }
-    Numbers places;
-    std::ranges::move(Arranger(own, items.text.right, tree, items.shown).Run(places), std::back_inserter(arranged));
-    for (const std::size_t place : places) starts.push_back(place < own.size() ? from[place] : VNKPageItems::kNowhere);
-  }
+  const auto first = items.content.items.begin() + static_cast<std::ptrdiff_t>(items.before);
+  const std::vector<DItem> own(std::make_move_iterator(first), std::make_move_iterator(items.content.items.end()));
+  const std::vector<Point> from(items.starts.begin() + static_cast<std::ptrdiff_t>(items.before), items.starts.end());
   items.content.items.resize(items.before);
   items.starts.resize(items.before);
-  for (std::size_t i = 0; i < arranged.size(); ++i) items.Add(std::move(arranged[i]), starts[i]);
+  Numbers places;
+  std::vector<DItem> arranged = Arranger(own, items.text.right, tree, items.shown).Run(places);
+  for (std::size_t i = 0; i < arranged.size(); ++i)
+    items.Add(std::move(arranged[i]), places[i] < own.size() ? from[places[i]] : VNKPageItems::kNowhere);
 }

@@ -43,29 +43,6 @@ bool vnkIsLight(const DKRGB& colour) {
   return 0.3F * colour.r + 0.59F * colour.g + 0.11F * colour.b > kLight;
 }
 
-void vnkContentDropGrounds(VNKContent& content) {
-  constexpr float kSame = 0.03F;
-  const auto isSame = [](const DKRGB& one, const DKRGB& other) {
-    return std::max({std::fabs(one.r - other.r), std::fabs(one.g - other.g), std::fabs(one.b - other.b)}) < kSame;
-  };
-  const auto drop = [&](std::vector<DItem>& items, const std::optional<DKRGB>& ground, const auto& self) -> void {
-    for (DItem& item : items) {
-      if (auto* para = std::get_if<ParaInfo>(&item.what); para && ground) {
-        for (TextRun& run : para->runs) {
-          CharStyle look = content.styles[static_cast<std::size_t>(run.style)];
-          if (!look.ground || !isSame(*look.ground, *ground)) continue;
-          look.ground.reset();
-          run.style = vnkContentAddStyle(content, look);
-        }
-      } else if (auto* table = std::get_if<VNKTable>(&item.what)) {
-        for (auto& row : table->rows)
-          for (VNKTableCell& cell : row) self(cell.items, cell.ground, self);
-      }
-    }
-  };
-  drop(content.items, {}, drop);
-}
-
 void vnkContentDarkenLetters(VNKContent& content) {
   const std::size_t count = content.styles.size();
   std::vector<int> dark(count, -1);

@@ -17,7 +17,5 @@ void vnkItemsDropWhite(const VNKContent& content, const VNKGrounds& grounds, std
 void vnkContentDropSpaces(VNKContent& content);
 /// Whether letters of this colour can't be read on white paper.
 bool vnkIsLight(const DKRGB& colour);
-/// Letters in cells whose ground is the one right behind them need none of their own.
-void vnkContentDropGrounds(VNKContent& content);
 /// Light letters stood on a ground that flowing text doesn't have, but cells do.
 void vnkContentDarkenLetters(VNKContent& content);

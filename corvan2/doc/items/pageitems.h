@@ -49,12 +49,6 @@ struct VNKIcon {
   ichar sign = 0;
 };
 
-struct VNKSideColumn {
-  int page = 0;
-  Rect box;
-  std::optional<DKRGB> colour = {};  ///< of the bar that it stands on
-};
-
 /// The items of a content, and the page whose turn it is: its items are the last ones. Each step of reading a page
 /// finds here what those before it have made, and leaves it for those behind it.
 struct VNKPageItems {
@@ -67,7 +61,6 @@ struct VNKPageItems {
   std::vector<VNKTextGround> grounds = {};
   std::vector<VNKBackdropPart> backdrops = {};
   std::vector<std::pair<int, Rect>> frames = {};  ///< lines around texts, by page
-  std::vector<VNKSideColumn> sides = {};
   std::vector<VNKIcon> icons = {};
   int frameCount = 0;
   std::vector<Rect> lastColumns = {};  ///< of running text, the last ones that stood beside each other

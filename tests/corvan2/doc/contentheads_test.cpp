@@ -57,26 +57,6 @@ TEST(ContentHeads, ThoseAsLargeAsMostLettersAreNoTitles) {
   EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.footer)), "\uFFFC");
 }
 
-TEST(ContentHeads, LargeNumbersOfPagesAreNoTitles) {
-  VNKContent content;
-  const VNKReadOptions options;
-  VNKPageItems items{content, options};
-  content.styles = {{.size = 10}, {.size = 20}};
-  const auto add = [](std::vector<DItem>& list, int page, const istr& text, int style) {
-    ParaInfo para;
-    para.runs = {{text, style}};
-    list.push_back({.page = page, .box = {30, 20, 10, 120}, .what = para});
-  };
-  items.starts.resize(1);
-  add(content.items, 0, u"Apples are red, and pears are not", 0);
-  for (int page = 0; page < 4; ++page) content.pages.push_back({.page = page, .width = 150, .height = 200});
-  for (int page = 0; page < 3; ++page) add(items.running, page, utf8toistr(std::to_string(37 + page)), 1);
-  add(items.running, 3, u"Plums", 1);
-  vnkItemsTakeTitles(items);
-  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(items.running)), "37 38 39");
-  EXPECT_EQ(items.size(), 2U);
-}
-
 TEST(ContentHeads, SlidesKeepTitlesThatCount) {
   std::vector<std::string> slides;
   for (int i = 0; i < 5; ++i) {

@@ -101,19 +101,6 @@ TEST(FormTables, LinesInTwoColumnsAreTwoTables) {
       "1 Fees|1||\n2 Rent|2||\n3 Wages|3||\n4 Travel|4||\n\n5 Paper|5||\n6 Taxes|6||\n7 Meals|7||\n8 Other|8||\n\n");
 }
 
-// Uprights of such forms were often drawn row by row, and don't quite meet.
-TEST(FormTables, NamesAboveEmptyRowsMakeATable) {
-  std::string page = text(24, 182, "Name") + text(104, 182, "Number") + text(184, 182, "Amount");
-  double top = 194, aside = 1.9;
-  for (const double bottom : {176.0, 146.0, 116.0, 86.0}) {
-    page += line(20, bottom, 284) + upright(100 + aside, bottom, top) + upright(180 - aside, bottom, top);
-    if (bottom < 176) page += upright(250, bottom, top) + text(238, bottom + 3, "%");
-    top = bottom;
-    aside = -aside;
-  }
-  EXPECT_EQ(tablesOf(page + line(20, 194, 284)), "Name|Number|Amount|2|\n||%||\n||%||\n||%||\n\n");
-}
-
 // The figures at the axes of two charts stand twice, too.
 TEST(FormTables, AxesOfChartsAreNoLinesOfAForm) {
   std::string page;
@@ -157,19 +144,6 @@ TEST(FormTables, NamesWithTheirPricesAreAList) {
   EXPECT_EQ(tablesOf(page),
             "Starters|2|\nSoupWith bread, and some butter|7.50|\nTroutWith bread, and some butter|11.00|\n"
             "SaladWith bread, and some butter|9.50|\nCheeseWith bread, and some butter|12.00|\n\n");
-}
-
-// Their lines stand level, but each card is read by itself.
-TEST(FormTables, CardsBesideEachOtherAreCells) {
-  std::string page = text(20, 180, "Our offers");
-  const std::array<std::array<const char*, 3>, 2> cards = {
-      {{"Small", "Lawn every two weeks", "Order now"}, {"Large", "Lawn every week", "Call us"}}};
-  for (std::size_t card = 0; card < 2; ++card) {
-    const double left = 20 + 135 * static_cast<double>(card);
-    page += std::to_string(left) + " 60 120 100 re S ";
-    for (std::size_t i = 0; i < 3; ++i) page += text(left + 10, 140 - 25 * static_cast<double>(i), cards[card][i]);
-  }
-  EXPECT_EQ(tablesOf(page), "SmallLawn every two weeksOrder now|LargeLawn every weekCall us|\n\n");
 }
 
 // Their texts have no lines between them, but their boxes do.

@@ -1,47 +1,30 @@
 // Pictures that stand beside each other, or beside texts that do.
-#include "corvan2/doc/content/placedpictures.h"
-
 #include "tests/corvan2/readcontents.h"
+
+static VNKContent readForWord(const std::vector<std::string>& pages) {
+  return readPages(pages, {.sides = true, .grounds = true});
+}
 
 TEST(PlacedPictures, TheyStayBesideEachOtherWithTheirCaptions) {
   const auto image = [](int left) {
     return "q 120 0 0 80 " + std::to_string(left) + " 80 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q ";
   };
-  const VNKContent content = readPages(
+  const VNKContent content = readForWord(
       {"BT /F 10 Tf 10 180 Td (These are the photographs of this week) Tj ET " + image(10) + image(150) +
        "BT /F 8 Tf 30 68 Td (Inner wall) Tj 165.5 0 Td (Scaffold) Tj ET BT /F 10 Tf 10 30 Td (Nothing else was "
        "seen there) Tj ET"});
   ASSERT_EQ(content.items.size(), 3U);
   const auto& table = std::get<VNKTable>(content.items[1].what);
   EXPECT_TRUE(table.placed);
-  ASSERT_EQ(table.rows.size(), 1U);
-  ASSERT_EQ(table.rows[0].size(), 2U);
-  for (const auto& [at, caption] : {std::pair(0, u"Inner wall"), {1, u"Scaffold"}}) {
-    const std::vector<DItem>& cell = table.rows[0][static_cast<std::size_t>(at)].items;
-    ASSERT_EQ(cell.size(), 2U);
-    EXPECT_TRUE(std::holds_alternative<PictureInfo>(cell[0].what));
-    EXPECT_EQ(textOf(cell[1]), caption);
-    EXPECT_EQ(std::get<ParaInfo>(cell[1].what).props.align, at ? DKTLAlign::Centre : DKTLAlign::Left);
-  }
-}
-
-TEST(PlacedPictures, CaptionsAreSetInFromTheirCells) {
-  const auto image = [](int left) {
-    return "q 120 0 0 80 " + std::to_string(left) + " 80 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q ";
-  };
-  const VNKContent content =
-      readPages({"BT /F 10 Tf 10 180 Td (These are the photographs of this week) Tj ET " + image(10) + image(150) +
-                 "BT /F 8 Tf 10 68 Td (Figure 1: The wall) Tj 140 0 Td (Figure 2: The scaffold) Tj ET BT /F 10 Tf 10 "
-                 "30 Td (Nothing else was seen there) Tj ET"});
-  ASSERT_EQ(content.items.size(), 3U);
-  for (const VNKTableCell& cell : std::get<VNKTable>(content.items[1].what).rows[0]) {
-    ASSERT_EQ(cell.items.size(), 2U);
-    EXPECT_NEAR(std::get<ParaInfo>(cell.items[1].what).props.start, 0, 1);
+  ASSERT_EQ(table.rows.size(), 2U);
+  for (const auto& [at, caption] : {std::pair(0U, u"Inner wall"), {1U, u"Scaffold"}}) {
+    EXPECT_TRUE(std::holds_alternative<PictureInfo>(table.rows[0].at(at).items.at(0).what));
+    EXPECT_EQ(textOf(table.rows[1].at(at).items.at(0)), caption);
   }
 }
 
 TEST(PlacedPictures, APhotographStandsBesideAnAddressAndWhatIsBesideThat) {
-  const VNKContent content = readPages(
+  const VNKContent content = readForWord(
       {"q 30 0 0 30 10 155 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q BT /F 8 Tf 9 TL 60 178 Td (Ada Miller) Tj T* (High "
        "Street) Tj T* (Oxford) Tj 90 18 Td (Bob Green) Tj T* (Station Road) Tj T* (Leeds) Tj ET BT /F 8 Tf 10 80 Td "
        "(They look for work in a school) Tj ET"});
@@ -52,7 +35,7 @@ TEST(PlacedPictures, APhotographStandsBesideAnAddressAndWhatIsBesideThat) {
 }
 
 TEST(PlacedPictures, TextBesideOneStaysThere) {
-  const VNKContent content = readPages(
+  const VNKContent content = readForWord(
       {"BT /F 10 Tf 10 180 Td (These are the photographs of this week, and what we know of them) Tj ET q 90 0 0 60 10 "
        "100 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q BT /F 10 Tf 12 TL 115 150 Td (The inner wall has stood here for) "
        "Tj T* (a long time, and nobody knows who) Tj T* (built it, or what it was made for.) Tj ET BT /F 10 Tf 10 60 "
@@ -66,7 +49,7 @@ TEST(PlacedPictures, TextBesideOneStaysThere) {
 
 // Browsers draw one as shapes on each other.
 TEST(PlacedPictures, ADrawnLogoStaysBesideTheName) {
-  const VNKContent content = readPages(
+  const VNKContent content = readForWord(
       {"0.9 0.3 0.1 rg 10 175 m 10 195 40 195 40 175 c 40 155 10 155 10 175 c f 1 g 18 170 m 32 170 l 25 182 l f 0 g "
        "BT /F 12 Tf 50 171 Td (Northlight) Tj 160 0 Td (Invoice) Tj /F 8 Tf -200 -90 Td "
        "(Thank you for working with us, and tell others about it.) Tj ET"});
@@ -81,7 +64,7 @@ TEST(PlacedPictures, LabelsAtBothSidesOfAFigureArePartsOfIt) {
     const std::string y = std::to_string(168 - 18 * i);
     page += "1 0 0 1 80 " + y + " Tm (Scale) Tj 1 0 0 1 190 " + y + " Tm (Align) Tj ";
   }
-  const VNKContent content = readPages({page + "1 0 0 1 110 52 Tm (Figure 2: Editing Tools) Tj ET"});
+  const VNKContent content = readForWord({page + "1 0 0 1 110 52 Tm (Figure 2: Editing Tools) Tj ET"});
   ASSERT_EQ(content.items.size(), 2U);
   const auto* picture = std::get_if<PictureInfo>(&content.items[0].what);
   ASSERT_TRUE(picture);
@@ -89,27 +72,6 @@ TEST(PlacedPictures, LabelsAtBothSidesOfAFigureArePartsOfIt) {
   EXPECT_LT(content.items[0].box.left, 81);
   EXPECT_GT(content.items[0].box.right, 200);
   EXPECT_EQ(textOf(content.items[1]), u"Figure 2: Editing Tools");
-}
-
-// Each item of an order has one. The last of them may look like a drawing by itself.
-TEST(PlacedPictures, PicturesOfItemsAreTheFirstColumnOfTheirRows) {
-  std::string page = "BT /F 8 Tf 10 180 Td (You have ordered these things from our small shop) Tj ET ";
-  const char* items[][3] = {
-      {"Mug", "Blue, 300 ml", "36.00"}, {"Teapot", "Grey, 1 litre", "64.00"}, {"Pot", "Red, 18 cm", "42.00"}};
-  for (int i = 0; i < 3; ++i) {
-    const auto at = [i](double y) { return std::to_string(y - 45 * i) + " "; };
-    page += "q 30 0 0 30 10 " + at(135) + "cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q BT /F 8 Tf 50 " + at(153) + "Td (" +
-            items[i][0] + ") Tj 0 -10 Td (" + items[i][1] + ") Tj 200 5 Td (" + items[i][2] + ") Tj ET ";
-  }
-  const VNKContent content = readPages({page});
-  ASSERT_EQ(content.items.size(), 2U);
-  const auto* table = std::get_if<VNKTable>(&content.items[1].what);
-  ASSERT_TRUE(table && table->rows.size() == 3);
-  for (const auto& row : table->rows) {
-    ASSERT_EQ(row.size(), 3U);
-    EXPECT_TRUE(std::holds_alternative<PictureInfo>(row[0].items[0].what));
-    EXPECT_EQ(row[1].items.size(), 2U);
-  }
 }
 
 // A newspaper sets a drawing into its column, where neither a frame nor a caption tells it from the text around it.
@@ -120,7 +82,7 @@ TEST(PlacedPictures, DrawingsWithinATextAreNotLost) {
       "0.4 0.6 0.6 rg 20 110 120 50 re f 1 0.8 0 rg 40 135 m 40 155 70 155 70 135 c 70 115 40 115 40 135 c f 0 g "
       "BT /F 8 Tf 10 TL 20 95 Td (There are many tales of it in all of the) Tj T* (taverns, and each is told anew) Tj "
       "ET";
-  const VNKContent content = readPages({page}, {.grounds = true});
+  const VNKContent content = readForWord({page});
   EXPECT_EQ(std::ranges::count_if(content.items,
                                   [](const DItem& item) {
                                     return std::holds_alternative<PictureInfo>(item.what) && item.box.width() > 110;

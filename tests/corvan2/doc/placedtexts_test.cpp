@@ -38,7 +38,8 @@ TEST(PlacedTexts, TheDateBelowAnAddressTakesNoMoreWhiteThanItHad) {
   const VNKContent content = readPages(
       {"BT /F 10 Tf 12 TL 20 180 Td (Mr and Mrs Green) Tj T* (7 Orchard Rise) Tj T* (Shelford) Tj ET BT /F 14 Tf 20 "
        "126 Td (Offer of May) Tj ET BT /F 10 Tf 212 142 Td (Shelford, 14 May) Tj ET BT /F 10 Tf 12 TL 20 108 Td (We "
-       "thank you for your letter, and can do all of this for you from) Tj T* (June on.) Tj ET"});
+       "thank you for your letter, and can do all of this for you from) Tj T* (June on.) Tj ET"},
+      {.sides = true, .grounds = true});
   ASSERT_GE(content.items.size(), 3U);
   double white = 0;
   for (const DItem& item : content.items)
