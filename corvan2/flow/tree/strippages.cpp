@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "corvan2/flow/tree/fixedplaces.h"
+#include "corvan2/flow/tree/overlays.h"
 #include "corvan2/flow/tree/textcolumns.h"
 #include "corvan2/flow/tree/treemoves.h"
 #include "corvan2/page/tree/nodeslike.h"
@@ -114,15 +115,22 @@ VNKStripPages::VNKStripPages(DKPage* first, int behind, const DKVisual* text,
       vnkErrorClear();
       break;
     }
-    all.push_back({page, vnkPageMakeTree(page)});
+    all.push_back({page, {}});
+  }
+  before = at > 0 ? dkDocGetPage(doc, at - 1) : nullptr;
+  // The first one may be a title page, and the last one empty.
+  std::vector<std::unordered_set<const DKVisual*>> fixed(all.size());
+  for (std::size_t i = 0; i < all.size(); ++i) {
+    std::vector<DKPage*> others;
+    if (i > 0 || before) others.push_back(i > 0 ? all[i - 1].page : before);
+    if (i + 1 < all.size()) others.push_back(all[i + 1].page);
+    if (browser) fixed[i] = vnkPageFindOverlays(all[i].page, others);
+    all[i].tree = vnkPageMakeTree(all[i].page, fixed[i]);
   }
   hasOtherNotes_ = std::ranges::any_of(all, hasNotes);
   for (std::size_t i = 1; i < all.size(); ++i)
     versions_ |= !dkDictGetArray(all[i].page->dict, kCut) && areVersions(all[i - 1].tree, all[i].tree);
-  // The first one may be a title page, and the last one empty.
-  std::vector<std::unordered_set<const DKVisual*>> fixed;
   std::optional<VNKPageTree> treeBefore;
-  before = at > 0 ? dkDocGetPage(doc, at - 1) : nullptr;
   if (before) treeBefore = vnkPageMakeTree(before);
   if (treeBefore && !all.empty()) versions_ |= areVersions(*treeBefore, all.front().tree);
   for (std::size_t i = 0; i < all.size(); ++i) {
@@ -130,7 +138,7 @@ VNKStripPages::VNKStripPages(DKPage* first, int behind, const DKVisual* text,
     if (i > 0) others.push_back(&all[i - 1].tree);
     if (i + 1 < all.size()) others.push_back(&all[i + 1].tree);
     if (i == 0 && treeBefore) others.push_back(&*treeBefore);
-    fixed.push_back(vnkPageFindFixed(all[i].page, all[i].tree, others, edited));
+    fixed[i].merge(vnkPageFindFixed(all[i].page, all[i].tree, others, edited));
     if (i > 0) vnkTreeAddKnown(all[i].tree, fixed[i], all[i - 1].tree, fixed[i - 1]);
     if (!browser) vnkTreeAddFirstRow(all[i].tree, fixed[i]);
     if (!browser && i > 0) all[i].head = vnkTreeAddTableHead(all[i].page, all[i].tree, fixed[i], all[i - 1].tree);

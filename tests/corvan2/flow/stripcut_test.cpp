@@ -281,3 +281,20 @@ TEST(StripCut, AnItemComesBackToThePageOfABrowserAsFarBelowItsListAsOthers) {
   ASSERT_NE(last, "") << "there is no room for it any more";
   EXPECT_NEAR(std::stoi(last.substr(3)) - std::stoi(next.substr(3)), 24, 2);
 }
+
+// Browsers print what has its place in their window on each page anew, beside or over the text that goes on.
+TEST(StripCut, AMenuAtTheSideOfAWindowStaysThereOnAllPages) {
+  const std::string window = "q 28 56 539 758 re W n ";
+  const std::string menu =
+      "0.9 g 28 56 92 758 re f 0 g BT /F 10 Tf 24 TL 36 700 Td (Begin here) Tj T* (All files) Tj T* (Help) Tj ET Q";
+  PdfBuilder pdf = letterPage(window + textOf(0, 49, 130) + menu);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 595 842]>>");
+  pdf.Add(std::string("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<") + kFonts + ">>>>");
+  pdf.AddStream("", window + textOf(49, 18, 130) + menu);
+  const EditedPage edited(pdf);
+  dkDocSetInfo(edited.doc(), "Producer", u"Skia/PDF m150");
+  Typed(edited, u"103 goes").Type(kSentence, 16);
+  EXPECT_NE(placeOf(edited.page(1), u"148"), "") << "the text has gone on";
+  for (const istrview entry : {u"Begin", u"Help"})
+    EXPECT_EQ(placeOf(edited.page(0), entry), placeOf(edited.page(1), entry));
+}
