@@ -519,6 +519,7 @@ double VNKFrameEdges::raggedEdge(double longest) const {
     if (const double reached = static_cast<double>(extent.next); reached != 0 && reached > longest)
       next = std::min(next, reached);
   if (next == 1e9) next = findNextWord(longest);
+  if (const double drawn = findDrawnEdge(longest, next); drawn < HUGE_VAL) return drawn;
   // Cards have as much white behind their text as before it.
   const double shape = facts_.beside.FindInShape(galley_);
   if (next < 1e9 && shape > longest - kVNKSamePlace && shape < next) return std::max(shape, longest);
@@ -569,6 +570,20 @@ bool VNKFrameEdges::isBrokenByHand(double longest) const {
     if (above.hyphen || above.right + above.blank + line(i).firstWord > longest - line(i).size) return false;
   }
   return true;
+}
+
+// Lines and boxes that begin where the text does end where it may, too; HUGE_VAL without any. `next`: no text reaches
+// it.
+double VNKFrameEdges::findDrawnEdge(double longest, double next) const {
+  const VNKObstacles& obstacles = vnkPageGetObstacles(facts_.page, galley_.turn);
+  double edge = HUGE_VAL;
+  const auto add = [&](const Rect& box) {
+    if (std::abs(box.left - galley_.box.left) < 1 && box.right > longest - kVNKSamePlace && box.right < next)
+      edge = std::min(edge, std::max(box.right, longest));
+  };
+  std::ranges::for_each(obstacles.rules, add);
+  std::ranges::for_each(obstacles.pictures, add);
+  return edge;
 }
 
 // In a wider frame the first word of some line would have had room in the one above it.

@@ -45,6 +45,7 @@ class VNKFrameEdges {
   bool isBrokenByHand(double longest) const;
   double findNextWord(double longest) const;
   double findMostWidth() const;
+  double findDrawnEdge(double longest, double next) const;
 
   const VNKParaFacts& facts_;
   VNKGalley& galley_;

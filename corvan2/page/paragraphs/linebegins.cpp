@@ -42,6 +42,7 @@ bool vnkLineBeginsLikeParagraphs(const VNKPage& page, const VNKGalley& galley, c
     const VNKLine &first = page.lines[*next], &second = page.lines[*std::next(next)];
     found += &first != &each && vnkIsAligned(first.left, each.left, each.size) &&
              std::abs(second.left - galley.box.left) < kEdge * each.size &&
+             first.right + first.blank + second.firstWord > galley.box.right &&  // else it begins a text of its own
              !vnkIsAligned(first.right, each.right, each.size);
   }
   return found >= kFewest;

@@ -540,11 +540,28 @@ TEST(LineEdges, LinesBesideALogoStandForThemselves) {
 // Else they would break anew with the first key.
 TEST(LineEdges, LinesInTheMiddleReachNoFartherThanTheirWordsShow) {
   PdfBuilder pdf = PdfBuilder::Page(
-      "BT /F 20 Tf 1 0 0 1 136.5 700 Tm (these are the words of a whole text) Tj 1 0 0 1 121 676 Tm (that stands in the "
+      "BT /F 20 Tf 1 0 0 1 136.5 700 Tm (these are the words of a whole text) Tj 1 0 0 1 121 676 Tm (that stands in "
+      "the "
       "middle of its sheet) Tj 1 0 0 1 256 652 Tm (as it was) Tj ET",
       evenFont());
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 595 842]>>");
   const EditedPage edited(pdf);
   EXPECT_EQ(onlyStory(edited).paras[0].props.align, DKTLAlign::Centre);
   EXPECT_LT(onlyStory(edited).galleys[0].box.width(), 400);
+}
+
+// Each begins at the edge of the frame again, but as a text of its own.
+TEST(LineEdges, WhatIsSaidOfANameGoesOnBelowItself) {
+  const std::string name = "-10 -7 Td (names) Tj ", text = "10 -7 Td (what is said of it) Tj ";
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 5 Tf 20 97 Td " + name + text + name + text + name + "10 -7 Td (what is said of them all here) Tj ET",
+      evenFont()));
+  for (const DKTLPara& para : onlyStory(edited).paras) EXPECT_NEAR(para.props.start, para.props.first, 0.01);
+}
+
+TEST(LineEdges, TextEndsWhereALineBelowItDoes) {
+  const EditedPage edited(PdfBuilder::Page(
+      "0.5 w 10 70 m 97 70 l S BT /F 5 Tf 7 TL 10 90 Td (these are the words of one) Tj T* (abcdefghijklm text) Tj ET",
+      evenFont()));
+  EXPECT_NEAR(onlyStory(edited).galleys[0].box.right, 97, 0.5);
 }
