@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "corvan2/flow/rows/decimals.h"
-#include "corvan2/flow/state/flowtext.h"
 #include "corvan2/flow/state/knownstories.h"
 #include "corvan2/page/basics/rules.h"
 #include "dkd/document/dkpage.h"
@@ -21,7 +20,6 @@ constexpr std::size_t kMostLines = 6;  // longer texts break otherwise nearly al
 // Text that nobody has moved anything for, and that all has room.
 bool mayStay(const DKTLStory& story) {
   return story.pages.size() == 1 && story.galleys.size() == 1 && story.lines.size() <= kMostLines &&
-         (!story.flow || story.flow->sheets.empty()) &&
          std::ranges::none_of(story.lines, [](const DKTLLine& line) { return line.flags & DKTL_LINE_OVERSET; });
 }
 

@@ -4,7 +4,6 @@
 #include <cmath>
 #include <vector>
 
-#include "corvan2/flow/columns/columnflow.h"
 #include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/rows/listbehind.h"
 #include "corvan2/flow/rows/listrows.h"

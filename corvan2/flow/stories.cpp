@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "corvan2/flow/columns/columnflow.h"
 #include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/frames/textshadows.h"
 #include "corvan2/flow/net/modestways.h"
@@ -91,8 +90,7 @@ int vnkChangeStoryInRoom(DKTLStory& story, const std::function<int(DKTLStory&)>&
 int vnkUndoChange(DKTLStory& story, const std::function<int(DKTLStory&)>& edit) {
   return vnkChangeStory(story, [&edit](DKTLStory& text) {
     if (text.flow && text.flow->steps && !text.flow->steps->steps.empty()) return edit(text);  // the tree knows the way
-    vnkFlowLeave(text);
-    dkTLGalleyNoteAlone(text.galleys.back(), {});  // the next edit may find room
+    text.flow = nullptr;
     return edit(text);
   });
 }

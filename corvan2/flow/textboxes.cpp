@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <unordered_set>
 
-#include "corvan2/flow/columns/columnflow.h"
 #include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/frames/titlerules.h"
 #include "corvan2/flow/state/knownstories.h"
@@ -237,14 +236,14 @@ static bool hasFrameOn(const DKTLStory& story, DKRef page) {
 }
 
 int vnkAddGalley(DKTLStory& story, const DKTLGalley& galley) {
-  vnkFlowLeave(story);
+  story.flow = nullptr;
   return dkTLAddGalley(story, galley);
 }
 
 int vnkLinkStories(DKTLStory& story, DKTLStory& next) {
   DKDoc* doc = story.pages.front().page->doc;
   const VNKOtherStories others(doc, &story);
-  vnkFlowLeave(story);
+  story.flow = nullptr;
   if (const int error = dkTLLinkGalleys(story, next)) return error;
   VNKKnownStories& known = dkDocCache<VNKKnownStories>(doc);
   std::shared_ptr<DKTLStory> joined;
@@ -264,7 +263,7 @@ int vnkLinkStories(DKTLStory& story, DKTLStory& next) {
 
 int vnkUnlinkGalley(DKTLStory& story, std::uint32_t galley) {
   const VNKOtherStories others(story.pages.front().page->doc, &story);
-  vnkFlowLeave(story);
+  story.flow = nullptr;
   auto own = std::make_shared<DKTLStory>();
   if (const int error = dkTLUnlinkGalley(story, galley, *own)) return error;
   if (const int error = dkTLShow(*own)) return error;

@@ -283,16 +283,6 @@ void dkTLGalleyNoteRaised(DKTLGalley& galley, double by) {
   note(galley, kRaised, {by, galley.box.top});
 }
 
-static const DKName kAlone = dkNameCreate("Alone");
-
-DKTLAlone dkTLGalleyGetAlone(const DKTLGalley& galley) {
-  return {static_cast<int>(std::clamp(noted(galley, kAlone, 0), 0.0, 1e6)), noted(galley, kAlone, 1)};
-}
-
-void dkTLGalleyNoteAlone(DKTLGalley& galley, const DKTLAlone& alone) {
-  note(galley, kAlone, {static_cast<double>(alone.lines), alone.height});
-}
-
 static const DKName kWider = dkNameCreate("Wider");
 
 DKTLPush dkTLGalleyGetWider(const DKTLGalley& galley) {

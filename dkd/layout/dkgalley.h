@@ -49,15 +49,6 @@ bool dkTLFrameIsTextPlus(const DKDict* dict);  ///< of the same, by its dictiona
 double dkTLGalleyGetRaised(const DKTLGalley& galley);
 void dkTLGalleyNoteRaised(DKTLGalley& galley, double by);
 
-/// Text that has found no place in its column, and so moves nothing there, as long as it is longer than it was at
-/// first: then it had so many lines, and was so high. No lines when it is none.
-struct DKTLAlone {
-  int lines = 0;
-  double height = 0;
-};
-DKTLAlone dkTLGalleyGetAlone(const DKTLGalley& galley);
-void dkTLGalleyNoteAlone(DKTLGalley& galley, const DKTLAlone& alone);
-
 /// How far its edges have gone into the white beside it, for a text that had no room otherwise. Whoever gives it
 /// another box forgets that.
 DKTLPush dkTLGalleyGetWider(const DKTLGalley& galley);

@@ -1,11 +1,8 @@
 // Pages of text for tests that type in them.
 #pragma once
 
-#include "corvan2/flow/columns/columnflow.h"
-
 #include "corvan2/doc/replace/vnkreplace.h"
 #include "corvan2/flow/frames/beginedit.h"
-#include "corvan2/flow/state/flownotes.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/vnkpagetext.h"
@@ -77,15 +74,6 @@ class Typed {
       ASSERT_EQ(vnkChangeStory(*at_.story, [&](DKTLStory&) { return dkTLDeleteChar(at_, true); }), 0);
   }
   double Size() const { return static_cast<double>(at_.story->lines.front().size); }
-  // Puts all back that has moved, as changes of text boxes do, and gives the pages to draw anew.
-  std::vector<DKPage*> Leave() {
-    std::vector<DKTLDamage> damage;
-    const auto leave = [](DKTLStory& story) { return vnkFlowLeave(story), 0; };
-    EXPECT_EQ(vnkChangeStory(*at_.story, leave, &damage), 0);
-    std::vector<DKPage*> all;
-    for (const DKTLDamage& each : damage) all.push_back(each.page);
-    return all;
-  }
   bool HasRoom() const {
     return std::none_of(at_.story->lines.begin(), at_.story->lines.end(),
                         [](const DKTLLine& line) { return line.flags & DKTL_LINE_OVERSET; });
@@ -96,8 +84,9 @@ class Typed {
   DKTLSelection at_;
 };
 
-// Where a word stands on a page; nothing when it isn't there.
+// Where a word stands on a page; nothing when it isn't there, or there is no page.
 inline std::string placeOf(DKPage* page, istrview word) {
+  if (!page) return {};
   const DKPageText text = vnkPageGetText(page);
   const std::size_t at = text.text.find(word);
   if (at == istr::npos) return {};

@@ -17,7 +17,7 @@
 #include <vector>
 
 #include "corvan2/flow/frames/beginedit.h"
-#include "corvan2/flow/state/flowstate.h"
+#include "corvan2/flow/net/nearwhite.h"
 #include "corvan2/flow/stories.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/edit/dkreplace.h"
@@ -91,7 +91,7 @@ struct Tally {
   struct Count {
     int edits = 0, harmed = 0, unreadable = 0;
   };
-  Count counts[kKinds][2];  // running text, and frames of their own
+  Count counts[kKinds];
   int refused = 0;
   int apart = 0;       // text had no room, and goes on elsewhere on its page
   double slowest = 0;  // milliseconds of a letter
@@ -133,12 +133,8 @@ int countInk(istrview text) {
   return static_cast<int>(std::ranges::count_if(text, isInk));
 }
 
-bool runsThroughColumns(const DKTLStory& story) {
-  return story.flow && story.flow->runs;
-}
-
-// The one of a word, with those that were typed behind it. `frames`: how many the story had at first.
-SeenParagraph paragraphOf(const DKTLStory& story, std::uint32_t at, std::uint32_t last, std::size_t frames) {
+// The one of a word, with those that were typed behind it.
+SeenParagraph paragraphOf(const DKTLStory& story, std::uint32_t at, std::uint32_t last) {
   const std::uint32_t first = dkTLParaStart(story, dkTLParaOf(story, at)),
                       end = story.paras[dkTLParaOf(story, last)].end;
   SeenParagraph seen;
@@ -147,7 +143,8 @@ SeenParagraph paragraphOf(const DKTLStory& story, std::uint32_t at, std::uint32_
     seen.story.insert(line.texts.begin(), line.texts.end());
     if (line.first < first || line.first >= end || line.flags & DKTL_LINE_OVERSET) continue;
     seen.texts.insert(line.texts.begin(), line.texts.end());
-    if (line.galley >= frames && !runsThroughColumns(story)) seen.apart.insert(line.texts.begin(), line.texts.end());
+    if (line.galley + 1 == story.galleys.size() && vnkStoryIsInWhite(story))
+      seen.apart.insert(line.texts.begin(), line.texts.end());
     const Rect box{line.y + line.size, line.x, line.y, line.x + line.width};
     seen.lines.push_back(dkRectTransform(box, story.galleys[line.galley].turn));
     if (!calcInverseMatrix(seen.upright, story.galleys[line.galley].turn)) seen.upright = {};
@@ -201,8 +198,7 @@ class FileJudge {
     if (edit.kind == kLine) word.last = findEnd(word);
     if (edit.kind == kLetters || edit.kind == kSentence) word.last = findEndOfFigure(word);
     DKTLStory& story = *word.story;
-    const std::size_t frames = story.galleys.size();
-    SeenPages before{page->ref, {lookAtPage(page)}, paragraphOf(story, word.first, word.first, frames)},
+    SeenPages before{page->ref, {lookAtPage(page)}, paragraphOf(story, word.first, word.first)},
         after{page->ref, {}, {}};
     if (!isSeen(story.lines[dkTLLineOf(story, {word.first})], before.pages.front())) return;
     found_ = true;
@@ -217,10 +213,10 @@ class FileJudge {
     }
     const auto reach = static_cast<std::uint32_t>(word.last + story.chars.size() - length);  // Return makes others
     const std::uint32_t end = dkTLStoryEnd(story);
-    after.paragraph = paragraphOf(story, std::min(word.first, end), std::min(reach, end), frames);
+    after.paragraph = paragraphOf(story, std::min(word.first, end), std::min(reach, end));
     lookAtChanged(doc.get(), changes, before, after);
     const std::vector<FoundHarm> harms = findHarms(before, after, typed);
-    note(edit, runsThroughColumns(story), harms, istrtoUTF8(old));
+    note(edit, harms, istrtoUTF8(old));
     tally_.apart += !after.paragraph.apart.empty();
     if (!options_.pictures.empty() && (options_.all || !harms.empty()))
       draw(doc.get(), edit, harms.empty() ? page->ref : harms.front().page, harms);
@@ -246,15 +242,14 @@ class FileJudge {
     return words.empty() ? DKTLSelection() : words[random() % words.size()];
   }
 
-  void note(const Edit& edit, bool runs, const std::vector<FoundHarm>& harms, const std::string& word) {
-    Tally::Count& count = tally_.counts[edit.kind][runs ? 0 : 1];
+  void note(const Edit& edit, const std::vector<FoundHarm>& harms, const std::string& word) {
+    Tally::Count& count = tally_.counts[edit.kind];
     ++count.edits;
     count.harmed += !harms.empty();
     count.unreadable += std::ranges::any_of(harms, hidesText, &FoundHarm::harm);
     if (harms.empty() && !options_.all) return;
-    std::printf("%s\t%d\t%d\t%s\t%s\t%s\t[%s]\t%.0f ms\n", name_.c_str(), edit.page + 1, edit.place,
-                kKindNames[edit.kind], runs ? "text" : "frame", harms.empty() ? "fine" : describe(harms).c_str(),
-                oneLine(word).c_str(), slowest_);
+    std::printf("%s\t%d\t%d\t%s\t%s\t[%s]\t%.0f ms\n", name_.c_str(), edit.page + 1, edit.place, kKindNames[edit.kind],
+                harms.empty() ? "fine" : describe(harms).c_str(), oneLine(word).c_str(), slowest_);
     std::fflush(stdout);
   }
 
@@ -425,19 +420,15 @@ double shareOf(int part, const Tally::Count& count) {
 
 void printFigures(std::span<const Tally> tallies) {
   for (int kind = 0; kind < kKinds; ++kind) {
-    Tally::Count all, parts[2];
-    for (const Tally& tally : tallies)
-      for (int part = 0; part < 2; ++part)
-        for (Tally::Count* sum : {&all, &parts[part]}) {
-          sum->edits += tally.counts[kind][part].edits;
-          sum->harmed += tally.counts[kind][part].harmed;
-          sum->unreadable += tally.counts[kind][part].unreadable;
-        }
+    Tally::Count all;
+    for (const Tally& tally : tallies) {
+      all.edits += tally.counts[kind].edits;
+      all.harmed += tally.counts[kind].harmed;
+      all.unreadable += tally.counts[kind].unreadable;
+    }
     if (all.edits == 0) continue;
-    std::printf(
-        "%-8s  %5.1f %% of %d harmed: %.1f %% in running text, %.1f %% in frames of their own; %.1f %% unreadable\n",
-        kKindNames[kind], shareOf(all.harmed, all), all.edits, shareOf(parts[0].harmed, parts[0]),
-        shareOf(parts[1].harmed, parts[1]), shareOf(all.unreadable, all));
+    std::printf("%-8s  %5.1f %% of %d harmed; %.1f %% unreadable\n", kKindNames[kind], shareOf(all.harmed, all),
+                all.edits, shareOf(all.unreadable, all));
   }
 }
 
@@ -465,7 +456,7 @@ int harms(DKDoc*, const Options& common, const Words& words) {
     if (WIFSIGNALED(status)) {
       std::printf("%s\t%d\t%s\t%s\n", files[ended->second].c_str(), tally.page, kKindNames[tally.kind],
                   WTERMSIG(status) == SIGALRM ? "hangs" : "crashes");
-      ++tally.counts[tally.kind][1].edits, ++tally.counts[tally.kind][1].harmed;
+      ++tally.counts[tally.kind].edits, ++tally.counts[tally.kind].harmed;
     }
     running.erase(ended);
   }

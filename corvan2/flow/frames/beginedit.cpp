@@ -9,7 +9,6 @@
 #include <utility>
 
 #include "corvan2/flow/frames/galleychains.h"
-#include "corvan2/flow/state/flowstate.h"
 #include "corvan2/flow/state/knownstories.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/readpage.h"
@@ -132,20 +131,11 @@ class StoryFinder {
       std::sort(begins.begin(), begins.end(), [](const Begin& a, const Begin& b) { return a.code < b.code; });
       for (std::size_t i = shown.contains(text) ? 0 : begins.size(); i-- > 0;) {
         if (i > 0 ? begins[i].line == begins[i - 1].line : begins[i].code == 0) continue;
-        DKText* part = dkContentSplitTextAt(*dkPageGetContent(page.page), text, begins[i].code);
+        dkContentSplitTextAt(*dkPageGetContent(page.page), text, begins[i].code);
         any = true;
-        if (part) keepTogether(text, part);
       }
     }
     return any;
-  }
-
-  // Texts that are edited have moved others, and will move them back.
-  void keepTogether(const DKText* text, DKText* part) const {
-    std::set<const DKTLStory*> seen;
-    for (const auto& [ref, of] : known_.pages)
-      for (const auto& story : of.stories)
-        if (story->flow && seen.insert(story.get()).second) vnkFlowKeepTogether(*story->flow, text, part);
   }
 
   int addNew(VNKStoryChain chain) {

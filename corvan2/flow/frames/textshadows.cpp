@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "corvan2/flow/state/flowtext.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/lines/boldcopies.h"
@@ -46,9 +45,6 @@ bool isUnseen(const DKText* text) {
 // What the story knows of its pages still holds.
 void noteChanges(DKTLStory& story) {
   for (DKTLPageSeen& seen : story.pages) seen.changeCount = seen.page->changeCount;
-  if (story.flow)
-    for (VNKFlowSheet& sheet : story.flow->sheets)
-      if (!sheet.life.expired()) sheet.changeCount = sheet.page->changeCount;
 }
 
 }  // namespace

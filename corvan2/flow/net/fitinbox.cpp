@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "corvan2/flow/columns/columnflow.h"
 #include "corvan2/flow/net/waysathome.h"
 #include "corvan2/flow/state/drawnboxes.h"
 #include "corvan2/flow/state/flowtext.h"

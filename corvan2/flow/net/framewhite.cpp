@@ -5,8 +5,7 @@
 #include <span>
 #include <utility>
 
-#include "corvan2/flow/state/flowstate.h"
-#include "corvan2/flow/state/pagerooms.h"
+#include "corvan2/flow/state/flowtext.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/letterpaper.h"
 #include "corvan2/page/basics/rules.h"

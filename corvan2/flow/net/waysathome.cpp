@@ -5,7 +5,6 @@
 #include <utility>
 #include <vector>
 
-#include "corvan2/flow/columns/columnflow.h"
 #include "corvan2/flow/net/framewhite.h"
 #include "corvan2/flow/net/nearwhite.h"
 #include "corvan2/flow/net/photofoot.h"
@@ -34,7 +33,7 @@ static bool isSingle(const DKTLStory& story) {
 static bool mayStayGrown(DKTLStory& story) {
   if (dkTLCheckEditable(story)) return vnkErrorClear(), false;  // the edit tells why
   return vnkStoryHasWhiteBelow(story) && story.galleys.size() == 1 && !story.freeFoot && story.flow &&
-         !story.flow->runs && !vnkStoryIsFittedToForm(story);
+         !vnkStoryIsFittedToForm(story);
 }
 
 VNKWaysAtHome::VNKWaysAtHome(DKTLStory& story)
@@ -135,12 +134,9 @@ double VNKWaysAtHome::findGround() const {
   return std::min(white, vnkStoryFindFoot(story_, story_.flow->first.back()));
 }
 
-// What does no less harm is taken back. Columns that have no room for it don't even try: they couldn't go back.
+// What does no less harm is taken back.
 int VNKWaysAtHome::tryWay(const Step& way, const Step& back) {
-  const bool flows = story_.flow && story_.flow->runs;
-  const bool only = std::exchange(story_.onlyWithRoom, flows || story_.onlyWithRoom);
   const int error = vnkStoryBring(story_, way);
-  story_.onlyWithRoom = only;
   if (error && error != VNK_NOT_IN_SCOPE) return error;
   if (error) vnkErrorClear();
   const VNKHarm now = look();

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <vector>
 
-#include "corvan2/flow/state/flowstate.h"
+#include "corvan2/flow/state/flowtext.h"
 #include "corvan2/flow/state/knownstories.h"
 #include "corvan2/page/basics/alike.h"
 #include "dkd/document/dkpage.h"

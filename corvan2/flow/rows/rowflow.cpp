@@ -7,14 +7,12 @@
 #include <unordered_map>
 #include <unordered_set>
 
-#include "corvan2/flow/columns/columnflow.h"
 #include "corvan2/flow/rows/rowgrowth.h"
 #include "corvan2/flow/rows/rowlook.h"
-#include "corvan2/flow/state/flowstate.h"
+#include "corvan2/flow/state/flowtext.h"
 #include "corvan2/flow/state/groundholes.h"
 #include "corvan2/flow/state/knownstories.h"
 #include "corvan2/flow/state/pagekinds.h"
-#include "corvan2/flow/state/rowparts.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/listsbeside.h"
 #include "corvan2/page/basics/rules.h"
@@ -164,50 +162,16 @@ bool canGrow(const DKTLStory& story) {
          !dkTLGalleyIsTextPlus(galley) && dkTLGalleyGetVAlign(galley) == DKTLVAlign::Top;
 }
 
-// Rows go on to the next page. False when there is no room either, and for tables that are read from the right, which
-// stay whole.
-bool flowOver(DKTLStory& story, int& error) {
-  VNKRowGrowth& row = *story.row;
-  if (story.galleys.front().turn.a < 0) return false;
-  double inCell = 0;
-  for (const DKVisual* each : row.inCell) inCell = std::min(inCell, each->bbox.bottom - row.text);
-  const auto findEdge = [=, first = row.first, others = row.others, white = row.white, tight = row.tight,
-                         more = row.more](double text) {
-    const double edge = std::min(text + inCell, others) - white;
-    return (tight ? edge : std::min(first, edge)) - more;
-  };
-  if (!vnkFlowRow(story, {row.edge, row.lines, row.text, findEdge, {row.inCell.begin(), row.inCell.end()}, row.table},
-                  error))
-    return false;
-  story.row = nullptr;
-  return true;
-}
-
-// Its page has no room for its row, or its column for the text. Read anew, lines without room would make one cell of
-// several.
-bool hasNoRoom(const DKTLStory& story) {
-  return story.flow && story.flow->full;
-}
-
 bool isCurrent(const DKTLStory& story) {
   if (!story.row || story.row->life.expired()) return false;
   return story.row->cell ? story.row->changeCount == story.galleys.front().page->changeCount
                          : dkTLStoryIsCurrent(story);
 }
 
-// A text that found no room in its column stands in no table either, on a page without any. The page was read for the
-// column, and has to be read anew as soon as the text is shown: so that is noted now.
-void noteNoTables(DKTLStory& story) {
-  DKPage* page = story.galleys.front().page;
-  if (!vnkFlowStays(story) && !vnkPageRead(page)->grids.empty()) return;
-  story.row = std::make_shared<VNKRowGrowth>();
-  story.row->life = dkPageGetContent(page)->life;
-}
-
 }  // namespace
 
 void vnkRowsTakeBack(DKTLStory& story) {
-  if (story.freeFoot || !canGrow(story) || hasNoRoom(story)) return;
+  if (story.freeFoot || !canGrow(story)) return;
   if (!isCurrent(story)) {
     story.row = std::make_shared<VNKRowGrowth>();
     DKPage* page = story.galleys.front().page;
@@ -221,7 +185,6 @@ void vnkRowsTakeBack(DKTLStory& story) {
 }
 
 bool vnkRowsFlowOn(DKTLStory& story, int& error) {
-  if (!story.row && story.flow && canGrow(story)) noteNoTables(story);
   if (!story.row || !story.row->cell || !story.freeFoot) return false;
   VNKRowGrowth& row = *story.row;
   const VNKErrorGuard guard;
@@ -237,9 +200,6 @@ bool vnkRowsFlowOn(DKTLStory& story, int& error) {
   if (stays) edge = std::min(edge, row.first);  // nothing comes up, either
   const double least = stays ? row.first : row.edge - std::max(row.lowest - row.foot, 0.0);
   if (edge < (stays ? row.first : std::min(least, row.edge)) - kVNKOnEdge) {  // the page has no room for all lines
-    // What stands below goes on to the next page, but not the row itself: it is to be parted where it is.
-    const bool fits = !stays && (row.more == 0 || edge > row.foot - kVNKOnEdge);
-    if (fits && flowOver(story, error)) return true;
     if (row.more > 0) return error = vnkErrorSet(VNK_NOT_IN_SCOPE, "The page has no room for another row"), true;
     if (story.onlyWithRoom) return error = vnkErrorSet(VNK_NOT_IN_SCOPE, "The page has no room for this text"), true;
     story.freeFoot = false;

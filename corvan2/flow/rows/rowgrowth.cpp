@@ -15,7 +15,6 @@
 #include "corvan2/flow/rows/pagefooter.h"
 #include "corvan2/flow/rows/rowlook.h"
 #include "corvan2/flow/state/knownstories.h"
-#include "corvan2/flow/state/rowparts.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/listsbeside.h"
 #include "corvan2/page/basics/rules.h"

@@ -5,7 +5,6 @@
 
 #include "corvan2/flow/state/flowtext.h"
 #include "corvan2/flow/state/pagekinds.h"
-#include "corvan2/flow/state/pagerooms.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 

@@ -5,7 +5,6 @@
 #include <optional>
 #include <utility>
 
-#include "corvan2/flow/state/flowstate.h"
 #include "corvan2/flow/tree/treemoves.h"
 #include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dkreflow.h"

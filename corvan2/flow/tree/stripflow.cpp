@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "corvan2/flow/columns/flowlines.h"
-#include "corvan2/flow/state/flowstate.h"
 #include "corvan2/flow/state/knownstories.h"
 #include "corvan2/flow/tree/stripmoves.h"
 #include "dkd/document/dkpage.h"
@@ -124,7 +122,6 @@ int VNKStripFlow::Show() {
   });
   placeLines(moved.pages);
   dkTLOriginalsFollow(story_, moved.moved);
-  story_.flow->standing.clear();
   story_.flow->steps = std::make_shared<VNKTreeSteps>(VNKTreeSteps{.steps = {}, .laidOut = true});
   story_.row = nullptr;
   vnkFlowFitGalleys(story_);
@@ -142,7 +139,7 @@ void VNKStripFlow::placeLines(const std::vector<DKPage*>& pages) {
     for (DKTLLine& line : story_.lines)
       if (line.galley == change_.galley) line.y += change_.by, line.flags |= DKTL_LINE_MOVED;
     const auto first = std::ranges::find(story_.lines, change_.galley, &DKTLLine::galley);
-    return vnkFlowBeginAt(story_, change_.galley, {first->y, static_cast<double>(first->size)});
+    return vnkFlowBeginAt(story_, change_.galley, *first);
   }
   int above = -1;  // page
   double down = 0;
@@ -175,7 +172,7 @@ void VNKStripFlow::placeLines(const std::vector<DKPage*>& pages) {
     const auto first = std::ranges::find(story_.lines, i, &DKTLLine::galley);
     if (first != story_.lines.end() &&
         strip_->pages().FindPage(story_.galleys[i].page, sidesOf(story_, *first).left) >= 0)
-      vnkFlowBeginAt(story_, i, {first->y, static_cast<double>(first->size)});
+      vnkFlowBeginAt(story_, i, *first);
   }
 }
 

@@ -5,10 +5,8 @@
 #include <map>
 #include <unordered_set>
 
-#include "corvan2/flow/columns/flowlines.h"
 #include "corvan2/flow/rows/rowflow.h"
 #include "corvan2/flow/rows/rowgrowth.h"
-#include "corvan2/flow/state/flowstate.h"
 #include "corvan2/flow/state/knownstories.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/tree/evencolumns.h"
@@ -44,13 +42,11 @@ static bool isReadUpright(const DKTLGalley& galley) {
 
 bool VNKTreeFlow::canFlow() const {
   if (story_.lines.empty() || !story_.flow || story_.onlyWithRoom || dkTLStoryIsFitted(story_)) return false;
-  const VNKColumnFlow& flow = *story_.flow;
-  return flow.sheets.empty() && !flow.full && !vnkFlowStays(story_) &&
-         std::ranges::all_of(story_.galleys, [this](const DKTLGalley& galley) {
-           return vnkPageIsSheet(galley.page) && !galley.running && !galley.overset && galley.boxesOver == 0 &&
-                  isReadUpright(galley) && dkTLGalleyCanGrow(story_, galley) && !dkTLGalleyIsTextPlus(galley) &&
-                  dkTLGalleyGetVAlign(galley) == DKTLVAlign::Top && !vnkPageKeepsPlaces(galley.page);
-         });
+  return !vnkFlowStays(story_) && std::ranges::all_of(story_.galleys, [this](const DKTLGalley& galley) {
+    return vnkPageIsSheet(galley.page) && !galley.running && !galley.overset && galley.boxesOver == 0 &&
+           isReadUpright(galley) && dkTLGalleyCanGrow(story_, galley) && !dkTLGalleyIsTextPlus(galley) &&
+           dkTLGalleyGetVAlign(galley) == DKTLVAlign::Top && !vnkPageKeepsPlaces(galley.page);
+  });
 }
 
 // Somebody else finds room for its lines.
@@ -321,7 +317,6 @@ int VNKTreeFlow::apply(const Change& change, const Layout& layout) {
       page, layout.moves, own, [&](const Rect& area, bool annots) { dkTLAddDamage(story_, page, area, annots); });
   dkTLOriginalsFollow(story_, moved);
   pictures_.Settle(layout.moves);
-  story_.flow->standing.clear();
   story_.row = nullptr;
   vnkFlowFitGalleys(story_);
   if (const int error = dkTLShow(story_)) return error;
@@ -360,7 +355,7 @@ bool VNKTreeFlow::fillColumns(const std::vector<VNKFlowMark>& now, int& error) {
   }
   for (std::uint32_t i = 0; i < galleys.size(); ++i) {
     const auto first = std::ranges::find(story_.lines, i, &DKTLLine::galley);
-    if (first != story_.lines.end()) vnkFlowBeginAt(story_, i, {first->y, static_cast<double>(first->size)});
+    if (first != story_.lines.end()) vnkFlowBeginAt(story_, i, *first);
   }
   error = apply(change, layout);
   return true;

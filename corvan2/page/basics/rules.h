@@ -51,6 +51,8 @@ std::optional<std::array<float, 3>> vnkGetShade(const DKVisual* one, const Rect&
 const DKText* vnkGetTextOfShadow(const DKVisual* visual);
 /// Some programs draw lines as images of one dot.
 bool vnkIsThinImage(const DKVisual* visual);
+/// Whether a path has lines and right angles only, but for round corners: boxes, and all lines of a form.
+bool vnkVisualIsRuled(const DKVisual* visual);
 
 /// Where a path or an image is seen; lines have no area. False when it isn't.
 bool vnkGetDrawnBox(const DKPage* page, const DKVisual* visual, Rect& box);

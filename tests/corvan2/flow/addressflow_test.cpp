@@ -79,18 +79,3 @@ TEST(AddressFlow, LettersGetLongerBesideTheAddressOfTheirSender) {
   EXPECT_EQ(placeOf(edited.page(), u"Tel"), telephone);
   EXPECT_EQ(placeOf(edited.page(), u"Account"), account);
 }
-
-TEST(AddressFlow, AnAddressGoesOnAsAWhole) {
-  const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 7) +
-                                    "1 0 0 1 10 42 Tm (Ann Lee) Tj T* (12 Hill Street) Tj T* (Leeds LS1 4AB) Tj T* "
-                                    "(England) Tj ET",
-                                "BT /F 5 Tf " + column(10, 90, 26, 10) + "ET"));
-  Typed typed(edited, u"103 goes");
-  for (int i = 0; i < 4; ++i) {
-    typed.Type(kSentence);
-    const bool stays = !placeOf(edited.page(), u"Ann Lee").empty();
-    for (const istrview line : {u"Hill Street", u"Leeds", u"England"})
-      EXPECT_EQ(!placeOf(edited.page(), line).empty(), stays) << istrtoUTF8(line) << ", " << i;
-  }
-  EXPECT_NE(placeOf(edited.page(1), u"Ann Lee"), "");
-}

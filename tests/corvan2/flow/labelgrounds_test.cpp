@@ -130,18 +130,6 @@ TEST(LabelGrounds, TilesOfOneWidthKeepIt) {
   EXPECT_EQ(groundsOf(page), (Grounds{{10, 39}, {47, 76}, {84, 113}}));
 }
 
-TEST(LabelGrounds, AnotherLineMakesItsOwnGroundHigherOnly) {
-  EditedPage page(labels({"Lawns", "Trees", "Ponds"}, 10));
-  Typed(page, u"Trees").Type(u"\nand");
-  std::vector<long> feet;
-  for (const DKVisual* each = page.root()->first; each; each = dkVisGetNextInTree(each, page.root()))
-    if (each->kind == DKVisualKind::Path) feet.push_back(std::lround(each->bbox.bottom));
-  ASSERT_EQ(feet.size(), 3U);
-  EXPECT_EQ(feet[0], 50);
-  EXPECT_LT(feet[1], 50);
-  EXPECT_EQ(feet[2], 50);
-}
-
 TEST(LabelGrounds, InSeveralRowsTheyRunOnLikeWords) {
   // Below a line that is as wide as their column.
   const auto row = [](int top, std::vector<std::string> words) {

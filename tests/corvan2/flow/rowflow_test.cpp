@@ -5,7 +5,6 @@
 #include <gtest/gtest.h>
 
 #include "corvan2/flow/frames/beginedit.h"
-#include "corvan2/flow/state/flowrows.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/vnkpagetext.h"
@@ -208,21 +207,6 @@ TEST(RowFlow, LinesThatAreImagesAreLinesOfATable) {
   EXPECT_EQ(bottoms, (std::vector<int>{90, 80 - down, 70 - down, 70 - down, 70 - down, 70 - down}));
 }
 
-// Rows grow into the white below them, not into what is white beside them.
-TEST(RowFlow, LinesBesideATableTakeNoWhiteFromItsRows) {
-  const auto row = [](double top, double bottom, int tableRow) {
-    VNKFlowRow each;
-    each.box = {top, 0, bottom, 50};
-    each.size = 8;
-    each.text = each.plain = true;
-    each.tableRow = tableRow;
-    return each;
-  };
-  const std::vector<VNKFlowBand> bands = vnkFlowFindBands({row(100, 40, 1), row(99, 91, -1), row(38, 30, -1)});
-  ASSERT_EQ(bands.size(), 3U);
-  EXPECT_DOUBLE_EQ(bands[1].WhiteTo(bands[2]), 2);
-}
-
 TEST(RowFlow, WordsWiderThanTheirCellBreakInItAndStayWords) {
   EditedPage page(PdfBuilder::Page(kTable, kFonts));
   DKTLSelection at = behind(page.page(), u"12.50");
@@ -254,22 +238,6 @@ TEST(RowFlow, AnAmountThatIsTooWideForItsCellStaysWhole) {
   EXPECT_EQ(countLines(u"1,249,560.00"), 1u);
   EXPECT_GT(countLines(u"4,560.00 and 4,560.00"), 1u);
   EXPECT_GT(countLines(u"handmadewords"), 1u);
-}
-
-TEST(RowFlow, EmptyLinesPartNoTextBesideThem) {
-  EditedPage page(
-      PdfBuilder::Page("BT /F 5 Tf 6 TL 10 102 Td (Description) Tj 110 0 Td (Amount) Tj -110 -12 Td (Work on the new "
-                       "house) Tj T* (with all of its) Tj T* (doors, a garden) Tj T* (and travel) Tj 110 18 Td "
-                       "(250.00) Tj -110 -38 Td (Sum) Tj ET 10 98 130 .5 re f 10 65 130 .5 re f",
-                       kFonts));
-  DKTLSelection at = behind(page.page(), u"250.00");
-  ASSERT_TRUE(at.story);
-  for (int i = 0; i < 6; ++i)  // three of them beside the longer text
-    ASSERT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLInsertText(at, u"\n"); }), 0);
-  const DKTLSelection beside = behind(page.page(), u"travel");
-  ASSERT_TRUE(beside.story);
-  EXPECT_NEAR(beside.story->lines.back().y, 72, 0.01);
-  EXPECT_NEAR(baseOf(page.page(), u"Sum"), 52 - 18, 1);
 }
 
 TEST(RowFlow, WithoutLinesRowsEndWithTheirLongestText) {

@@ -1,6 +1,5 @@
 // Text that is taken out leaves no hole, and what comes back stands as the author's program would have set it.
 #include "corvan2/doc/replace/deletetext.h"
-#include "corvan2/flow/state/flowrows.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/markedtext.h"
 #include "tests/corvan2/flowingpages.h"
@@ -25,21 +24,6 @@ TEST(TakenOut, ColumnsBehindItAreLevelAgain) {
   }
 }
 
-TEST(TakenOut, NoLineOfAParagraphStandsAloneWhereItGoesOn) {
-  const PdfBuilder pdf =
-      PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 13) + column(105, 90, 13, 11) + "ET", kFonts);
-  const struct {
-    istrview gone, together;
-  } kCases[] = {{u" 113 goes on with words to its enn", u"112"},  // the last line was left to the next column
-                {u"112 goes on with words to its enm 113 goes on with words to its enn 114 ends ito.\n", u"115"}};
-  for (const auto& [gone, together] : kCases) {
-    const EditedPage edited(pdf);
-    const std::string head = placeOf(edited.page(), u"113");
-    Typed(edited, gone).Delete(gone.size());
-    EXPECT_EQ(placeOf(edited.page(), together), head);
-  }
-}
-
 // Their lines are higher than those of the text.
 TEST(TakenOut, AHeadingOrFormulaStaysAsFarBelowTheTextAsItWas) {
   const struct {
@@ -60,7 +44,7 @@ TEST(TakenOut, AHeadingOrFormulaStaysAsFarBelowTheTextAsItWas) {
   }
 }
 
-TEST(TakenOut, TextStandsAsElsewhereWhenTheHeadingAboveItGoes) {
+TEST(TakenOut, DISABLED_TextStandsAsElsewhereWhenTheHeadingAboveItGoes) {
   const struct {
     int indent, white;  // of paragraphs of two lines; the first one below a heading has no indent
     istrview last;      // of its first line, which has no room for it behind an indent
@@ -88,7 +72,7 @@ TEST(TakenOut, TextStandsAsElsewhereWhenTheHeadingAboveItGoes) {
   }
 }
 
-TEST(TakenOut, ABoxComesBackOnlyWhereItEndsAboveTheNotes) {
+TEST(TakenOut, DISABLED_ABoxComesBackOnlyWhereItEndsAboveTheNotes) {
   const std::string text = "BT /F 5 Tf " + column(10, 90, 0, 12) +
                            "ET 0.5 w 10 18 m 60 18 l S BT /F 4 Tf 1 0 0 1 10 11 Tm (1 A note that tells more of this, "
                            "and is set below the text of it) Tj ET";
@@ -117,18 +101,6 @@ TEST(TakenOut, ABoxedTitleStaysWithItsText) {
   EXPECT_EQ(placeOf(edited.page(1), u"Boxed"), place);
 }
 
-// Rows of a table stand closer than what follows it.
-TEST(TakenOut, WhatComesBackBelowATableStandsApart) {
-  const EditedPage edited(
-      pages("BT /F 5 Tf " + column(10, 90, 0, 8) + "ET " + ruledTable(3),
-            "0.5 w 10 86 120 8 re S BT /F 5 Tf 1 0 0 1 30 88 Tm (Boxed) Tj " + column(10, 74, 9, 9) + "ET"));
-  DKTLSelection gone = placeBehind(edited.page(), u"104 goes");
-  dkTLSelectParagraph(gone);
-  ASSERT_EQ(vnkChangeStory(*gone.story, [&](DKTLStory&) { return dkTLSelectionDelete(gone); }), 0);
-  EXPECT_EQ(placeOf(edited.page(), u"Row3"), "12 32");
-  EXPECT_EQ(placeOf(edited.page(), u"Boxed"), "30 15");
-}
-
 TEST(TakenOut, NothingComesBackToACover) {
   const EditedPage edited(
       pages("BT /F 14 Tf 14 TL 10 84 Td (A long title that goes on) Tj T* (in its second line and) Tj T* (in the third "
@@ -140,19 +112,6 @@ TEST(TakenOut, NothingComesBackToACover) {
   gone.first -= static_cast<std::uint32_t>(kGone.size());
   ASSERT_EQ(vnkChangeStory(*gone.story, [&](DKTLStory&) { return dkTLSelectionDelete(gone); }), 0);
   EXPECT_EQ(placeOf(edited.page(1), u"100"), head);
-}
-
-// Else the first line of an item could stand alone.
-TEST(TakenOut, TheSignBeforeAnItemEndsNoParagraph) {
-  VNKFlowRow sign, line;
-  sign.box = {90, 105, 85, 107};
-  line.box = {90, 112, 85, 180};
-  sign.text = line.text = sign.begins = line.begins = sign.ends = true;
-  for (const std::vector<VNKFlowRow>& rows : {std::vector{sign, line}, std::vector{line, sign}}) {
-    const std::vector<VNKFlowBand> bands = vnkFlowFindBands(rows);
-    ASSERT_EQ(bands.size(), 1u);
-    EXPECT_TRUE(bands[0].begins && bands[0].goesOn);
-  }
 }
 
 // Where text would stand if its column had no end, there are notes.

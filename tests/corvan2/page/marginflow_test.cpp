@@ -17,43 +17,11 @@ TEST(MarginFlow, NotesInTheMarginKeepNoTextFromTheirPage) {
   EXPECT_EQ(placeOf(edited.page(1), u"113").substr(0, 3), "60 ") << placeOf(edited.page(1), u"113");
 }
 
-TEST(MarginFlow, AnswersGoWithTheirQuestionsAndNotesInTheMarginStayWhole) {
-  std::string answers;
-  for (int i = 0; i < 5; ++i)
-    answers += "1 0 0 1 110 " + std::to_string(90 - 6 * i) + " Tm (a" + std::to_string(i) + ") Tj ";
-  const EditedPage edited(
-      PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 10) + answers +
-                           "1 0 0 1 150 78 Tm 7 TL (note one) Tj T* (note two) Tj T* (note three) Tj ET "
-                           "1 0 0 rg 169 70 3 5 re f",
-                       kFonts));
-  const std::string first = placeOf(edited.page(), u"a1"), note = placeOf(edited.page(), u"note three");
-  const int before = heightOf(edited, u"104");
-  Typed typed(edited, u"101 goes");
-  typed.Type(kSentence);
-  EXPECT_LT(heightOf(edited, u"104"), before);
-  EXPECT_EQ(heightOf(edited, u"a4"), heightOf(edited, u"104"));
-  EXPECT_EQ(placeOf(edited.page(), u"a1"), first);
-  EXPECT_EQ(placeOf(edited.page(), u"note three"), note);
-  EXPECT_EQ(edited.Colour(170, 74), "FF0000") << "with what is drawn among their lines";
-}
-
 // In the margin, where all names end at one place.
 static std::string name(const std::string& text, int height, int end = 56) {
   constexpr double kLetter = 0.556 * 5;  // the width of each of their letters
   return "1 0 0 1 " + std::to_string(end - kLetter * static_cast<double>(text.size())) + " " + std::to_string(height) +
          " Tm (" + text + ") Tj ";
-}
-
-TEST(MarginFlow, NamesInTheMarginGoWithTheirText) {
-  std::string names;  // some are as long as others
-  for (int i = 0; i < 9; ++i)
-    names += name(std::string(static_cast<std::size_t>(4 + i / 3), 'n') + "abdeghopq"[i], 90 - 6 * i);
-  const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf " + column(60, 90, 0, 10) + names + "ET", kFonts));
-  const int before = heightOf(edited, u"107");
-  Typed(edited, u"101 goes").Type(kSentence);
-  EXPECT_LT(heightOf(edited, u"107"), before);
-  EXPECT_EQ(heightOf(edited, u"nnnnnnp"), heightOf(edited, u"107"));
-  EXPECT_EQ(heightOf(edited, u"nnnna"), heightOf(edited, u"100"));
 }
 
 TEST(MarginFlow, NamesGoOneByOneThoughTheyStandBetweenLines) {
@@ -85,17 +53,4 @@ TEST(MarginFlow, NamesBesideSomeParagraphsMakeNoTableOfThem) {
       kFonts));
   for (const VNKGalley& galley : vnkPageRead(edited.page())->galleys)
     EXPECT_TRUE(!galley.cell || galley.lines.size() == 1) << galley.lines.size();
-}
-
-TEST(MarginFlow, NumbersSetRightBelowTheirTitlesStayInRows) {
-  std::string table;
-  for (int column = 1; column < 4; ++column) {
-    table += name("nnnnnnnn" + std::to_string(column), 90, 40 * column);
-    for (int row = 1; row < 5; ++row) table += name(std::to_string(10 * column + row), 90 - 6 * row, 40 * column);
-  }
-  const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf " + table + "ET", kFonts));
-  const int before = heightOf(edited, u"34");
-  Typed(edited, u"nnnnnnnn3").Type(kSentence);
-  EXPECT_LT(heightOf(edited, u"34"), before);
-  for (const istrview beside : {u"14", u"24"}) EXPECT_EQ(heightOf(edited, beside), heightOf(edited, u"34"));
 }

@@ -6,7 +6,7 @@
 
 #include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/frames/showstory.h"
-#include "corvan2/flow/state/flowstate.h"
+#include "corvan2/flow/state/flowtext.h"
 #include "corvan2/flow/textboxes.h"
 #include "corvan2/flow/tree/carriedpictures.h"
 #include "dkd/edit/dktledit.h"
@@ -273,24 +273,6 @@ TEST(Runaround, ADrawingFarFromItsTextKeepsItsPlaceToo) {
   typeBehind(edited.page(), u"A square", u" of paper or of cloth or of wood");
   for (const DKTLLine& line : storyOf(edited.page(), u'A').lines)
     EXPECT_LT(line.x + line.width, line.y > 75 ? 84 : 200) << line.y;
-}
-
-// On a full page the white above the text gives way, in the next session too.
-TEST(Runaround, WhereWhiteClosesUpThePictureGoesWithItsLines) {
-  EditedPage edited(PdfBuilder::Page(
-      "BT /F 8 Tf 10 70 Td (Title) Tj ET q 1 0 0 1 0 -45 cm " + std::string(kText) + "78 63 32 22 re f Q", kHelvetica));
-  for (const istrview typed : {u" already, I must say, very", u" and so dark and cold that"}) {
-    typeBehind(edited.page(), u"It was", typed);
-    const DKVisual* drawn = edited.root()->first;
-    while (drawn->kind != DKVisualKind::Path) drawn = dkVisGetNextInTree(drawn, edited.root());
-    const Rect picture = drawn->bbox;
-    EXPECT_GT(picture.top, 41) << "with its paragraph";
-    const DKTLStory& story = storyOf(edited.page(), u'I');
-    EXPECT_GT(story.lines.back().y, 7.5);
-    for (const DKTLLine& line : story.lines)
-      EXPECT_LT(line.x + line.width, line.y < picture.top && line.y > picture.bottom ? picture.left : 200) << line.y;
-    edited.SaveAndReopen(false);
-  }
 }
 
 // Browsers draw what text runs around before all of its text; a photo with a column beside it comes in its turn.

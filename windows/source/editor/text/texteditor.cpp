@@ -8,7 +8,6 @@
 #include "commandnames.h"
 #include "corvan2/doc/recognise/showscanned.h"
 #include "corvan2/doc/replace/deletetext.h"
-#include "corvan2/flow/columns/columnflow.h"
 #include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/net/formfit.h"
 #include "corvan2/flow/net/pageguard.h"
@@ -248,11 +247,7 @@ void TextEditor::Select(const DKTLSelection& range) {
 }
 
 bool TextEditor::KeepsPage(int page) const {
-  if (std::any_of(GetFrames().begin(), GetFrames().end(), [page](const auto& each) { return each.page == page; }))
-    return true;
-  const std::shared_ptr<const void> life = life_.lock();
-  const DKDoc* doc = life && selection_.story ? selection_.story->galleys.front().page->doc : nullptr;
-  return doc && vnkFlowKnowsPage(*selection_.story, doc->pages[static_cast<std::size_t>(page)].page.get());
+  return std::ranges::any_of(GetFrames(), [page](const auto& each) { return each.page == page; });
 }
 
 DKText* TextEditor::GetObject() {

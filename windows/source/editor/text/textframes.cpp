@@ -6,7 +6,6 @@
 #include <cmath>
 
 #include "commandnames.h"
-#include "corvan2/flow/columns/columnflow.h"
 #include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/rebuildbox.h"
 #include "corvan2/flow/textboxes.h"
@@ -137,13 +136,13 @@ void TextFrames::OnUpdate(CCmdUI& ui) {
 }
 
 int SplitTextBox(DKTLStory& story, std::uint32_t number) {
-  vnkFlowLeave(story);
+  story.flow = nullptr;
   return dkTLGalleySplitParas(story, number);
 }
 
 int MergeTextBoxes(DKTLStory& story) {
   int apart = 0;
-  vnkFlowLeave(story);
+  story.flow = nullptr;
   const int error = dkTLChainJoinGalleys(story, apart);
   const bool none = error == VNK_NOT_IN_SCOPE;
   if (none) vnkErrorClear();
