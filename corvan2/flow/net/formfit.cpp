@@ -197,7 +197,7 @@ int VNKFormFit::CloseUp(double ground) {
 }
 
 static bool hasNewParas(const DKTLStory& story) {
-  return story.flow && story.galleys.size() == 1 &&
+  return story.flow &&
          std::ranges::count_if(story.flow->first, &VNKFlowMark::begins) < static_cast<long>(story.paras.size());
 }
 
@@ -211,8 +211,9 @@ int VNKFormFit::ShrinkOnly(double least, double ground, bool words) {
   if (!mayFit()) return 0;
   const std::uint32_t edited = findEdited();
   if (const int error = fit(story_, fitted_, edited, least, ground, words)) return error;
-  // Where it has become two, one of them alone may not get small enough for both.
-  if (edited != kDKTLAllParas && !vnkStoryIsFittedToForm(story_) && hasNewParas(story_))
+  // Where it has become two, or stands in a column, one of them alone may not get small enough.
+  const bool helps = story_.galleys.size() > 1 || hasNewParas(story_);
+  if (edited != kDKTLAllParas && !vnkStoryIsFittedToForm(story_) && helps)
     if (const int error = fit(story_, fitted_, kDKTLAllParas, least, ground, words)) return error;
   return 0;
 }

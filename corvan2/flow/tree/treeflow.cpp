@@ -60,6 +60,14 @@ bool VNKTreeFlow::leave() {
   return false;
 }
 
+// Whether they take all of the text, and let it go on from one to the next.
+bool VNKTreeFlow::hasRoomInFrames() const {
+  DKTLStory story = dkTLStoryCopy(story_);
+  story.freeFoot = free_;
+  dkTLReflowFrames(story);
+  return std::ranges::none_of(story.galleys, &DKTLGalley::overset);
+}
+
 // The only frame that has got higher or lower.
 std::optional<std::uint32_t> VNKTreeFlow::findGrown(const std::vector<VNKFlowMark>& now) const {
   std::map<std::uint32_t, double> before, feet;
@@ -208,7 +216,7 @@ double VNKTreeFlow::downOf(const Line& line, const VNKPageTree& tree, const VNKT
 
 // Places for all that moves, or none where the page has no room for the text.
 std::optional<VNKTreeFlow::Layout> VNKTreeFlow::lay(const VNKPageTree& tree, Change change, std::optional<double> cut,
-                                                    bool head) const {
+                                                    bool head, bool squeezes) const {
   Layout layout{VNKTreeMoves(tree, cut), {}};
   change.text = tree.Find(change.text->visuals.front());
   if (!change.text) return {};
@@ -224,6 +232,7 @@ std::optional<VNKTreeFlow::Layout> VNKTreeFlow::lay(const VNKPageTree& tree, Cha
   const auto hasRoom = [&](const std::vector<Grown>& grown, bool takesWhite) {
     layout.moves = VNKTreeMoves(tree, cut);
     if (takesWhite) layout.moves.TakeWhite(head);
+    if (squeezes) layout.moves.Squeeze();
     if (!vnkDocIsFromBrowser(story_.galleys[change.galley].page->doc)) layout.moves.KeepLevel();
     return findRoom(tree, change, grown, layout.moves);
   };
@@ -443,14 +452,18 @@ bool VNKTreeFlow::Show(int& error) {
   };
   const bool head = pages.HasTree() && std::ranges::any_of(before_, isFixed);
   const VNKPageTree& own = pages.HasTree() && !head ? pages.tree() : tree;
-  if (isNearlyLevel && !(found && pages.HasColumns()) && isInLevelColumns(*change->text, kLevel)) return leave();
-  std::optional<Layout> layout = lay(own, *change, found ? std::optional(pages.foot()) : std::nullopt, head);
+  const std::optional<double> cut = found ? std::optional(pages.foot()) : std::nullopt;
+  const bool isLevel = isNearlyLevel && !(found && pages.HasColumns()) && isInLevelColumns(*change->text, kLevel);
+  if (isLevel && hasRoomInFrames()) return leave();
+  std::optional<Layout> layout = lay(own, *change, cut, head, isLevel);
+  if (isLevel && !layout) return leave();
   std::optional<VNKPageTree> whole;  // the foot of an only page makes room when nothing else does
   if (!layout && !pages.HasTree() && change->by > 0)
     layout = lay(whole.emplace(vnkPageMakeTree(story_.galleys[*grown].page)), *change, {});
   // A single page goes on to a new one when it is full.
   if (!layout && !isStrip && change->by > 0 && !pictures_.Has(*grown) && pages.Find() && pages.Flows())
     return showOnPages();
+  if (!layout && change->by > 0 && !hasRoomInFrames()) layout = lay(own, *change, cut, head, true);
   const bool comesBack = !found && change->by < 0 && pages.GoesOn(change->text->visuals.front());  // what follows it
   if (!layout || (comesBack && !layout->isBack)) {
     story_.flow->steps->steps.clear();

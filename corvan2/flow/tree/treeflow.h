@@ -43,6 +43,7 @@ class VNKTreeFlow {
 
   bool canFlow() const;
   bool leave();
+  bool hasRoomInFrames() const;
   bool isUnchanged(const std::vector<VNKFlowMark>& now) const;
   std::optional<std::uint32_t> findGrown(const std::vector<VNKFlowMark>& now) const;
   VNKPageTree readPage(std::uint32_t galley) const;
@@ -61,9 +62,9 @@ class VNKTreeFlow {
   bool findRoom(const VNKPageTree& tree, const Change& change, const std::vector<Grown>& grown,
                 VNKTreeMoves& moves) const;
   double downOf(const Line& line, const VNKPageTree& tree, const VNKTreeMoves& moves) const;
-  /// `head`: other pages say the same in its place.
-  std::optional<Layout> lay(const VNKPageTree& tree, Change change, std::optional<double> cut = {},
-                            bool head = false) const;
+  /// `head`: other pages say the same in its place. `squeezes`: white gives way, for its page is full.
+  std::optional<Layout> lay(const VNKPageTree& tree, Change change, std::optional<double> cut = {}, bool head = false,
+                            bool squeezes = false) const;
   int apply(const Change& change, const Layout& layout);
   bool fillColumns(const std::vector<VNKFlowMark>& now, int& error);
   VNKStripFlow flowOnPages(const Change& change, const std::vector<VNKFlowMark>& now) const;

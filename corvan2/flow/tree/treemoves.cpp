@@ -409,10 +409,23 @@ void VNKTreeMoves::growPieces(const VNKNode& row, double by, const Rect& from) {
   }
 }
 
-static double whiteToGive(const VNKNode& above, const VNKNode& below) {
+static double whiteAboveKid(const VNKNode& stack, std::size_t kid) {
+  return stack.kids[kid - 1]->box.bottom - stack.kids[kid]->box.top;
+}
+
+// Of the white above a node. Paragraphs keep what is between their lines, and rows all of it.
+static double whiteToGive(const VNKNode& stack, std::size_t kid) {
   constexpr double kPart = 0.5, kLeast = 5;  // points
-  const double white = above.box.bottom - below.box.top;
-  return white < kLeast || vnkNodeIsLike(above, below) ? 0 : kPart * white;
+  const double white = whiteAboveKid(stack, kid);
+  const auto areLines = [&stack](std::size_t i) {
+    return stack.kids[i]->kind == VNKNodeKind::Text && vnkNodeIsLike(*stack.kids[i - 1], *stack.kids[i]);
+  };
+  if (!areLines(kid))
+    return white < kLeast || vnkNodeIsLike(*stack.kids[kid - 1], *stack.kids[kid]) ? 0 : kPart * white;
+  double least = white;
+  for (std::size_t i = 1; i < stack.kids.size(); ++i)
+    if (areLines(i)) least = std::min(least, whiteAboveKid(stack, i));
+  return kPart * (white - least);
 }
 
 void VNKTreeMoves::Grow(const VNKNode& from, double by) {
@@ -431,7 +444,7 @@ void VNKTreeMoves::Grow(const VNKNode& from, double by) {
           level ? up.kids.size() - 1
                 : std::min({findFoot(up, begin, by), findWhite(up, begin, by), findLevel(up, begin, by)});
       for (std::size_t i = begin; i < foot; ++i) {
-        if (squeezes_) by -= std::clamp(whiteToGive(*up.kids[i - 1], *up.kids[i]), 0.0, std::max(by, 0.0));
+        if (squeezes_) by -= std::clamp(whiteToGive(up, i), 0.0, std::max(by, 0.0));
         Shift(*up.kids[i], by);
         if (!takesWhite_ || !canSpare(*up.kids[i], by)) continue;
         lengthen(*up.kids[i], -by);  // its foot stays

@@ -50,7 +50,7 @@ class VNKTreeMoves {
   void TakeWhite(bool next = false) { takesWhite_ = true, takesNext_ = next; }
   /// What stands level with texts beside it stays with them as long as there is wide white above it. Asked first.
   void KeepLevel() { keepsLevel_ = true; }
-  /// White between things that aren't alike gives up to half of itself. Asked first.
+  /// White between paragraphs, and things that aren't alike, gives up to half of itself. Asked first.
   void Squeeze() { squeezes_ = true; }
   /// A node is so much higher than it was; less than 0: lower.
   void Grow(const VNKNode& node, double by);
