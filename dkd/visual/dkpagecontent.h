@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <set>
 #include <string>
 #include <utility>
@@ -33,6 +34,8 @@ struct DKPageContent {
   bool speaks = false;    ///< it has marks that say what letters are, see dkd/visual/dkspoken.h
   bool forgave = false;   ///< other programs may read some of it otherwise
   DKLeftOpen open;
+  /// What its program shows the page through, by the first clip around its objects: a browser does so on each page.
+  std::optional<Rect> window;
   std::vector<std::unique_ptr<DKPageContent>> joined;  ///< whose objects came to this page
   /// What points at these objects from elsewhere keeps a std::weak_ptr of it, and sees when they are gone.
   std::shared_ptr<const void> life = std::make_shared<char>();

@@ -210,6 +210,9 @@ void removeEmptyMarks(DKGroup* group) {
 }  // namespace
 
 void dkContentTidy(DKPageContent& content) {
+  for (DKVisual* each = content.root->first; each && !content.window; each = each->next)
+    if (const DKGroup* clip = asGroup(each); clip && clip->type == GroupType::Clip && dkPathIsRectangle(clip->path))
+      content.window = dkPathGetBounds(clip->path);
   ClipTidy clips;
   clips.Look(content.root, nullptr);
   clips.Dissolve(content.root);

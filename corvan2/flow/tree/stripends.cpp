@@ -16,7 +16,9 @@ namespace {
 // The rectangles that cut off what is drawn in them.
 std::vector<Rect> findClips(DKPage* page) {
   std::vector<Rect> clips;
-  const DKGroup* root = dkPageGetContent(page)->root;
+  const DKPageContent& content = *dkPageGetContent(page);
+  if (content.window) clips.push_back(*content.window);
+  const DKGroup* root = content.root;
   for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
     const auto* clip = each->kind == DKVisualKind::Group ? static_cast<const DKGroup*>(each) : nullptr;
     if (clip && clip->type == DKGroup::Type::Clip && dkPathIsRectangle(clip->path))

@@ -17,14 +17,22 @@
 #include "corvan2/page/readpage.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/visual/dkpathgeom.h"
 
 namespace {
+
+// Whether a shape would get another one when its height changes, as ticks and logos would.
+bool bends(const DKVisual* visual, const Rect& box) {
+  if (visual->kind != DKVisualKind::Path) return false;
+  const DKPath& path = static_cast<const DKPathObject*>(visual)->path;
+  return dkPathBendsAt(path, path.points, dkPathGetLengthenHeight(path, path.points, rectCentre(box).y));
+}
 
 // Pictures, signs and level rules stay whole, and so do drawings without anything on them, unless a browser made them.
 bool isCut(const DKVisual* visual, const Rect& box, bool isGround) {
   constexpr double kLeast = 20;  // points
   const bool upright = box.width() < kVNKNodeThin && box.height() > 2 * box.width();
-  return visual->kind != DKVisualKind::Image && (upright || (isGround && box.height() > kLeast));
+  return visual->kind != DKVisualKind::Image && (upright || (isGround && box.height() > kLeast && !bends(visual, box)));
 }
 
 void addGround(VNKReadStrip& strip, const VNKNode& node, DKVisual* visual, int page) {

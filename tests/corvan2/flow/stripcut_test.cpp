@@ -4,6 +4,7 @@
 
 #include <cmath>
 
+#include "corvan2/page/basics/rules.h"
 #include "tests/corvan2/flowingpages.h"
 
 namespace {
@@ -297,4 +298,23 @@ TEST(StripCut, AMenuAtTheSideOfAWindowStaysThereOnAllPages) {
   EXPECT_NE(placeOf(edited.page(1), u"148"), "") << "the text has gone on";
   for (const istrview entry : {u"Begin", u"Help"})
     EXPECT_EQ(placeOf(edited.page(0), entry), placeOf(edited.page(1), entry));
+}
+
+// A picture that needs most of a page leaves white on the one before. The window that a browser shows each page through
+// tells how much, though it cuts nothing.
+TEST(StripCut, PagesOfABrowserHoldMoreTextAndShapesStayAsTheyAre) {
+  const std::string window = "q 28 56 539 758 re W n ";
+  PdfBuilder pdf = letterPage(window + textOf(0, 29) + "Q");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R 7 0 R]/Count 3/MediaBox[0 0 595 842]>>");
+  for (const std::string content : {"6", "8"}) {
+    pdf.Add("<</Type/Page/Parent 2 0 R/Contents " + content + " 0 R/Resources<<" + kFonts + ">>>>");
+    pdf.AddStream("", window + "50 410 m 450 410 l 250 800 l f BT /F 10 Tf 50 395 Td (Tent " + content + ") Tj ET Q");
+  }
+  const EditedPage edited(pdf);
+  dkDocSetInfo(edited.doc(), "Producer", u"Skia/PDF m150");
+  Typed(edited, u"103 goes").Type(kSentence);
+  EXPECT_NE(placeOf(edited.page(), u"128"), "");
+  const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(edited.page(1));
+  ASSERT_EQ(drawn.size(), 1U);
+  EXPECT_NEAR(drawn[0].box.height(), 390, 0.1);
 }
