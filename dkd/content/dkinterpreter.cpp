@@ -41,10 +41,10 @@ const std::unordered_map<std::string_view, DKInterpreter::Operator>& DKInterpret
       {"J", {&I::opLineCap, 1}},
       {"j", {&I::opLineJoin, 1}},
       {"M", {&I::opMiterLimit, 1}},
-      {"d", {&I::opDash, 2}},
-      {"ri", {&I::opIntent, 1}},
+      {"d", {&I::opDash, 2, "an"}},
+      {"ri", {&I::opIntent, 1, "N"}},
       {"i", {&I::opFlatness, 1}},
-      {"gs", {&I::opExtGState, 1}},
+      {"gs", {&I::opExtGState, 1, "N"}},
       {"m", {&I::opMove, 2}},
       {"l", {&I::opLine, 2}},
       {"c", {&I::opCurve, 6}},
@@ -64,8 +64,8 @@ const std::unordered_map<std::string_view, DKInterpreter::Operator>& DKInterpret
       {"n", {&I::opEndPath}},
       {"W", {&I::opClip}},
       {"W*", {&I::opClipEvenOdd}},
-      {"cs", {&I::opFillSpace, 1}},
-      {"CS", {&I::opStrokeSpace, 1}},
+      {"cs", {&I::opFillSpace, 1, "N"}},
+      {"CS", {&I::opStrokeSpace, 1, "N"}},
       {"sc", {&I::opFillColour, 1}},
       {"scn", {&I::opFillColour, 1}},
       {"SC", {&I::opStrokeColour, 1}},
@@ -78,7 +78,7 @@ const std::unordered_map<std::string_view, DKInterpreter::Operator>& DKInterpret
       {"K", {&I::opStrokeCMYK, 4}},
       {"BT", {&I::opBeginText}},
       {"ET", {&I::opEndText}},
-      {"Tf", {&I::opFont, 2}},
+      {"Tf", {&I::opFont, 2, "Nn"}},
       {"Tc", {&I::opCharSpace, 1}},
       {"Tw", {&I::opWordSpace, 1}},
       {"Tz", {&I::opScale, 1}},
@@ -89,22 +89,22 @@ const std::unordered_map<std::string_view, DKInterpreter::Operator>& DKInterpret
       {"Td", {&I::opMoveText, 2}},
       {"TD", {&I::opMoveTextLeading, 2}},
       {"T*", {&I::opNextLine}},
-      {"Tj", {&I::opShow, 1}},
-      {"TJ", {&I::opShowAdjusted, 1}},
-      {"'", {&I::opShowLine, 1}},
-      {"\"", {&I::opShowLineSpaced, 3}},
-      {"Do", {&I::opXObject, 1}},
-      {"sh", {&I::opShading, 1}},
+      {"Tj", {&I::opShow, 1, "s"}},
+      {"TJ", {&I::opShowAdjusted, 1, "a"}},
+      {"'", {&I::opShowLine, 1, "s"}},
+      {"\"", {&I::opShowLineSpaced, 3, "nns"}},
+      {"Do", {&I::opXObject, 1, "N"}},
+      {"sh", {&I::opShading, 1, "N"}},
       {"BI", {&I::opInlineImage}},
-      {"MP", {&I::opMarkPoint}},
-      {"DP", {&I::opMarkPointProperties}},
-      {"BMC", {&I::opBeginMark}},
-      {"BDC", {&I::opBeginMarkProperties}},
+      {"MP", {&I::opMarkPoint, 0, "N"}},
+      {"DP", {&I::opMarkPointProperties, 0, "N-"}},
+      {"BMC", {&I::opBeginMark, 0, "N"}},
+      {"BDC", {&I::opBeginMarkProperties, 0, "N-"}},
       {"EMC", {&I::opEndMark}},
       {"BX", {&I::opBeginCompatible}},
       {"EX", {&I::opEndCompatible}},
-      {"d0", {&I::opGlyphWidth}},
-      {"d1", {&I::opGlyphBox}},
+      {"d0", {&I::opGlyphWidth, 0, "nn"}},
+      {"d1", {&I::opGlyphBox, 0, "nnnnnn"}},
   };
   return table;
 }
@@ -157,10 +157,33 @@ void DKInterpreter::Run(std::string_view program, const DKDict* resources) {
   if (resources) resources_.pop_back();
 }
 
+// Whether all programs do the same with the operands.
+bool DKInterpreter::isPlain(const Operator& operation) const {
+  if (operation.run == &DKInterpreter::opFillColour || operation.run == &DKInterpreter::opStrokeColour) return true;
+  const std::string_view kinds = operation.kinds;
+  if (operands_.size() != (kinds.empty() ? operation.operands : kinds.size())) return false;
+  for (std::size_t i = 0; i < operands_.size(); ++i) {
+    const DKObj& value = operands_[i];
+    const char kind = kinds.empty() ? 'n' : kinds[i];
+    if (kind == 'n'   ? !value.isNumber()
+        : kind == 'N' ? value.type != DKType::Name
+        : kind == 's' ? value.type != DKType::String
+        : kind == 'a' ? value.type != DKType::Array
+                      : false)
+      return false;
+  }
+  return true;
+}
+
+// Behind the first point of a path comes the rest of it, and then what paints it.
 void DKInterpreter::run(const Operator& operation) {
-  const bool colour = operation.run == &DKInterpreter::opFillColour || operation.run == &DKInterpreter::opStrokeColour;
-  content_.forgave |= operation.operands > 0 && operands_.size() != operation.operands && !colour;
+  using I = DKInterpreter;
+  content_.forgave |= !isPlain(operation);
+  const std::size_t path = ops_.size();
   if (operands_.size() >= operation.operands) (this->*operation.run)();
+  const bool belongs =
+      operation.run == &I::opClip || operation.run == &I::opClipEvenOdd || operation.run == &I::opClose;
+  content_.forgave |= path > 0 && ops_.size() == path && !belongs;
 }
 
 void DKInterpreter::Finish() {

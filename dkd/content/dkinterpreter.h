@@ -44,10 +44,13 @@ class DKInterpreter {
   struct Operator {
     void (DKInterpreter::*run)();
     std::size_t operands = 0;  ///< with fewer it does nothing
+    /// What these are, when not all are numbers: n number, N name, s text, a array, - anything.
+    std::string_view kinds = {};
   };
   static const std::unordered_map<std::string_view, Operator>& operators();
 
   void run(const Operator& operation);
+  bool isPlain(const Operator& operation) const;
 
   // operands
   double number(std::size_t fromTop) const;

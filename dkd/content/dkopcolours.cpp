@@ -36,6 +36,7 @@ void DKInterpreter::setColour(DKColour& colour) {
   }
   double values[kMostComponents] = {};
   const std::size_t wanted = std::min(colour.space->components, kMostComponents);
+  content_.forgave |= !colour.isPattern() && operands_.size() != wanted;
   for (std::size_t i = 0; i < wanted && i < count; ++i)
     values[i] = operands_[count - std::min(count, wanted) + i].asReal();
   setValues(colour, values, std::max<std::size_t>(wanted, 1));

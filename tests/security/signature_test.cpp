@@ -799,7 +799,10 @@ TEST_F(Signatures, AllProgramsFindTheSamePages) {
 
 TEST_F(Signatures, AllProgramsDrawTheSame) {
   for (const auto& [content, where] : {std::pair("0 0 9 9 re f", ""),
-                                       {"+0 0 9 9 re BX odd EX f", ""},
+                                       {"BX odd EX +0 0 9 9 re f", ""},
+                                       {"0 0 9 9 re 0 g f", "unclear"},
+                                       {"0 0 (9) 9 re f", "unclear"},
+                                       {"0 0 0 0 rg 0 0 9 9 re f", "unclear"},
                                        {"0 0 9 9 re odd f", "unclear"},
                                        {"[0 0 9 9 re f] 0 d", "unclear"},
                                        {"/X<</Y 0 0 9 9 re f>>DP", "unclear"}}) {
