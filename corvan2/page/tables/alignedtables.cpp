@@ -92,14 +92,9 @@ class AlignedFinder {
     for (std::size_t first = 0, end; first < bands.size(); first = std::max(end, first + 1)) {
       end = first + 1;
       std::vector<Range> free = whiteIn(bands[first]);
-      const std::span below = std::span(bands).subspan(first);
-      const std::size_t title = findTitle(below, size);
-      const std::size_t most = partsLists(below, title, size) ? first + title : bands.size();
-      for (; end < most && bands[end - 1].bottom - bands[end].top < mostWhite; ++end) {
+      for (; end < bands.size() && bands[end - 1].bottom - bands[end].top < mostWhite; ++end) {
         std::vector<Range> left = keepFree(free, bands[end], kWide * size);
-        if (left.empty() || (left.size() < free.size() && partsTables(free, std::span(bands).subspan(end))) ||
-            beginsBelowLine(std::span(bands).subspan(first, end + 1 - first)))
-          break;
+        if (left.empty() || beginsBelowLine(std::span(bands).subspan(first, end + 1 - first))) break;
         free = std::move(left);
       }
       if (free.empty()) continue;
@@ -151,16 +146,13 @@ class AlignedFinder {
       if (rows == 1) {
         const std::size_t even = countEvenRows(std::span(bands).subspan(first), size);
         if (even >= kLeastRows && addAlone(std::span(bands).subspan(first, even), size, list)) end = first + even;
-        const std::size_t below = end > first + 1 ? 0 : countBelowHead(std::span(bands).subspan(first), size);
-        if (below >= kLeastRows && addAlone(std::span(bands).subspan(first, below + 1), size, list))
-          end = first + below + 1;
       }
       if (rows < kLeastRows) continue;
       while (end < bands.size() && goesOnInCell(std::span(bands).subspan(first, end + 1 - first))) ++end;
       const std::span all = std::span(bands).subspan(first, end - first);
       // What stands below a title may have columns of its own, as the steps of a list have.
       const std::size_t title = findTitle(all, size);
-      if (!partsLists(all, title, size) && addAlone(all, size, list)) continue;
+      if (addAlone(all, size, list)) continue;
       if (title >= kLeastRows && title < all.size() && addAlone(all.first(title), size, list)) end = first + title;
     }
   }
@@ -178,15 +170,11 @@ class AlignedFinder {
       const VNKWord& word = page_.words[i];
       const auto isIn = [&](const Rect& box) { return rectHasPoint(box, vnkWordGetMiddle(word)); };
       if (word.turn == turn_ && !word.blank && !word.countsLines && word.size > 0 && isWanted(i) &&
-          !isPrintedWall(word) && std::ranges::none_of(taken_, isIn))
+          std::ranges::none_of(taken_, isIn))
         words.push_back(&word);
     }
     if (words.size() > kMost) words.clear();
     return words;
-  }
-  // Scans have lines between their columns, which are taken for letters.
-  bool isPrintedWall(const VNKWord& word) const {
-    return (word.text->mode & 3) == 3 && vnkWordText(page_, word) == u"|";
   }
   // In one of the lists beside each other; a line may be too long for it.
   bool findCells(Rect box, int list, double blank, VNKGrid& grid) const {
@@ -239,20 +227,6 @@ class AlignedFinder {
       ++end;
     return end;
   }
-  // Rows below the first of these bands, which may be their head with a line of white below it.
-  static std::size_t countBelowHead(std::span<const VNKBand> bands, double size) {
-    constexpr double kFar = 2.5, kNear = 1;  // ems of white
-    const auto isNumber = [](const VNKPiece& piece) { return piece.number; };
-    const auto isRow = [&](std::size_t band, double white) {
-      return band < bands.size() && bands[band].pieces.size() == bands[0].pieces.size() &&
-             bands[band - 1].bottom - bands[band].top < white * size &&
-             std::ranges::any_of(bands[band].pieces, isNumber);
-    };
-    if (std::ranges::any_of(bands[0].pieces, isNumber) || !isRow(1, kFar)) return 0;
-    std::size_t end = 2;
-    while (isRow(end, kNear)) ++end;
-    return end - 1;
-  }
   // The first line by itself with more white above it than rows have between them; the number of bands for none.
   static std::size_t findTitle(std::span<const VNKBand> bands, double size) {
     constexpr double kMore = 0.5;  // ems
@@ -260,27 +234,6 @@ class AlignedFinder {
     for (std::size_t i = 2; i < bands.size(); ++i)
       if (bands[i].pieces.size() == 1 && whiteAbove(i) > whiteAbove(1) + kMore * size) return i;
     return bands.size();
-  }
-  // Whether a title parts two lists that have as many columns, but the last one elsewhere.
-  static bool partsLists(std::span<const VNKBand> bands, std::size_t title, double size) {
-    struct Columns {
-      std::size_t count = 0;
-      double left = HUGE_VAL, right = -HUGE_VAL;  // of the last one
-    };
-    const auto columnsOf = [](std::span<const VNKBand> rows) {
-      Columns columns;
-      for (const VNKBand& row : rows) {
-        if (row.pieces.size() < 2) continue;
-        const VNKPiece& last = *std::ranges::max_element(row.pieces, {}, &VNKPiece::left);
-        columns = {std::max(columns.count, row.pieces.size()), std::min(columns.left, last.left),
-                   std::max(columns.right, last.right)};
-      }
-      return columns;
-    };
-    if (title == bands.size()) return false;
-    const std::span below = bands.subspan(title + 1);
-    const Columns one = columnsOf(bands.first(title)), other = columnsOf(below.first(findTitle(below, size)));
-    return one.count == other.count && (one.right < other.left || other.right < one.left);
   }
   static std::vector<Range> whiteIn(const VNKBand& band) {
     std::vector<Range> covered, white;
@@ -315,27 +268,6 @@ class AlignedFinder {
       free = std::move(left);
     }
     return free;
-  }
-  // Whether the first of these bands is a line by itself that begins where the table does and runs over white between
-  // the columns `above` it, which what stands below it covers, too: another table.
-  static bool partsTables(const std::vector<Range>& above, std::span<const VNKBand> bands) {
-    constexpr std::size_t kLook = 8;
-    constexpr double kSeen = 1;  // points of white
-    const VNKPiece& line = bands.front().pieces.front();
-    if (bands.front().pieces.size() > 1 || line.left > above.front().first) return false;
-    std::vector<Range> free = above;
-    std::size_t rows = 0;
-    for (const VNKBand& band : bands.subspan(1, std::min(bands.size() - 1, kLook))) {
-      if (band.pieces.size() < 2) continue;  // another line across columns
-      free = keepFree(std::move(free), band, kSeen);
-      ++rows;
-    }
-    const auto isCovered = [&free, &line](const Range& range) {
-      return range.second < line.right && std::ranges::none_of(free, [&range](const Range& each) {
-               return each.first < range.second && each.second > range.first;
-             });
-    };
-    return rows > 1 && std::ranges::any_of(above, isCovered);
   }
   // Whether the last of these bands is the head of another table: a line parts it from several rows that all have fewer
   // texts, such as addresses above the items of an invoice. Names of groups are two rows at most.

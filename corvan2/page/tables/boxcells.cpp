@@ -34,43 +34,6 @@ bool isBehindSameWord(const std::vector<VNKBand>& bands, double to) {
   return words.size() >= kLeast && 3 * std::ranges::count_if(words, isRepeated) > 2 * std::ssize(words);
 }
 
-// Whether a strip that is no wider than a blank parts columns: then line after line begins behind it, or has more
-// white. `over`: how many lines run over it.
-bool partsColumns(const std::vector<VNKBand>& bands, double from, double to, double blank, int over) {
-  constexpr std::size_t kLeast = 3, kForEach = 4;  // the second: for each of the others
-  constexpr double kNear = 8;                      // blanks
-  constexpr double kUnit = 3;                      // ems
-  std::size_t lines = 0, parted = 0, numbers = 0, units = 0;
-  double unit = 0;     // how wide "EUR" is, or the dash of "7:00 - 18:00", that stands behind each number
-  bool first = false;  // a number begins there: others are shorter
-  double end = to;     // of the longest one
-  for (const VNKBand& band : bands)
-    for (const VNKPiece& piece : band.pieces)
-      if (vnkIsSamePlace(piece.left, to)) end = std::max(end, piece.right);
-  for (const VNKBand& band : bands) {
-    for (std::size_t i = 1; i < band.pieces.size(); ++i) {
-      const VNKPiece &before = band.pieces[i - 1], &behind = band.pieces[i];
-      if (before.base != behind.base || before.right > from + kVNKSamePlace || behind.left < to - kVNKSamePlace ||
-          behind.left > to + kNear * blank)
-        continue;
-      const bool begins = behind.left < to + kVNKSamePlace,
-                 number = behind.number && behind.left - before.right > blank && behind.left < end;
-      const bool amid = i > 1 && behind.number && band.pieces[i - 2].number && band.pieces[i - 2].base == before.base;
-      const VNKPiece& sign = amid ? before : behind;
-      const double width = sign.right - sign.left;
-      if (unit == 0) unit = width;
-      units += (amid || before.number) && !sign.number && width < kUnit * sign.size && vnkIsExactly(width, unit);
-      ++lines;
-      parted += begins;
-      numbers += number && !begins;
-      first |= begins && behind.number;
-    }
-  }
-  if (first) parted += numbers;
-  return lines + first >= kLeast && parted >= kForEach * static_cast<std::size_t>(over) && 4 * parted >= 3 * lines &&
-         4 * units < 3 * lines;
-}
-
 // Hardly any text has such a column, and to look for white as narrow as blanks takes time.
 bool haveFigureColumn(const VNKPage& page, const std::vector<const VNKWord*>& words) {
   std::vector<double> ends;
@@ -82,21 +45,10 @@ bool haveFigureColumn(const VNKPage& page, const std::vector<const VNKWord*>& wo
   return false;
 }
 
-// Whether the first line has a name that begins there, with more than a blank between it and the name before it.
-bool hasOwnName(const std::vector<VNKBand>& bands, double to, double blank) {
-  const std::vector<VNKPiece>& names = bands.front().pieces;
-  const auto isBefore = [to](const VNKPiece& piece) { return piece.left < to - kVNKSamePlace; };
-  const auto isOwn = [to](const VNKPiece& piece) { return !piece.number && vnkIsSamePlace(piece.left, to); };
-  return std::ranges::any_of(names, isOwn) && std::ranges::any_of(names, isBefore) &&
-         std::ranges::all_of(names, [&](const VNKPiece& piece) {
-           return !piece.number && (!isBefore(piece) || piece.right < to - blank);
-         });
-}
-
 // Spreadsheets set figures at the right of their columns and headings at the left, so that a figure ends right before
 // the next heading, or the next text. "EUR" and signs stand behind figures, too, but are as wide as each other, and
 // have no name of their own. "m" and "kg" are a column only where it has one, and all figures have one of these.
-bool endsFigures(const std::vector<VNKBand>& bands, double from, double to, double blank) {
+bool endsFigures(const std::vector<VNKBand>& bands, double from, double to) {
   std::size_t ends = 0;
   bool heading = false, figures = false;  // in the first line
   bool units = false;
@@ -114,27 +66,12 @@ bool endsFigures(const std::vector<VNKBand>& bands, double from, double to, doub
     }
   }
   if (ends < kLeastFigures || texts.empty() || (units && (!heading || figures || texts.size() <= ends))) return false;
-  if (hasOwnName(bands, to, blank)) return true;
   const auto alike = std::ranges::count_if(texts, [&](double width) { return vnkIsExactly(width, texts.front()); });
   return texts.size() < kLeastFigures ? heading && !figures : 2 * alike < std::ssize(texts);
 }
 
-// Whether lines begin with the number of an item, behind which a column of its own begins.
-bool areCounted(std::span<const VNKBand> bands, double left) {
-  constexpr double kLongest = 2;      // ems
-  constexpr std::size_t kFewest = 2;  // items
-  std::size_t numbers = 0;
-  for (const VNKBand& band : bands.subspan(std::min<std::size_t>(bands.size(), 1))) {  // below the names of the columns
-    const VNKPiece& first = std::ranges::min(band.pieces, {}, &VNKPiece::left);
-    if (!vnkIsSamePlace(first.left, left)) continue;
-    if (!first.number || first.right - first.left > kLongest * first.size) return false;
-    ++numbers;
-  }
-  return numbers >= kFewest;
-}
-
-// The last lines of a table that have nothing at its left: sums, whose labels run over columns. Below items that are
-// counted they may begin where the numbers do. Behind the last line when there are too many.
+// The last lines of a table that have nothing at its left: sums, whose labels run over columns. Behind the last line
+// when there are too many.
 std::size_t findSums(const std::vector<VNKBand>& bands) {
   constexpr double kIn = 3;           // ems
   constexpr std::size_t kFewest = 3;  // other lines
@@ -143,21 +80,12 @@ std::size_t findSums(const std::vector<VNKBand>& bands) {
   for (const VNKBand& band : bands) left = std::min(left, leftOf(band));
   std::size_t first = bands.size();
   while (first > 0 && leftOf(bands[first - 1]) > left + kIn * bands[first - 1].pieces.front().size) --first;
-  const auto isSum = [](const VNKBand& band) {
-    const auto [label, sum] = std::ranges::minmax(band.pieces, {}, &VNKPiece::left);
-    return band.pieces.size() == 2 && !label.number && sum.number;
-  };
-  std::size_t below = bands.size();
-  while (below > 0 && isSum(bands[below - 1])) --below;
-  if (below < first && areCounted(std::span(bands).first(below), left)) first = below;
   return first >= kFewest && 2 * first > bands.size() ? first : bands.size();
 }
 
-// Narrow white is no wider than a blank.
-enum class White { Wide, Narrow, BehindFigures };
-
-// Places that white keeps free from top to bottom, but for few lines: headings run over several columns.
-std::vector<VNKColumnEdge> findColumnEdges(const std::vector<VNKBand>& bands, double blank, White white) {
+// Places that white keeps free from top to bottom, but for few lines: headings run over several columns. White that
+// isn't `wide` is no more than a blank, and parts columns only behind figures.
+std::vector<VNKColumnEdge> findColumnEdges(const std::vector<VNKBand>& bands, double blank, bool wide) {
   constexpr std::size_t kOneIn = 12;
   std::vector<std::pair<double, int>> steps;
   std::size_t lines = 0;
@@ -197,11 +125,9 @@ std::vector<VNKColumnEdge> findColumnEdges(const std::vector<VNKBand>& bands, do
     }
     constexpr double kNarrowest = 1.5;  // points
     const double from = steps[i].first, to = steps[i + 1].first;
-    const bool isNarrow = white != White::Wide && to - from > kNarrowest && to - from <= blank;
-    const bool figures = isNarrow && endsFigures(bands, from, to, blank);
-    const bool parts = white == White::Wide ? to - from > blank
-                                            : figures || (isNarrow && white == White::Narrow &&
-                                                          partsColumns(bands, from, to, blank, count));
+    const bool isNarrow = !wide && to - from > kNarrowest && to - from <= blank;
+    const bool figures = isNarrow && endsFigures(bands, from, to);
+    const bool parts = wide ? to - from > blank : figures;
     if (parts && ended && !isBehindSameWord(bands, to)) gaps.push_back({from, to, count, figures ? to : HUGE_VAL});
   }
   std::vector<VNKColumnEdge> edges;
@@ -337,7 +263,7 @@ class CellMaker {
                titles = !ruled && hasTitles(limits);
     rows_ = {0};
     std::vector<char> filled = isFilled(0);
-    for (std::size_t i = 1; i < (strips.empty() ? bands_.size() : isStrip(strips.front()) ? 1 : strips.front()); ++i) {
+    for (std::size_t i = 1; i < (strips.empty() ? bands_.size() : strips.front()); ++i) {
       const std::vector<char> own = isFilled(i);
       if (const std::size_t last = findFoot(i, limits); last > i) {
         rows_.push_back(i);
@@ -351,7 +277,7 @@ class CellMaker {
       }
       const bool rule = bands_[i - 1].pieces.front().rule || bands_[i].pieces.front().rule;
       const bool goesOn = !rule && !isWallBetween(bands_[i - 1], bands_[i]) && !more && !(titles && mayBeTitle(i)) &&
-                          !isLarger(i) && whiteAbove(i) < lines + kMore * size_ &&
+                          whiteAbove(i) < lines + kMore * size_ &&
                           (byWhite || (wraps(i, limits, apart) && (fewer || apart)) || (ruled && fewer));
       if (goesOn || areOneText(bands_[i - 1], bands_[i])) continue;
       rows_.push_back(i);
@@ -373,16 +299,6 @@ class CellMaker {
       begun += !strips.empty() && isFilled(i)[0];
     }
     return begun == 1 ? strips : std::vector<std::size_t>();
-  }
-  // Whether the first lines are such a row, too, and have no head.
-  bool isStrip(std::size_t end) const {
-    const auto begins = [this](const VNKBand& band) {
-      return isFilled(static_cast<std::size_t>(&band - bands_.data()))[0];
-    };
-    const auto last = bands_.begin() + static_cast<std::ptrdiff_t>(end),
-               first = std::find_if(bands_.begin(), last, begins);
-    return first != last && std::none_of(first + 1, last, begins) &&
-           std::ranges::any_of(first->pieces, [](const VNKPiece& piece) { return piece.number; });
   }
   // Spreadsheets set short texts beside the last line of a longer one. Where a row begins with such a line: its last
   // one. `limits`: where the lines of each column end.
@@ -427,13 +343,6 @@ class CellMaker {
   }
   bool mayBeTitle(std::size_t band) const {
     return bands_[band].pieces.size() == 1 && bands_[band - 1].pieces.size() > 1 && !bands_[band].pieces.front().lower;
-  }
-  // Headings stand in larger letters than the row above them.
-  bool isLarger(std::size_t band) const {
-    constexpr double kLarger = 1.2;
-    return bands_[band].pieces.size() == 1 &&
-           bands_[band].pieces.front().size >
-               kLarger * std::ranges::max(bands_[band - 1].pieces, {}, &VNKPiece::size).size;
   }
   // Whether most lines by themselves had room above them: they name groups of rows, and the others do so, too.
   bool hasTitles(const std::vector<double>& limits) const {
@@ -564,10 +473,9 @@ bool vnkBoxFindCells(const VNKPage& page, std::uint16_t turn, const Rect& box, c
   rectGrow(text, 1, 1);
   grid = {};
   grid.turn = turn;
-  std::vector<VNKColumnEdge> edges = findColumnEdges(vnkFindBands(page, words, blank), blank * size, White::Wide);
-  const White narrow = blank <= kCellBlank ? White::Narrow : White::BehindFigures;
-  if (narrow == White::Narrow || haveFigureColumn(page, words)) {
-    for (const VNKColumnEdge& edge : findColumnEdges(vnkFindBands(page, words, 0), blank * size, narrow))
+  std::vector<VNKColumnEdge> edges = findColumnEdges(vnkFindBands(page, words, blank), blank * size, true);
+  if (haveFigureColumn(page, words)) {
+    for (const VNKColumnEdge& edge : findColumnEdges(vnkFindBands(page, words, 0), blank * size, false))
       if (std::ranges::none_of(edges,
                                [&](const VNKColumnEdge& other) { return std::fabs(other.begin - edge.begin) < size; }))
         edges.push_back(edge);

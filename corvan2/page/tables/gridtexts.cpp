@@ -117,16 +117,6 @@ bool VNKGridTexts::isContents() const {
   return dots >= kMostDots * rows_ && (!leads || values < kValues);
 }
 
-// Below the labels of a chart's axis stands what it shows. The first row of a table may be its title, and columns may
-// name figures, but say no more of them.
-bool VNKGridTexts::hasCaptions() const {
-  constexpr std::size_t kFew = 3;  // words
-  for (std::size_t i = 0; i < texts_.size(); ++i)
-    if (i % rows_ > 0 && texts_[i].words > kFew && vnkGetCaptionLabel(istrview(texts_[i].all).substr(1)) > 0)
-      return true;
-  return false;
-}
-
 std::size_t VNKGridTexts::CountFigures() const {
   std::size_t values = 0;
   for (std::size_t i = 1; i < columns_; ++i) {
@@ -156,7 +146,7 @@ bool VNKGridTexts::IsTable(double leastFilled) const {
   const auto several = [](std::size_t count) { return count > 1; };
   return 2 * std::ranges::count_if(rows, several) > std::ssize(rows) && std::ranges::count_if(columns, several) > 1 &&
          static_cast<double>(cells) >= leastFilled * static_cast<double>(all) && cells >= kLeastCells && !areItems() &&
-         !isNumbered() && !isContents() && !hasCaptions() &&
+         !isNumbered() && !isContents() &&
          (2 * fixed < words || CountFigures() > 1 || (CountFigures() > 0 && hasBoldHeads()) || hasAmounts());
 }
 
@@ -262,17 +252,6 @@ bool VNKGridTexts::isAligned(const Column& column) {
   return column.size() < 3 || 4 * aligned >= 3 * column.size();
 }
 
-// Names of rows stand farther in than the name of their group: most begin where others do.
-bool VNKGridTexts::isIndented(const Column& column) {
-  constexpr double kMost = 5;  // ems
-  const double left = std::ranges::min(column, {}, &Text::left)->left;
-  const auto isLevel = [&](const Text* text) {
-    const auto beginsThere = [text](const Text* other) { return std::fabs(other->left - text->left) < kSameEdge; };
-    return text->left < left + kMost * text->size && std::ranges::count_if(column, beginsThere) > 1;
-  };
-  return 4 * std::ranges::count_if(column, isLevel) >= 3 * std::ssize(column);
-}
-
 // Numbers, what begins with digits, or codes that are all as long as each other.
 bool VNKGridTexts::hasValues(const Column& column) {
   constexpr std::size_t kLongestCode = 4;
@@ -313,9 +292,7 @@ bool VNKGridTexts::isRegular(std::size_t& values, bool& last) const {
     const Column column = columnOf(i);
     const bool aligned = isAligned(column);
     groups |= !aligned;
-    if ((i > 0 && !mayCount && hasPages(column)) || (!aligned && (i > 0 || !isIndented(column))) ||
-        (i + 1 < columns_ && countsEntries(column)) || isRunningText(i))
-      return false;
+    if ((i > 0 && !mayCount && hasPages(column)) || !aligned || isRunningText(i)) return false;
     last = hasValues(column) || hasPrices(column);
     values += last;
   }
@@ -355,22 +332,6 @@ bool VNKGridTexts::hasBoldHeads() const {
   return rows_ >= kLeastRows;
 }
 
-bool VNKGridTexts::isHeaded() const {
-  constexpr std::size_t kLeastRows = 4;
-  if (rows_ < kLeastRows || !HasHeading()) return false;
-  for (std::size_t i = 0; i < columns_; ++i)
-    if (const Column column = columnOf(i); column.size() < rows_ || !hasBoldHead(column)) return false;
-  return std::ranges::all_of(texts_, [](const Text& text) { return text.lines == 1; });
-}
-
-// Below a bold head words stand before much longer texts. People who sign beside each other have as many words.
-bool VNKGridTexts::isVocabulary(const Column& names, const Column& others) {
-  constexpr std::size_t kLonger = 2;
-  std::size_t named = 0, said = 0;
-  for (std::size_t row = 1; row < names.size(); ++row) named += names[row]->words, said += others[row]->words;
-  return hasBoldHead(names) && hasBoldHead(others) && said > kLonger * named;
-}
-
 // Words with their meanings, years with jobs, days with hours: row after row says one short thing of another. What is
 // named is of one kind then, words or figures, while addresses beside each other have both, and running text fills its
 // lines.
@@ -384,8 +345,7 @@ bool VNKGridTexts::hasPairs() const {
   };
   const std::ptrdiff_t figures = countFigures(names);
   if (figures != 0 && figures != std::ssize(names)) return false;
-  if (rows_ == kLeastRows && figures + countFigures(others) == 0 && !isVocabulary(names, others))
-    return false;  // so do names, streets and towns
+  if (rows_ == kLeastRows && figures + countFigures(others) == 0) return false;  // so do names, streets and towns
   double begin = HUGE_VAL;
   for (const Text* text : others) begin = std::min(begin, text->left);
   std::size_t full = 0, wide = 0, apart = 0;
@@ -461,53 +421,17 @@ bool VNKGridTexts::areAddresses() const {
   return true;
 }
 
-bool VNKGridTexts::areEntries() const {
-  std::vector<std::vector<VNKEntryLine>> columns(columns_);
-  for (std::size_t i = 0; i < columns_; ++i)
-    for (const Text* text : columnOf(i))
-      if (text->lines == 1)
-        columns[i].push_back({text->base, text->size, text->bold, text->number, vnkHasDigit(text->all)});
-      else
-        return false;
-  return vnkAreNamedEntries(columns);
-}
-
 bool VNKGridTexts::AreListsBeside() const {
-  return areAddresses() || areEntries() || findOtherRows() < columns_;
-}
-
-// Commands and what they do, as reference cards have them: all rows but a few titles have program text in one column,
-// and words in the other one. The lines of a listing are set in, and may stand beside running text.
-bool VNKGridTexts::explainsCode() const {
-  constexpr std::size_t kLeastRows = 3;
-  constexpr double kLeastCode = 0.33;  // of its letters; names to fill in are slanted
-  if (columns_ != 2 || rows_ < kLeastRows) return false;
-  const auto codeOf = [](const Text& text) {
-    return static_cast<double>(text.code) / static_cast<double>(text.all.size());
-  };
-  std::size_t left = 0, right = 0, wrapped = 0;
-  for (std::size_t row = 0; row < rows_; ++row) {
-    const Text &first = at(0, row), &second = at(1, row);
-    if (first.IsEmpty() || second.IsEmpty()) continue;
-    const double before = codeOf(first), behind = codeOf(second);
-    left += before > std::max(kLeastCode, behind);
-    right += behind > std::max(kLeastCode, before);
-    wrapped += first.lines > 1 || second.lines > 1;
-  }
-  const Column codes = columnOf(right > left), words = columnOf(left >= right);
-  const auto isSetIn = [&codes](const Text* text) { return !vnkIsNear(text->left, codes.front()->left); };
-  return 4 * wrapped < rows_ && 4 * std::max(left, right) >= 3 * rows_ && isAligned(codes) && isAligned(words) &&
-         (std::ranges::none_of(codes, isSetIn) || !(isRunningText(0) || isRunningText(1)));
+  return areAddresses() || findOtherRows() < columns_;
 }
 
 bool VNKGridTexts::StandsAlone() const {
   std::size_t values = 0;
   bool last = false;
   if (AreListsBeside()) return false;
-  if (explainsCode()) return true;
   return isRegular(values, last) && (values > 0 || !partAtOtherHeights()) &&
          (columns_ > 2
-              ? values > 0 || isHeaded() || (rows_ >= kManyRows && !(isWordy() && runsOn(false)))
+              ? values > 0 || (rows_ >= kManyRows && !(isWordy() && runsOn(false)))
               : (values > 0 && (rows_ >= kManyRows || hasPrices(columnOf(1)) || hasBoldHeads())) || hasPairs());
 }
 
@@ -516,7 +440,7 @@ bool VNKGridTexts::StandsAloneWithLines() const {
   bool last = false;
   if (AreListsBeside()) return false;
   return isRegular(values, last) && (values > 0 || !partAtOtherHeights()) &&
-         (columns_ > 2 ? values > 0 || rows_ >= kManyRows || isHeaded() : last && rows_ >= kManyRows) &&
+         (columns_ > 2 ? values > 0 || rows_ >= kManyRows : last && rows_ >= kManyRows) &&
          !runsOn(values > 0 && HasHeading());
 }
 
@@ -524,29 +448,6 @@ bool VNKGridTexts::StandsAloneWithLines() const {
 bool VNKGridTexts::areLevel(std::size_t column, std::size_t other, std::size_t row) const {
   const Text &a = at(column, row), &b = at(other, row);
   return vnkIsNear(a.top, b.top) || vnkIsNear(a.base, b.base) || vnkIsNear(a.top + a.base, b.top + b.base);
-}
-
-// Whether the lines of one column are farther apart than those of the other: each row has them less level than the one
-// above, until they are level no more.
-bool VNKGridTexts::driftApart(std::size_t column, std::size_t other) const {
-  constexpr std::size_t kLeast = 3;  // such steps
-  std::vector<double> ways;          // from the line of the one to that of the other
-  double size = 0;
-  for (std::size_t row = 0; row < rows_; ++row) {
-    const Text &a = at(column, row), &b = at(other, row);
-    if (a.IsEmpty() || b.IsEmpty() || a.whole || b.whole || a.lines > 1 || b.lines > 1) continue;
-    ways.push_back(a.base - b.base);
-    size = std::max({size, a.size, b.size});
-  }
-  if (ways.size() <= kLeast || vnkIsInRow(ways.front(), ways.back(), size)) return false;
-  const double direction = ways.back() > ways.front() ? 1 : -1;
-  std::size_t steps = 0;
-  for (std::size_t i = 1; i < ways.size(); ++i) {
-    const double step = direction * (ways[i] - ways[i - 1]);
-    if (step < -kVNKExactly) return false;
-    steps += step > kVNKSamePlace;
-  }
-  return steps >= kLeast;
 }
 
 // The first column whose rows aren't those of the columns before it: sums beside an address stand at other heights than
@@ -559,8 +460,6 @@ std::size_t VNKGridTexts::findOtherRows() const {
     return vnkIsInRow(at(i, row).base, at(k, row).base, at(i, row).size);
   };
   for (std::size_t second = 1; second < columns_; ++second) {
-    for (std::size_t i = 0; i < second; ++i)
-      if (driftApart(i, second)) return second;
     std::size_t beside = 0, apart = 0;
     for (std::size_t row = 0; row < rows_; ++row) {
       bool any = false, level = false;
@@ -667,20 +566,4 @@ bool VNKGridTexts::runsOn(bool headed) const {
   }
   return static_cast<double>(full) > kMost * static_cast<double>(all) || (sentences >= kSentences && !hasLabels()) ||
          std::ranges::any_of(tall, [](std::size_t count) { return count > 1; });
-}
-
-// "[1]", "[2]" and so on before a list of books, which may stand beside other text.
-bool VNKGridTexts::countsEntries(const Column& column) {
-  constexpr int kLeast = 4;
-  int first = 0, last = 0;
-  for (const Text* text : column) {
-    for (std::size_t at = text->all.find(u'['); at != istr::npos; at = text->all.find(u'[', at + 1)) {
-      const std::size_t end = text->all.find(u']', at);
-      const int number = end == istr::npos ? -1 : vnkReadWhole(istrview(text->all).substr(at + 1, end - at - 1));
-      if (number < 1 || (last > 0 && number != last + 1)) return false;
-      if (first == 0) first = number;
-      last = number;
-    }
-  }
-  return last > 0 && last - first + 1 >= kLeast;
 }

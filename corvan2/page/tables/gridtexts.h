@@ -64,17 +64,14 @@ class VNKGridTexts {
   const Text& at(std::size_t column, std::size_t row) const { return texts_[column * rows_ + row]; }
   bool namesColumns(std::size_t row) const;
   bool areAddresses() const;
-  bool areEntries() const;
   Column columnOf(std::size_t column) const;
   bool isAllFigures() const;
   bool goesOnBeside() const;
   bool areItems() const;
   bool isNumbered() const;
   bool isContents() const;
-  bool hasCaptions() const;
   bool hasPages(const Column& column) const;
   static bool isAligned(const Column& column);
-  static bool isIndented(const Column& column);
   static double findEnd(const Column& column);
   static bool hasValues(const Column& column);
   static bool hasPrices(const Column& column);
@@ -82,19 +79,14 @@ class VNKGridTexts {
   bool standsInRows(std::size_t column) const;
   bool isRegular(std::size_t& values, bool& last) const;
   static bool hasBoldHead(const Column& column);
-  static bool isVocabulary(const Column& names, const Column& others);
   bool hasBoldHeads() const;
-  bool isHeaded() const;
   bool hasPairs() const;
-  bool explainsCode() const;
   bool isWordy() const;
   bool hasLabels() const;
   bool runsOn(bool headed) const;
   bool isRunningText(std::size_t column) const;
-  static bool countsEntries(const Column& column);
   bool partAtOtherHeights() const;
   bool areLevel(std::size_t column, std::size_t other, std::size_t row) const;
-  bool driftApart(std::size_t column, std::size_t other) const;
   std::size_t findOtherRows() const;
 
   std::size_t rows_, columns_;

@@ -145,20 +145,13 @@ class ItemReader {
       return false;
     }
     const bool near = !white_ || white < *white_ + kMore * size;
-    if (above.item && near && !isWallAbove(i)) {
+    if (above.item && near) {
       if (!white_) white_ = white;
       above.end = i + 1;
     } else {
       rows_.push_back({i, i + 1, false});
     }
     return true;
-  }
-  bool isWallAbove(std::size_t i) const {
-    const double width = names_.back().right - names_.front().left;
-    return std::ranges::any_of(walls_.across, [&](const VNKWall& wall) {
-      return wall.at < lines_[i - 1].bottom + 1 && wall.at > lines_[i].top - 1 &&
-             std::min(wall.to, names_.back().right) - std::max(wall.from, names_.front().left) > width / 2;
-    });
   }
   // What stands behind the last item is no row of the table.
   void dropEnd() {

@@ -28,8 +28,8 @@ class RowJoiner {
         head -= row < head;
         continue;
       }
-      const bool name = isEndOfName(row) || (!small && goesOn(row));
-      if (!areNear(row) || !haveSameCells(row) || !(name || (row < head && isLineOfHead(row)))) continue;
+      if (!areNear(row) || !haveSameCells(row) || !((!small && goesOn(row)) || (row < head && isLineOfHead(row))))
+        continue;
       join(row);
       head -= row < head;
     }
@@ -40,7 +40,6 @@ class RowJoiner {
     std::vector<char> filled;  // by column
     std::size_t figures = 0;   // in how many columns behind the first one
     double top = -HUGE_VAL, bottom = HUGE_VAL, size = 0;
-    bool lower = false;                              // the first column begins with a small letter
     bool small = false;                              // all do
     bool item = false;                               // its first text begins with a bullet
     std::vector<double> right = {}, firstWord = {};  // of the text in each column, and the width of its first word
@@ -73,7 +72,6 @@ class RowJoiner {
         const auto column = static_cast<std::size_t>(
             std::upper_bound(grid_.columns.begin() + 1, grid_.columns.end() - 1, (piece.left + piece.right) / 2) -
             grid_.columns.begin() - 1);
-        read.lower |= column == 0 && !read.filled[0] && piece.lower;
         read.figures += column > 0 && !read.filled[column] && piece.number;
         read.small &= piece.lower;
         if (!read.filled[column]) read.firstWord[column] = piece.firstWord;
@@ -109,17 +107,9 @@ class RowJoiner {
     const Row &above = rows_[row - 1], &below = rows_[row];
     const auto isBetween = [&](const VNKWall& wall) {
       return wall.at < above.bottom + 1 && wall.at > below.top - 1 && wall.to > grid_.box.left &&
-             wall.from < grid_.box.right && !leadsOn(above, wall);
+             wall.from < grid_.box.right;
     };
     return above.bottom - below.top < most * below.size && std::ranges::none_of(walls_.across, isBetween);
-  }
-  // Whether a line leads from a name to its price.
-  static bool leadsOn(const Row& row, const VNKWall& line) {
-    for (std::size_t column = 1; column < row.filled.size(); ++column)
-      if (row.filled[column - 1] && row.filled[column] && line.from > row.texts[column - 1].right - 1 &&
-          line.to < row.texts[column].left + 1)
-        return true;
-    return false;
   }
   bool haveSameCells(std::size_t row) const {
     std::vector<std::pair<int, int>> cells[2];
@@ -129,10 +119,6 @@ class RowJoiner {
       if (at == 0 || at == 1) cells[at].emplace_back(cell.column, cell.columnSpan);
     }
     return cells[0] == cells[1];
-  }
-  // Whether a row is the end of a long name, which alone stands above it, and its figures.
-  bool isEndOfName(std::size_t row) const {
-    return rows_[row - 1].HasName() && rows_[row - 1].CountOthers() == 0 && rows_[row].lower && rows_[row].figures > 0;
   }
   // Whether a row is nothing but one more item of the list in the last cell above it.
   bool isItemOfCell(std::size_t row) const {

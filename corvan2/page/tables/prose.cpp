@@ -30,7 +30,7 @@ VNKProse::VNKProse(const VNKPage& page, std::uint16_t turn) : words_(page.words.
       const std::uint32_t lines = para.end - para.first;
       const bool full = lines >= kLeastFull && words >= kWords * lines && least > right;
       if (right - left < kNarrow * page.lines[galley.lines[para.first]].size ||
-          (right - shortest > kRagged * (right - left) && !full) || isName(page, galley, para))
+          (right - shortest > kRagged * (right - left) && !full))
         continue;
       for (std::uint32_t i = para.first; i < para.end && !galley.cell; ++i)
         for (const std::uint32_t word : page.lines[galley.lines[i]].words) words_[word] = 1;
@@ -38,19 +38,6 @@ VNKProse::VNKProse(const VNKPage& page, std::uint16_t turn) : words_(page.words.
       paragraphs_.push_back({first.base, left, last.base, right});
     }
   }
-}
-
-// The long name of a row has figures beside its end, as other texts of its frame have.
-bool VNKProse::isName(const VNKPage& page, const VNKGalley& galley, const VNKPara& para) {
-  constexpr std::uint32_t kLongest = 5;  // lines
-  const auto hasFigures = [&](const VNKPara& each) {
-    const VNKLine& line = page.lines[galley.lines[each.end - 1]];
-    return std::ranges::count_if(page.words, [&](const VNKWord& word) {
-             return word.turn == galley.turn && word.left > line.right && std::fabs(word.base - line.base) < 1 &&
-                    vnkIsNumber(vnkWordText(page, word));
-           }) > 1;
-  };
-  return para.end - para.first <= kLongest && hasFigures(para) && std::ranges::count_if(galley.paras, hasFigures) > 1;
 }
 
 bool VNKProse::Leave(Rect& box) const {

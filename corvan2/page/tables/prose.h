@@ -21,8 +21,6 @@ class VNKProse {
   bool Leave(Rect& box) const;
 
  private:
-  static bool isName(const VNKPage& page, const VNKGalley& galley, const VNKPara& para);
-
   std::vector<char> words_;
   std::vector<Rect> paragraphs_;  ///< from the first baseline to the last one
 };

@@ -32,7 +32,6 @@ class EndFinder {
     any |= readHeadAnew();
     headed_ = std::ranges::none_of(lines_.front().texts, &VNKLineText::IsAmount);
     for (int i = 0; i < kMostHead && (takeRow(true) || takeBeginOfNames()); ++i) any = true;
-    if (!any) any = takeTitle();
     return any;
   }
 
@@ -100,8 +99,8 @@ class EndFinder {
     return edges;
   }
 
-  // The next line above or below, unless it is wider than the table or another one has it. Typewriters part heads from
-  // rows by a line of dashes, and others by the title of the first group: this comes first, and then the line above it.
+  // The next line above or below, unless it is wider than the table or another one has it. The title of the first
+  // group may part the head from the rows: this comes first, and then the line above it.
   std::vector<VNKFigureLine> findNext(bool above, double head = HUGE_VAL) const {
     constexpr double kFar = 60, kBeside = 15, kOver = 5;  // points
     const double top = head < HUGE_VAL ? head : above ? grid_.box.top + kFar : grid_.box.bottom;
@@ -109,21 +108,16 @@ class EndFinder {
         wordsIn({top, grid_.box.left - kBeside, above ? grid_.box.top : top - kFar, grid_.box.right + kBeside});
     std::vector<VNKFigureLine> lines = vnkFindFigureLines(page_, words, above ? edgesOfNames() : VNKTextEdges());
     if (above) std::ranges::reverse(lines);
-    const bool two = above && lines.size() > 1 && (isTypedRule(lines.front()) || isTitle(lines.front()));
+    const bool two = above && lines.size() > 1 && isTitle(lines.front());
     const std::size_t count = two ? 2 : 1;
-    if (lines.size() < count || (!above && lines.size() > 1 && isTypedRule(lines[1]))) return {};  // the next head
+    if (lines.size() < count) return {};
     lines.resize(count);
     const auto isOutside = [&](const VNKFigureLine& line) {
       const Rect box{line.top, grid_.box.left, line.bottom, grid_.box.right};
-      const double over = isTypedRule(line) ? 2 * kOver : kOver;
-      return line.texts.front().left < grid_.box.left - over || line.texts.back().right > grid_.box.right + over ||
+      return line.texts.front().left < grid_.box.left - kOver || line.texts.back().right > grid_.box.right + kOver ||
              std::ranges::any_of(others_, [&box](const Rect& other) { return rectOverlap(other, box); });
     };
     return std::ranges::any_of(lines, isOutside) ? std::vector<VNKFigureLine>() : lines;
-  }
-  bool isTypedRule(const VNKFigureLine& line) const {
-    const VNKLineText& text = line.texts.front();
-    return line.IsFigure() && text.digits == 0 && 2 * (text.right - text.left) > grid_.box.right - grid_.box.left;
   }
 
   bool isTitle(const VNKFigureLine& line) const {
@@ -151,14 +145,10 @@ class EndFinder {
                         : line.texts.size() == columns_.size() ? columns.size()
                                                                : columnOf(text));
     if (std::ranges::adjacent_find(columns, std::greater_equal()) != columns.end()) return false;
-    // Above a typed line figures can be names, too.
-    const bool typed = next.size() > 1 && isTypedRule(next.front()) && line.texts.size() == columns_.size() &&
-                       line.texts.front().letters > 0;
-    const bool names = known || (above && (isHead(line, white) || typed));
+    const bool names = known || (above && isHead(line, white));
     if (!names && !cells && !isRow(line, columns, above, white)) return false;
     if (names && !line.texts.back().year) widenColumns(line, columns);
     for (const VNKFigureLine& each : next) addRow(above, each);
-    typed_ = typed;
     return true;
   }
 
@@ -179,22 +169,6 @@ class EndFinder {
       last->letters += text.letters;
     }
     return joined;
-  }
-
-  // The title of the first group, where others have one that begins there. The text above a table may end with a short
-  // line, too, but in letters of its own size.
-  bool takeTitle() {
-    const std::vector<VNKFigureLine> next = findNext(true);
-    if (next.empty() || !isTitle(next.front())) return false;
-    const double left = next.front().texts.front().left, size = next.front().size;
-    const auto isLikeIt = [&](const VNKFigureLine& line) {
-      const VNKLineText& text = line.texts.front();
-      return line.texts.size() == 1 && text.letters > 0 && !text.lower && vnkIsSameWall(text.left, left) &&
-             vnkIsSameSize(line.size, size);
-    };
-    if (std::ranges::none_of(lines_, isLikeIt)) return false;
-    addRow(true, next.front());
-    return true;
   }
 
   // The names of columns end at one height, so that long ones begin above the others. That of the first column may be a
@@ -270,7 +244,6 @@ class EndFinder {
         std::ranges::all_of(line.texts, &VNKLineText::year))
       return true;
     if (std::ranges::all_of(line.texts, [&](const VNKLineText& text) { return namesGroup(line, text); })) return true;
-    if (typed_) return line.texts.size() == 1 && columnAt(line.texts.front()) > 0;
     if (headed_) return false;
     const auto isName = [](const VNKLineText& text) {
       return text.letters > 0 && text.digits == 0 && text.words <= kMostWords;
@@ -359,7 +332,6 @@ class EndFinder {
   VNKGrid& grid_;
   std::vector<Column> columns_;
   std::vector<VNKFigureLine> lines_;  ///< of the table
-  bool typed_ = false;                ///< a typed line was below the last row of the head
   bool headed_ = false;               ///< names stood above its figures from the beginning
 };
 

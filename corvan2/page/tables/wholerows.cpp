@@ -206,19 +206,7 @@ class RowTaker {
       if (tables_[i].why == VNKTableArea::Ruled) rows.left = table.left, rows.right = table.right;
       rows = rectUnion(rows, table);
     }
-    if (!own.empty()) keepToCard(tables_[own.front()].grid.box, rows);
     return rows;
-  }
-  // What stands beside a table on another ground or in another frame has other rows.
-  void keepToCard(const Rect& table, Rect& rows) const {
-    const VNKObstacles& drawn = vnkPageGetObstacles(page_, turn_);
-    const auto keep = [&](const Rect& card) {
-      if (!rectInsideTol(table, card, kVNKSameWall)) return;
-      rows.left = std::max(rows.left, card.left);
-      rows.right = std::min(rows.right, card.right);
-    };
-    std::ranges::for_each(drawn.pictures, keep);
-    std::ranges::for_each(drawn.frames, keep);
   }
 
   template <class IsTable>

@@ -118,34 +118,6 @@ TEST(ListsBeside, EndAboveTheTitleOfATableBelowThem) {
   EXPECT_EQ(found.Find({10, 54}), 0) << "the title";
 }
 
-// Commands and what they do, as reference cards have them: each list is a table with its titles, though one line is so
-// long that it ends on the next list.
-TEST(ListsBeside, OfCommandsAreTwoTables) {
-  const std::string fonts =
-      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/C<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>";
-  const std::vector<Word> titles{{10, 92, "Arrays"}, {10, 50, "Paths"}, {110, 92, "Pens"}, {110, 62, "Labels"}};
-  const std::vector<Word> names{{10, 84, "pop element 1"},    {10, 77, "push element 2"}, {10, 70, "all keys"},
-                                {10, 63, "its size"},         {10, 42, "first point"},    {10, 35, "last point"},
-                                {110, 84, "a solid pen"},     {110, 77, "a dotted pen"},  {110, 70, "a dashed pen"},
-                                {110, 54, "text at a point"}, {110, 47, "text alone"}};
-  const std::vector<Word> codes{{60, 84, "pop()"},     {60, 77, "push(x)"}, {60, 70, "extended_keys(a,b)"},
-                                {60, 63, "size"},      {60, 42, "begin"},   {60, 35, "end"},
-                                {160, 84, "solid"},    {160, 77, "dotted"}, {160, 70, "dashed"},
-                                {160, 54, "label(z)"}, {160, 47, "label()"}};
-  const EditedPage edited(PdfBuilder::Page(
-      "BT /F 7 Tf " + textOf(titles) + "/F 5 Tf " + textOf(names) + "/C 5 Tf " + textOf(codes) + "ET", fonts));
-  const auto page = vnkPageRead(edited.page());
-  const VNKListsBeside found(*page, 0);
-  ASSERT_EQ(found.count(), 2);
-  EXPECT_EQ(found.Find({10, 35}), 1) << "below the long line";
-  EXPECT_EQ(found.FindAreas({100, 0, 0, 200}, 40).size(), 2U);
-  ASSERT_EQ(page->grids.size(), 2U);
-  for (const VNKGrid& grid : page->grids) {
-    EXPECT_EQ(grid.columns.size(), 3U);
-    EXPECT_LT(grid.box.width(), 103);
-  }
-}
-
 // Without titles, and with rows at one height: the order in which a browser has drawn them tells lists from a table.
 TEST(ListsBeside, AreDrawnOneAfterTheOtherByBrowsers) {
   const std::vector<Word> left{{10, 80, "Waffles"}, {10, 70, "Sausages"}, {10, 60, "Soup"}},

@@ -96,10 +96,8 @@ TEST(Tables, RowsOfFiguresNeedNoLines) {
   struct Look {
     const char* what;
     const char* font = "F";
-    int inset = 0;                ///< of every other name
-    const char* behind = "";      ///< each name
-    bool longName = false;        ///< one begins in the line above
-    const char* wanted = "9x4 ";  ///< rows and columns
+    int inset = 0;            ///< of every other name
+    const char* behind = "";  ///< each name
   };
   const auto draw = [&](const Look& look) {
     const auto at = [&](int x, int y, const std::string& letters) {
@@ -109,19 +107,16 @@ TEST(Tables, RowsOfFiguresNeedNoLines) {
     std::string all =
         at(110, 187, "All") + at(10, 180, "Name") + at(70, 180, "Tame") + at(110, 180, "wild") + at(150, 180, "Sold");
     for (int i = 0; i < std::ssize(kBirds); ++i) {
-      const int y = 172 - 8 * i - (look.longName && i > 2 ? 8 : 0), inset = i % 2 * look.inset;
-      if (look.longName && i == 3) all += at(10, y + 8, "Birds that");
-      all +=
-          at(10 + inset, y,
-             (look.longName && i == 3 ? "are black" : kBirds[static_cast<std::size_t>(i)]) + std::string(look.behind)) +
-          at(70, y, std::to_string(40 + 37 * i % 50)) + at(110, y, std::to_string(90 - 31 * i % 70)) +
-          at(150, y, std::to_string(12 + 53 * i % 80));
+      const int y = 172 - 8 * i, inset = i % 2 * look.inset;
+      all += at(10 + inset, y, kBirds[static_cast<std::size_t>(i)] + std::string(look.behind)) +
+             at(70, y, std::to_string(40 + 37 * i % 50)) + at(110, y, std::to_string(90 - 31 * i % 70)) +
+             at(150, y, std::to_string(12 + 53 * i % 80));
     }
     return all;
   };
-  for (const Look& look : {Look{"plain"}, Look{"with dots", "F", 0, " . . . . . ."}, Look{"typed", "C"},
-                           Look{"in groups", "F", 8}, Look{.what = "with a name of two lines", .longName = true}})
-    EXPECT_EQ(sizesOf(draw(look)), look.wanted) << look.what;
+  for (const Look& look :
+       {Look{"plain"}, Look{"with dots", "F", 0, " . . . . . ."}, Look{"typed", "C"}, Look{"in groups", "F", 8}})
+    EXPECT_EQ(sizesOf(draw(look)), "9x4 ") << look.what;
   std::string contents;
   for (int i = 0; i < std::ssize(kBirds); ++i)
     contents += text(10, 172 - 8 * i, kBirds[static_cast<std::size_t>(i)] + std::string(" . . . . . . . . .")) +
@@ -187,17 +182,6 @@ TEST(Tables, EmptyCellsAreCentredWhereOthersAreThoughTwoAreAsLong) {
   EXPECT_EQ(cell->align, DKTLAlign::Centre);
 }
 
-// The guests at each table of a feast, and who does what in each week.
-TEST(Tables, ListsWithTitlesAreCellsOfSeveralLines) {
-  const auto list = [](int left, int top, const char* title) {
-    return "BT /B 8 Tf " + std::to_string(left) + " " + std::to_string(top) + " Td (" + title + ") Tj ET " +
-           text(left, top - 10, "Tom Wu") + text(left, top - 20, "Eva Moor");
-  };
-  const std::string lines = "10 10 120 80 re 10 50 m 130 50 l 70 10 m 70 90 l S ";
-  EXPECT_EQ(cellsOf(list(12, 80, "Rose") + list(72, 80, "Lily") + list(12, 40, "Iris") + list(72, 40, "Fern") + lines),
-            "0,0 1x1; 0,1 1x1; 1,0 1x1; 1,1 1x1; # ");
-}
-
 TEST(Tables, FramesAndDrawingsAreNone) {
   EXPECT_EQ(cellsOf(kTexts + "10 30 120 60 re S"), "") << "a framed note";
   EXPECT_EQ(cellsOf(kTexts + "10 30 120 60 re 10 70 m 130 70 l S"), "") << "with a title";
@@ -222,14 +206,6 @@ TEST(Tables, LinesOfTextAreRowsWhereOnlyColumnsArePartedByWalls) {
             "0,0 1x1; 0,1 1x1; 1,0 1x1; 1,1 1x1; 2,0 1x1; 2,1 1x1; 3,0 1x1; 3,1 1x1; 4,0 1x1; 4,1 1x1; 5,0 1x1; "
             "5,1 1x1; # ");
   EXPECT_EQ(cellsOf(prose + head), "0,0 1x1; 0,1 1x1; 1,0 1x1; 1,1 1x1; # ") << "the same text in two languages";
-}
-
-TEST(Tables, RowsMayHaveOneMiddleHoweverManyLinesTheirCellsNeed) {
-  std::string texts = text(12, 90, "Year") + text(72, 90, "What") + text(12, 80, "5/1990") + text(72, 80, "Baker");
-  for (const int middle : {63, 44})
-    texts += text(12, middle, "5/1996") + text(72, middle + 3, "Head of") + text(72, middle - 3, "sales");
-  EXPECT_EQ(cellsOf(texts + "10 30 120 68 re 70 30 m 70 98 l 10 88 m 130 88 l S "),
-            "0,0 1x1; 0,1 1x1; 1,0 1x1; 1,1 1x1; 2,0 1x1; 2,1 1x1; 3,0 1x1; 3,1 1x1; # ");
 }
 
 // Its cells have grounds that look like lines, as those of an offer's heading and of its parts do.
@@ -465,28 +441,6 @@ TEST(Tables, SumsBelowAnInvoicePartNoColumnsLess) {
   EXPECT_NE(cells.find("4,3 1x1; 5,0 1x1; 5,1 1x2; 5,3 1x1; 6,0"), std::string::npos) << cells;
 }
 
-TEST(Tables, SumsBelowCountedItemsBeginWhereTheirNumbersDo) {
-  std::string content;
-  const auto line = [&content](int y) {
-    content += "10 " + std::to_string(y) + " m 190 " + std::to_string(y) + " l S ";
-  };
-  line(90);
-  content += text(12, 82, "No.") + text(40, 82, "Goods") + text(170, 82, "Price");
-  line(79);
-  for (int i = 1; i < 5; ++i) {
-    const int y = 82 - 10 * i;
-    content += text(12, y, std::to_string(i)) + text(40, y, "Apples") + text(170, y, "3.00");
-    line(y - 3);
-  }
-  content += text(12, 32, "All of this comes to") + text(170, 32, "12.00");
-  line(29);
-  content += text(12, 22, "With taxes it comes to") + text(170, 22, "14.28");
-  line(19);
-  const std::string cells = cellsOf(content);
-  EXPECT_NE(cells.find("1,0 1x1; 1,1 1x1; 1,2 1x1"), std::string::npos) << cells;
-  EXPECT_NE(cells.find("5,0 1x2; 5,2 1x1"), std::string::npos) << cells;
-}
-
 // Those of a balance sheet stand under its figures only.
 TEST(Tables, LinesUnderFiguresDontLeaveOutTheirNames) {
   std::string content = "350 91 m 440 91 l 350 51 m 440 51 l S ";
@@ -552,28 +506,6 @@ TEST(Tables, UnderscoresFromEdgeToEdgePartRows) {
       "5x2 ");
 }
 
-TEST(Tables, AFewWordsWithTheirMeaningsAreRowsBelowABoldHead) {
-  const auto sizes = [](const char* one, const char* other) {
-    return sizesOf("BT /B 6 Tf 12 80 Td (Word) Tj 60 0 Td (Meaning) Tj ET " + text(12, 71, "cloud") +
-                   text(72, 71, one) + text(12, 62, "river") + text(72, 62, other));
-  };
-  EXPECT_EQ(sizes("many small drops in the air", "water that flows to the sea"), "3x2 ");
-  EXPECT_EQ(sizes("teacher", "school"), "") << "people who sign beside each other";
-}
-
-TEST(Tables, RowsOfWordsNeedABoldHead) {
-  constexpr const char* kRows[][3] = {
-      {"Anna", "Coffee", "Kitchen"}, {"Tom", "Tickets", "Hall"}, {"Eva", "Music", "Roof"}};
-  std::string rows;
-  for (int row = 0; row < 3; ++row)
-    for (int column = 0; column < 3; ++column) rows += text(12 + 40 * column, 71 - 9 * row, kRows[row][column]);
-  const auto head = [](const std::string& font) {
-    return "BT /" + font + " 6 Tf 12 80 Td (Name) Tj 40 0 Td (Task) Tj 40 0 Td (Place) Tj ET ";
-  };
-  EXPECT_EQ(sizesOf(head("B") + rows), "4x3 ");
-  EXPECT_EQ(sizesOf(head("F") + rows), "");
-}
-
 TEST(Tables, EndAboveATitleWithAListBelowIt) {
   std::string content = text(12, 40, "Steps");
   for (int i = 0; i < 4; ++i)
@@ -581,18 +513,6 @@ TEST(Tables, EndAboveATitleWithAListBelowIt) {
   for (int i = 0; i < 3; ++i)
     content += text(12, 30 - 9 * i, std::to_string(i + 1) + ".") + text(22, 30 - 9 * i, "Close the valve and wait");
   EXPECT_EQ(cellsOf(content), "0,0 1x1; 0,1 1x1; 1,0 1x1; 1,1 1x1; 2,0 1x1; 2,1 1x1; 3,0 1x1; 3,1 1x1; # ");
-}
-
-TEST(Tables, TitlesPartListsWithOtherColumns) {
-  const auto rows = [](int top, int second) {
-    std::string content;
-    for (int i = 0; i < 4; ++i)
-      content += text(12, top - 7 * i, "Apples") + text(second, top - 7 * i, std::to_string(9 - i) + ".50");
-    return content;
-  };
-  const std::string first = rows(90, 60), title = text(12, 57, "Fruit");
-  EXPECT_EQ(sizesOf(first + title + rows(48, 100)), "4x2 4x2 ");
-  EXPECT_EQ(sizesOf(first + title + rows(48, 60)), "9x2 ");
 }
 
 // The row above it may be so full that the first word of the title had no room there.
@@ -690,10 +610,7 @@ TEST(Tables, TheSameWordAtTheBeginningOfCellsIsNoColumn) {
 }
 
 TEST(Tables, CellsOfSeveralLinesNeedNoneEither) {
-  std::string table, columns, list, books;
-  for (int i = 0; i < 6; ++i)
-    books += text(10, 94 - 16 * i, "A text by itself") + text(70, 94 - 16 * i, "[" + std::to_string(i + 1) + "]") +
-             text(84, 94 - 16 * i, i % 2 ? "Ada Miller, How to" : "Tom Carpenter, Of") + text(84, 87 - 16 * i, "Trees");
+  std::string table, columns, list;
   for (int i = 0; i < 3; ++i) {
     const int y = 86 - 28 * i;
     table += text(10, y, i == 1 ? "Pears" : "Some apples") + text(60, y, "fresh ones that") +
@@ -707,7 +624,6 @@ TEST(Tables, CellsOfSeveralLinesNeedNoneEither) {
   EXPECT_EQ(cellsOf(table), "0,0 1x1; 0,1 1x1; 0,2 1x1; 1,0 1x1; 1,1 1x1; 1,2 1x1; 2,0 1x1; 2,1 1x1; 2,2 1x1; # ");
   EXPECT_EQ(cellsOf(columns), "") << "running text";
   EXPECT_EQ(cellsOf(list), "");
-  EXPECT_EQ(cellsOf(books), "") << "a list of books beside other text";
 }
 
 TEST(Tables, ItemsMayHaveNotesBelowTheirNames) {
@@ -760,16 +676,6 @@ TEST(Tables, NamesBelowTheirHeadingEndAnywhere) {
     y -= 11;
   }
   EXPECT_EQ(sizesOf(prices), "5x2 ") << "these have no heading";
-}
-
-TEST(Tables, HeadsInTheMiddleBelongToTheShortTextsBelowThem) {
-  std::string rows = "BT /B 4 Tf 29 85 Td (Day) Tj 63 0 Td (Subject) Tj 65 0 Td (Place) Tj /F 4 Tf -152 0 Td ";
-  for (const auto& [day, subject, place] : {std::array{"Monday", "Maths", "Room 12"},
-                                            {"Tuesday", "English literature", "Room 3"},
-                                            {"Wednesday", "History of art", "Hall"},
-                                            {"Thursday", "Sports", "Gym"}})
-    rows += "0 -6 Td (" + std::string(day) + ") Tj 56 0 Td (" + subject + ") Tj 78 0 Td (" + place + ") Tj -134 0 Td ";
-  EXPECT_EQ(sizesOf(rows + "ET"), "5x3 ");
 }
 
 TEST(Tables, ColumnsOfSpreadsheetsKeepHeadingsAndFigures) {
@@ -863,16 +769,6 @@ TEST(Tables, CentredTextHasTheWholeWidthOfItsCell) {
     EXPECT_EQ(galley.paras.front().props.end, 0);
   }
   EXPECT_EQ(crosses, 10);
-}
-
-TEST(Tables, BoldNamesMayStandALineAboveTheirFigures) {
-  std::string content = "BT /B 6 Tf 12 85 Td (Age group) Tj 60 0 Td (Proportion) Tj ET ";
-  int y = 70;
-  for (const char* figure : {"0.2834", "0.2188", "0.1579", "0.1618"}) {
-    content += text(12, y, std::to_string(y) + "-" + std::to_string(y + 9)) + text(78, y, figure);
-    y -= 8;
-  }
-  EXPECT_EQ(sizesOf(content), "5x2 ");
 }
 
 // Recognised words lie level over the printed ones, so each row of a scan that lies askew goes down in steps.
