@@ -160,12 +160,14 @@ void DKInterpreter::Run(std::string_view program, const DKDict* resources) {
 // Whether all programs do the same with the operands.
 bool DKInterpreter::isPlain(const Operator& operation) const {
   if (operation.run == &DKInterpreter::opFillColour || operation.run == &DKInterpreter::opStrokeColour) return true;
+  constexpr double kFar = 5e5;  // for a matrix: some programs draw nothing then
+  const bool matrix = operation.run == &DKInterpreter::opConcat || operation.run == &DKInterpreter::opTextMatrix;
   const std::string_view kinds = operation.kinds;
   if (operands_.size() != (kinds.empty() ? operation.operands : kinds.size())) return false;
   for (std::size_t i = 0; i < operands_.size(); ++i) {
     const DKObj& value = operands_[i];
     const char kind = kinds.empty() ? 'n' : kinds[i];
-    if (kind == 'n'   ? !value.isNumber()
+    if (kind == 'n'   ? !value.isNumber() || (matrix && std::fabs(value.asReal()) > kFar)
         : kind == 'N' ? value.type != DKType::Name
         : kind == 's' ? value.type != DKType::String
         : kind == 'a' ? value.type != DKType::Array

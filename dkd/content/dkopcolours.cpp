@@ -7,6 +7,13 @@
 void DKInterpreter::setValues(DKColour& colour, const double* values, std::size_t count) {
   double* copy = pool_.NewArray<double>(std::max<std::size_t>(count, 4));
   std::copy_n(values, count, copy);
+  // Some programs take what is beyond the end of the range as its end, and others as black.
+  constexpr double kRounded = 0.01;
+  using Family = DKColourSpace::Family;
+  const Family family = colour.space->family;
+  const bool free = family == Family::Lab || family == Family::Indexed || family == Family::Pattern;
+  content_.forgave |= !free && std::any_of(values, values + count,
+                                           [](double value) { return value < -kRounded || value > 1 + kRounded; });
   colour.values = copy;
   touch();
 }
