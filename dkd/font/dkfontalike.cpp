@@ -4,6 +4,7 @@
 #include <string>
 
 #include "dkd/font/dkfont.h"
+#include "dkd/font/dkfontdict.h"
 #include "dkd/font/dkfontencoding.h"
 #include "dkd/font/dkfontface.h"
 #include "dkd/font/dkglyphnames.h"
@@ -37,11 +38,22 @@ class Glyphs {
   bool alike_ = true;
 };
 
+// Each program takes another font in its place, and goes by the names of the letters.
+bool isKnownElsewhere(const DKFont& font) {
+  if (font.needsMissingFont()) return false;
+  const DKDict* encoding = dkDictGetDict(font.dict(), DKN.Encoding);
+  return std::ranges::all_of(dkFontReadDifferences(encoding), [](const auto& each) {
+    const std::string_view name = each.second->view();
+    return name == ".notdef" || !dkGlyphNameToUnicode(name).empty();
+  });
+}
+
 }  // namespace
 
 bool dkFontIsAlike(const DKFont& font) {
   constexpr std::string_view kEuro = "currency";  // it took that place of the table
   constexpr std::uint32_t kBehindASCII = 0x80, kSymbols = 0xF000;
+  if (!font.embedded() && font.kind() != DKFont::Kind::Type3) return isKnownElsewhere(font);
   DKFontFace* face = font.embedded() && font.kind() == DKFont::Kind::Simple ? font.face() : nullptr;
   if (!face) return true;
   constexpr std::int64_t kSymbolic = 4;

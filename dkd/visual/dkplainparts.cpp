@@ -14,6 +14,7 @@
 #include "dkd/content/dkcolour.h"
 #include "dkd/content/dkimagecodecs.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/file/dkscan.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontalike.h"
@@ -22,6 +23,7 @@
 #include "dkd/form/dkfield.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkvisquery.h"
 
 namespace {
 
@@ -178,6 +180,27 @@ std::string_view takeUntil(std::string_view& text, char sign) {
   return first;
 }
 
+// Some programs cut a letter at the box that it begins with, and others don't.
+bool staysInBox(const DKStream* letter, const DKPageContent& content) {
+  DKStreamData data;
+  if (!content.uncoloured || dkStreamDecode(letter, data) != 0) return true;
+  DKScanner scanner(data.bytes);
+  VNKChain scratch;
+  scanner.SetTarget(nullptr, scratch);
+  std::array<double, 6> numbers{};  // the width, and the corners behind it
+  for (double& each : numbers) {
+    DKObj value;
+    if (!scanner.Value(value, false)) return true;
+    each = value.asReal();
+  }
+  const Rect box{std::max(numbers[3], numbers[5]), std::min(numbers[2], numbers[4]), std::min(numbers[3], numbers[5]),
+                 std::max(numbers[2], numbers[4])};
+  dkVisUpdateBounds(content.root);
+  constexpr double kBeyond = 0.1;  // of its size
+  return rectIsEmpty(content.root->bbox) ||
+         rectInsideTol(content.root->bbox, box, kBeyond * std::max(box.width(), box.height()));
+}
+
 }  // namespace
 
 bool DKPlainParts::Has(DKPage* page) {
@@ -245,6 +268,11 @@ bool DKPlainParts::isSound(const DKObj& value, std::string_view kind) {
   if (kind == "Font") return isFont(dict);
   const auto count = [dict](DKName key) { return dkArrayGetCount(dkDictGetArray(dict, key)); };
   if (kind == "Function") return count(DKN.C0) == count(DKN.C1);
+  if (kind == "FontDescriptor") {
+    const auto isProgram = [dict](DKName key) { return dkDictFind(dict, key) != nullptr; };
+    return std::ranges::count_if(std::initializer_list<DKName>{DKN.FontFile, DKN.FontFile2, DKN.FontFile3}, isProgram) <
+           2;
+  }
   if (kind == "Encoding")
     return count(DKN.Differences) == 0 || is(dkDictGetArray(dict, DKN.Differences)->items[0], "i");
   if (kind == "Shading") return dkDictGetInt(dict, DKN.ShadingType) != 3 || count(DKN.Coords) == 6;
@@ -274,7 +302,7 @@ bool DKPlainParts::isColourSpace(const DKObj& value) {
 bool DKPlainParts::isProgram(DKStream* stream) {
   const auto content = dkContentFromStream(doc_, stream, dkDictGetDict(stream->dict, DKN.Resources), {});
   const DKLeftOpen& open = content->open;
-  return !content->forgave && open.marks + open.saves + open.restores == 0;
+  return !content->forgave && open.marks + open.saves + open.restores == 0 && staysInBox(stream, *content);
 }
 
 // Of its base space.
@@ -335,13 +363,13 @@ bool DKPlainParts::isFont(const DKDict* dict) {
   const auto has = [dict](std::initializer_list<DKName> keys) {
     return std::ranges::all_of(keys, [dict](DKName key) { return dkDictFind(dict, key); });
   };
+  const DKFont* font = dkDocGetFont(doc_, DKObj(const_cast<DKDict*>(dict)));
+  if (!font || !dkFontIsAlike(*font)) return false;
   if (kind == DKN.Type0) return has({DKN.BaseFont, DKN.Encoding, DKN.DescendantFonts});
   if (kind == DKN.Type3) return has({DKN.Encoding, DKN.CharProcs, DKN.FontMatrix, DKN.FirstChar, DKN.Widths});
   const DKObj first = dkDictGet(dict, DKN.FirstChar), last = dkDictGet(dict, DKN.LastChar);
   const bool told = widths && std::cmp_equal(widths->count, last.asInt() - first.asInt() + 1);
-  const DKFont* font = dkDocGetFont(doc_, DKObj(const_cast<DKDict*>(dict)));
-  return has({DKN.BaseFont}) && (told || !(has({DKN.FirstChar}) || has({DKN.LastChar}) || widths)) && font &&
-         dkFontIsAlike(*font);
+  return has({DKN.BaseFont}) && (told || !(has({DKN.FirstChar}) || has({DKN.LastChar}) || widths));
 }
 
 // Whether nothing hides it on the screen: a list of layers, a rule that some programs don't know, or its size there.

@@ -815,7 +815,8 @@ TEST_F(Signatures, AllProgramsDrawTheSame) {
 TEST_F(Signatures, AllProgramsDrawTheSameParts) {
   const std::string picture = "/Type/XObject/Subtype/Image/Width 2/Height 1",
                     grey = picture + "/ColorSpace/DeviceGray/BitsPerComponent 8", form = "/Subtype/Form/BBox[0 0 9 9]";
-  const std::string page = "/XObject<</I 5 0 R>>";
+  const std::string page = "/XObject<</I 5 0 R>>",
+                    font = "/Font<</F<</Subtype/Type1/BaseFont/Helvetica/Encoding<</Differences[";
   struct Case {
     std::string part, data, resources, content, where;
   };
@@ -832,6 +833,8 @@ TEST_F(Signatures, AllProgramsDrawTheSameParts) {
                            {form, "", "/ExtGState<</G<</CA null>>>>", "/G gs", "unclear"},
                            {form, "", "/Font<</F<</Subtype/Type1>>>>", "BT ET", "unclear"},
                            {form, "", "/ColorSpace<</C[/ICCBased]>>", "0 g", "unclear"},
+                           {form, "", font + "65/A]>>>>>>", "BT/F 9 Tf(A)Tj ET", ""},
+                           {form, "", font + "65/g57]>>>>>>", "BT/F 9 Tf(A)Tj ET", "unclear"},
                            {form, "", "", "Q 0 g", "unclear"}}) {
     PdfBuilder pdf = PdfBuilder::Page(each.content, each.resources);
     pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[6 0 R 7 0 R 8 0 R]/D<</OFF[7 0 R]>>>>>>");
