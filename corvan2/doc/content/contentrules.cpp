@@ -5,6 +5,7 @@
 #include <cmath>
 #include <iterator>
 #include <optional>
+#include <vector>
 
 #include "corvan2/doc/items/grounds.h"
 #include "corvan2/doc/items/pageitems.h"
@@ -261,12 +262,26 @@ bool leadsOn(VNKPageItems& items, const Rect& line) {
   return from && to;
 }
 
+// Texts with underlined letters, which are all that their lines belong to.
+std::vector<Rect> findUnderlined(VNKPageItems& items) {
+  std::vector<Rect> texts;
+  vnkForEachItem(items.content.items, [&](const DItem& item) {
+    const auto* para = std::get_if<ParaInfo>(&item.what);
+    if (para && item.page == items.index && std::ranges::any_of(para->runs, [&items](const TextRun& run) {
+          return items.content.styles[static_cast<std::size_t>(run.style)].underline;
+        }))
+      texts.push_back(item.box);
+  });
+  return texts;
+}
+
 }  // namespace
 
 void vnkItemsTakeRules(VNKPageItems& items, const VNKGrounds& grounds) {
   constexpr double kLeast = 0.5;                   // of the text's width; shorter ones part notes from it
   constexpr double kToWriteOn = 60, kToMark = 18;  // points
   const std::vector<VNKGroundLine> across = grounds.GetAcross(kToMark);
+  const std::vector<Rect> underlined = findUnderlined(items);
   // Those of diagrams stand before their labels, too, but hardly below each other.
   const auto isOneOfSeveral = [&across](const Rect& line) {
     return std::ranges::count_if(across, [&line](const VNKGroundLine& other) {
@@ -275,6 +290,8 @@ void vnkItemsTakeRules(VNKPageItems& items, const VNKGrounds& grounds) {
   };
   for (const VNKGroundLine& line : across) {
     if (line.dashed && leadsOn(items, line.box)) continue;
+    if (std::ranges::any_of(underlined, [&line](const Rect& text) { return rectInsideTol(line.box, text, kSlack); }))
+      continue;
     const Box box = boxOf(grounds, line.box);
     const bool toWriteOn = !box.above && !box.below;
     if (line.box.width() < kToWriteOn) {

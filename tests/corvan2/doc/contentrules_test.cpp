@@ -53,6 +53,20 @@ TEST(ContentRules, LinesBelongToTheTextNextToThem) {
   }
 }
 
+// Of a page with little text they may be as long as lines that part it.
+TEST(ContentRules, UnderlinedWordsKeepTheirLines) {
+  const VNKContent content = readPages(
+      {"BT /F 10 Tf 20 180 Td (Where to find more) Tj 0 -20 Td (The shops of the town) Tj 0 -20 Td (Words) Tj ET "
+       "20 158.5 98 0.7 re f"});
+  ASSERT_EQ(content.items.size(), 3U);
+  const auto& link = std::get<ParaInfo>(content.items[1].what);
+  EXPECT_TRUE(content.styles[static_cast<std::size_t>(link.runs[0].style)].underline);
+  for (const DItem& item : content.items) {
+    const auto& para = std::get<ParaInfo>(item.what);
+    EXPECT_FALSE(para.ruleAbove || para.ruleBelow);
+  }
+}
+
 // Browsers draw each dash, office programs say that there are some.
 TEST(ContentRules, LinesToCutAlongAreDashed) {
   std::string drawn;
