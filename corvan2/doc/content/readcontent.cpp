@@ -36,7 +36,6 @@
 #include "corvan2/doc/content/framedtexts.h"
 #include "corvan2/doc/content/iconpictures.h"
 #include "corvan2/doc/content/listingrows.h"
-#include "corvan2/doc/content/lonesigns.h"
 #include "corvan2/doc/content/missedwords.h"
 #include "corvan2/doc/content/numberedcells.h"
 #include "corvan2/doc/content/placedtexts.h"
@@ -305,7 +304,6 @@ class ContentReader {
     vnkItemsTakeLineNumbers(items_, page);
     vnkItemsFillLines(items_);
     if (const int error = sort(page)) return error;
-    vnkItemsAddLoneSigns(items_, page, runs_);
     vnkItemsNameEntities(items_, page);
     vnkItemsJoinListings(items_);
     vnkItemsJoinLines(items_);

@@ -42,8 +42,6 @@ class VNKRunReader {
   int GetStyle(DKTLStory& story, std::uint32_t at);
   /// Where a line and its words stand. `turn` leads to the shown page. `letters`: how many the paragraph has before it.
   LinePlace GetPlace(const DKTLStory& story, const DKTLLine& line, const DKMatrix& turn, std::uint32_t letters) const;
-  /// What a code shows whose font doesn't say it; see VNKStraySigns.
-  const istr& ReadSign(DKFont* font, std::uint32_t code, int length) const { return strays_.Read(font, code, length); }
   /// What the user says of the font of a letter; nullptr for nothing.
   const VNKFontRule* FindRule(const DKTLStory& story, std::uint32_t at) const;
   /// When all pages were read: looks get their CharStyle::stretch.

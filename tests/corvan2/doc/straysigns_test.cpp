@@ -79,14 +79,6 @@ TEST(StraySigns, OfFontsOfSignsAreNoLetters) {
   EXPECT_EQ(readWith(u"►", text, "AKCADJ+Quick", "0047"), u"Number G") << "a font of letters";
 }
 
-// Nobody can type there, so no story has them.
-TEST(StraySigns, MayStandAlone) {
-  const std::string text = "BT /F 10 Tf 24 80 Td (See below.) Tj ET ";
-  EXPECT_EQ(readWith(u"►", text + "BT /G 10 Tf 14 80 Td <0001> Tj ET"), u"► See below.");
-  EXPECT_EQ(readWith(u"♦", "BT /G 10 Tf 14 95 Td <0001> Tj ET " + text), u"♦") << "above another text";
-  EXPECT_EQ(readWith(u"A", text + "BT /G 10 Tf 14 80 Td <0001> Tj ET"), u"See below.") << "a part of a logo";
-}
-
 // A whole text of such letters would have wrong ones among them.
 TEST(StraySigns, AreFew) {
   EXPECT_EQ(
