@@ -206,10 +206,24 @@ bool staysInBox(const DKStream* letter, const DKPageContent& content) {
 bool DKPlainParts::Has(DKPage* page) {
   const DKArray* annots = dkDictGetArray(page->dict, DKN.Annots);
   const DKObj* own = dkDictFind(page->dict, DKN.Resources);
-  return (!own || is(*own, "Resources")) && isPart(DKObj(page->resources), "Resources") &&
+  return (!own || is(*own, "Resources")) && arePicturesWithin(dkPageGetContent(page)) &&
+         isPart(DKObj(page->resources), "Resources") &&
          (!annots || std::all_of(annots->begin(), annots->end(), [this](const DKObj& each) {
            return dkDocResolve(doc_, each).isNull() || is(each, "Annot");
          }));
+}
+
+// Those that stand in the content itself.
+bool DKPlainParts::arePicturesWithin(const DKPageContent* content) {
+  for (const DKVisual* each = content->root; each; each = dkVisGetNextInTree(each, content->root)) {
+    const auto* image = each->kind == DKVisualKind::Image ? static_cast<const DKImage*>(each) : nullptr;
+    DKStreamData data;
+    if (image && !image->ref &&
+        (!isPicture(image->stream, image->space) || dkStreamDecode(image->stream, data) != 0 || data.damaged ||
+         !dkPictureIsWhole(image->stream, data)))
+      return false;
+  }
+  return true;
 }
 
 bool DKPlainParts::is(const DKObj& value, std::string_view type) {
@@ -302,7 +316,8 @@ bool DKPlainParts::isColourSpace(const DKObj& value) {
 bool DKPlainParts::isProgram(DKStream* stream) {
   const auto content = dkContentFromStream(doc_, stream, dkDictGetDict(stream->dict, DKN.Resources), {});
   const DKLeftOpen& open = content->open;
-  return !content->forgave && open.marks + open.saves + open.restores == 0 && staysInBox(stream, *content);
+  return !content->forgave && arePicturesWithin(content.get()) && open.marks + open.saves + open.restores == 0 &&
+         staysInBox(stream, *content);
 }
 
 // Of its base space.
@@ -318,7 +333,7 @@ bool DKPlainParts::hasAllColours(const DKArray* indexed) const {
 }
 
 // The data tell for themselves how large a picture is and how many colours it has, or they don't.
-bool DKPlainParts::isPicture(const DKStream* image) {
+bool DKPlainParts::isPicture(const DKStream* image, const DKColourSpace* space) {
   const DKDict* dict = image->dict;
   const std::vector<DKFilterStep> filters = dkStreamFilters(dict);
   const DKName last = filters.empty() ? nullptr : filters.back().name;
@@ -326,7 +341,7 @@ bool DKPlainParts::isPicture(const DKStream* image) {
   const DKObj colours = dkDictGet(dict, DKN.ColorSpace), mask = dkDictGet(dict, DKN.Mask);
   const std::int64_t width = dkDictGetInt(dict, DKN.Width), height = dkDictGetInt(dict, DKN.Height),
                      bits = dkDictGetInt(dict, DKN.BitsPerComponent, stencil ? 1 : 0);
-  const DKColourSpace* space = dkColourLoadSpace(doc_, colours, nullptr);
+  if (!space) space = dkColourLoadSpace(doc_, colours, nullptr);
   DKStreamData data;
   DKSamples samples;
   if (last == DKN.JPXDecode)

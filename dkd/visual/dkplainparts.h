@@ -8,7 +8,9 @@
 
 #include "dkd/object/dkobj.h"
 
+class DKColourSpace;
 struct DKPage;
+struct DKPageContent;
 struct DKStreamData;
 
 class DKPlainParts {
@@ -27,7 +29,8 @@ class DKPlainParts {
   bool isColourSpace(const DKObj& value);
   bool hasAllColours(const DKArray* indexed) const;
   bool isProgram(DKStream* stream);
-  bool isPicture(const DKStream* image);
+  bool isPicture(const DKStream* image, const DKColourSpace* space = nullptr);
+  bool arePicturesWithin(const DKPageContent* content);
   bool isFont(const DKDict* font);
   bool isLayer(const DKDict* layer);
   bool isAnnot(const DKDict* annot);

@@ -835,6 +835,8 @@ TEST_F(Signatures, AllProgramsDrawTheSameParts) {
                            {form, "", "/ColorSpace<</C[/ICCBased]>>", "0 g", "unclear"},
                            {form, "", font + "65/A]>>>>>>", "BT/F 9 Tf(A)Tj ET", ""},
                            {form, "", font + "65/g57]>>>>>>", "BT/F 9 Tf(A)Tj ET", "unclear"},
+                           {form, "", "", "BI/W 1/H 1/CS/G/BPC 8 ID a EI", ""},
+                           {form, "", "", "BI/W 1/H 1/CS/G ID a EI", "unclear"},
                            {form, "", "", "Q 0 g", "unclear"}}) {
     PdfBuilder pdf = PdfBuilder::Page(each.content, each.resources);
     pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[6 0 R 7 0 R 8 0 R]/D<</OFF[7 0 R]>>>>>>");
