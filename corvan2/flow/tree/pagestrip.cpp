@@ -230,16 +230,22 @@ bool VNKPageStrip::Flows() const {
 }
 
 bool VNKPageStrip::LeavesCover() const {
-  constexpr int kText = 3;      // lines of a paragraph
-  constexpr double kWide = 15;  // ems
+  constexpr int kText = 3;       // lines of a paragraph
+  constexpr double kWide = 15;   // ems
+  constexpr double kFull = 0.5;  // of the page has lines
   std::map<int, int> lines;
+  std::map<long, double> filled;  // by lines that begin at one place, as those of forms don't
   bool ends = pages().all.size() < 2, leaves = false;
   for (std::size_t i = 0; i < read_.things.size(); ++i) {
     const VNKStripThing& thing = read_.things[i];
     const bool runs = thing.para >= 0 && (pages().browser || thing.right - thing.left > kWide * thing.size);
     if (read_.items[i].page == 0 && runs && ++lines[thing.para] >= kText) return false;
+    if (read_.items[i].page == 0 && thing.kind == VNKStripKind::Line)
+      filled[std::lround(thing.left)] += thing.to - thing.from;
     ends |= read_.items[i].page == 1 && read_.things[i].needs == HUGE_VAL;
   }
+  const double most = kFull * pages().HeightOf(0);
+  if (std::ranges::any_of(filled, [most](const auto& lines) { return lines.second > most; })) return false;
   for (std::size_t i = 0; i < things_.size(); ++i) leaves |= items_[i].page == 0 && things_[i].last > 0;
   return ends && leaves;
 }

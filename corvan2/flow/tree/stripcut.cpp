@@ -120,6 +120,7 @@ class Cutter {
     if (hasTitle || (above && isCaption(*above, **first))) earlier = std::min(earlier, above->from);
     if (above && endsRow(**first)) earlier = std::min(earlier, above->from);
     if (!fits_) earlier = std::min(earlier, findLone(next));
+    if (!habits_.feet) earlier = std::min(earlier, findRow(**first));  // browsers part them
     for (const VNKStripThing* ground : grounds_)
       if (!ground->empty && ground->from > begin_ + kHair && ground->from < next - kHair && ground->to > next + kHair &&
           beginsWith(*ground, **first))
@@ -145,6 +146,26 @@ class Cutter {
       return each->from > ground.from + (isRule ? kHair : -kHair) && each->from < first.from - kHair &&
              (thin || overlapX(*each, ground));
     });
+  }
+
+  // Where the row of a ruled table begins that a cut would part. One of many lines may be.
+  double findRow(const VNKStripThing& first) const {
+    constexpr double kFew = 4;  // ems
+    const VNKStripThing *above = nullptr, *below = nullptr;
+    for (const VNKStripThing* rule : all_) {
+      if (rule->kind != VNKStripKind::Whole || rule->to - rule->from >= kVNKNodeThin ||
+          rule->left > first.left + kHair || rule->right < first.right - kHair)
+        continue;
+      if (rule->to < first.from + kHair) above = rule;
+      if (rule->from > first.to - kHair && !below) below = rule;
+    }
+    double begin = first.from;
+    if (!above || !below || below->to - above->from > kFew * first.size) return begin;
+    for (const VNKStripThing* each : rest_)
+      if (each->from + each->to > 2 * above->to && each->left > above->left - kHair &&
+          each->right < above->right + kHair)
+        begin = std::min(begin, each->from);
+    return begin;
   }
 
   // The line that goes along so that none of a paragraph stands alone.

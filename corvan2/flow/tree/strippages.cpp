@@ -70,11 +70,13 @@ const DKName kCut = dkNameCreate("VNKCut");
 
 // Whether most of two pages is the same, such as letters to many people. A page that text has gone on to may have
 // little more than its head.
-static bool areVersions(const VNKPageTree& page, const VNKPageTree& other) {
+static bool areVersions(const VNKPageTree& page, const VNKPageTree& other, bool figures = false) {
   constexpr std::ptrdiff_t kFewest = 10;  // lines
   const std::vector<const VNKNode*> own = vnkNodeGetTexts(*page.root), others = vnkNodeGetTexts(*other.root);
-  const auto same = std::ranges::count_if(own, [&others](const VNKNode* text) {
-    return std::ranges::any_of(others, [text](const VNKNode* each) { return vnkTextIsOnBothPages(*text, *each); });
+  const auto same = std::ranges::count_if(own, [&](const VNKNode* text) {
+    return std::ranges::any_of(others, [&](const VNKNode* each) {
+      return vnkTextIsOnBothPages(*text, *each) && (!figures || vnkTextGetLetters(*text) == vnkTextGetLetters(*each));
+    });
   });
   return same >= kFewest && 2 * same > std::ssize(own);
 }
@@ -128,11 +130,19 @@ VNKStripPages::VNKStripPages(DKPage* first, int behind, const DKVisual* text,
     all[i].tree = vnkPageMakeTree(all[i].page, fixed[i]);
   }
   hasOtherNotes_ = std::ranges::any_of(all, hasNotes);
-  for (std::size_t i = 1; i < all.size(); ++i)
-    versions_ |= !dkDictGetArray(all[i].page->dict, kCut) && areVersions(all[i - 1].tree, all[i].tree);
   std::optional<VNKPageTree> treeBefore;
   if (before) treeBefore = vnkPageMakeTree(before);
-  if (treeBefore && !all.empty()) versions_ |= areVersions(*treeBefore, all.front().tree);
+  // A letter to somebody else is no part of this one, and each table of a book has its page.
+  if (treeBefore && !all.empty() && areVersions(*treeBefore, all.front().tree)) {
+    tables_ |= browser || !areVersions(*treeBefore, all.front().tree, true);
+    treeBefore.reset();
+  }
+  for (std::size_t i = 1; i < all.size(); ++i) {
+    if (dkDictGetArray(all[i].page->dict, kCut) || !areVersions(all[i - 1].tree, all[i].tree)) continue;
+    tables_ |= browser || !areVersions(all[i - 1].tree, all[i].tree, true);
+    all.erase(all.begin() + static_cast<std::ptrdiff_t>(i), all.end());
+    more = false;
+  }
   for (std::size_t i = 0; i < all.size(); ++i) {
     std::vector<const VNKPageTree*> others;
     if (i > 0) others.push_back(&all[i - 1].tree);
@@ -347,6 +357,6 @@ bool VNKStripPages::MayBeStrip() const {
     return page.page->rotation != 0 || std::fabs(own.width() - first.width()) >= kSame ||
            std::fabs(own.height() - first.height()) >= kSame;
   };
-  return !all.empty() && !hasOtherNotes_ && !versions_ && std::ranges::none_of(all, isUnlike) &&
+  return !all.empty() && !hasOtherNotes_ && !tables_ && std::ranges::none_of(all, isUnlike) &&
          (browser || HasColumns() || std::ranges::none_of(all, vnkTreeHasColumns, &VNKStripPage::tree));
 }

@@ -82,5 +82,5 @@ struct VNKStripPages {
   void findLineBefore(const VNKPageTree& tree);
 
   bool hasOtherNotes_ = false;  ///< there are footnotes that nobody here knows
-  bool versions_ = false;       ///< its pages say the same
+  bool tables_ = false;         ///< its pages have the same words with other figures
 };

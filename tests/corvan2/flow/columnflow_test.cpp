@@ -465,7 +465,7 @@ TEST(ColumnFlow, DISABLED_LettersToManyPeopleKeepApart) {
     return "BT /F 3 Tf 1 0 0 1 10 95 Tm (12 Mill Lane) Tj /F 5 Tf 1 0 0 1 10 85 Tm (Dear " + name + ",) Tj " +
            column(10, 78, 0, 11) + "1 0 0 1 10 9 Tm (Maryam Okafor) Tj ET";
   };
-  EditedPage edited(pages(letter("Anna"), letter("Berk")));
+  PaperPage edited(pages(letter("Anna"), letter("Berk")));
   Typed typed(edited, u"103 goes");
   typeOntoNewPage(edited, typed);
   // What ends a letter stands there once, what stands at its head on each of its pages.
@@ -523,7 +523,7 @@ TEST(ColumnFlow, DISABLED_LettersToManyPeopleKeepApartWhereverWordsAreReplaced) 
   const auto letter = [](const std::string& name) {
     return "BT /F 5 Tf 1 0 0 1 10 92 Tm (Dear " + name + ",) Tj " + column(10, 85, 0, 12) + "ET";
   };
-  const EditedPage edited(pages(letter("Anna"), letter("Berk")));
+  const PaperPage edited(pages(letter("Anna"), letter("Berk")));
   VNKReplaceWhat what;
   what.search.text = u"goes on";
   what.text = u"goes on and on, as long as anybody likes to hear of what is said in all of these letters, and goes on";

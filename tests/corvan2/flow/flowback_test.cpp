@@ -132,7 +132,7 @@ TEST(FlowBack, DISABLED_ANewPageBehindColumnsOfUnlikeWidthHasThemWhereTheyWere) 
   std::string notes;
   for (int i = 0; i < 13; ++i)
     notes += "1 0 0 1 10 " + std::to_string(90 - 6 * i) + " Tm (note " + std::to_string(i) + ") Tj ";
-  const EditedPage edited(
+  const PaperPage edited(
       pages("BT /F 5 Tf " + column(10, 90, 0, 13) + "ET", "BT /F 5 Tf " + notes + column(110, 90, 13, 13) + "ET"));
   Typed(edited, u"115 goes", 1).Type(kSentence, 3);
   ASSERT_EQ(dkDocGetPageCount(edited.doc()), 3);

@@ -55,6 +55,13 @@ TEST(StripCut, WhatHasNoRoomBeginsTheNextPage) {
   EXPECT_EQ(cut(ended), "0:0 1:0 1:10 ");
 }
 
+// Though each of its lines is a paragraph by itself.
+TEST(StripCut, ARowOfAFewLinesStaysWhole) {
+  const auto rule = [](double at) { return thing(VNKStripKind::Whole, at, at + 0.2); };
+  EXPECT_EQ(cut({line(0, 0), line(10, 0), line(20, 0), rule(30.2), line(31, 1), line(41, 2), rule(51.6)}),
+            "0:0 0:10 0:20 0:30 1:0 1:10 1:21 ");
+}
+
 // As word processors end a text in columns.
 TEST(StripCut, TheLastColumnsEndAtOneHeight) {
   std::vector<VNKStripThing> lines;
