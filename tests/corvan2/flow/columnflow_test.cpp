@@ -460,7 +460,7 @@ TEST(ColumnFlow, TextFillsThePageAboveTheNextPart) {
   EXPECT_NE(placeOf(edited.page(), u"112"), "");
 }
 
-TEST(ColumnFlow, DISABLED_LettersToManyPeopleKeepApart) {
+TEST(ColumnFlow, LettersToManyPeopleKeepApart) {
   const auto letter = [](const std::string& name) {
     return "BT /F 3 Tf 1 0 0 1 10 95 Tm (12 Mill Lane) Tj /F 5 Tf 1 0 0 1 10 85 Tm (Dear " + name + ",) Tj " +
            column(10, 78, 0, 11) + "1 0 0 1 10 9 Tm (Maryam Okafor) Tj ET";
@@ -519,7 +519,7 @@ TEST(ColumnFlow, APushedParagraphIsWholeWhenTheFileIsOpenedAgain) {
 }
 
 // Though the later letter says something else when the one before it is changed.
-TEST(ColumnFlow, DISABLED_LettersToManyPeopleKeepApartWhereverWordsAreReplaced) {
+TEST(ColumnFlow, LettersToManyPeopleKeepApartWhereverWordsAreReplaced) {
   const auto letter = [](const std::string& name) {
     return "BT /F 5 Tf 1 0 0 1 10 92 Tm (Dear " + name + ",) Tj " + column(10, 85, 0, 12) + "ET";
   };

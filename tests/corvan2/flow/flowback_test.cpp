@@ -128,7 +128,7 @@ TEST(FlowBack, DISABLED_ANewPageOfABookIsLikeTheLastOneOnItsSide) {
 }
 
 // Most text of the last page begins farther to the right than that of the first one: these are no margins of a book.
-TEST(FlowBack, DISABLED_ANewPageBehindColumnsOfUnlikeWidthHasThemWhereTheyWere) {
+TEST(FlowBack, ANewPageBehindColumnsOfUnlikeWidthHasThemWhereTheyWere) {
   std::string notes;
   for (int i = 0; i < 13; ++i)
     notes += "1 0 0 1 10 " + std::to_string(90 - 6 * i) + " Tm (note " + std::to_string(i) + ") Tj ";

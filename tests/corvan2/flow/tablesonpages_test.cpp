@@ -158,7 +158,7 @@ TEST(TablesOnPages, ASentenceGoesOnAboveATableThatHasMoreLettersThanIt) {
   EXPECT_GT(text.boxes[text.text.find(next)].left, 100) << "behind words of the page before";
 }
 
-TEST(TablesOnPages, DISABLED_ARowThatGoesOnStandsAboveAllOfTheNextPage) {
+TEST(TablesOnPages, ARowThatGoesOnStandsAboveAllOfTheNextPage) {
   const EditedPage edited(report());
   const double heading = baseOf(edited.page(1), u"Achievements"), remark = baseOf(edited.page(1), u"Remark");
   typeBehind(edited.page(), u"Name2", u"\nmore\nmore\nmore\nmore\nmore\nmore");
@@ -170,7 +170,7 @@ TEST(TablesOnPages, DISABLED_ARowThatGoesOnStandsAboveAllOfTheNextPage) {
   EXPECT_NEAR(remark - baseOf(next, u"Remark"), down, 0.1) << "beside each other as before";
 }
 
-TEST(TablesOnPages, DISABLED_TheLastRowGoesOnBelowTheHeadingOfTheNextPage) {
+TEST(TablesOnPages, TheLastRowGoesOnBelowTheHeadingOfTheNextPage) {
   PdfBuilder pdf =
       PdfBuilder::Page("BT /F 10 Tf 1 0 0 1 72 780 Tm (Opening) Tj ET " + priceRows(760, 10, 24), evenFont());
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 595 842]>>");
@@ -188,7 +188,7 @@ TEST(TablesOnPages, DISABLED_TheLastRowGoesOnBelowTheHeadingOfTheNextPage) {
 }
 
 // A heading may be a running head of one page, and a row of the next, which has only one more.
-TEST(TablesOnPages, DISABLED_RowsJoinASingleOneBelowTheHeadingThatComesAgain) {
+TEST(TablesOnPages, RowsJoinASingleOneBelowTheHeadingThatComesAgain) {
   constexpr int kHigh = 20;
   const auto boxed = [](int top, int first, int count) {
     std::string text = "BT /F 10 Tf ", lined = "ET 1 w ";

@@ -5,7 +5,7 @@
 #include "tests/corvan2/flowingpages.h"
 
 // A long table above which somebody types goes on on the next page, below the heading that it has there.
-TEST(TableFlow, DISABLED_RowsGoOnWhenTextAboveTheirTableGrows) {
+TEST(TableFlow, RowsGoOnWhenTextAboveTheirTableGrows) {
   const auto table = [](int top, int first, int count) {
     std::string content = "0.5 w BT /F 5 Tf 8 TL 1 0 0 1 12 " + std::to_string(top - 6) + " Tm (Item) Tj 1 0 0 1 102 " +
                           std::to_string(top - 6) + " Tm (Price) Tj ";
