@@ -1,6 +1,7 @@
 #include "dkd/form/dkselfchange.h"
 
 #include <algorithm>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -77,22 +78,23 @@ class Script {
 
 class Actions {
  public:
-  bool Change(const DKObj& action, int depth = 0) {
-    constexpr int kDeepest = 50;
+  bool Change(const DKObj& first) {
     constexpr std::string_view kHarmless[] = {"GoTo", "Named", "URI", "Thread", "Trans", "NOP"};
-    const DKDict* dict = action.asDict();
-    const DKName kind = dkDictGetName(dict, DKN.S);
-    if (!kind) return false;
-    if (kind == DKN.JavaScript)
-      scripts_ += textOf(dkDictGet(dict, dkNameCreate("JS"))) + u"\n";
-    else if (std::ranges::find(kHarmless, kind->view()) == std::end(kHarmless))
-      return true;
-    const DKObj next = dkDictGet(dict, DKN.Next);
-    if (depth > kDeepest) return true;
-    const DKArray* several = next.asArray();
-    for (std::uint32_t i = 0; i < dkArrayGetCount(several); ++i)
-      if (Change(dkArrayGet(several, i), depth + 1)) return true;
-    return Change(next, depth + 1);
+    std::vector<DKObj> open{first};
+    while (!open.empty()) {
+      const DKDict* action = open.back().asDict();
+      open.pop_back();
+      const DKName kind = dkDictGetName(action, DKN.S);
+      if (!kind || !seen_.insert(action).second) continue;
+      if (kind == DKN.JavaScript)
+        scripts_ += textOf(dkDictGet(action, dkNameCreate("JS"))) + u"\n";
+      else if (std::ranges::find(kHarmless, kind->view()) == std::end(kHarmless))
+        return true;
+      const DKObj next = dkDictGet(action, DKN.Next);
+      open.push_back(next);
+      for (std::uint32_t i = 0; i < dkArrayGetCount(next.asArray()); ++i) open.push_back(dkArrayGet(next.array, i));
+    }
+    return false;
   }
   bool ChangeAny(const DKDict* actions) {
     return actions && std::any_of(actions->begin(), actions->end(), [&](const DKDictEntry& each) {
@@ -113,6 +115,7 @@ class Actions {
   }
 
   istr scripts_;
+  std::set<const DKDict*> seen_;
 };
 
 }  // namespace

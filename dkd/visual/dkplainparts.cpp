@@ -8,7 +8,6 @@
 
 #include <algorithm>
 #include <array>
-#include <charconv>
 #include <cmath>
 
 #include "dkd/content/dkcolour.h"
@@ -262,12 +261,21 @@ bool DKPlainParts::isList(const DKArray* list, std::string_view type) {
 
 // What leads back to itself is sound when all else is.
 bool DKPlainParts::isPart(const DKObj& value, std::string_view kind) {
-  if (kind == "ColorSpace") return isColourSpace(value);
+  constexpr int kDeepest = 100;
   const DKDict* dict = value.asDict();
-  if (!dict) return false;
-  const auto [known, isNew] = known_.try_emplace({dict, kind}, true);
-  if (isNew) known->second = isSound(value, kind);
-  return known->second;
+  const bool space = kind == "ColorSpace";
+  if ((!dict && !space) || depth_ > kDeepest) return false;
+  ++depth_;
+  bool sound = true;
+  if (space) {
+    sound = isColourSpace(value);
+  } else {
+    const auto [known, isNew] = known_.try_emplace({dict, kind}, true);
+    if (isNew) known->second = isSound(value, kind);
+    sound = known->second;
+  }
+  --depth_;
+  return sound;
 }
 
 bool DKPlainParts::isSound(const DKObj& value, std::string_view kind) {
@@ -399,9 +407,10 @@ bool DKPlainParts::isLayer(const DKDict* dict) {
            (!dkDictFind(dict, DKN.P) || is(dkDictGet(dict, DKN.P), "/AnyOn"));
   const auto has = [&](const DKDict* config, DKName key) {
     const DKArray* list = dkDictGetArray(config, key);
-    for (std::uint32_t i = 0; i < dkArrayGetCount(list); ++i)
-      if (dkArrayGet(list, i).asDict() == dict) return true;
-    return false;
+    const auto [members, isNew] = lists_.try_emplace(list);
+    for (std::uint32_t i = 0; isNew && i < dkArrayGetCount(list); ++i)
+      members->second.insert(dkArrayGet(list, i).asDict());
+    return members->second.contains(dict);
   };
   const auto isShown = [&](const DKObj& each) {
     const DKDict* config = dkDocResolve(doc_, each).asDict();

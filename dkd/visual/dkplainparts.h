@@ -3,6 +3,7 @@
 #pragma once
 
 #include <map>
+#include <set>
 #include <string_view>
 #include <utility>
 
@@ -36,7 +37,9 @@ class DKPlainParts {
   bool isAnnot(const DKDict* annot);
 
   DKDoc* doc_;
+  int depth_ = 0;  // of parts within parts
   std::map<std::pair<const DKDict*, std::string_view>, bool> known_;
+  std::map<const DKArray*, std::set<const DKDict*>> lists_;  // of layers
 };
 
 /// Whether the data of a stream, when it is a picture, are as many as that has pixels. Programs fill up the rest with

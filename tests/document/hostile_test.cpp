@@ -191,6 +191,17 @@ TEST(Hostile, RevisionsAreComparedWhateverTheirObjectsHold) {
     doubled.emplace_back(i, "<</K[" + reference(i + 1) + " " + reference(i + 1) + "]>>");
   doubled.emplace_back(kFirst + kDoubled, "<</Obj 5 0 R>>");
 
+  PdfBuilder parts = PdfBuilder::Page("", "/ColorSpace<</C 5 0 R>>/XObject<</X 10 0 R>>"),
+             actions = PdfBuilder::Page("");
+  parts.Add("[/Pattern 5 0 R]");
+  actions.Replace(1, "<</Type/Catalog/Pages 2 0 R/OpenAction 10 0 R>>");
+  Objects forms, steps;
+  for (int i = kFirst; i < kDeep; ++i)
+    forms.emplace_back(i, "<</Subtype/Form/BBox[0 0 9 9]/Resources<</XObject<</X " + reference(i + 1) +
+                              ">>>>/Length 0>>stream\n\nendstream");
+  for (int i = kFirst; i < kFirst + kDoubled; ++i)
+    steps.emplace_back(i, "<</S/NOP/Next[" + reference(i + 1) + " " + reference(i + 1) + "]>>");
+
   const Objects other{{9, "<<>>"}};
   const struct {
     const char* what;
@@ -200,7 +211,9 @@ TEST(Hostile, RevisionsAreComparedWhateverTheirObjectsHold) {
                {"new fields within fields", plain, nested},
                {"old fields within fields", withAddition(plain, nested), other},
                {"elements that all have the next one twice", plain, doubled},
-               {"a packed object within itself", fileWithObjectInItself(), other}};
+               {"a packed object within itself", fileWithObjectInItself(), other},
+               {"a colour space within itself, and forms within forms", withAddition(parts.File(), forms), other},
+               {"actions that all have the next one twice", withAddition(actions.File(), steps), other}};
   for (const auto& [what, file, added] : cases) {
     std::unique_ptr<DKDoc> doc;
     ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(withAddition(file, added)), {}, doc), 0) << what;
