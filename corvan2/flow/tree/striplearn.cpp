@@ -77,6 +77,21 @@ double findGap(const VNKReadStrip& strip, const VNKStripMargins& margins, std::s
   return gap ? *gap - (std::fabs(white) < kPixel ? 0 : white) : vnkStripFindGap(strip, last, first);
 }
 
+// Whether a ground or a border runs from a page into the next one.
+bool isCutBetween(const VNKReadStrip& strip, int page) {
+  const auto isPart = [&strip](std::size_t i, int on, bool below) {
+    if (strip.items[i].page != on || strip.things[i].kind != VNKStripKind::Ground) return false;
+    const Rect& box = strip.items[i].pieces.front().box;
+    return below ? vnkStripIsNear(box.top, strip.pages.TopOf(on)) : vnkStripIsNear(box.bottom, strip.pages.FootOf(on));
+  };
+  for (std::size_t i = 0; i < strip.things.size(); ++i)
+    for (std::size_t j = i + 1; isPart(i, page, false) && j < strip.things.size(); ++j)
+      if (isPart(j, page + 1, true) && vnkStripIsNear(strip.things[i].left, strip.things[j].left) &&
+          vnkStripIsNear(strip.things[i].right, strip.things[j].right))
+        return true;
+  return false;
+}
+
 // Brings all to its place in the strip.
 void joinPages(VNKReadStrip& strip) {
   std::vector<VNKStripThing>& things = strip.things;
@@ -109,6 +124,13 @@ void joinPages(VNKReadStrip& strip) {
       own.begin = before.begin + strip.pages.HeightOf(page - 1);
       if (first && last) {
         const double white = things[*first].from;
+        const double rest = before.begin + strip.pages.HeightOf(page - 1) - things[*last].to;
+        // Browsers drop the margin above what has no room, but keep it where a page was wanted.
+        if (strip.pages.browser && white > kMargin && rest > kMargin && !isCutBetween(strip, page - 1)) {
+          things[*first].needs = HUGE_VAL;
+          things[*first].begins = true;
+          things[*first].inset = white;
+        }
         if (white < kMargin) {
           if (!own.gap)
             own.gap = findGap(strip, margins, *last, *first,

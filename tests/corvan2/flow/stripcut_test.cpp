@@ -325,3 +325,17 @@ TEST(StripCut, PagesOfABrowserHoldMoreTextAndShapesStayAsTheyAre) {
   ASSERT_EQ(drawn.size(), 1U);
   EXPECT_NEAR(drawn[0].box.height(), 390, 0.1);
 }
+
+// Slides and chapters begin where their author wants them to.
+TEST(StripCut, APageThatBeginsWithMuchWhiteStaysWhenTheOneBeforeGetsLonger) {
+  const std::string window = "q 28 56 539 758 re W n ";
+  PdfBuilder pdf = letterPage(window + textOf(0, 20) + "Q");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 595 842]>>");
+  pdf.Add(std::string("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<") + kFonts + ">>>>");
+  pdf.AddStream("", window + "BT /F 10 Tf 60 660 Td (Basement) Tj 0 -14 Td (It has some more.) Tj ET Q");
+  const EditedPage edited(pdf);
+  dkDocSetInfo(edited.doc(), "Producer", u"Skia/PDF m150");
+  const std::string before = placeOf(edited.page(1), u"Basement");
+  Typed(edited, u"103 goes").Type(kSentence);
+  EXPECT_EQ(placeOf(edited.page(1), u"Basement"), before);
+}
