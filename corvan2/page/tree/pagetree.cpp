@@ -874,7 +874,7 @@ class Builder {
     std::vector<Rect> rules = vnkPageFindRules(page_);
     for (Rect& rule : rules) rule = dkRectTransform(rule, upright_);
     Nodes things = readDrawn(rules);
-    Nodes texts = vnkPageReadPieces(page_, rules, upright_);
+    Nodes texts = vnkPageReadPieces(page_, rules, upright_, vnkDocIsFromBrowser(page_->doc));
     std::erase_if(texts, [this](const Node& text) { return without_.contains(text->visuals.front()); });
     std::erase_if(things, [&](const Node& thing) { return giveToText(*thing, texts, rules); });
     // The largest ones first, and what was drawn first of those of one size.

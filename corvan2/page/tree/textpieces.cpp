@@ -1,6 +1,7 @@
 #include "corvan2/page/tree/textpieces.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numbers>
 #include <numeric>
@@ -19,7 +20,11 @@ struct Piece {
   std::unique_ptr<VNKNode> node;
   int way = 0;                                        ///< quarters that its letters are turned
   double level = 0, from = HUGE_VAL, to = -HUGE_VAL;  ///< across and along its line; with a blank at each end
+  bool before = false, behind = false;                ///< whether there is one
 };
+
+// Where texts of a browser begin and end, as they are drawn. It writes all blanks, also those between two texts.
+using Ends = std::vector<std::array<double, 3>>;  // level, from, to
 
 // Along a line, and across it.
 Point turnBack(Point p, int way) {
@@ -49,7 +54,7 @@ bool readPiece(const DKPage* page, const DKText* text, const DKMatrix& upright, 
     const auto [from, to] = std::minmax(start.x, end.x);
     const istr said = dkTextOfCode(text->font, c.code, c.length);
     if (said == u" " || said == u"\u00a0") {
-      if (first) piece.from = from;
+      if (first) piece.from = from, piece.before = true;
       if (!first && !std::exchange(ended, true)) piece.to = std::max(piece.to, to);
       return;
     }
@@ -61,11 +66,23 @@ bool readPiece(const DKPage* page, const DKText* text, const DKMatrix& upright, 
       for (const double by : {kVNKLettersUp, -kVNKLettersDown}) rectAddPoint(box, {at.x + by * up.x, at.y + by * up.y});
   });
   node.box = box;
+  piece.behind = ended;
   return box.left <= box.right && rectOverlap(box, seen);
 }
 
+// Cells of a table may stand as near to each other as words. There is no blank between them, and others above or below
+// begin or end where the next one does.
+bool beginsCell(const Piece& piece, const Ends& ends) {
+  constexpr double kSame = 0.05, kLeast = 0.5, kMost = 4;  // points; ems to the next line
+  return std::ranges::any_of(ends, [&, size = piece.node->size](const auto& other) {
+    const double away = std::fabs(other[0] - piece.level);
+    return away > kLeast * size && away < kMost * size &&
+           (std::fabs(other[1] - piece.from) < kSame || std::fabs(other[2] - piece.to) < kSame);
+  });
+}
+
 // `inTurn`: they are drawn one behind the other.
-bool isOnePiece(const Piece& one, const Piece& other, bool inTurn, const std::vector<Rect>& rules) {
+bool isOnePiece(const Piece& one, const Piece& other, bool inTurn, const std::vector<Rect>& rules, const Ends& ends) {
   constexpr double kLevel = 0.15, kRaised = 0.6, kTight = 0.2;  // ems; the last: between a letter and its exponent
   const VNKNode &a = *one.node, &b = *other.node;
   const double size = std::max(a.size, b.size), off = std::fabs(one.level - other.level);
@@ -75,6 +92,8 @@ bool isOnePiece(const Piece& one, const Piece& other, bool inTurn, const std::ve
   const double white = std::max(one.from, other.from) - std::min(one.to, other.to);
   const double most = off < kLevel * size ? (inTurn ? 0.45 : 0.35) * size : kTight * size;
   if (white > most || (white < -0.3 * size && off > kLevel * size)) return false;
+  const auto& [first, last] = one.from < other.from ? std::tie(one, other) : std::tie(other, one);
+  if (white > kLevel * size && !first.behind && !last.before && beginsCell(last, ends)) return false;
   const VNKNode &left = a.box.left < b.box.left ? a : b, &right = &left == &a ? b : a;
   return one.way != 0 || !vnkRulesPart(rules, a.base, left.box.right - kTight * size, right.box.left + kTight * size);
 }
@@ -84,13 +103,15 @@ void join(Piece& piece, Piece& next) {
   if (other.size > node.size) node.base = other.base, node.size = other.size, piece.level = next.level;
   if (rectArea(other.box) > rectArea(node.box)) node.first = other.first;  // the rest may be drawn much later
   node.box = rectUnion(node.box, other.box);
+  if (next.from < piece.from) piece.before = next.before;
+  if (next.to > piece.to) piece.behind = next.behind;
   piece.from = std::min(piece.from, next.from);
   piece.to = std::max(piece.to, next.to);
   std::ranges::copy(other.visuals, std::back_inserter(node.visuals));
 }
 
 // Those that stand beside each other though others are drawn in between.
-void joinLevel(std::vector<Piece>& pieces, const std::vector<Rect>& rules) {
+void joinLevel(std::vector<Piece>& pieces, const std::vector<Rect>& rules, const Ends& ends) {
   std::ranges::stable_sort(pieces, {}, [](const Piece& piece) { return std::pair(piece.way, piece.level); });
   double largest = 0;
   for (const Piece& piece : pieces) largest = std::max(largest, piece.node->size);
@@ -98,7 +119,7 @@ void joinLevel(std::vector<Piece>& pieces, const std::vector<Rect>& rules) {
     for (std::size_t i = 0; i < pieces.size(); ++i)
       for (std::size_t j = i + 1; pieces[i].node && j < pieces.size(); ++j) {
         if (pieces[j].way != pieces[i].way || pieces[j].level > pieces[i].level + 0.6 * largest) break;
-        if (!pieces[j].node || !isOnePiece(pieces[i], pieces[j], false, rules)) continue;
+        if (!pieces[j].node || !isOnePiece(pieces[i], pieces[j], false, rules, ends)) continue;
         join(pieces[i], pieces[j]);
         pieces[j].node = nullptr;
         again = true;
@@ -110,22 +131,29 @@ void joinLevel(std::vector<Piece>& pieces, const std::vector<Rect>& rules) {
 }  // namespace
 
 std::vector<std::unique_ptr<VNKNode>> vnkPageReadPieces(DKPage* page, const std::vector<Rect>& rules,
-                                                        const DKMatrix& upright) {
-  std::vector<Piece> pieces;
-  int order = 0;
+                                                        const DKMatrix& upright, bool isFromBrowser) {
+  std::vector<Piece> drawn, pieces;
   const DKGroup* root = dkPageGetContent(page)->root;
   for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
     if (each->kind != DKVisualKind::Text) continue;
     Piece piece{std::make_unique<VNKNode>(VNKNodeKind::Text)};
-    if (!readPiece(page, static_cast<const DKText*>(each), upright, piece)) continue;
-    piece.node->first = order++;
+    if (!readPiece(page, static_cast<const DKText*>(each), upright, piece)) {
+      if (piece.before && !drawn.empty()) drawn.back().behind = true;
+      continue;
+    }
+    piece.node->first = static_cast<int>(drawn.size());
     piece.node->visuals.push_back(each);
-    if (!pieces.empty() && isOnePiece(pieces.back(), piece, true, rules))
+    drawn.push_back(std::move(piece));
+  }
+  Ends ends;
+  if (isFromBrowser)
+    for (const Piece& piece : drawn) ends.push_back({piece.level, piece.from, piece.to});
+  for (Piece& piece : drawn)
+    if (!pieces.empty() && isOnePiece(pieces.back(), piece, true, rules, ends))
       join(pieces.back(), piece);
     else
       pieces.push_back(std::move(piece));
-  }
-  joinLevel(pieces, rules);
+  joinLevel(pieces, rules, ends);
   std::ranges::sort(pieces, {}, [](const Piece& piece) { return piece.node->first; });
   std::vector<std::unique_ptr<VNKNode>> nodes;
   for (Piece& piece : pieces) {

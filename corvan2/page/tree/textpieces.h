@@ -14,4 +14,4 @@ struct DKPage;
 /// All that can be seen, as nodes. They are numbered in the order in which they are drawn. `rules` are the thin lines
 /// of the page, which part texts. `upright`: from page space to that of the nodes and rules.
 std::vector<std::unique_ptr<VNKNode>> vnkPageReadPieces(DKPage* page, const std::vector<Rect>& rules,
-                                                        const DKMatrix& upright);
+                                                        const DKMatrix& upright, bool isFromBrowser);

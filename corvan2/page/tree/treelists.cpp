@@ -155,11 +155,24 @@ double whiteBetween(const VNKNode& a, const VNKNode& b) {
   return std::max({a.box.bottom - b.box.top, b.box.bottom - a.box.top, 0.0});
 }
 
+// Whether a text of one row stands above or below several ones of another: these are rows of two tables.
+bool haveOtherColumns(const VNKNode& row, const VNKNode& other) {
+  const std::vector<VNKTreeCell> cells = readCells(row), its = readCells(other);
+  const auto isOverSeveral = [](const std::vector<VNKTreeCell>& one, const std::vector<VNKTreeCell>& others) {
+    return std::ranges::any_of(one, [&others](const VNKTreeCell& cell) {
+      const auto isBelow = [&cell](const VNKTreeCell& each) { return rectOverlapX(cell.box, each.box); };
+      return std::ranges::count_if(others, isBelow) > 1;
+    });
+  };
+  return cells.size() > 1 && its.size() > 1 && (isOverSeveral(cells, its) || isOverSeveral(its, cells));
+}
+
 // Those above or below a row, up to another group of rows, which clearly more white parts from these.
 void addRows(const VNKNode& row, bool below, std::vector<const VNKNode*>& rows) {
   constexpr double kMore = 1.5, kLeast = 0.6;  // times; ems
   const double size = vnkNodeGetTexts(row).front()->size;
   for (const VNKNode *last = &row, *next = findNext(row, below); next; last = next, next = findNext(*next, below)) {
+    if (haveOtherColumns(*last, *next)) return;
     if (rows.size() > 1 && whiteBetween(*last, *next) > kMore * whiteBetween(*rows[0], *rows[1]) + kLeast * size)
       return;
     rows.push_back(next);
@@ -299,7 +312,8 @@ const VNKNode* vnkRowFindItems(const VNKNode& row) {
   if (row.up->kind != VNKNodeKind::Stack || countWords(row) < 2 || findNext(row, false)) return nullptr;
   const VNKNode* first = findBelow(row.PlaceInUp());
   const VNKNode* next = first ? findBelow(first->PlaceInUp()) : nullptr;
-  return next && isSame(*first, *next) && !isSame(row, *first) && std::abs(countWords(*first) - countWords(row)) < 2
+  const std::ptrdiff_t words = first ? countWords(*first) : 0;
+  return next && words > 1 && isSame(*first, *next) && !isSame(row, *first) && std::abs(words - countWords(row)) < 2
              ? first
              : nullptr;
 }

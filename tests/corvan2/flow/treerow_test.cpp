@@ -61,6 +61,32 @@ TEST(TreeRow, WhatSticksOutOfItsBoxMakesRoomWithTheTextsAroundIt) {
   EXPECT_EQ(placeOf(edited.page(), u"All of them"), "50 573");
 }
 
+// Most tables of web pages have 3 points between their columns. Links beside each other have a blank there.
+TEST(TreeRow, CellsOfABrowserStandAsNearAsWords) {
+  const auto countTexts = [](const std::string& between, const istr& producer) {
+    std::string content = "BT /F 10 Tf ";
+    for (int y = 700; y > 670; y -= 14) content += at(60, y, "noon") + between + at(85, y, "Row " + std::to_string(y));
+    const EditedPage edited(letterPage(content + "ET"));
+    dkDocSetInfo(edited.doc(), "Producer", producer);
+    return vnkNodeGetTexts(*vnkPageMakeTree(edited.page()).root).size();
+  };
+  EXPECT_EQ(countTexts("", u"Skia/PDF m150"), 6U);
+  EXPECT_EQ(countTexts("( ) Tj ", u"Skia/PDF m150"), 3U);
+  EXPECT_EQ(countTexts("", u"Writer"), 3U);
+}
+
+// Two tables right below each other, as far apart as their rows.
+TEST(TreeRow, HasTheColumnsOfItsOwnTable) {
+  const EditedPage edited(letterPage("BT /F 9 Tf " + at(60, 700, "Harbour of the north") + at(300, 700, "12 May") +
+                                     at(60, 686, "Harbour of the south") + at(300, 686, "23 May") +
+                                     at(60, 672, "Boat") + at(110, 672, "Length") + at(300, 672, "Oars") +
+                                     at(400, 672, "Sails") + at(60, 658, "Anna") + at(110, 658, "7.20") +
+                                     at(300, 658, "4") + at(400, 658, "2") + "ET"));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {62, 702}, made), 0);
+  EXPECT_EQ(made.cells.size(), 2U);
+}
+
 // Names end below each other, and the longest one fills its column.
 TEST(TreeRow, TheFirstCellHasRoomForTheNameAbove) {
   std::string content = "BT /F 9 Tf ";
