@@ -41,12 +41,15 @@ VNKStripFound VNKNodeChange::findOnPages(const Find& find, int pages) {
 }
 
 bool VNKNodeChange::findOnPage(const Find& find, bool tight) {
-  if (strip_) return findOnTree(find, tight);
-  alone_ = std::make_unique<VNKLonePage>(vnkPageReadAlone(page_));
-  if (findOnTree(find, tight)) return true;
-  // The foot of an only page makes room when nothing else does.
-  if (alone_->tree.fixed.empty()) return false;
-  *alone_ = {vnkPageMakeTree(page_), -HUGE_VAL};
+  if (strip_ && strip_->pages().GetEdited().Find(text_)) return findOnTree(find, tight);
+  if (!strip_) {
+    alone_ = std::make_unique<VNKLonePage>(vnkPageReadAlone(page_));
+    if (findOnTree(find, tight)) return true;
+    if (alone_->tree.fixed.empty()) return false;
+  }
+  // The foot of an only page makes room when nothing else does, and menus that all pages have change on their own.
+  strip_ = nullptr;
+  alone_ = std::make_unique<VNKLonePage>(VNKLonePage{vnkPageMakeTree(page_), -HUGE_VAL});
   return findOnTree(find, tight);
 }
 

@@ -4,7 +4,10 @@
 
 #include <cmath>
 
+#include "corvan2/flow/tree/takenodes.h"
 #include "corvan2/page/basics/rules.h"
+#include "corvan2/page/tree/nodeslike.h"
+#include "corvan2/page/tree/pagetree.h"
 #include "tests/corvan2/flowingpages.h"
 
 namespace {
@@ -305,6 +308,14 @@ TEST(StripCut, AMenuAtTheSideOfAWindowStaysThereOnAllPages) {
   EXPECT_NE(placeOf(edited.page(1), u"148"), "") << "the text has gone on";
   for (const istrview entry : {u"Begin", u"Help"})
     EXPECT_EQ(placeOf(edited.page(0), entry), placeOf(edited.page(1), entry));
+  const VNKPageTree tree = vnkPageMakeTree(edited.page(1));
+  const auto texts = vnkNodeGetTexts(*tree.root);
+  const auto entry =
+      std::ranges::find(texts, u"Allfiles", [](const VNKNode* text) { return vnkTextGetLetters(*text); });
+  ASSERT_NE(entry, texts.end());
+  const std::string place = placeOf(edited.page(1), u"All files");
+  ASSERT_EQ(vnkPageTakeNodes(edited.page(1), {(*entry)->visuals.front()}), 0);
+  EXPECT_EQ(placeOf(edited.page(1), u"Help"), place) << "it leaves no hole";
 }
 
 // A picture that needs most of a page leaves white on the one before. The window that a browser shows each page through
