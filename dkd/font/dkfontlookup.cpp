@@ -25,7 +25,6 @@ bool dkFontIsFixedPitch(const DKFont* font) {
   double width = 0;
   int letters = 0;
   if (font->kind() == DKFont::Kind::Composite) return font->HasOneWidth();
-  if (font->kind() != DKFont::Kind::Simple) return false;
   for (std::uint32_t code = 0; code < 256; ++code) {
     if (!font->CanShow(code, 1)) continue;
     const char byte = static_cast<char>(code);

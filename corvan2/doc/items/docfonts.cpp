@@ -110,7 +110,9 @@ std::string vnkFontGetFamily(const DKFont* font, bool sameWidths, bool variable)
   for (const std::string& family : dkFontStandInFamilies(wish.name))
     if (like(family)) return like(family);
   if (isFixed(font)) return "Courier New";
-  return dkFontHasSerifs(font) ? "Times New Roman" : "Arial";
+  // Fonts of dots without a name were set for paper, mostly long ago.
+  const bool dots = font->kind() == DKFont::Kind::Type3 && isMadeUp(wish.name) && !dkFontGetLooks(font).known();
+  return dots || dkFontHasSerifs(font) ? "Times New Roman" : "Arial";
 }
 
 CharStyle VNKDocFonts::GetStyle(const DKTLFormat& format) {

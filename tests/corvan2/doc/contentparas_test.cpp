@@ -131,6 +131,27 @@ TEST(ContentParas, WhiteBetweenTheLettersOfAListingIsNoBlank) {
 }
 
 // Half of each is white: the bracket stands in that of the quotation mark.
+// They have neither names nor outlines.
+TEST(ContentParas, FontsOfDotsLookAsPrintDoes) {
+  const auto familyWith = [](const std::string& widths) {
+    std::string glyphs, names;
+    for (const char letter : {'a', 'b', 'c', 'd', 'e', 'f'}) {
+      glyphs += std::string("/") + letter + " 5 0 R";
+      names += std::string("/") + letter;
+    }
+    PdfBuilder pdf = PdfBuilder::Page(
+        "BT /T 1 Tf 10 80 Td (faded) Tj ET",
+        "/Font<</T<</Type/Font/Subtype/Type3/FontBBox[0 0 10 10]/FontMatrix[1 0 0 1 0 0]/FirstChar 97/LastChar 102"
+        "/Widths[" +
+            widths + "]/Encoding<</Type/Encoding/Differences[97" + names + "]>>/CharProcs<<" + glyphs + ">>>>>>");
+    pdf.AddStream("", "6 0 0 0 5 8 d1 q 5 0 0 8 0 0 cm BI /W 1 /H 1 /IM true /BPC 1 ID x EI Q");
+    const VNKContent content = readFile(pdf);
+    return content.styles.empty() ? std::string() : content.styles[0].family;
+  };
+  EXPECT_EQ(familyWith("6 7 5 6 5 3"), "Times New Roman");
+  EXPECT_EQ(familyWith("6 6 6 6 6 6"), "Courier New");
+}
+
 // Programs that set them may draw no blanks at all.
 TEST(ContentParas, ColumnsOfAListingKeepTheirBlanks) {
   VNKReadOptions options;
