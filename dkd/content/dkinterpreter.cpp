@@ -177,15 +177,15 @@ bool DKInterpreter::isPlain(const Operator& operation) const {
   return true;
 }
 
-// Behind the first point of a path comes the rest of it, and then what paints it.
+// A path has to be painted, or ended, before something else begins: some programs forget it there, others don't.
 void DKInterpreter::run(const Operator& operation) {
   using I = DKInterpreter;
   content_.forgave |= !isPlain(operation);
-  const std::size_t path = ops_.size();
+  constexpr void (I::*kOthers[])() = {&I::opSave,     &I::opRestore, &I::opBeginText, &I::opEndText,
+                                      &I::opNextLine, &I::opXObject, &I::opShading};
+  const bool begins = std::ranges::find(kOthers, operation.run) != std::end(kOthers);
+  content_.forgave |= begins && !ops_.empty();
   if (operands_.size() >= operation.operands) (this->*operation.run)();
-  const bool belongs =
-      operation.run == &I::opClip || operation.run == &I::opClipEvenOdd || operation.run == &I::opClose;
-  content_.forgave |= path > 0 && ops_.size() == path && !belongs;
 }
 
 void DKInterpreter::Finish() {

@@ -252,6 +252,7 @@ void DKInterpreter::opInlineImage() {
   }
   entries.insert(entries.end(), abbreviated.begin(), abbreviated.end());
   DKDict* dict = dkDictCreateFrom(doc_, pool_, entries.data(), entries.size());
+  content_.forgave |= dict->count != entries.size();  // some take the other one of two keys
   dkDictPut(dict, DKN.Subtype, DKObj(DKN.Image));
   const DKColourSpace* space = colourSpace(dkDictGet(dict, DKN.ColorSpace));
 

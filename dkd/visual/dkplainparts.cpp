@@ -427,6 +427,17 @@ bool DKPlainParts::isLayer(const DKDict* dict) {
          !isOff(DKN.View, DKN.ViewState) && !isOff(kExport, kExportState) && !dkDictFind(usage, DKN.Zoom);
 }
 
+// Whether a look is nothing but lines.
+bool DKPlainParts::isFrame(DKStream* look) {
+  if (!look) return false;
+  const auto content = dkContentFromStream(doc_, look, dkDictGetDict(look->dict, DKN.Resources), {});
+  for (const DKVisual* each = content->root->first; each; each = dkVisGetNextInTree(each, content->root)) {
+    const auto* path = each->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(each) : nullptr;
+    if (each->kind != DKVisualKind::Group && (!path || path->fill)) return false;
+  }
+  return true;
+}
+
 // Marks are drawn at their corners by some, in their place by others. Links have only a thin line around them, and
 // notes a small sign.
 bool DKPlainParts::isAnnot(const DKDict* annot) {
@@ -444,7 +455,8 @@ bool DKPlainParts::isAnnot(const DKDict* annot) {
       ((flags & DK_ANNOT_NO_ZOOM) || (byMouse && !dkFieldGetInherited(annot, DKN.FT).isName(DKN.Btn)) ||
        is(DKObj(kind), "/Movie|/Screen|/3D|/RichMedia")))
     return false;
-  if (kind == DKN.Link) return !drawn && dkAnnotGetBorder(annot).width <= kBroadest;
+  if (kind == DKN.Link)
+    return dkAnnotGetBorder(annot).width <= kBroadest && (!drawn || isFrame(dkDictGet(looks, DKN.N).asStream()));
   const auto liesWithin = [&](const DKArray* corners) {
     for (std::uint32_t i = 0; i + 1 < dkArrayGetCount(corners); i += 2) {
       const Point corner{dkArrayGet(corners, i).asReal(), dkArrayGet(corners, i + 1).asReal()};

@@ -34,6 +34,7 @@ class DKPlainParts {
   bool arePicturesWithin(const DKPageContent* content);
   bool isFont(const DKDict* font);
   bool isLayer(const DKDict* layer);
+  bool isFrame(DKStream* look);
   bool isAnnot(const DKDict* annot);
 
   DKDoc* doc_;

@@ -800,7 +800,8 @@ TEST_F(Signatures, AllProgramsFindTheSamePages) {
 TEST_F(Signatures, AllProgramsDrawTheSame) {
   for (const auto& [content, where] : {std::pair("0 0 9 9 re f", ""),
                                        {"BX odd EX +0 0 9 9 re f", ""},
-                                       {"0 0 9 9 re 0 g f", "unclear"},
+                                       {"0 0 9 9 re 0 g f", ""},
+                                       {"0 0 9 9 re q f Q", "unclear"},
                                        {"0 0 (9) 9 re f", "unclear"},
                                        {"0 0 0 0 rg 0 0 9 9 re f", "unclear"},
                                        {"0 0 9 9 re odd f", "unclear"},
