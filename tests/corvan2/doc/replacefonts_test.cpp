@@ -113,7 +113,7 @@ TEST(ReplaceFonts, DISABLED_LargerTextGoesOnAndStaysVisible) {
   };
   PdfBuilder pdf = pages(page(1), page(2));
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 110 130]>>");
-  const EditedPage edited(pdf);
+  const PaperPage edited(pdf);
   const VNKExchanged done = enlarge(edited.doc(), 5, 6);
   EXPECT_EQ(done.withoutRoom, 0);
   EXPECT_GT(dkDocGetPageCount(edited.doc()), 2);

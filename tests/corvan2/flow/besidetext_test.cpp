@@ -525,7 +525,7 @@ TEST(BesideText, AListKeepsItsStepsWhereABoxBesideItGetsHigher) {
 }
 
 // The white below each person is part of the column, also below the last one.
-TEST(BesideText, DISABLED_TheLastOfSeveralPeopleHasWhiteBelowAsTheOthers) {
+TEST(BesideText, TheLastOfSeveralPeopleHasWhiteBelowAsTheOthers) {
   std::string content = text(60, 664, 14, 14, {"People who work with us"});
   for (int i = 0; i < 3; ++i) {
     const int top = 640 - 60 * i;

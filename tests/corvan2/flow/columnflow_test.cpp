@@ -53,7 +53,7 @@ TEST(ColumnFlow, WhiteGroundsDoNotCoverWhatComesDown) {
 // lower.
 TEST(ColumnFlow, DISABLED_ColumnsThatEndAtOneHeightDoSoAgain) {
   for (const int top : {78, 76}) {
-    const EditedPage edited(
+    const PaperPage edited(
         PdfBuilder::Page("BT /F 8 Tf 10 90 Td (A title that stands across both its columns) Tj /F 5 Tf " +
                              column(10, 78, 0, 6) + column(105, top, 6, 6) + "ET",
                          kFonts));
@@ -73,7 +73,7 @@ TEST(ColumnFlow, DISABLED_ColumnsFarAboveTheFootOfALetterAreLevelToo) {
                                         "above it, from the left to the right) Tj ET",
                                     kFonts);
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>>");
-  const EditedPage edited(pdf);
+  const PaperPage edited(pdf);
   const std::string foot = placeOf(edited.page(), u"Street");
   Typed(edited, u"107 goes").Type(kSentence, 2);
   EXPECT_EQ(placeOf(edited.page(), u"107").substr(0, 3), "10 ");
@@ -100,7 +100,7 @@ TEST(ColumnFlow, DISABLED_ColumnsAboveTheNextSectionAreLevelToo) {
     SCOPED_TRACE(what);
     PdfBuilder pdf = PdfBuilder::Page("BT /F 5 Tf " + above + below + " ET", kFonts);
     pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>>");
-    EditedPage edited(pdf);
+    PaperPage edited(pdf);
     const std::string first = placeOf(edited.page(), u"112");
     const auto isLower = [&](int lines) {
       const auto heightOf = [](const std::string& place) { return std::atoi(place.substr(place.find(' ')).c_str()); };
@@ -126,7 +126,7 @@ TEST(ColumnFlow, DISABLED_ColumnsOfEntriesAreLevelAboveTheNextSection) {
                                         column(10, 130, 12, 3) + column(105, 130, 15, 3) + "ET",
                                     kFonts);
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>>");
-  const EditedPage edited(pdf);
+  const PaperPage edited(pdf);
   Typed(edited, u"103 goes").Type(kSentence, 4);
   EXPECT_EQ(placeOf(edited.page(), u"111"), "105 140");
   EXPECT_EQ(placeOf(edited.page(), u"112"), "10 110") << "three lines lower";
@@ -148,7 +148,7 @@ TEST(ColumnFlow, DISABLED_ColumnsOfTheLastPageAreLevelWhenTextIsTakenOut) {
     SCOPED_TRACE(what);
     PdfBuilder pdf = PdfBuilder::Page(content, kFonts);
     pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>>");
-    const EditedPage edited(pdf);
+    const PaperPage edited(pdf);
     Typed(edited, u"111 ends itl.").Delete(75);
     EXPECT_EQ(placeOf(edited.page(), moved), place);
   }
@@ -257,8 +257,8 @@ TEST(ColumnFlow, TextHasTheWhiteThatAPictureHasLeft) {
 // Text that is taken out leaves no hole, and what has come back to a column stays there when people go on after
 // saving.
 TEST(ColumnFlow, DISABLED_WhatFollowsComesBackFromTheNextColumnAndPage) {
-  EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 13) + column(105, 90, 13, 13) + "ET",
-                          "BT /F 5 Tf " + column(10, 90, 26, 13) + column(105, 90, 39, 5) + "ET"));
+  PaperPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 13) + column(105, 90, 13, 13) + "ET",
+                         "BT /F 5 Tf " + column(10, 90, 26, 13) + column(105, 90, 39, 5) + "ET"));
   const std::string foot = placeOf(edited.page(), u"112"), head = placeOf(edited.page(1), u"126");
   // Five lines.
   constexpr istrview kText =
@@ -436,7 +436,7 @@ TEST(ColumnFlow, DISABLED_ANewPageComesBeforeTheEmptyOneInFrontOfAPart) {
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R 7 0 R]/Count 3/MediaBox[0 0 110 100]>>");
   pdf.Add("<</Type/Page/Parent 2 0 R/Contents 8 0 R/Resources<<" + std::string(kFonts) + ">>>>");
   pdf.AddStream("", "BT /F 12 Tf 10 80 Td (Part) Tj /F 5 Tf " + column(10, 60, 14, 6) + "ET");
-  const EditedPage edited(pdf);
+  const PaperPage edited(pdf);
   Typed typed(edited, u"103 goes");
   typed.Type(kSentence, 3);
   EXPECT_TRUE(typed.HasRoom());
@@ -582,7 +582,7 @@ TEST(ColumnFlow, DISABLED_TheLastPageFillsItsRightColumnToo) {
       text += "(" + std::to_string(100 + i) + " goes on with its words and) Tj T* ";
     return text;
   };
-  const EditedPage edited(
+  const PaperPage edited(
       pages("BT /F 5 Tf " + lines(10, 0, 13) + lines(105, 13, 13) + "ET", "BT /F 5 Tf " + lines(10, 26, 13) + "ET"));
   Typed typed(edited, u"129 goes", 1);
   typed.Type(kSentence, 2);
@@ -644,8 +644,8 @@ TEST(ColumnFlow, DISABLED_TheRestOfAnItemBeginsWhereThatGoesOn) {
                  " goes on with it) Tj ";
     return content;
   };
-  const EditedPage edited(pages("BT /F 5 Tf 1 0 0 1 16 90 Tm (The items:) Tj " + lines(28, 83, 0, 11) + "ET",
-                                "BT /F 5 Tf " + lines(28, 90, 11, 2) + lines(10, 76, 13, 9) + "ET"));
+  const PaperPage edited(pages("BT /F 5 Tf 1 0 0 1 16 90 Tm (The items:) Tj " + lines(28, 83, 0, 11) + "ET",
+                               "BT /F 5 Tf " + lines(28, 90, 11, 2) + lines(10, 76, 13, 9) + "ET"));
   Typed(edited, u"103 goes").Type(kSentence, 2);
   ASSERT_NE(placeOf(edited.page(1), u"110"), "");
   const DrawnPage second(edited.doc(), 1, 1);
@@ -677,7 +677,7 @@ TEST(ColumnFlow, DISABLED_TextFlowsOnPagesThatLieOnTheirSide) {
     pdf.Replace(std::stoi(own) - 1,
                 "<</Type/Page/Parent 2 0 R/Contents " + own + " 0 R/Resources<<" + std::string(kFonts) + ">>>>");
   }
-  const EditedPage edited(pdf);
+  const PaperPage edited(pdf);
   const DrawnPage first(edited.doc(), 2, 0), second(edited.doc(), 2, 1), third(edited.doc(), 2, 2);
   Typed typed(edited, u"103 goes");
   typed.Type(kSentence, 2);

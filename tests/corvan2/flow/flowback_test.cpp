@@ -52,7 +52,7 @@ TEST(FlowBack, DISABLED_ANewPageComesBeforeOnesThatNoTextGoesOnIn) {
   std::string index = "BT /F 5 Tf ";
   for (const int left : {10, 75, 140})
     index += "1 0 0 1 " + std::to_string(left) + " 90 Tm 6 TL " + column(left, 90, 40 + left, 13);
-  const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 13) + column(105, 90, 13, 13) + "ET", index + "ET"));
+  const PaperPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 13) + column(105, 90, 13, 13) + "ET", index + "ET"));
   Typed typed(edited, u"103 goes");
   typeOntoNewPage(edited, typed);
 }
@@ -85,7 +85,7 @@ TEST(FlowBack, DISABLED_ANewPageHasItsGroundWithTheLogoOnThat) {
   pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + resources + ">>>>");
   pdf.AddStream("", page(12));
   pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 110 100]", "0.9 g 0 0 110 100 re f 1 0 0 rg 95 90 10 9 re f");
-  const EditedPage edited(pdf);
+  const PaperPage edited(pdf);
   Typed typed(edited, u"115 goes", 1);
   typed.Type(kSentence, 4);
   ASSERT_EQ(dkDocGetPageCount(edited.doc()), 3);
@@ -106,7 +106,7 @@ TEST(FlowBack, DISABLED_ANewPageOfABookIsLikeTheLastOneOnItsSide) {
             std::string(kFonts) + ">>>>");
     pdf.AddStream("", page(i));
   }
-  EditedPage edited(pdf);
+  PaperPage edited(pdf);
   Typed typed(edited, u"142 goes", 3);
   typed.Type(kSentence, 4);
   typed.Type(u" So it ends.");
@@ -140,8 +140,8 @@ TEST(FlowBack, ANewPageBehindColumnsOfUnlikeWidthHasThemWhereTheyWere) {
 }
 
 TEST(FlowBack, DISABLED_BoxesThatWereOnTheNextPageAreNotTakenForMovedByHand) {
-  const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 9) + "1 0 0 1 10 11 Tm (alone at the foot) Tj ET",
-                                "BT /F 5 Tf " + column(10, 90, 9, 10) + "ET"));
+  const PaperPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 9) + "1 0 0 1 10 11 Tm (alone at the foot) Tj ET",
+                               "BT /F 5 Tf " + column(10, 90, 9, 10) + "ET"));
   const DrawnPage before(edited.doc(), 2);
   Typed box(edited, u"alone");  // it is noted with its text from now on
   box.Type(u"n");
@@ -209,7 +209,7 @@ TEST(FlowBack, DISABLED_WhatBelongsToTextComesBackAfterSavingToo) {
   for (int i = 0; i < 3; ++i) text += kSentence;
   text += u" So it ends.";
   for (const auto& [pdf, behind, count] : kCases) {
-    EditedPage edited(pdf);
+    PaperPage edited(pdf);
     std::vector<DrawnPage> before;
     for (int i = 0; i < count; ++i) before.emplace_back(edited.doc(), 2, i);
     Typed(edited, behind).Type(text);

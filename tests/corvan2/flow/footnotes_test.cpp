@@ -167,8 +167,8 @@ TEST(Footnotes, DISABLED_LetNothingComeUpFromTheNextMargin) {
                                                                   {"43.9", "by the river in the north"},
                                                                   {"49.1", "where it ends at last."}})
     beside += "1 0 0 1 " + std::string(left) + " " + std::to_string(top -= 6) + " Tm (" + line + ") Tj ";
-  const EditedPage edited(pages("BT /F 5 Tf " + withSign(105, 0, 9, "1") + noteAt(105, "1", "Told by a friend.") + "ET",
-                                "BT /F 5 Tf " + beside + column(105, 90, 21, 9) + "ET"));
+  const PaperPage edited(pages("BT /F 5 Tf " + withSign(105, 0, 9, "1") + noteAt(105, "1", "Told by a friend.") + "ET",
+                               "BT /F 5 Tf " + beside + column(105, 90, 21, 9) + "ET"));
   constexpr istrview kPara = u"103 goes on with words to its end 104 goes on with words to its ene 105 ends itf.";
   Typed(edited, kPara).Delete(kPara.size());
   EXPECT_EQ(placeOf(edited.page(0), u"names of"), "");
@@ -220,7 +220,7 @@ TEST(Footnotes, LetTextPassThoughNoLineIsAboveThem) {
 
 TEST(Footnotes, DISABLED_StayBelowTextThatALongerCaptionPushes) {
   const std::string picture = "0.5 g 20 74 60 20 re f 0 g 0.3 w 10 27.5 m 40 27.5 l S ";
-  const EditedPage edited(
+  const PaperPage edited(
       pages(picture + "BT /F 4 Tf 1 0 0 1 10 68 Tm (Figure 1: What is seen from the hill in May) Tj /F 5 Tf " +
                 column(10, 56, 0, 4) + "/F 2 Tf 1 0 0 1 12 23.5 Tm (1) Tj /F 4 Tf 0 -1.5 Td (The author says so) Tj ET",
             "BT /F 5 Tf " + column(10, 90, 4, 8) + "ET"));

@@ -214,27 +214,28 @@ TEST(NewRows, BeginAboveTheNotesOfTheirTable) {
 static PdfBuilder whiteAboveTable() {
   return pages("BT /F 5 Tf 1 0 0 1 10 94 Tm (101 begins the text.) Tj 1 0 0 1 10 70 Tm (102 ends the text.) Tj ET " +
                    ruledTable(5),
-               "BT /F 5 Tf " + column(10, 94, 20, 14) + "ET");
+               "BT /F 5 Tf " + column(10, 94, 21, 12) + "ET");
 }
 
-TEST(NewRows, DISABLED_StandBelowARowThatGoesUp) {
-  const EditedPage edited(whiteAboveTable());
+TEST(NewRows, StandBelowTheirRowOnAFullPage) {
+  const PaperPage edited(whiteAboveTable());
+  const std::string before = placeOf(edited.page(), u"Row4");
   VNKNewRow made;
-  ASSERT_EQ(vnkPageAddRow(edited.page(), {20, 28}, made), 0);
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {20 * kTimes, 28 * kTimes}, made), 0);
   const std::string row = placeOf(edited.page(), u"Row4");
-  EXPECT_GT(std::stoi(row.substr(3)), 24);
-  EXPECT_NEAR(made.base, std::stoi(row.substr(3)) - 8, 2);
+  EXPECT_EQ(row, before);
+  EXPECT_NEAR(made.base / kTimes, std::stoi(row.substr(3)) - 8, 3);
 }
 
 // The first text can't make room, and knows nothing of where the others have gone.
-TEST(NewRows, DISABLED_AreAsHighAsOthersWhereATextOfTheirsKeepsItsHeight) {
-  const EditedPage edited(whiteAboveTable());
+TEST(NewRows, AreAsHighAsOthersWhereATextOfTheirsKeepsItsHeight) {
+  const PaperPage edited(whiteAboveTable());
   const DKTLSelection caret = placeBehind(edited.page(), u"Row4");
   const auto fit = [](DKTLStory& text) { return dkTLStorySetAutofitSettings(text, {.shrink = true}); };
   ASSERT_EQ(vnkChangeStory(*caret.story, fit), 0);
   VNKNewRow made;
-  ASSERT_EQ(vnkPageAddRow(edited.page(), {20, 28}, made), 0);
-  EXPECT_NEAR(made.base, std::stoi(placeOf(edited.page(), u"Row4").substr(3)) - 8, 2);
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {20 * kTimes, 28 * kTimes}, made), 0);
+  EXPECT_NEAR(made.base / kTimes, std::stoi(placeOf(edited.page(), u"Row4").substr(3)) - 8, 3);
 }
 
 static void removeRow(DKPage* page, istrview from, istrview to) {

@@ -30,11 +30,11 @@ TEST(ProgramFlow, LinesThatGoToTheNextPageStandAsFarFromTheRestAsFromEachOther) 
 }
 
 // A title would go along.
-TEST(ProgramFlow, DISABLED_ALineByItselfStaysWhereTheTextBelowItHasNoRoom) {
-  const EditedPage edited(programPages("BT /F 5 Tf " + column(10, 90, 0, 9) +
-                                           "/T 5 Tf 1 0 0 1 10 32 Tm (Run{this}) Tj /F 5 Tf " + column(10, 22, 9, 3) +
-                                           "ET",
-                                       "BT /F 5 Tf " + column(10, 90, 12, 14) + "ET"));
+TEST(ProgramFlow, ALineByItselfStaysWhereTheTextBelowItHasNoRoom) {
+  const PaperPage edited(programPages("BT /F 5 Tf " + column(10, 90, 0, 9) +
+                                          "/T 5 Tf 1 0 0 1 10 32 Tm (Run{this}) Tj /F 5 Tf " + column(10, 22, 9, 3) +
+                                          "ET",
+                                      "BT /F 5 Tf " + column(10, 90, 12, 14) + "ET"));
   Typed(edited, u"101 goes").Type(kSentence, 2);
   EXPECT_EQ(placeOf(edited.page(), u"109"), "");
   EXPECT_NE(placeOf(edited.page(), u"Run{this}"), "");

@@ -61,9 +61,9 @@ TEST(TakenOut, DISABLED_TextStandsAsElsewhereWhenTheHeadingAboveItGoes) {
       }
       return content;
     };
-    const EditedPage edited(PdfBuilder::Page("BT " + text(90, 0) + "/F 9 Tf 1 0 0 1 40 50 Tm (Heading) Tj " +
-                                                 text(38, 2) + "/F 4 Tf 1 0 0 1 10 38 Tm (Name) Tj ET",
-                                             kFonts));
+    const PaperPage edited(PdfBuilder::Page("BT " + text(90, 0) + "/F 9 Tf 1 0 0 1 40 50 Tm (Heading) Tj " +
+                                                text(38, 2) + "/F 4 Tf 1 0 0 1 10 38 Tm (Name) Tj ET",
+                                            kFonts));
     DKTLSelection gone = placeBehind(edited.page(), u"Heading");
     dkTLSelectParagraph(gone);
     ASSERT_EQ(vnkChangeStory(*gone.story, [&](DKTLStory&) { return dkTLSelectionDelete(gone); }), 0);
@@ -79,7 +79,7 @@ TEST(TakenOut, DISABLED_ABoxComesBackOnlyWhereItEndsAboveTheNotes) {
   for (const int height : {12, 14}) {
     const std::string box = "0.5 w 10 " + std::to_string(94 - height) + " 80 " + std::to_string(height) +
                             " re S BT /F 5 Tf 1 0 0 1 30 " + std::to_string(92 - height / 2) + " Tm (Boxed) Tj ";
-    const EditedPage edited(pages(text, box + column(10, 84 - height, 12, 9) + "ET"));
+    const PaperPage edited(pages(text, box + column(10, 84 - height, 12, 9) + "ET"));
     DKTLSelection gone = placeBehind(edited.page(), u"104 goes");
     dkTLSelectParagraph(gone);
     ASSERT_EQ(vnkChangeStory(*gone.story, [&](DKTLStory&) { return dkTLSelectionDelete(gone); }), 0);

@@ -84,7 +84,7 @@ TEST(GroundFlow, DISABLED_WhatStandsBelowMovesWholeAndItsLinksGoAlong) {
   pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + std::string(kFonts) +
                      ">>/Annots[<</Type/Annot/Subtype/Link/Rect[25 52 40 58]/Border[0 0 0]>>"
                      "<</Type/Annot/Subtype/FileAttachment/Rect[85 39 99 45]>>]>>");
-  const EditedPage edited(pdf);
+  const PaperPage edited(pdf);
   ASSERT_EQ(edited.Colour(30, 51), "FF0000");
   Typed typed(edited, u"101 goes");
   typed.Type(kSentence);
@@ -198,7 +198,7 @@ TEST(GroundFlow, DISABLED_AGroundGrowsWithTheTextOnIt) {
     pdf.AddStream(
         "/Type/Pattern/PatternType 1/PaintType 1/TilingType 1/BBox[5 62 95 96]/XStep 200/YStep 200/Resources<<>>",
         "0.5 1 1 rg 5 62 90 34 re f");
-    const EditedPage edited(pdf);
+    const PaperPage edited(pdf);
     ASSERT_EQ(edited.Colour(90, 59), "FFFFFF");
     const std::string ground = edited.Colour(90, 70), below = placeOf(edited.page(), u"107");
     Typed typed(edited, u"101 goes");
@@ -281,8 +281,8 @@ TEST(GroundFlow, AFrameOfFourLinesStaysClosedWhenItsTextGrows) {
   EXPECT_LE(before.Difference(DrawnPage(edited.doc(), 2)), 64);  // a shade at the corners
 }
 
-TEST(GroundFlow, DISABLED_ALineForTheAnswerStaysBeforeItsStatement) {
-  const EditedPage edited(
+TEST(GroundFlow, ALineForTheAnswerStaysBeforeItsStatement) {
+  const PaperPage edited(
       PdfBuilder::Page("BT /F 5 Tf " + column(40, 90, 0, 6) + column(40, 40, 6, 3) + "ET 10 77 25 0.6 re f", kFonts));
   const std::string line = edited.Colour(20, 77), below = placeOf(edited.page(), u"107");
   ASSERT_NE(line, "FFFFFF");
@@ -339,7 +339,7 @@ TEST(GroundFlow, StripsBelowEachLineCoverNoTextThatMoves) {
 
 // Its lines have indents that no blank shows, and the box begins farther right than the text around it.
 TEST(GroundFlow, DISABLED_ProgramTextGrowsInItsBoxAndKeepsItsIndents) {
-  const EditedPage edited(PdfBuilder::Page(
+  const PaperPage edited(PdfBuilder::Page(
       "0.9 g 20 50 170 34 re f 0 g BT /F 5 Tf 5 TL 10 90 Td (All of this is what stands around a box of the program) "
       "Tj "
       "18 -12 Td (void main {) Tj 6 -5 Td (if all of it is there, and some more here, go) Tj 6 -5 Td (on;) Tj "
@@ -450,8 +450,8 @@ TEST(GroundFlow, DISABLED_TheBarAtTheSideOfAllSlidesStaysWithItsTextAndSoDoesThe
   const std::string design =
       "0.5 g 0 0 8 100 re f 1 g BT /F 5 Tf 0 1 -1 0 6 10 Tm (A talk by her) Tj ET q 14 0 0 8 180 4 cm BI /W 1/H 1/BPC "
       "8/CS/G ID a EI Q 0.9 g 12 13 180 14 re f 0 g BT /F 5 Tf 1 0 0 1 16 18 Tm ";
-  const EditedPage edited(pages(design + "(Said in a box) Tj " + column(16, 90, 0, 9) + "ET",
-                                design + "(Another thing) Tj " + column(16, 90, 9, 9) + "ET"));
+  const PaperPage edited(pages(design + "(Said in a box) Tj " + column(16, 90, 0, 9) + "ET",
+                               design + "(Another thing) Tj " + column(16, 90, 9, 9) + "ET"));
   const auto logo = [&edited] {
     const DKVisual* each = dkPageGetContent(edited.page())->root->first;
     while (each && each->kind != DKVisualKind::Image) each = each->next;
@@ -477,7 +477,7 @@ TEST(GroundFlow, DISABLED_MarksForFoldingStayWhereThePaperIsFolded) {
     PdfBuilder pdf =
         PdfBuilder::Page(drawn + " f BT /F 5 Tf " + column(text, 90, 0, 6) + column(text, below, 6, 3) + "ET", kFonts);
     pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 400 100]>>");
-    const EditedPage edited(pdf);
+    const PaperPage edited(pdf);
     const std::string before = edited.Colour(x, 50.5);
     ASSERT_NE(before, "FFFFFF");
     Typed typed(edited, u"101 goes");
@@ -510,7 +510,7 @@ TEST(GroundFlow, DISABLED_FieldsAndLinesOfAFormGoWithItsTexts) {
       "5 97 m 190 97 l 5 63 m 190 63 l S BT /F 5 Tf " + column(10, 90, 0, 4) + column(10, 57, 4, 5) + "ET", kFonts);
   pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + std::string(kFonts) +
                      ">>/Annots[<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/Rect[120 56 180 62]>>]>>");
-  const EditedPage edited(pdf);
+  const PaperPage edited(pdf);
   ASSERT_NE(edited.Colour(100, 63), "FFFFFF");
   Typed typed(edited, u"101 goes");
   typed.Type(kSentence);
@@ -606,7 +606,7 @@ TEST(GroundFlow, DISABLED_PicturesBelowEachOtherBesideATextStay) {
   const std::string pictures = "0.5 g 120 77 40 18 re f 120 50 40 23 re f 0 g ",
                     text = "BT /F 5 Tf " + column(10, 90, 0, 3);
   const auto lowestAfterTyping = [](const std::string& content) {
-    const EditedPage edited(PdfBuilder::Page(content, kFonts));
+    const PaperPage edited(PdfBuilder::Page(content, kFonts));
     Typed(edited, u"100 goes").Type(kSentence, 2);
     const DKGroup* root = dkPageGetContent(edited.page())->root;
     double lowest = 100;
@@ -646,7 +646,7 @@ TEST(GroundFlow, APictureThatLinesRunAroundGoesWithItsParagraph) {
 }
 
 TEST(GroundFlow, DISABLED_TheBoxThatEndsAProofGoesWithTheLastLine) {
-  const EditedPage edited(PdfBuilder::Page(
+  const PaperPage edited(PdfBuilder::Page(
       "BT /F 5 Tf " + column(10, 90, 0, 9) + "ET 82 78 0.3 3 re f 85 78 0.3 3 re f 82 78 3 0.3 re f 82 81 3 0.3 re f",
       kFonts));
   const auto boxAboveEnd = [&] {

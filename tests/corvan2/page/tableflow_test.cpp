@@ -61,7 +61,7 @@ TEST(TableFlow, DISABLED_RowsStandBelowTheLineUnderTheHeadingOfTheirTable) {
     const std::string foot = std::to_string(top - 12 - 7 * count);
     return content + "ET 10 " + foot + " m 130 " + foot + " l S ";
   };
-  const EditedPage edited(pages(table(95, 20, 9), table(95, 29, 5)));
+  const PaperPage edited(pages(table(95, 20, 9), table(95, 29, 5)));
   const std::string heading = placeOf(edited.page(1), u"Price");
   const auto findWhite = [&edited](int page, istrview row) {  // between a row and the third line of its page
     const std::string place = placeOf(edited.page(page), row);
@@ -83,8 +83,8 @@ TEST(TableFlow, DISABLED_ATableGoesDownBelowTextThatHasAPictureBesideIt) {
   for (const char* line :
        {"10 40 m 190 40 l", "10 50 m 190 50 l", "10 40 m 10 50 l", "100 40 m 100 50 l", "190 40 m 190 50 l"})
     table += std::string(line) + " S ";
-  const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 5) + "ET 0.5 g 120 65 60 25 re f 0 g " + table,
-                                "BT /F 5 Tf " + column(10, 90, 5, 3) + "ET"));
+  const PaperPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 5) + "ET 0.5 g 120 65 60 25 re f 0 g " + table,
+                               "BT /F 5 Tf " + column(10, 90, 5, 3) + "ET"));
   Typed typed(edited, u"104 goes on with words to its ene");
   typed.Type(u"\nAnother line");
   EXPECT_TRUE(typed.HasRoom());
@@ -96,7 +96,7 @@ TEST(TableFlow, DISABLED_ATableGoesDownBelowTextThatHasAPictureBesideIt) {
 // The lines at both sides of the table and between its columns are drawn in one.
 TEST(TableFlow, DISABLED_RowsOfATableGoOnToTheNextPageAndComeBack) {
   const std::string table = "BT /F 5 Tf " + column(10, 90, 0, 3) + "ET " + ruledTable(7);
-  const EditedPage edited(pages(table, "BT /F 5 Tf " + column(10, 90, 20, 13) + "ET"));
+  const PaperPage edited(pages(table, "BT /F 5 Tf " + column(10, 90, 21, 12) + "ET"));
   const DrawnPage first(edited.doc(), 4, 0), second(edited.doc(), 4, 1);
   constexpr istrview kLong = u" has so many words now that the row which they are in needs room for three lines";
   Typed typed(edited, u"Row2");
@@ -105,7 +105,7 @@ TEST(TableFlow, DISABLED_RowsOfATableGoOnToTheNextPageAndComeBack) {
   EXPECT_NE(placeOf(edited.page(), u"Row5"), "");
   EXPECT_EQ(placeOf(edited.page(), u"Row7"), "");
   EXPECT_EQ(placeOf(edited.page(1), u"Row7").substr(0, 3), "12 ") << placeOf(edited.page(1), u"Row7");
-  EXPECT_NE(placeOf(edited.page(1), u"120"), "");
+  EXPECT_NE(placeOf(edited.page(1), u"121"), "");
   typed.Delete(kLong.size());
   EXPECT_LT(first.Difference(DrawnPage(edited.doc(), 4, 0)), 0.1);
   EXPECT_LT(second.Difference(DrawnPage(edited.doc(), 4, 1)), 0.1);
@@ -124,11 +124,11 @@ TEST(TableFlow, ATableAndItsNotesEndALineLowerBeforeTheyPart) {
   EXPECT_EQ(placeOf(edited.page(), u"Row7"), "");
 }
 
-TEST(TableFlow, DISABLED_RowsGoOnToTheSameNewPageInEachSession) {
+TEST(TableFlow, RowsGoOnToTheSameNewPageInEachSession) {
   std::string table = "BT /F 5 Tf " + column(10, 90, 0, 3) + "ET " + ruledTable(7);
   PdfBuilder pdf = PdfBuilder::Page(table, kFonts);
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 100]>>");
-  EditedPage edited(pdf);
+  PaperPage edited(pdf);
   for (const istrview row : {u"Row1", u"Row2", u"Row3"}) {
     Typed typed(edited, row);
     typed.Type(u" has so many words now that the row which they are in needs room for three lines");
@@ -153,7 +153,7 @@ TEST(TableFlow, DISABLED_CellsStayCellsOnTheNextPage) {
     add(100, 0, "12." + std::to_string(y));
     y -= 13;
   }
-  const EditedPage edited(pages(table + "ET", "BT /F 5 Tf " + column(10, 90, 20, 13) + "ET"));
+  const PaperPage edited(pages(table + "ET", "BT /F 5 Tf " + column(10, 90, 20, 13) + "ET"));
   Typed typed(edited, u"Beans");
   typed.Type(u" has so many words now that its row needs room for more lines");
   vnkDocRereadTexts(edited.doc());
@@ -175,7 +175,7 @@ TEST(TableFlow, DISABLED_RowsWithoutLinesAreAsFarApartOnTheNextPage) {
     }
     return content + "ET";
   };
-  const EditedPage edited(pages(list(90, 20, 11), list(85, 31, 5)));
+  const PaperPage edited(pages(list(90, 20, 11), list(85, 31, 5)));
   const std::string first = placeOf(edited.page(1), u"Row31"), second = placeOf(edited.page(1), u"Row32");
   Typed typed(edited, u"Row22");
   typed.Type(u"\nNew");
@@ -194,7 +194,7 @@ TEST(TableFlow, DISABLED_TheRestOfATableComesBackRightBelowItsRows) {
   };
   constexpr istrview kPara = u"103 goes on with words to its end 104 goes on with words to its ene 105 ends itf.\n";
   for (const bool same : {true, false}) {  // else it is another table
-    const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 9) + "ET " + ruledTable(2), rest(same ? 100 : 90)));
+    const PaperPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 9) + "ET " + ruledTable(2), rest(same ? 100 : 90)));
     Typed(edited, kPara).Delete(kPara.size());
     EXPECT_EQ(placeOf(edited.page(), u"Row2"), "12 32");
     EXPECT_EQ(placeOf(edited.page(), u"Row3"), same ? "12 24" : "");
@@ -207,7 +207,7 @@ TEST(TableFlow, DISABLED_DottedAndThickLinesOfATableGoOnWithItsRows) {
   std::string table = "BT /F 5 Tf " + column(10, 90, 0, 3) + "ET " + ruledTable(7);
   for (int y = 16; y < 70; y += 2) table += "97 " + std::to_string(y) + " m 97 " + std::to_string(y + 1) + " l ";
   table += "S 1 0 0 rg 80 28.2 8 3.6 re 80 36.2 8 3.6 re 80 60.2 8 3.6 re f";
-  const EditedPage edited(pages(table, "BT /F 5 Tf " + column(10, 90, 20, 13) + "ET"));
+  const PaperPage edited(pages(table, "BT /F 5 Tf " + column(10, 90, 21, 12) + "ET"));
   const DrawnPage before(edited.doc(), 4, 0);
   const auto countOf = [&edited](bool bars) {  // corners
     std::uint32_t count = 0;
@@ -249,8 +249,8 @@ TEST(TableFlow, RowsOfAPlacedTableGoOnToo) {
 TEST(TableFlow, DISABLED_ATableAtTheFootOfAColumnStaysThere) {
   const std::string left = "BT /F 5 Tf " + column(10, 94, 0, 8) + "/F 4 Tf 1 0 0 1 12 32 Tm (Table 1: Rows) Tj ET ";
   const std::string narrow = "q 0.7 0 0 1 0 0 cm " + ruledTable(2) + "Q ";
-  const EditedPage edited(pages(left + narrow + "BT /F 5 Tf " + column(105, 94, 8, 14) + "ET",
-                                "BT /F 5 Tf " + column(10, 94, 22, 9) + "ET"));
+  const PaperPage edited(pages(left + narrow + "BT /F 5 Tf " + column(105, 94, 8, 14) + "ET",
+                               "BT /F 5 Tf " + column(10, 94, 22, 9) + "ET"));
   const std::string table = placeOf(edited.page(), u"Row1"), last = placeOf(edited.page(), u"107");
   Typed typed(edited, u"102");
   typed.Type(u" with some words more that need two lines of this column, or even three of them");
