@@ -57,6 +57,14 @@ bool isProse(const SheetCell& text, double mainSize) {
          vnkGetCaptionLabel(text.text) == 0;
 }
 
+// "Table 6:", and much white before what it is called.
+bool isLabelled(const SheetCell& text, const std::vector<SheetCell>& texts) {
+  return std::ranges::any_of(texts, [&text](const SheetCell& label) {
+    return label.place.text.right < text.place.text.left && vnkGetCaptionLabel(label.text) > 0 &&
+           std::fabs(label.place.text.top - text.place.text.top) < text.place.line / 2;
+  });
+}
+
 // A table on one of its pages, and what stands near it there.
 class NearTable {
  public:
@@ -64,7 +72,7 @@ class NearTable {
     rows_.assign(static_cast<std::size_t>(table.rows), kNothing);
     columns_.assign(table.columns.size(), kNothing);
     for (const SheetCell& cell : table.cells) {
-      if (cell.place.page != page || cell.place.turn != 0) continue;
+      if (cell.place.page != page || cell.place.turn != 0 || !(cell.place.box.height() > 0)) continue;
       if (cell.rowSpan == 1) rows_[static_cast<std::size_t>(cell.row)].Add(cell.place.box.bottom, cell.place.box.top);
       if (cell.columnSpan == 1)
         columns_[static_cast<std::size_t>(cell.column)].Add(cell.place.box.left, cell.place.box.right);
@@ -277,7 +285,7 @@ void sheetTakeNear(std::vector<SheetTable>& tables, SheetTable& rest) {
     std::size_t beside = 0;
     for (const SheetCell& text : others.texts) {
       beside += text.text.size();
-      if (isProse(text, mainSize)) others.prose.push_back(text.place.box);
+      if (isProse(text, mainSize) && !isLabelled(text, others.texts)) others.prose.push_back(text.place.box);
     }
     others.few = letters[page] > beside;
     std::vector<NearTable> near;

@@ -13,14 +13,16 @@
 
 namespace {
 
-// Others in its column can tell.
-DKTLDateOrder findDateOrder(const std::vector<SheetCell*>& column) {
+// Any date of a document can tell for all of them.
+DKTLDateOrder findDateOrder(const std::vector<SheetTable>& tables) {
   DKTLDateOrder order = DKTLDateOrder::Unknown;
-  for (const SheetCell* cell : column) {
-    const DKTLDateOrder own = dkTLGetDateOrder(cell->text);
-    if (own == DKTLDateOrder::Unknown) continue;
-    if (order != DKTLDateOrder::Unknown && order != own) return DKTLDateOrder::Unknown;
-    order = own;
+  for (const SheetTable& table : tables) {
+    for (const SheetCell& cell : table.cells) {
+      const DKTLDateOrder own = dkTLGetDateOrder(cell.text);
+      if (own == DKTLDateOrder::Unknown) continue;
+      if (order != DKTLDateOrder::Unknown && order != own) return DKTLDateOrder::Unknown;
+      order = own;
+    }
   }
   return order;
 }
@@ -140,9 +142,8 @@ ichar findDecimalSign(std::vector<SheetTable>& tables, const std::string& langua
 }
 
 // Where many texts are codes, whatever else has only digits is one, too.
-void findInColumn(const std::vector<SheetCell*>& column, ichar decimalSign) {
+void findInColumn(const std::vector<SheetCell*>& column, ichar decimalSign, DKTLDateOrder order) {
   constexpr int kCodes = 4;  // one in so many makes the column theirs
-  const DKTLDateOrder order = findDateOrder(column);
   std::vector<std::optional<DKTLFigure>> figures;
   int numbers = 0, codes = 0;
   bool zeros = false, several = false, lists = false;
@@ -174,6 +175,7 @@ void findInColumn(const std::vector<SheetCell*>& column, ichar decimalSign) {
 
 void sheetFindNumbers(std::vector<SheetTable>& tables, const std::string& language) {
   const ichar decimalSign = findDecimalSign(tables, language);
+  const DKTLDateOrder order = findDateOrder(tables);
   for (SheetTable& table : tables) {
     const Columns columns = columnsOf(table);
     std::map<int, Behind> behind;
@@ -184,6 +186,6 @@ void sheetFindNumbers(std::vector<SheetTable>& tables, const std::string& langua
     // What one column tells holds for the others, unless one of them tells otherwise.
     const bool thousands = has(Behind::Thousands) && !has(Behind::Decimals);
     for (const auto& [number, column] : columns)
-      findInColumn(column, thousands || behind[number] == Behind::Thousands ? ichar(0) : decimalSign);
+      findInColumn(column, thousands || behind[number] == Behind::Thousands ? ichar(0) : decimalSign, order);
   }
 }
