@@ -104,8 +104,16 @@ std::vector<SheetCell> cellsOf(const VNKTable& table, const std::vector<CharStyl
   return cells;
 }
 
-// Double lines leave columns and rows between them in which no cell begins: all go on over them.
+// Double lines leave columns and rows between them in which no cell begins, or only such that no letter has room in:
+// all go on over them.
 void dropUnused(SheetTable& table) {
+  double line = HUGE_VAL;  // the lowest one
+  for (const SheetCell& cell : table.cells)
+    if (cell.place.line > 0) line = std::min(line, cell.place.line);
+  std::erase_if(table.cells, [line](const SheetCell& cell) {
+    const Rect& box = cell.place.box;
+    return cell.text.empty() && box.height() > 0 && (box.height() < line || box.width() < line / 2);
+  });
   // Where each column or row goes to, and the end of the last one.
   const auto move = [&table](std::size_t count, int SheetCell::*place, int SheetCell::*span) {
     std::vector<int> to(count + 1);
@@ -142,14 +150,7 @@ void turnRound(SheetTable& table) {
   std::ranges::sort(table.cells, {}, [](const SheetCell& cell) { return std::pair(cell.row, cell.column); });
 }
 
-// A table with what belongs to it.
-struct Found {
-  const DItem *first, *last;  ///< of its items
-  VNKTable table;
-};
-
 void collect(const std::vector<DItem>& items, const std::vector<CharStyle>& styles, std::vector<SheetTable>& tables) {
-  std::vector<Found> all;
   for (const DItem& item : items) {
     const VNKTable* found = std::get_if<VNKTable>(&item.what);
     if (!found) continue;
@@ -159,18 +160,12 @@ void collect(const std::vector<DItem>& items, const std::vector<CharStyle>& styl
         for (const VNKTableCell& cell : row) collect(cell.items, styles, tables);
       continue;
     }
-    if (!all.empty() && sheetJoinSums(*all.back().last, item, all.back().table, *table))
-      all.back().last = &item;
-    else
-      all.push_back({&item, &item, std::move(*table)});
-  }
-  for (const auto& [first, last, table] : all) {
-    tables.push_back({sheetFindTitle(items, *first, styles), table.columns, static_cast<int>(table.rows.size()),
-                      cellsOf(table, styles)});
-    for (SheetCell& cell : tables.back().cells) cell.place.column = first->column.number;
+    tables.push_back({sheetFindTitle(items, item, styles), table->columns, static_cast<int>(table->rows.size()),
+                      cellsOf(*table, styles)});
+    for (SheetCell& cell : tables.back().cells) cell.place.column = item.column.number;
     dropUnused(tables.back());
     turnRound(tables.back());
-    for (const auto& row : table.rows)
+    for (const auto& row : table->rows)
       for (const VNKTableCell& cell : row) collect(cell.items, styles, tables);
   }
 }

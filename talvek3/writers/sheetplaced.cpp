@@ -126,38 +126,6 @@ std::optional<VNKTable> sheetReadPlaced(const VNKTable& placed) {
 
 namespace {
 
-// Where the last texts of its rows end.
-std::optional<double> endOf(const VNKTable& table) {
-  std::optional<double> end;
-  for (const auto& row : table.rows)
-    for (const DItem& item : row.empty() ? std::vector<DItem>() : row.back().items)
-      if (isAmount(textOf(item))) end = std::max(end.value_or(0), item.box.right);
-  return end;
-}
-
-bool isSum(const std::vector<VNKTableCell>& row) {
-  return row.size() == 2 && NamedRow(row).amounts == 1 && row.back().items.size() == 1;
-}
-
-}  // namespace
-
-bool sheetJoinSums(const DItem& above, const DItem& below, VNKTable& table, const VNKTable& sums) {
-  constexpr double kSame = 4, kFarthest = 36;  // points between the ends of amounts, and between the two
-  const std::optional<double> end = endOf(table), own = endOf(sums);
-  const double white = above.box.bottom - below.box.top;
-  if (table.columns.size() < 2 || above.page != below.page || !(above.box.height() > 0) || !end || !own ||
-      std::fabs(*end - *own) > kSame || std::fabs(white) > kFarthest || below.box.left < above.box.left - kSame ||
-      !std::ranges::all_of(sums.rows, isSum))
-    return false;
-  for (const auto& row : sums.rows) {
-    table.rows.emplace_back(table.columns.size() - 2);
-    std::ranges::copy(row, std::back_inserter(table.rows.back()));
-  }
-  return true;
-}
-
-namespace {
-
 bool isShortName(istrview text) {
   constexpr std::ptrdiff_t kMostBlanks = 4;
   constexpr std::size_t kLongest = 40;

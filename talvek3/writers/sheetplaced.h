@@ -10,9 +10,6 @@
 /// The rows of texts that are placed beside each other; nothing where they say no amounts.
 std::optional<VNKTable> sheetReadPlaced(const VNKTable& placed);
 
-/// Sums that stand right below the amounts of a table are rows of it. False, and nothing done, for anything else.
-bool sheetJoinSums(const DItem& above, const DItem& below, VNKTable& table, const VNKTable& sums);
-
 /// What stands right above a table and names it: a heading, a caption, or one short line. Empty where nothing does.
 istr sheetFindTitle(const std::vector<DItem>& items, const DItem& table, const std::vector<CharStyle>& styles);
 

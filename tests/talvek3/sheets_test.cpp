@@ -477,24 +477,6 @@ TEST(Sheets, SumsBesideTheirNamesAreRows) {
   EXPECT_EQ(csv(placed({{cell(u"Total"), cell(u"$22.50")}})), "Total,$22.50\r\n");
 }
 
-TEST(Sheets, SumsBelowATableAreRowsOfIt) {
-  const auto at = [](VNKTableCell cell, double left, double right) {
-    cell.items[0].box = {100, left, 90, right};
-    return cell;
-  };
-  VNKContent content = withTable(
-      {{cell(u"Item"), cell(u"Count"), cell(u"Price")}, {cell(u"Tent"), cell(u"1"), at(cell(u"$189.00"), 250, 300)}});
-  content.items[0].box = {200, 50, 100, 302};
-  DItem sums =
-      withTable({{cell(u"Delivery"), at(cell(u"$4.95"), 260, 300)}, {cell(u"Total"), at(cell(u"$193.95"), 250, 300)}})
-          .items[0];
-  sums.box = {95, 180, 60, 301};
-  content.items.push_back(sums);
-  EXPECT_EQ(csv(content), "Item,Count,Price\r\nTent,1,$189.00\r\n,Delivery,$4.95\r\n,Total,$193.95\r\n");
-  content.items[1].box = {40, 180, 5, 301};
-  EXPECT_EQ(sheetReadTables(content).size(), 2U) << "far below it";
-}
-
 TEST(Sheets, SumsOfABillBesideEachOtherStandLineByLine) {
   std::string page;
   const auto add = [&page](int x, int end, int y, const std::string& name, const std::string& sum) {

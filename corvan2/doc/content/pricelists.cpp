@@ -6,7 +6,6 @@
 #include <set>
 #include <utility>
 
-#include "corvan2/doc/content/packedcells.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkfigures.h"
@@ -328,14 +327,6 @@ class ListFinder {
   std::vector<Word> words_;  // from top to bottom
 };
 
-std::vector<VNKNamedAmount> amountsOf(const std::vector<Entry>& list) {
-  std::vector<VNKNamedAmount> amounts;
-  for (const Entry& each : list)
-    amounts.push_back(
-        {each.left, each.right, each.begin, each.price->right, each.top, each.price->base, each.price->size});
-  return amounts;
-}
-
 }  // namespace
 
 void vnkPageFindPriceLists(const VNKPage& page, bool all, std::vector<VNKTableArea>& tables) {
@@ -350,10 +341,6 @@ void vnkPageFindPriceLists(const VNKPage& page, bool all, std::vector<VNKTableAr
       return table.why == VNKTableArea::Placed && !finder.HasFigures(table.grid);
     });
   for (std::vector<Entry>& list : finder.Run(all ? kFew : kMany)) {
-    for (VNKTableArea& table : tables)
-      if (all && table.why >= VNKTableArea::Ruled && table.grid.turn == page.mainTurn &&
-          vnkGridPartAmounts(page, amountsOf(list), table.grid))
-        table.why = VNKTableArea::Aligned;
     VNKGrid grid = finder.GetGrid(list);
     Rect box = dkRectTransform(grid.box, shown);
     // White alone may have told some of its entries, without their heading.

@@ -475,21 +475,25 @@ class TableFinder {
 
   // Lines may be drawn around the head alone, and white may part the sums from their rows: what goes on right below in
   // the same columns is one table with them, where nothing stands between them and no
-  // row is lost by that.
+  // row is lost by that. The lines of a head may be one row then.
   bool join(std::size_t at) {
     constexpr double kNear = 30;  // points
     const VNKTableArea &upper = tables_[at], &lower = tables_[at + 1];
     const VNKGrid &above = upper.grid, &below = lower.grid;
     if (!isOurs(upper) || !isOurs(lower) || (above.ruled && below.ruled) || above.turn != below.turn ||
-        above.box.bottom - below.box.top > kNear || below.columns.size() > above.columns.size() ||
-        below.box.left < above.box.left - kVNKSameWall)
+        above.box.bottom - below.box.top > kNear)
       return false;
     const VNKGridTexts texts(page_, below);
-    const Rect between{above.box.bottom, above.box.left, below.box.top, above.box.right};
+    const bool head = VNKGridTexts(page_, above).IsHead();
+    const VNKGrid &rows = head ? below : above, &others = head ? above : below;
+    const Rect all = rectUnion(above.box, below.box);
     VNKGrid joined;
-    if (!vnkPageFindWordsIn(page_, above.turn, between).empty() || texts.HasHeading() || texts.HasTitle() ||
-        !vnkBoxFindCells(page_, above.turn, rectUnion(above.box, below.box), wallsOf(above.turn), blank_, joined) ||
-        joined.columns.size() < above.columns.size() || joined.rows.size() + 1 < above.rows.size() + below.rows.size())
+    if (texts.HasHeading() || texts.HasTitle() || others.box.left < rows.box.left - kVNKSameWall ||
+        (!head && others.columns.size() > rows.columns.size()) ||
+        !vnkPageFindWordsIn(page_, above.turn, {above.box.bottom, all.left, below.box.top, all.right}).empty() ||
+        !vnkBoxFindCells(page_, above.turn, all, wallsOf(above.turn), blank_, joined) ||
+        joined.columns.size() < std::max(above.columns.size(), below.columns.size()) ||
+        joined.rows.size() + 1 < rows.rows.size() + (head ? 2 : others.rows.size()))
       return false;
     tables_[at] = {dkRectTransform(joined.box, turnOf(joined.turn)), VNKTableArea::Aligned, nullptr, std::move(joined)};
     tables_.erase(tables_.begin() + static_cast<std::ptrdiff_t>(at) + 1);
