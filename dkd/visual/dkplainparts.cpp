@@ -451,7 +451,7 @@ bool DKPlainParts::isAnnot(const DKDict* annot) {
   // What films, models and the mouse show was there only for a while.
   const DKDict* looks = dkDictGetDict(annot, DKN.AP);
   const bool byMouse = (flags & kShownByMouse) || dkDictFind(looks, DKN.R) || dkDictFind(looks, DKN.D);
-  if (kind != DKN.Text &&
+  if (kind != DKN.Text && kind != DKN.Popup &&
       ((flags & DK_ANNOT_NO_ZOOM) || (byMouse && !dkFieldGetInherited(annot, DKN.FT).isName(DKN.Btn)) ||
        is(DKObj(kind), "/Movie|/Screen|/3D|/RichMedia")))
     return false;

@@ -872,6 +872,8 @@ TEST_F(Signatures, APageChangesForThoseWhoAskItToOnly) {
 // Windows of notes have no look of their own, but some programs draw one. Others take any look where none is chosen.
 TEST_F(Signatures, AllProgramsShowTheSameComments) {
   for (const auto& [annot, where] : {std::pair<std::string, std::string>("/Subtype/Popup", ""),
+                                     {"/Subtype/Popup/F 28", ""},
+                                     {"/Subtype/Stamp/AP<</N 5 0 R>>/F 12", "unclear"},
                                      {"/Subtype/Popup/AP<</N 5 0 R>>", "unclear"},
                                      {"/Subtype/Stamp/AP<</N 5 0 R>>", ""},
                                      {"/Subtype/Stamp/AP<</D 5 0 R>>", "unclear"},
@@ -885,8 +887,8 @@ TEST_F(Signatures, AllProgramsShowTheSameComments) {
                                      {"/Subtype/Highlight/QuadPoints[0 0 0 0 0 0 0 900]/AP<</N 5 0 R>>", "unclear"},
                                      {"/Subtype/Screen/AP<</N 5 0 R>>", "unclear"}}) {
     PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
-    pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 4 0 R/Annots[<</F 4/Rect[9 9 99 39]" +
-                       annot + ">>]>>");
+    pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 4 0 R/Annots[<</Rect[9 9 99 39]" + annot +
+                       ">>]>>");
     pdf.AddStream("/Subtype/Form/BBox[0 0 90 30]", "0 0 9 9 re f");
     const std::string file = pdf.File();
     EXPECT_EQ(changedBy(file, file), where) << annot;
