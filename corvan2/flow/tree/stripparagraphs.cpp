@@ -41,14 +41,14 @@ double findRight(const VNKNode& text) {
   return right;
 }
 
-// The line above a text in its stack, perhaps behind the number of its paragraph; nullptr without any.
+// The line above a text in its stack, perhaps behind the number or bullet of its paragraph; nullptr without any.
 const VNKNode* findLineAbove(const VNKNode& text) {
   constexpr double kNumber = 3;  // ems
   if (!text.up || text.up->kind != VNKNodeKind::Stack) return nullptr;
   const std::size_t place = text.PlaceInUp();
   const VNKNode* above = place > 0 ? text.up->kids[place - 1].get() : nullptr;
   if (above && above->kind == VNKNodeKind::Row && above->kids.size() == 2 &&
-      above->kids.front()->kind == VNKNodeKind::Text && above->kids.front()->box.width() < kNumber * text.size)
+      above->kids.front()->box.width() < kNumber * text.size)
     above = above->kids.back().get();
   return above && above->kind == VNKNodeKind::Text ? above : nullptr;
 }
@@ -80,6 +80,27 @@ std::map<long, double> findLeadings(const VNKReadStrip& strip) {
     if (most->second >= kMany) leadings[size] = static_cast<double>(most->first) / 10;
   }
   return leadings;
+}
+
+// Lines by themselves, such as items and those of a program, are as high as they stand apart where nothing tells of
+// white between them.
+double findHeight(const VNKReadStrip& strip, std::size_t i) {
+  constexpr double kLeast = 0.8, kMost = 1.6, kNear = 8;  // ems
+  const VNKNode& text = *strip.items[i].node;
+  double height = kMost * text.size;
+  const auto keepTo = [&](std::size_t j) {
+    if (j >= strip.things.size() || strip.things[j].kind != VNKStripKind::Line) return;
+    const VNKNode& other = *strip.items[j].node;
+    const double pitch = std::fabs(other.base - text.base);
+    if (strip.items[j].page == strip.items[i].page && std::fabs(other.size - text.size) < 0.05 * text.size &&
+        std::fabs(other.box.left - text.box.left) < kNear * text.size && pitch > kLeast * text.size)
+      height = std::min(height, pitch);
+  };
+  for (const std::size_t near : {1, 2}) {  // a bullet may stand between them
+    keepTo(i + near);
+    if (i >= near) keepTo(i - near);
+  }
+  return strip.pages.browser && height < kMost * text.size ? height : strip.leading * text.size;
 }
 
 // The number of a title is one with it.
@@ -135,7 +156,7 @@ void vnkStripFindParagraphs(VNKReadStrip& strip) {
     VNKStripThing& thing = things[i];
     if (thing.kind != VNKStripKind::Line) continue;
     const VNKNode& text = *strip.items[i].node;
-    const double height = heights[i] > 0 ? heights[i] : strip.leading * text.size;
+    const double height = heights[i] > 0 ? heights[i] : findHeight(strip, i);
     thing.from -= kVNKMiddleOfLine * text.size + height / 2;
     thing.to = thing.from + height;
     if (i + 1 < things.size() && things[i + 1].kind == VNKStripKind::Line && !strip.pages.browser) {

@@ -4,6 +4,7 @@
 
 #include <cmath>
 
+#include "corvan2/flow/tree/striplearn.h"
 #include "corvan2/flow/tree/takenodes.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/tree/nodeslike.h"
@@ -271,21 +272,28 @@ TEST(StripCut, ATitleComesBackToThePageOfABrowserWithTheWhiteAboveIt) {
   EXPECT_GT(std::stoi(last.substr(3)) - std::stoi(title.substr(3)), 40);
 }
 
-// Between two boxes of a browser is the larger one of their margins, which went where the page was cut.
-TEST(StripCut, AnItemComesBackToThePageOfABrowserAsFarBelowItsListAsOthers) {
+// As a browser prints them: each through one window.
+static PdfBuilder pagesOfBrowser(const std::string& first, const std::string& second) {
   const std::string window = "q 28 56 539 758 re W n ";
-  const auto items = [](int first, int count, int top) {
-    std::string content;
-    for (int i = first; i < first + count; ++i, top -= 24)
-      content += "60 " + std::to_string(top + 2) + " 3 3 re f BT /F 10 Tf 72 " + std::to_string(top) + " Td (" +
-                 std::to_string(100 + i) + std::string(5, static_cast<char>('a' + i % 26)) + " is one) Tj ET ";
-    return content;
-  };
-  PdfBuilder pdf = letterPage(window + items(0, 31, 804) + "Q");
+  PdfBuilder pdf = letterPage(window + first + "Q");
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 595 842]>>");
   pdf.Add(std::string("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<") + kFonts + ">>>>");
-  pdf.AddStream("", window + items(31, 5, 804) + "Q");
-  const EditedPage edited(pdf);
+  pdf.AddStream("", window + second + "Q");
+  return pdf;
+}
+
+// A list with white between its items, which have drawn bullets.
+static std::string itemsOf(int first, int count, int top = 804) {
+  std::string content;
+  for (int i = first; i < first + count; ++i, top -= 24)
+    content += "60 " + std::to_string(top + 2) + " 3 3 re f BT /F 10 Tf 72 " + std::to_string(top) + " Td (" +
+               std::to_string(100 + i) + std::string(5, static_cast<char>('a' + i % 26)) + " is one) Tj ET ";
+  return content;
+}
+
+// Between two boxes of a browser is the larger one of their margins, which went where the page was cut.
+TEST(StripCut, AnItemComesBackToThePageOfABrowserAsFarBelowItsListAsOthers) {
+  const EditedPage edited(pagesOfBrowser(itemsOf(0, 31), itemsOf(31, 5)));
   dkDocSetInfo(edited.doc(), "Producer", u"Skia/PDF m150");
   Typed(edited, u"129ddddd is one").Type(kSentence, 14);
   const std::string last = placeOf(edited.page(1), u"130"), next = placeOf(edited.page(1), u"131");
@@ -293,16 +301,32 @@ TEST(StripCut, AnItemComesBackToThePageOfABrowserAsFarBelowItsListAsOthers) {
   EXPECT_NEAR(std::stoi(last.substr(3)) - std::stoi(next.substr(3)), 24, 2);
 }
 
+// A sign before the first one makes no difference, and they are as high as they stand apart.
+TEST(StripCut, TwoLinesOfAnItemAreOneParagraph) {
+  const std::string item =
+      "60 86 3 3 re f BT /F 10 Tf 11 TL 72 84 Td (This item has as many words as there is room for in the column of "
+      "its "
+      "text, which is quite wide, and ends) Tj T* (below them.) Tj ET ";
+  const EditedPage edited(pagesOfBrowser(itemsOf(0, 30) + item, itemsOf(31, 5)));
+  dkDocSetInfo(edited.doc(), "Producer", u"Skia/PDF m150");
+  VNKReadStrip strip{{edited.page(), 1, nullptr, {}}};
+  ASSERT_TRUE(vnkStripLearn(strip));
+  const VNKStripThing *first = nullptr, *last = nullptr;
+  for (std::size_t i = 0; i < strip.things.size(); ++i) {
+    if (strip.things[i].kind != VNKStripKind::Line || strip.items[i].page != 0) continue;
+    first = last;
+    last = &strip.things[i];
+  }
+  ASSERT_TRUE(first && last);
+  EXPECT_EQ(first->para, last->para);
+  EXPECT_NEAR(last->from, first->to, 0.1);
+}
+
 // Browsers print what has its place in their window on each page anew, beside or over the text that goes on.
 TEST(StripCut, AMenuAtTheSideOfAWindowStaysThereOnAllPages) {
-  const std::string window = "q 28 56 539 758 re W n ";
   const std::string menu =
-      "0.9 g 28 56 92 758 re f 0 g BT /F 10 Tf 24 TL 36 700 Td (Begin here) Tj T* (All files) Tj T* (Help) Tj ET Q";
-  PdfBuilder pdf = letterPage(window + textOf(0, 49, 130) + menu);
-  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 595 842]>>");
-  pdf.Add(std::string("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<") + kFonts + ">>>>");
-  pdf.AddStream("", window + textOf(49, 18, 130) + menu);
-  const EditedPage edited(pdf);
+      "0.9 g 28 56 92 758 re f 0 g BT /F 10 Tf 24 TL 36 700 Td (Begin here) Tj T* (All files) Tj T* (Help) Tj ET ";
+  const EditedPage edited(pagesOfBrowser(textOf(0, 49, 130) + menu, textOf(49, 18, 130) + menu));
   dkDocSetInfo(edited.doc(), "Producer", u"Skia/PDF m150");
   Typed(edited, u"103 goes").Type(kSentence, 16);
   EXPECT_NE(placeOf(edited.page(1), u"148"), "") << "the text has gone on";
