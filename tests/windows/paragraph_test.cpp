@@ -85,7 +85,7 @@ TEST_F(Paragraphs, ListsAreTypedOn) {
 }
 
 TEST_F(Paragraphs, SpacingIsSetBesideTheWork) {
-  open(kText);
+  openOnPaper(kText);
   click("two");
   ASSERT_TRUE(run(Cmd::TextSpacing));
   QDialog* window = nullptr;

@@ -35,7 +35,7 @@ class TextFramesTest : public TypingWindow {
 }  // namespace
 
 TEST_F(TextFramesTest, AnEdgeIsDraggedAndTheTextFlowsAnewAsOneStep) {
-  open(kText);
+  openOnPaper(kText);
   click("three", 2);
   const std::size_t before = lineCount();
   const std::string text = this->text();
@@ -347,8 +347,8 @@ TEST_F(TextFramesTest, ABoxLeavesItsTextForAnother) {
 
 TEST_F(TextFramesTest, TextWithoutRoomOnTheLastPageGoesOnBehindIt) {
   std::string lines = "BT /F 5 Tf 6 TL 10 90 Td ";
-  for (int i = 0; i < 13; ++i) lines += "(Words of a letter that go on from line to line until they) Tj T* ";
-  open((lines + "ET").c_str());
+  for (int i = 0; i < 64; ++i) lines += "(Words of a letter that go on from line to line until they) Tj T* ";
+  openOnPaper((lines + "ET").c_str());
   const std::string before = text();
   click("letter");
   for (int i = 0; i < 4; ++i) type("one more sentence was typed here by hand ");

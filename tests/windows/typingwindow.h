@@ -20,10 +20,16 @@ constexpr char kText[] =
 
 class TypingWindow : public EditorWindow {
  protected:
-  void open(const char* content, const char* fonts = kFonts) {
+  void open(const char* content, const char* fonts = kFonts) { openFile(PdfBuilder::Page(content, fonts)); }
+  // The same at the head of a sheet that people print on, where texts make room for each other.
+  void openOnPaper(const char* content) {
+    PdfBuilder pdf = PdfBuilder::Page(content, kFonts);
+    pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 -300 300 100]>>");
+    openFile(pdf);
+  }
+  void openFile(const PdfBuilder& pdf) {
     document().OnCloseDocument();
-    ASSERT_TRUE(frame().OpenFile(
-        QString::fromStdString(folder().write("typing.pdf", PdfBuilder::Page(content, fonts).File()))));
+    ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("typing.pdf", pdf.File()))));
     ASSERT_TRUE(run(Cmd::TextEditTool));
     view().SetZoom(3, CTalvekSevoView::Custom);
     QTest::qWait(30);
