@@ -271,7 +271,10 @@ bool DKPlainParts::isPart(const DKObj& value, std::string_view kind) {
     sound = isColourSpace(value);
   } else {
     const auto [known, isNew] = known_.try_emplace({dict, kind}, true);
+    const DKDict* const outer = lettersUse_;
+    if (kind == "Font") lettersUse_ = dkDictGetDict(dict, DKN.Resources);
     if (isNew) known->second = isSound(value, kind);
+    lettersUse_ = outer;
     sound = known->second;
   }
   --depth_;
@@ -322,7 +325,7 @@ bool DKPlainParts::isColourSpace(const DKObj& value) {
 
 // One that stands by itself. Those of pages and of their forms are read with the pages.
 bool DKPlainParts::isProgram(DKStream* stream) {
-  const auto content = dkContentFromStream(doc_, stream, dkDictGetDict(stream->dict, DKN.Resources), {});
+  const auto content = dkContentFromStream(doc_, stream, lettersUse_, {});
   const DKLeftOpen& open = content->open;
   return !content->forgave && arePicturesWithin(content.get()) && open.marks + open.saves + open.restores == 0 &&
          staysInBox(stream, *content);

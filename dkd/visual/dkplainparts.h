@@ -38,7 +38,8 @@ class DKPlainParts {
   bool isAnnot(const DKDict* annot);
 
   DKDoc* doc_;
-  int depth_ = 0;  // of parts within parts
+  int depth_ = 0;                       // of parts within parts
+  const DKDict* lettersUse_ = nullptr;  // resources of the font that is looked at
   std::map<std::pair<const DKDict*, std::string_view>, bool> known_;
   std::map<const DKArray*, std::set<const DKDict*>> lists_;  // of layers
 };
