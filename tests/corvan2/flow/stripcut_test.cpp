@@ -322,6 +322,16 @@ TEST(StripCut, TwoLinesOfAnItemAreOneParagraph) {
   EXPECT_NEAR(last->from, first->to, 0.1);
 }
 
+// Whole pixels bring them a little below the head of the window, and what comes to a page begins there, too.
+TEST(StripCut, PagesOfABrowserBeginWhereTheirFirstLinesDo) {
+  const EditedPage edited(pagesOfBrowser(itemsOf(0, 31), itemsOf(31, 5)));
+  dkDocSetInfo(edited.doc(), "Producer", u"Skia/PDF m150");
+  VNKReadStrip strip{{edited.page(), 1, nullptr, {}}};
+  ASSERT_TRUE(vnkStripLearn(strip));
+  EXPECT_NEAR(strip.pages.top, 804 + 3.5 + 6, 0.1);
+  EXPECT_NEAR(strip.pages.foot, 56, 0.1);
+}
+
 // Browsers print what has its place in their window on each page anew, beside or over the text that goes on.
 TEST(StripCut, AMenuAtTheSideOfAWindowStaysThereOnAllPages) {
   const std::string menu =
