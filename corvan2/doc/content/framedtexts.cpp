@@ -78,7 +78,7 @@ std::vector<FramedText> findWalled(const VNKPage& page) {
   return boxes;
 }
 
-std::vector<FramedText> findBoxes(const VNKPage& page, const DKMatrix& upright, VNKFrames wanted, double widest) {
+std::vector<FramedText> findBoxes(const VNKPage& page, const DKMatrix& upright) {
   constexpr double kMostOfPage = 0.9;  // more is its ground
   constexpr std::size_t kMost = 3000;  // objects; maps and drawings have more
   std::vector<FramedText> boxes = findWalled(page);
@@ -88,11 +88,8 @@ std::vector<FramedText> findBoxes(const VNKPage& page, const DKMatrix& upright, 
     if (box.width() > kLeast && box.height() > kLeast)
       boxes.push_back({box, hasLine(static_cast<const DKPathObject&>(*visual))});
   }
-  const double width = dkPageGetShownWidth(page.page), sheet = width * dkPageGetShownHeight(page.page);
-  std::erase_if(boxes, [=](const FramedText& each) {
-    return (wanted == VNKFrames::Lines && !each.line) || each.box.width() > widest * width ||
-           rectArea(each.box) > kMostOfPage * sheet;
-  });
+  const double sheet = dkPageGetShownWidth(page.page) * dkPageGetShownHeight(page.page);
+  std::erase_if(boxes, [=](const FramedText& each) { return !each.line || rectArea(each.box) > kMostOfPage * sheet; });
   return keepOutermost(boxes);
 }
 
@@ -115,11 +112,11 @@ bool hasOwnText(const VNKPage& page, const Rect& box) {
 
 }  // namespace
 
-std::vector<Rect> vnkPageFindFramedTexts(const VNKPage& page, VNKFrames wanted, double widest) {
+std::vector<Rect> vnkPageFindFramedTexts(const VNKPage& page) {
   DKMatrix upright;
   if (page.turns.empty() || !calcInverseMatrix(upright, page.turns[page.mainTurn])) return {};
   std::vector<Rect> boxes;
-  for (const FramedText& each : findBoxes(page, upright, wanted, widest))
+  for (const FramedText& each : findBoxes(page, upright))
     if (hasOwnText(page, each.box)) boxes.push_back(each.box);
   return boxes;
 }

@@ -276,7 +276,7 @@ class ContentReader {
   void addFrames(const VNKPage& page) {
     if (page.turns.empty()) return;
     const DKMatrix shown = dkMatrixConcat(page.turns[page.mainTurn], items_.shown);
-    for (const Rect& box : vnkPageFindFramedTexts(page, VNKFrames::Lines))
+    for (const Rect& box : vnkPageFindFramedTexts(page))
       items_.frames.emplace_back(items_.index, dkRectTransform(box, shown));
   }
 
