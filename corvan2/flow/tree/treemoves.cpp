@@ -520,7 +520,11 @@ bool VNKTreeMoves::HaveRoom(const VNKNode& edited, const std::unordered_set<cons
   vnkNodeForEach(*tree_->root, [&](const VNKNode& node) {
     if (!node.visuals.empty() && own.contains(node.visuals.front())) before.push_back(&node);
   });
-  for (const Rect& text : texts) clear &= text.bottom > std::min(ground.bottom, card->box.bottom) - kOut;
+  // The same frame may go on below the card.
+  const auto below = std::ranges::count_if(
+      before, [card](const VNKNode* text) { return text->box.bottom <= card->box.bottom - kOut; });
+  const double foot = std::min(ground.bottom, card->box.bottom) - kOut;
+  clear &= std::ranges::count_if(texts, [foot](const Rect& text) { return text.bottom <= foot; }) <= below;
   vnkNodeForEach(*tree_->root, [&](const VNKNode& node) {
     if (!clear || node.visuals.empty() || own.contains(node.visuals.front())) return;
     if (node.kind != VNKNodeKind::Text && !isThin(node)) return;

@@ -77,9 +77,9 @@ TEST(FlowBack, ANewPageHasTheHeadsOfTheOneBeforeAndItsOwnNumber) {
 }
 
 // Both lie in one form.
-TEST(FlowBack, DISABLED_ANewPageHasItsGroundWithTheLogoOnThat) {
+TEST(FlowBack, ANewPageHasItsGroundWithTheLogoOnThat) {
   const std::string resources = std::string(kFonts) + "/XObject<</G 7 0 R>>";
-  const auto page = [](int first) { return "/G Do BT /F 5 Tf " + column(10, 84, first, 12) + "ET"; };
+  const auto page = [](int first) { return "/G Do BT /F 5 Tf " + column(10, 80, first, 12) + "ET"; };
   PdfBuilder pdf = PdfBuilder::Page(page(0), resources);
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 110 100]>>");
   pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + resources + ">>>>");

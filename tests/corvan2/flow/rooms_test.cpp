@@ -50,7 +50,7 @@ TEST(Rooms, ABarAtTheSideOfABoxStaysAsHighAsThat) {
   EXPECT_EQ(pathsOf(other), before) << "shorter";
 }
 
-TEST(Rooms, DISABLED_ABoxAroundMostOfThePageEndsWithItsText) {
+TEST(Rooms, ABoxAroundMostOfThePageEndsWithItsText) {
   std::string text =
       "1 w 10 90 360 300 re S 0 g BT /F 10 Tf 12 TL 20 370 Td ("
       "Thank you for your order of the second of May. We pack it today.) Tj ";

@@ -181,35 +181,41 @@ TEST(GroundFlow, GroundsBesideEachOtherGrowTogether) {
   EXPECT_EQ(edited.Colour(150, 155), edited.Colour(20, 188));
 }
 
-TEST(GroundFlow, DISABLED_AGroundGrowsWithTheTextOnIt) {
-  constexpr const char* kGrounds[] = {
-      "0.5 1 1 rg 5 62 90 34 re f ", "0 g 5 62 90 34 re f q 5 62 90 34 re W n /Shaded Do Q ",
-      "/Pattern cs /P scn 5 62 90 34 re f ", "0.5 1 1 rg 5 90 90 6 re f 5 84 90 6 re f 5 78 90 6 re f 5 62 90 16 re f ",
-      "0.5 1 1 rg 5 83.5 90 12.5 re f 5 82 90 1.5 re f 5 62 90 20 re f "};
-  for (const char* drawn : kGrounds) {
-    SCOPED_TRACE(drawn);
-    PdfBuilder pdf = PdfBuilder::Page(drawn + ("0 g BT /F 5 Tf " + column(10, 90, 0, 5)) + column(10, 50, 6, 3) + "ET",
-                                      std::string(kFonts) + "/XObject<</Shaded 5 0 R>>/Pattern<</P 6 0 R>>");
-    pdf.AddStream(
-        "/Type/XObject/Subtype/Form/BBox[5 62 195 96]/Resources<</Shading<</S<</ShadingType 2/ColorSpace"
-        "/DeviceRGB/Extend[true true]/Coords[0 62 0 96]/Function<</FunctionType 2/Domain[0 1]/N 1"
-        "/C0[0.5 1 1]/C1[0.5 1 1]>>>>>>>>",
-        "/S sh");
-    pdf.AddStream(
-        "/Type/Pattern/PatternType 1/PaintType 1/TilingType 1/BBox[5 62 95 96]/XStep 200/YStep 200/Resources<<>>",
-        "0.5 1 1 rg 5 62 90 34 re f");
-    const PaperPage edited(pdf);
-    ASSERT_EQ(edited.Colour(90, 59), "FFFFFF");
-    const std::string ground = edited.Colour(90, 70), below = placeOf(edited.page(), u"107");
-    Typed typed(edited, u"101 goes");
-    typed.Type(kSentence);
-    EXPECT_EQ(edited.Colour(90, 59), ground);
-    EXPECT_EQ(edited.Colour(90, 95), ground);
-    EXPECT_NE(placeOf(edited.page(), u"107"), below);
-    typed.Delete(kSentence.size());
-    EXPECT_EQ(edited.Colour(90, 59), "FFFFFF");
-    EXPECT_EQ(placeOf(edited.page(), u"107"), below);
-  }
+static void typeOnGround(const char* drawn) {
+  SCOPED_TRACE(drawn);
+  PdfBuilder pdf = PdfBuilder::Page(drawn + ("0 g BT /F 5 Tf " + column(10, 90, 0, 5)) + column(10, 50, 6, 3) + "ET",
+                                    std::string(kFonts) + "/XObject<</Shaded 5 0 R>>/Pattern<</P 6 0 R>>");
+  pdf.AddStream(
+      "/Type/XObject/Subtype/Form/BBox[5 62 195 96]/Resources<</Shading<</S<</ShadingType 2/ColorSpace"
+      "/DeviceRGB/Extend[true true]/Coords[0 62 0 96]/Function<</FunctionType 2/Domain[0 1]/N 1"
+      "/C0[0.5 1 1]/C1[0.5 1 1]>>>>>>>>",
+      "/S sh");
+  pdf.AddStream(
+      "/Type/Pattern/PatternType 1/PaintType 1/TilingType 1/BBox[5 62 95 96]/XStep 200/YStep 200/Resources<<>>",
+      "0.5 1 1 rg 5 62 90 34 re f");
+  const PaperPage edited(pdf);
+  ASSERT_EQ(edited.Colour(90, 59), "FFFFFF");
+  const std::string ground = edited.Colour(90, 70), below = placeOf(edited.page(), u"107");
+  Typed typed(edited, u"101 goes");
+  typed.Type(kSentence);
+  EXPECT_EQ(edited.Colour(90, 59), ground);
+  EXPECT_EQ(edited.Colour(90, 95), ground);
+  EXPECT_NE(placeOf(edited.page(), u"107"), below);
+  typed.Delete(kSentence.size());
+  EXPECT_EQ(edited.Colour(90, 59), "FFFFFF");
+  EXPECT_EQ(placeOf(edited.page(), u"107"), below);
+}
+
+TEST(GroundFlow, AGroundGrowsWithTheTextOnIt) {
+  for (const char* drawn : {"0.5 1 1 rg 5 62 90 34 re f ", "/Pattern cs /P scn 5 62 90 34 re f ",
+                            "0.5 1 1 rg 5 90 90 6 re f 5 84 90 6 re f 5 78 90 6 re f 5 62 90 16 re f "})
+    typeOnGround(drawn);
+}
+
+TEST(GroundFlow, DISABLED_AGroundInLayersGrowsWithTheTextOnIt) {
+  for (const char* drawn : {"0 g 5 62 90 34 re f q 5 62 90 34 re W n /Shaded Do Q ",
+                            "0.5 1 1 rg 5 83.5 90 12.5 re f 5 82 90 1.5 re f 5 62 90 20 re f "})
+    typeOnGround(drawn);
 }
 
 TEST(GroundFlow, ColoursThatRunIntoEachOtherGoWithTheirDrawing) {
@@ -338,7 +344,7 @@ TEST(GroundFlow, StripsBelowEachLineCoverNoTextThatMoves) {
 }
 
 // Its lines have indents that no blank shows, and the box begins farther right than the text around it.
-TEST(GroundFlow, DISABLED_ProgramTextGrowsInItsBoxAndKeepsItsIndents) {
+TEST(GroundFlow, ProgramTextGrowsInItsBoxAndKeepsItsIndents) {
   const PaperPage edited(PdfBuilder::Page(
       "0.9 g 20 50 170 34 re f 0 g BT /F 5 Tf 5 TL 10 90 Td (All of this is what stands around a box of the program) "
       "Tj "
