@@ -441,7 +441,11 @@ void DKInterpreter::opEndMark() {
 
 // ---- Type 3 glyphs
 
-void DKInterpreter::opGlyphWidth() {}
+// Letters begin with one of these.
+void DKInterpreter::opGlyphWidth() {
+  content_.forgave |= content_.root->first || !ops_.empty();
+}
 void DKInterpreter::opGlyphBox() {
+  opGlyphWidth();
   content_.uncoloured = true;
 }

@@ -136,7 +136,7 @@ constexpr Entry kEntries[] = {
     {"Font", "DescendantFonts", "[CIDFont]1"},
     {"Font", "FontMatrix", "[n]6"},
     {"Font", "FontBBox", "[n]4"},
-    {"Font", "CharProcs", "{Program}"},
+    {"Font", "CharProcs", "{Letter}"},
     {"Font", "Resources", "Resources"},
     {"Encoding", "BaseEncoding", "N"},
     {"Encoding", "Differences", "[i|N]"},
@@ -205,8 +205,8 @@ bool staysInBox(const DKStream* letter, const DKPageContent& content) {
 bool DKPlainParts::Has(DKPage* page) {
   const DKArray* annots = dkDictGetArray(page->dict, DKN.Annots);
   const DKObj* own = dkDictFind(page->dict, DKN.Resources);
-  return (!own || is(*own, "Resources")) && arePicturesWithin(dkPageGetContent(page)) &&
-         isPart(DKObj(page->resources), "Resources") &&
+  return (!own || is(*own, "Resources")) && !dkPageGetContent(page)->uncoloured &&
+         arePicturesWithin(dkPageGetContent(page)) && isPart(DKObj(page->resources), "Resources") &&
          (!annots || std::all_of(annots->begin(), annots->end(), [this](const DKObj& each) {
            return dkDocResolve(doc_, each).isNull() || is(each, "Annot");
          }));
@@ -301,8 +301,9 @@ bool DKPlainParts::isSound(const DKObj& value, std::string_view kind) {
   if (kind == "Encoding")
     return count(DKN.Differences) == 0 || is(dkDictGetArray(dict, DKN.Differences)->items[0], "i");
   if (kind == "Shading") return dkDictGetInt(dict, DKN.ShadingType) != 3 || count(DKN.Coords) == 6;
-  if (kind == "Look") return isPart(value, "Form") && isPart(value, "Program");
-  if (kind == "Program" || kind == "Tiling") return value.asStream() && isProgram(value.stream);
+  if (kind == "Look" && !isPart(value, "Form")) return false;
+  if (kind == "Look" || kind == "Tiling" || kind == "Letter")
+    return value.asStream() && isProgram(value.stream, kind == "Letter");
   return kind == "Layer" ? isLayer(dict) : kind != "Annot" || isAnnot(dict);
 }
 
@@ -324,11 +325,11 @@ bool DKPlainParts::isColourSpace(const DKObj& value) {
 }
 
 // One that stands by itself. Those of pages and of their forms are read with the pages.
-bool DKPlainParts::isProgram(DKStream* stream) {
+bool DKPlainParts::isProgram(DKStream* stream, bool letter) {
   const auto content = dkContentFromStream(doc_, stream, lettersUse_, {});
   const DKLeftOpen& open = content->open;
   return !content->forgave && arePicturesWithin(content.get()) && open.marks + open.saves + open.restores == 0 &&
-         staysInBox(stream, *content);
+         (letter ? staysInBox(stream, *content) : !content->uncoloured);
 }
 
 // Of its base space.

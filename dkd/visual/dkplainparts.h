@@ -29,7 +29,7 @@ class DKPlainParts {
   bool isSound(const DKObj& value, std::string_view kind);
   bool isColourSpace(const DKObj& value);
   bool hasAllColours(const DKArray* indexed) const;
-  bool isProgram(DKStream* stream);
+  bool isProgram(DKStream* stream, bool letter);
   bool isPicture(const DKStream* image, const DKColourSpace* space = nullptr);
   bool arePicturesWithin(const DKPageContent* content);
   bool isFont(const DKDict* font);

@@ -803,6 +803,7 @@ TEST_F(Signatures, AllProgramsDrawTheSame) {
                                        {"0 0 9 9 re 0 g f", ""},
                                        {"0 0 9 9 re q f Q", "unclear"},
                                        {"0 0 (9) 9 re f", "unclear"},
+                                       {"9 0 0 0 9 9 d1 0 0 9 9 re f", "unclear"},
                                        {"0 0 0 0 rg 0 0 9 9 re f", "unclear"},
                                        {"0 0 9 9 re odd f", "unclear"},
                                        {"[0 0 9 9 re f] 0 d", "unclear"},
