@@ -586,12 +586,14 @@ double VNKFrameEdges::findDrawnEdge(double longest, double next) const {
   return edge;
 }
 
-// In a wider frame the first word of some line would have had room in the one above it.
+// In a wider frame the first word of some line would have had room in the one above it. Two lines don't tell whether
+// their author has parted them.
 double VNKFrameEdges::findMostWidth() const {
+  constexpr std::uint32_t kSeveral = 3;
   double longest = 0, most = HUGE_VAL;
   for (std::size_t i = 0; i < galley_.lines.size(); ++i) longest = std::max(longest, line(i).right - line(i).left);
   for (const VNKPara& para : galley_.paras)
-    for (std::size_t i = para.first + 1; i < para.end; ++i) {
+    for (std::size_t i = para.first + 1; i < para.end && para.end - para.first >= kSeveral; ++i) {
       const VNKLine& above = line(i - 1);
       const double both = above.right - above.left + above.blank + line(i).firstWord;
       if (!above.hyphen && both > longest) most = std::min(most, both - kVNKExactly);

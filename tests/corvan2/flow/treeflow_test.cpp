@@ -450,3 +450,15 @@ TEST(TreeFlow, TheHeadOfATableWithinACellIsNoLineUnderTheTextAbove) {
   EXPECT_GT(down, 8);
   EXPECT_NEAR(head - headOfInner(), down, 1);
 }
+
+// Two lines in the middle may be parted by hand, as on a certificate: a shorter name doesn't bring the next word up.
+TEST(TreeFlow, LinesOfACertificateBreakWhereTheyDid) {
+  const EditedPage edited(letterPage(
+      "BT /F 34 Tf 1 0 0 1 226 680 Tm (Certificate) Tj /F 12 Tf 1 0 0 1 247.7 631 Tm (This is to certify that) Tj /F "
+      "26 "
+      "Tf 1 0 0 1 223 589.5 Tm (Anna Schmidt) Tj /F 12 Tf 1 0 0 1 169.4 559.4 Tm (has completed the course Bookkeeping "
+      "for Beginners) Tj 1 0 0 1 237 535.6 Tm (on 1 June 2026 in Berlin.) Tj ET",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Times-Roman>>>>"));
+  Typed(edited, u"Beginners").Delete(9);
+  EXPECT_EQ(placeOf(edited.page(), u"on 1 June").substr(4), placeOf(edited.page(), u"Berlin").substr(4));
+}
