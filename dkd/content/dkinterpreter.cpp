@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 #include "dkd/font/dkfont.h"
 #include "dkd/object/dknames.h"
@@ -182,9 +183,10 @@ void DKInterpreter::run(const Operator& operation) {
   using I = DKInterpreter;
   content_.forgave |= !isPlain(operation);
   constexpr void (I::*kOthers[])() = {&I::opSave,     &I::opRestore, &I::opBeginText, &I::opEndText,
-                                      &I::opNextLine, &I::opXObject, &I::opShading};
-  const bool begins = std::ranges::find(kOthers, operation.run) != std::end(kOthers);
-  content_.forgave |= begins && !ops_.empty();
+                                      &I::opNextLine, &I::opXObject, &I::opShading,   &I::opConcat};
+  constexpr void (I::*kGoingOn[])() = {&I::opLine, &I::opCurve, &I::opCurveV, &I::opCurveY};
+  const auto& wrong = ops_.empty() ? std::span<void (I::*const)()>(kGoingOn) : std::span<void (I::*const)()>(kOthers);
+  content_.forgave |= std::ranges::find(wrong, operation.run) != wrong.end();
   if (operands_.size() >= operation.operands) (this->*operation.run)();
 }
 
@@ -315,6 +317,14 @@ static void setDash(VNKChain& pool, DKDash& dash, const DKArray* array, double p
 }
 
 void DKInterpreter::opDash() {
+  // Lines and gaps have a length, at least together.
+  double all = 0, least = number(0);
+  const DKArray* lengths = operand(1).asArray();
+  for (std::uint32_t i = 0; i < dkArrayGetCount(lengths); ++i) {
+    all += dkArrayGet(lengths, i).asReal();
+    least = std::min(least, dkArrayGet(lengths, i).asReal());
+  }
+  content_.forgave |= least < 0 || (dkArrayGetCount(lengths) > 0 && all == 0);
   setDash(pool_, gstate_.dash, operand(1).asArray(), number(0));
   touch();
 }

@@ -1,8 +1,9 @@
 // The kinds of parts stand in a table, as the format describes them. What programs know by themselves to pass over,
 // such as keys of a single maker, isn't in it.
 //
-// The types: i integer, n number, N name, b true or false, S stream, d text or stream; /Form this name; [n]4 an array
-// of four numbers, [n] of any; {Font} a dictionary of fonts by their names; Font a part of that kind; a|b one of both.
+// The types: i integer, n number, u number from 0 to 1, N name, b true or false, S stream, d text or stream; /Form this
+// name; [n]4 an array of four numbers, [n] of any; {Font} a dictionary of fonts by their names; Font a part of that
+// kind; a|b one of both.
 // "!" stands before what has to be there, "-" for what may not.
 #include "dkd/visual/dkplainparts.h"
 
@@ -79,9 +80,9 @@ constexpr Entry kEntries[] = {
     {"ExtGState", "LW", "n"},
     {"ExtGState", "D", "[[n]|n]2"},
     {"ExtGState", "Font", "[Font|n]2"},
-    {"ExtGState", "CA", "n"},
-    {"ExtGState", "ca", "n"},
-    {"ExtGState", "BM", "N|[N]"},
+    {"ExtGState", "CA", "u"},
+    {"ExtGState", "ca", "u"},
+    {"ExtGState", "BM", "N"},
     {"ExtGState", "SMask", "/None|Mask"},
     {"ExtGState", "TR", "N"},
     {"ExtGState", "TR2", "N"},
@@ -246,6 +247,7 @@ bool DKPlainParts::isOne(const DKObj& stored, std::string_view type) {
   if (type.size() > 1) return isPart(value, type);
   return sign == 'i'   ? value.type == DKType::Int
          : sign == 'n' ? value.isNumber()
+         : sign == 'u' ? value.isNumber() && value.asReal() >= 0 && value.asReal() <= 1
          : sign == 'N' ? value.type == DKType::Name
          : sign == 'b' ? value.type == DKType::Bool
          : sign == 'S' ? value.type == DKType::Stream
@@ -292,6 +294,16 @@ bool DKPlainParts::isSound(const DKObj& value, std::string_view kind) {
   if (kind == "Image") return value.asStream() && isPicture(value.stream);
   if (kind == "Font") return isFont(dict);
   const auto count = [dict](DKName key) { return dkArrayGetCount(dkDictGetArray(dict, key)); };
+  if (kind == "Calibration") {
+    // As screens and papers are.
+    double white[3] = {}, gamma[3] = {1, 1, 1};
+    const DKObj curve = dkDictGet(dict, DKN.Gamma);
+    if (curve.isNumber()) gamma[0] = curve.asReal();
+    dkArrayGetReals(curve.asArray(), gamma, 3);
+    return dkArrayGetReals(dkDictGetArray(dict, DKN.WhitePoint), white, 3) == 3 && white[1] == 1 &&
+           std::ranges::all_of(white, [](double each) { return each > 0.5 && each < 1.5; }) &&
+           std::ranges::all_of(gamma, [](double each) { return each >= 0.5 && each < 4; });
+  }
   if (kind == "Function") return count(DKN.C0) == count(DKN.C1);
   if (kind == "FontDescriptor") {
     const auto isProgram = [dict](DKName key) { return dkDictFind(dict, key) != nullptr; };
@@ -319,9 +331,20 @@ bool DKPlainParts::isColourSpace(const DKObj& value) {
     for (; !rest.empty(); ++count)
       if (!is(dkArrayGet(array, count), takeUntil(rest, ' '))) return false;
     if (family == DKN.Indexed && !hasAllColours(array)) return false;
+    if (family == DKN.Separation && !isInkAsNamed(array)) return false;
     return array->count == count || (family == DKN.DeviceN && array->count == count + 1);
   }
   return false;
+}
+
+// Some programs know these two inks, and don't ask what else stands for them.
+bool DKPlainParts::isInkAsNamed(const DKArray* space) const {
+  constexpr float kDark = 0.5;
+  if (!dkArrayGet(space, 1).isName(dkNameCreate("All")) && !dkArrayGet(space, 1).isName(dkNameCreate("Black")))
+    return true;
+  const DKColourSpace* ink = dkColourLoadSpace(doc_, DKObj(const_cast<DKArray*>(space)), nullptr);
+  const double full = 1;
+  return ink && ink->ToRGB(&full).g < kDark;
 }
 
 // One that stands by itself. Those of pages and of their forms are read with the pages.

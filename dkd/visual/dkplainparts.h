@@ -28,6 +28,7 @@ class DKPlainParts {
   bool isPart(const DKObj& value, std::string_view kind);
   bool isSound(const DKObj& value, std::string_view kind);
   bool isColourSpace(const DKObj& value);
+  bool isInkAsNamed(const DKArray* space) const;
   bool hasAllColours(const DKArray* indexed) const;
   bool isProgram(DKStream* stream, bool letter);
   bool isPicture(const DKStream* image, const DKColourSpace* space = nullptr);

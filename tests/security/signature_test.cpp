@@ -803,6 +803,9 @@ TEST_F(Signatures, AllProgramsDrawTheSame) {
                                        {"0 0 9 9 re 0 g f", ""},
                                        {"0 0 9 9 re q f Q", "unclear"},
                                        {"0 0 (9) 9 re f", "unclear"},
+                                       {"0 0 9 9 re 2 0 0 2 0 0 cm f", "unclear"},
+                                       {"9 9 l 9 0 l f", "unclear"},
+                                       {"[1 -1] 0 d", "unclear"},
                                        {"9 0 0 0 9 9 d1 0 0 9 9 re f", "unclear"},
                                        {"0 0 0 0 rg 0 0 9 9 re f", "unclear"},
                                        {"0 0 9 9 re odd f", "unclear"},
@@ -819,6 +822,7 @@ TEST_F(Signatures, AllProgramsDrawTheSameParts) {
                     grey = picture + "/ColorSpace/DeviceGray/BitsPerComponent 8", form = "/Subtype/Form/BBox[0 0 9 9]";
   const std::string page = "/XObject<</I 5 0 R>>",
                     font = "/Font<</F<</Subtype/Type1/BaseFont/Helvetica/Encoding<</Differences[";
+  const std::string ink = "/ColorSpace<</C[/Separation/Black/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 ";
   struct Case {
     std::string part, data, resources, content, where;
   };
@@ -835,6 +839,8 @@ TEST_F(Signatures, AllProgramsDrawTheSameParts) {
                            {form, "", "/ExtGState<</G<</CA null>>>>", "/G gs", "unclear"},
                            {form, "", "/Font<</F<</Subtype/Type1>>>>", "BT ET", "unclear"},
                            {form, "", "/ColorSpace<</C[/ICCBased]>>", "0 g", "unclear"},
+                           {form, "", ink + "0]/C1[0 0 0 1]>>]>>", "0 g", ""},
+                           {form, "", ink + "1]/C1[0 0 0 0]>>]>>", "0 g", "unclear"},
                            {form, "", font + "65/A]>>>>>>", "BT/F 9 Tf(A)Tj ET", ""},
                            {form, "", font + "65/g57]>>>>>>", "BT/F 9 Tf(A)Tj ET", "unclear"},
                            {form, "", "", "BI/W 1/H 1/CS/G/BPC 8 ID a EI", ""},
