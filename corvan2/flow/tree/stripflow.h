@@ -33,11 +33,6 @@ class VNKStripFlow {
   bool HasColumns() const { return strip_->pages().HasColumns(); }
   const VNKPageTree& tree() const { return strip_->pages().GetEdited(); }
   double foot() const { return strip_->pages().FootOf(strip_->pages().edited); }
-  /// Whether the text goes on to other columns or pages.
-  bool GoesOn(const DKVisual* text) const {
-    const VNKNode* node = strip_ ? tree().Find(text) : nullptr;
-    return node && strip_->pages().GoesOn(*node);
-  }
   /// Brings all there. Returns 0 or an error code.
   int Show();
 

@@ -464,8 +464,7 @@ bool VNKTreeFlow::Show(int& error) {
   if (!layout && !isStrip && change->by > 0 && !pictures_.Has(*grown) && pages.Find() && pages.Flows())
     return showOnPages();
   if (!layout && change->by > 0 && !hasRoomInFrames()) layout = lay(own, *change, cut, head, true);
-  const bool comesBack = !found && change->by < 0 && pages.GoesOn(change->text->visuals.front());  // what follows it
-  if (!layout || (comesBack && !layout->isBack)) {
+  if (!layout) {
     story_.flow->steps->steps.clear();
     return leave();
   }

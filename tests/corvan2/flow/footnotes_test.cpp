@@ -153,7 +153,7 @@ TEST(Footnotes, StandAtTheEdgeOfTextThatHasNamesBesideIt) {
 }
 
 // What is set right beside the text of the next page is no part of it.
-TEST(Footnotes, DISABLED_LetNothingComeUpFromTheNextMargin) {
+TEST(Footnotes, LetNothingComeUpFromTheNextMargin) {
   std::string beside;
   int top = 96;
   for (const auto& [left, line] :
@@ -170,9 +170,10 @@ TEST(Footnotes, DISABLED_LetNothingComeUpFromTheNextMargin) {
   const PaperPage edited(pages("BT /F 5 Tf " + withSign(105, 0, 9, "1") + noteAt(105, "1", "Told by a friend.") + "ET",
                                "BT /F 5 Tf " + beside + column(105, 90, 21, 9) + "ET"));
   constexpr istrview kPara = u"103 goes on with words to its end 104 goes on with words to its ene 105 ends itf.";
+  const std::string second = placeOf(edited.page(0), u"104");
   Typed(edited, kPara).Delete(kPara.size());
   EXPECT_EQ(placeOf(edited.page(0), u"names of"), "");
-  EXPECT_NE(placeOf(edited.page(0), u"121"), "");
+  EXPECT_EQ(placeOf(edited.page(0), u"106"), second) << "below the caret";
 }
 
 // A line whose note had no room below its column begins the next page, and leaves white there.
