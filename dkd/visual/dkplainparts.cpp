@@ -300,8 +300,11 @@ bool DKPlainParts::isSound(const DKObj& value, std::string_view kind) {
     const DKObj curve = dkDictGet(dict, DKN.Gamma);
     if (curve.isNumber()) gamma[0] = curve.asReal();
     dkArrayGetReals(curve.asArray(), gamma, 3);
-    return dkArrayGetReals(dkDictGetArray(dict, DKN.WhitePoint), white, 3) == 3 && white[1] == 1 &&
-           std::ranges::all_of(white, [](double each) { return each > 0.5 && each < 1.5; }) &&
+    double matrix[9] = {1, 0, 0, 0, 1, 0, 0, 0, 1};
+    dkArrayGetReals(dkDictGetArray(dict, DKN.Matrix), matrix, 9);
+    const double brightest = matrix[1] + matrix[4] + matrix[7];
+    return dkArrayGetReals(dkDictGetArray(dict, DKN.WhitePoint), white, 3) == 3 && white[1] == 1 && brightest > 0.5 &&
+           brightest < 1.5 && std::ranges::all_of(white, [](double each) { return each > 0.5 && each < 1.5; }) &&
            std::ranges::all_of(gamma, [](double each) { return each >= 0.5 && each < 4; });
   }
   if (kind == "Function") return count(DKN.C0) == count(DKN.C1);
