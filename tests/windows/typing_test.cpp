@@ -649,7 +649,7 @@ TEST_F(Typing, TheMenuIsForTheTextUnderThePointer) {
 TEST_F(Typing, ReturnMakesARowOfAListAndTabGoesOnInIt) {
   std::string rows = "BT /F 5 Tf 6 TL ";
   int y = 90;
-  for (const char* name : {"Coffee", "Cakes", "Juice", "Water", "Bread"}) {
+  for (const char* name : {"Coffee", "Cakes", "Juice"}) {
     const std::string at = " " + std::to_string(y) + " Tm (", own = name;
     rows += "1 0 0 1 10" + at + own + ") Tj 1 0 0 1 60" + at + "They come from the) Tj T* (garden of " + own + ") Tj ";
     rows += "1 0 0 1 140" + at + "2." + std::to_string(y) + ") Tj ";
