@@ -140,18 +140,3 @@ bool dkTLIsMoney(istrview text) {
   if (!before.empty() || dkTLIsCurrency(behind.substr(0, behind.find(u' ')))) return true;
   return behind.empty() && number.size() > 3 && kPoints.find(number[number.size() - 3]) != istrview::npos;
 }
-
-bool dkTLIsTime(istrview text) {
-  constexpr std::size_t kLongest = 16, kMinutes = 2;
-  const auto hour = static_cast<std::size_t>(std::ranges::find_if_not(text, isDigit) - text.begin());
-  if (hour == 0 || hour > 2 || text.size() > kLongest) return false;
-  istrview rest = text.substr(hour);
-  const bool minutes = rest.size() > kMinutes && istrview(u":.hH").find(rest[0]) != istrview::npos &&
-                       isWhole(rest.substr(1, kMinutes), kMinutes, kMinutes);
-  if (minutes) rest.remove_prefix(1 + kMinutes);
-  if (!rest.empty() && isDigit(rest[0])) return false;
-  while (rest.starts_with(u' ')) rest.remove_prefix(1);
-  const istrview unit = rest.substr(0, rest.find(u' '));
-  return minutes || unit == u"am" || unit == u"pm" || unit == u"a.m." || unit == u"p.m." || unit == u"Uhr" ||
-         unit == u"h";
-}

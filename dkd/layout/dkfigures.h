@@ -15,5 +15,3 @@ bool dkTLIsCurrency(istrview word);
 bool dkTLIsUnit(istrview word);
 /// An amount of money, by its currency or its cents: "12.50", "€ 5", "1 250,00 EUR", "CHF 12.–", "£9.00 a month".
 bool dkTLIsMoney(istrview text);
-/// The hour at which something begins: "9:30", "19.00 Uhr", "8h15", "2 pm", "10:00 – 11:30".
-bool dkTLIsTime(istrview text);

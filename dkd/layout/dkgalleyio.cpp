@@ -401,31 +401,6 @@ void dkPageForgetFrames(DKPage* page, const std::vector<const DKTextFrame*>& fra
   });
 }
 
-void dkPageTakeFrames(DKPage* page, std::span<const std::pair<const DKText*, DKText*>> copies) {
-  std::unordered_map<const DKTextFrame*, std::uint32_t> texts;
-  for (const auto& [text, copy] : copies)
-    if (text->layout) ++texts[text->layout->frame];
-  VNKChain& pool = dkPageGetContent(page)->pool;
-  std::unordered_map<const DKTextFrame*, DKTextFrame*> frames;
-  for (const auto& [text, copy] : copies) {
-    if (!text->layout || texts[text->layout->frame] != text->layout->frame->texts) continue;
-    const Point by{copy->matrix.e - text->layout->place.x, copy->matrix.f - text->layout->place.y};
-    DKTextFrame*& frame = frames[text->layout->frame];
-    if (!frame) {
-      frame = pool.New<DKTextFrame>(*text->layout->frame);
-      frame->id = dkDocNextGID(page->doc);
-      frame->next = frame->previous = 0;
-      frame->nextPage = frame->previousPage = 0;
-      frame->others = dkObjCopyToPage(page, DKObj(const_cast<DKDict*>(frame->others))).asDict();
-      for (Point& p : frame->quad.p) p = {p.x + by.x, p.y + by.y};
-    }
-    copy->layout = pool.New<DKTextLayout>(*text->layout);
-    copy->layout->frame = frame;
-    copy->layout->place = {copy->matrix.e, copy->matrix.f};
-    copy->layout->reading = nullptr;
-  }
-}
-
 bool dkPageStoreFrames(DKPage* page) {
   dkPageForgetFrameShift(page->dict);
   std::unordered_set<std::int64_t> known;

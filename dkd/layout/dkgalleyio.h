@@ -103,8 +103,6 @@ void dkPageNoteFrames(DKPage* page);
 void dkPageCheckFrames(DKPage* page);
 /// Forgets frames: their text is analysed then.
 void dkPageForgetFrames(DKPage* page, const std::vector<const DKTextFrame*>& frames);
-/// Texts of another page were copied to this one. Frames of which all texts have come are frames here, too.
-void dkPageTakeFrames(DKPage* page, std::span<const std::pair<const DKText*, DKText*>> copies);
 /// Notes the frames of the page in its dictionary. False when there are none.
 bool dkPageStoreFrames(DKPage* page);
 

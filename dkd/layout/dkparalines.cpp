@@ -703,11 +703,3 @@ void dkTLBreakParasFrom(DKTLStory& story, std::size_t para, std::size_t end, std
   do lines.LayOut(para);
   while (++para < story.paras.size() && (para < end || isTorn(para)));
 }
-
-void dkTLBreakLines(DKTLStory& story, std::size_t line, std::uint32_t end) {
-  std::set<std::size_t> narrowed;
-  ParaLines lines(story, narrowed);
-  const std::uint32_t para = dkTLParaOf(story, story.lines[line].first);
-  lines.LayOut(para, true, line - dkTLFindLineAt(story, dkTLParaStart(story, para)));
-  for (std::uint32_t next = para + 1; next <= dkTLParaOf(story, end - 1); ++next) lines.LayOut(next, true);
-}

@@ -11,6 +11,3 @@
 void dkTLBreakParas(DKTLStory& story, std::span<const std::size_t> paras, bool anew, std::set<std::size_t>& narrowed);
 /// Breaks all from one up to `end`, and those behind them that an edit has cut.
 void dkTLBreakParasFrom(DKTLStory& story, std::size_t para, std::size_t end, std::set<std::size_t>& narrowed);
-/// Breaks lines anew from one on up to the end of the paragraph that has the character before `end`. Those above it in
-/// its own paragraph stay.
-void dkTLBreakLines(DKTLStory& story, std::size_t line, std::uint32_t end);

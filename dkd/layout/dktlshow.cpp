@@ -218,11 +218,6 @@ std::unordered_set<const DKText*> dkTLGetTexts(const DKTLStory& story) {
   return texts;
 }
 
-void dkTLAddTexts(const DKTLStory& story, std::vector<const DKText*>& texts) {
-  texts.insert(texts.end(), story.shown->loose.begin(), story.shown->loose.end());
-  for (const DKTLLine& line : story.lines) texts.insert(texts.end(), line.texts.begin(), line.texts.end());
-}
-
 void dkTLSetChanged(DKTLStory& story) {
   story.edited = true;
   for (DKTLPageSeen& seen : story.pages) {

@@ -23,8 +23,6 @@ void dkTLSetChanged(DKTLStory& story);
 
 /// The objects by which the pages show a story now, those of lines that have changed since among them.
 std::unordered_set<const DKText*> dkTLGetTexts(const DKTLStory& story);
-/// Likewise, into those of other stories, in any order.
-void dkTLAddTexts(const DKTLStory& story, std::vector<const DKText*>& texts);
 
 /// Notes an area of a page that has to be drawn anew; `annots`: it has other annotations now.
 void dkTLAddDamage(DKTLStory& story, DKPage* page, const Rect& area, bool annots = false);

@@ -265,41 +265,8 @@ class HeadCopier {
   bool isCounted_ = false;  ///< the heads show the number of their page: others there name chapters and versions
 };
 
-// Where most of a page's text begins.
-std::optional<double> findLeft(DKPage* page) {
-  const std::shared_ptr<const VNKPage> reading = vnkPageRead(page);
-  std::map<int, double> widths;  // by place in points
-  for (const VNKLine& line : reading->lines)
-    if (!line.running && reading->turns[line.turn].d > 0.999)
-      widths[static_cast<int>(std::lround(line.left))] += line.right - line.left;
-  double most = 0;
-  for (const auto& [left, width] : widths) most = std::max(most, width);
-  const auto first = std::ranges::find_if(widths, [most](const auto& each) { return each.second > most / 2; });
-  return first == widths.end() ? std::nullopt : std::optional<double>(first->first);
-}
-
 }  // namespace
 
 void vnkPageCopyHeads(DKPage* page) {
   HeadCopier(page).Run();
-}
-
-double vnkPageGetAside(DKPage* page, DKPage* other) {
-  constexpr double kLeast = 3;    // points
-  constexpr double kMost = 0.25;  // of the page's width; farther aside the most text is a column of a table
-  constexpr int kFarthest = 12;   // pages: drawings and scans may stand between those with text
-  DKDoc* doc = page->doc;
-  const int index = dkDocFindPage(doc, page->ref);
-  if ((index - dkDocFindPage(doc, other->ref)) % 2 == 0) return 0;
-  std::optional<double> sides[2];
-  for (int i = index - 1, found = 0; i >= std::max(index - kFarthest, 0) && found < 4; --i) {
-    const std::optional<double> left = findLeft(dkDocGetPage(doc, i));
-    if (!left) continue;
-    std::optional<double>& side = sides[(index - i) % 2];
-    if (side && !vnkIsNear(*side, *left)) return 0;  // it has other reasons
-    side = left;
-    ++found;
-  }
-  const double aside = sides[0] && sides[1] ? *sides[0] - *sides[1] : 0;
-  return std::fabs(aside) < kLeast || std::fabs(aside) > kMost * page->cropBox.width() ? 0 : aside;
 }

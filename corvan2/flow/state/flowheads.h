@@ -6,6 +6,3 @@ struct DKPage;
 /// Gives a new page behind all others the running heads that it would have there, with the logos, rules and grounds
 /// around them and its own number. In books whose left and right pages differ these come from the last one on its side.
 void vnkPageCopyHeads(DKPage* page);
-
-/// How much farther to the right the text of such a page begins than that of another one: margins may change sides.
-double vnkPageGetAside(DKPage* page, DKPage* other);

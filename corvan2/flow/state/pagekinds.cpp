@@ -103,16 +103,6 @@ static bool isScreen(const Rect& sheet) {
                              [&](double shape) { return std::abs(sheet.width() / sheet.height() - shape) < kSame; });
 }
 
-double vnkPageFindBelowColumns(const VNKPage& page) {
-  double top = -HUGE_VAL;
-  for (const VNKBlock& block : page.blocks) {
-    const auto isAbove = [&block](const VNKColumn& column) { return column.box.bottom > block.box.top; };
-    if (block.column < 0 && !block.betweenColumns && std::ranges::all_of(page.columns, isAbove))
-      top = std::max(top, block.box.top);
-  }
-  return top;
-}
-
 bool vnkPageIsSlide(const VNKPage& page) {
   constexpr double kWide = 1.2, kLarger = 1.15;  // times the height of the page; times the size of most text
   constexpr double kLetters = 0.025;             // of the height of the page

@@ -26,8 +26,6 @@ bool vnkPageHasFields(const DKPage* page);
 bool vnkPageIsForm(DKPage* page);
 /// The size of most of its letters, before anybody typed there.
 double vnkPageGetTextSize(DKPage* page);
-/// The top of what stands below all columns of a page, such as its number; far below the paper where nothing does.
-double vnkPageFindBelowColumns(const VNKPage& page);
 /// Whether a page is one of a presentation, below a title of its own: no text goes on there.
 bool vnkPageIsSlide(const VNKPage& page);
 /// Whether a page has so many objects that nobody can look at all of them for each key.

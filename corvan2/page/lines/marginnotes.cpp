@@ -122,22 +122,6 @@ static bool endsLike(const VNKLine& line, const VNKLine& first) {
   return line.words.size() <= kMostWords && vnkIsAligned(line.right, first.right, line.size);
 }
 
-bool vnkGalleyIsSetRight(const VNKPage& page, const VNKGalley& galley) {
-  const VNKLine& first = page.lines[galley.lines.front()];
-  const auto isLong = [&page](const VNKLine& line) {  // browsers may draw each letter by itself
-    return line.words.size() > kMostWords &&
-           std::ranges::count(vnkLineText(page, line), u' ') >= static_cast<std::ptrdiff_t>(kMostWords);
-  };
-  std::size_t shifted = 0;
-  for (const std::uint32_t i : galley.lines) {
-    const VNKLine& line = page.lines[i];
-    if (!vnkIsAligned(line.right, first.right, line.size) || isLong(line)) return false;
-    const bool exact = vnkIsExactly(line.right, first.right);  // prices are nearly as long as each other
-    shifted += !(exact ? vnkIsExactly(line.left, first.left) : vnkIsAligned(line.left, first.left, line.size));
-  }
-  return 2 * shifted > galley.lines.size();
-}
-
 const std::vector<const VNKLine*>& VNKMarginNotes::findShort(std::uint16_t turn) const {
   const auto [known, fresh] = short_.try_emplace(turn);
   if (fresh) {

@@ -46,7 +46,3 @@ class VNKMarginNotes {
   /// Likewise, letters of words that run down beside the text, one below the other.
   mutable std::optional<std::vector<Point>> stacked_;
 };
-
-/// Whether its lines are a few words that end at one place and begin at others, as numbers do below their title. They
-/// stand in rows with the texts beside them.
-bool vnkGalleyIsSetRight(const VNKPage& page, const VNKGalley& galley);

@@ -257,13 +257,3 @@ VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround) {
   if (same && known.flowing > 0) takeNewSizes(page, own, around.running);
   return around;
 }
-
-bool vnkPagesSayTheSame(DKPage* page, DKPage* other) {
-  DKDoc* doc = page->doc;
-  VNKDoc& known = dkDocCache<VNKDoc>(doc);
-  const int index = dkDocFindPage(doc, page->ref), otherIndex = dkDocFindPage(doc, other->ref);
-  if (index < 0 || otherIndex < 0) return false;
-  factsOf(known, doc, index);
-  factsOf(known, doc, otherIndex);
-  return vnkSayTheSame(known.said.at(page->ref), known.said.at(other->ref));
-}

@@ -10,9 +10,6 @@ VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround);
 /// Its words, when they were found for another page before its turn, and nobody has taken them yet.
 bool vnkPageTakeWords(VNKPage& page);
 
-/// Whether they belong to one person each: letters to many people, certificates and cards say the same but for names.
-bool vnkPagesSayTheSame(DKPage* page, DKPage* other);
-
 /// Within its block only stories change, and what goes with them: pages tell about each other what they told before. So
 /// a new font or size meets the same margins on the last page as on the first one.
 class VNKTextsFlow {
