@@ -984,7 +984,7 @@ bool vnkDocIsFromBrowser(DKDoc* doc) {
 }
 
 bool vnkPageIsSheet(const DKPage* page) {
-  constexpr double kLeast = 250;  // points
+  constexpr double kLeast = 140;  // points
   return std::min(page->cropBox.width(), page->cropBox.height()) >= kLeast;
 }
 

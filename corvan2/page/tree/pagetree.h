@@ -31,7 +31,7 @@ bool vnkIsTurnedAlike(const DKMatrix& a, const DKMatrix& b);
 /// Browsers give boxes their white, let no text leave its box, and print no heads and feet. In other programs people also
 /// make white of blank lines.
 bool vnkDocIsFromBrowser(DKDoc* doc);
-/// Whether it is a sheet of paper. White tells other things on labels and tickets.
+/// Whether it is a sheet of paper, if only a business card. White tells other things on stickers and tickets.
 bool vnkPageIsSheet(const DKPage* page);
 
 /// `without`: what has its place on the paper, whatever the text does.
