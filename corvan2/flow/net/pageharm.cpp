@@ -374,7 +374,7 @@ class HarmCounter {
   void countUnseen(const ByHeight<Ground>& grounds) {
     for (Text& text : texts_) {
       const std::vector<const Ground*> there = grounds.FindAt(text.body, looks_);
-      const std::optional<DKRGB> colour = text.text->mode == 0 ? colourOfText(*text.text) : std::nullopt;
+      const std::optional<DKRGB> colour = colourOfText(*text.text);
       const auto mayHide = [&](const Ground* ground) {
         return ground->order > text.order ? ground->opaque
                                           : colour && ground->colour && isAlike(*colour, *ground->colour);
@@ -401,10 +401,14 @@ class HarmCounter {
     return colour && under && isAlike(*colour, *under);
   }
 
-  const std::optional<DKRGB>& colourOfText(const DKText& text) {
+  // Bold letters may be drawn with an edge, which is seen on grounds of another colour, too.
+  std::optional<DKRGB> colourOfText(const DKText& text) {
+    constexpr int kFilled = 0, kWithEdge = 2;
+    if (text.mode != kFilled && text.mode != kWithEdge) return {};
     const auto [known, fresh] = colours_.try_emplace(text.gstate);
-    if (fresh) known->second = colourOf(text.gstate->fill);
-    return known->second;
+    if (fresh) known->second = {colourOf(text.gstate->fill), colourOf(text.gstate->stroke)};
+    const auto& [fill, edge] = known->second;
+    return text.mode == kFilled || (fill && edge && isAlike(*fill, *edge)) ? fill : std::nullopt;
   }
 
   static constexpr DKRGB kPaper{1, 1, 1};
@@ -416,7 +420,7 @@ class HarmCounter {
   std::vector<Ground> grounds_;
   std::vector<Rect> bars_;
   std::vector<std::pair<Text*, Text*>> pairs_;
-  std::unordered_map<const DKGState*, std::optional<DKRGB>> colours_;
+  std::unordered_map<const DKGState*, std::array<std::optional<DKRGB>, 2>> colours_;  ///< of letters and their edges
 };
 
 }  // namespace

@@ -26,6 +26,12 @@ TEST(PageGuard, LinesThroughLettersCount) {
   EXPECT_EQ(countHarm("ET 9 40 m 9 70 l 46 40 m 46 70 l S BT").crossed, 0) << "they stand between its sides";
 }
 
+TEST(PageGuard, LettersThatAreAsTheirGroundCount) {
+  EXPECT_EQ(countHarm("1 g 0 -20 Td (white) Tj").unseen, 5);
+  EXPECT_EQ(countHarm("1 g 1 G 2 Tr 0 -20 Td (white) Tj").unseen, 5) << "bold ones have an edge, too";
+  EXPECT_EQ(countHarm("1 g 0 G 2 Tr 0 -20 Td (white) Tj").unseen, 0) << "a black edge shows them";
+}
+
 // One accent may lie on its letter.
 TEST(PageGuard, ALetterOnABraceIsHarm) {
   EXPECT_TRUE(countHarm("/F 24 Tf 31 -6 Td (\\() Tj").Any());
