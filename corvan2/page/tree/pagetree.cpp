@@ -880,15 +880,18 @@ class Builder {
     // The largest ones first, and what was drawn first of those of one size.
     std::ranges::stable_sort(things, std::greater<>(), [](const Node& node) { return rectArea(node->box); });
     Nodes boxes;
+    std::vector<std::size_t> holders;  // few of the thousands of marks that a chart may have
     for (Node& thing : things) {
-      const auto same = std::ranges::find_if(boxes, [&thing](const Node& box) {
-        return canHold(*box) && canHold(*thing) && isSameBox(box->box, thing->box);
-      });
-      if (same == boxes.end())
+      const bool holds = canHold(*thing);
+      const auto same =
+          std::ranges::find_if(holders, [&](std::size_t i) { return holds && isSameBox(boxes[i]->box, thing->box); });
+      if (!holds || same == holders.end()) {
+        if (holds) holders.push_back(boxes.size());
         boxes.push_back(std::move(thing));
-      else {
-        std::ranges::copy(thing->visuals, std::back_inserter((*same)->visuals));
-        if (thing->table) (*same)->table = std::move(thing->table);
+      } else {
+        VNKNode& box = *boxes[*same];
+        std::ranges::copy(thing->visuals, std::back_inserter(box.visuals));
+        if (thing->table) box.table = std::move(thing->table);
       }
     }
     // A picture behind the head of a page and the like is a ground of what is around it.
@@ -901,14 +904,13 @@ class Builder {
                   (isBehindColumn(*boxes[i], texts) || isBehindRows(boxes[i]->box, texts) ||
                    std::ranges::any_of(texts, isPartlyThere) || std::ranges::any_of(boxes, isPartlyThere));
     }
+    std::erase_if(holders, [&behind](std::size_t i) { return behind[i]; });
     std::vector<Nodes> in(boxes.size() + 1);  // the last one is the paper
     std::vector<VNKNode*> all;
     for (const Node& text : texts) all.push_back(text.get());
     const auto holder = [&](const VNKNode& thing, std::size_t end) {
-      while (end-- > 0)
-        if (canHold(*boxes[end]) && !behind[end] &&
-            (isOn(thing.box, boxes[end]->box) || sticksOut(thing, boxes[end]->box, all)))
-          return end;
+      for (const std::size_t i : holders | std::views::reverse)
+        if (i < end && (isOn(thing.box, boxes[i]->box) || sticksOut(thing, boxes[i]->box, all))) return i;
       return boxes.size();
     };
     const Rect sheet = dkRectTransform(page_->cropBox, upright_);
