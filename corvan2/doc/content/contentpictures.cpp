@@ -344,6 +344,8 @@ Rect VNKPagePictures::pictureBox(const VNKPage& page, const VNKBlock& block) con
   if (!block.captions.empty())  // a circle made of dots, say
     for (const Rect& line : lines) drawn = rectAddRect(drawn, line);
   if (drawn.width() <= 0) return {};
+  if (paths && vnkBlockHasAxes(page, block, items_.shown))
+    return vnkPageGetWithFrames(page, items_.shown, all);  // names may stand far from their axes
   // What stands beside a narrow picture, from its head to its foot, says what it shows.
   constexpr double kHigh = 0.7, kNarrow = 0.5;  // of both together
   if (!block.captions.empty() && !block.lines.empty() && drawn.height() > kHigh * all.height() &&

@@ -6,6 +6,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <iterator>
+#include <map>
 #include <set>
 #include <utility>
 
@@ -80,16 +81,24 @@ class FigureFinder {
         if (!parts && !isFigure(page_.blocks[column.blocks[at]])) continue;
         Rect box = boxOf(page_.blocks[column.blocks[at]]);
         if (parts) box = rectAddRect(box, boxOf(page_.blocks[column.blocks[++at]]));
+        const bool axes = IsChart(page_.blocks[column.blocks[at]]);
+        const auto isOfIt = [&](std::size_t i) {
+          const VNKBlock& next = page_.blocks[column.blocks[i]];
+          return goesOn(box, next) || (axes && isAxisName(box, next));
+        };
         std::size_t first = at;
-        while (first > 0 && goesOn(box, page_.blocks[column.blocks[first - 1]]))
-          box = rectAddRect(box, boxOf(page_.blocks[column.blocks[--first]]));
-        while (at + 1 < column.blocks.size() && goesOn(box, page_.blocks[column.blocks[at + 1]]))
+        while (first > 0 && isOfIt(first - 1)) box = rectAddRect(box, boxOf(page_.blocks[column.blocks[--first]]));
+        while (at + 1 < column.blocks.size() && isOfIt(at + 1))
           box = rectAddRect(box, boxOf(page_.blocks[column.blocks[++at]]));
         figures.push_back(vnkPageGetWithFrames(page_, shown_, box));
       }
     }
     if (const Rect all = findWhole(figures); all.width() > 0) return {all};
     return figures;
+  }
+
+  bool IsChart(const VNKBlock& block) const {
+    return hasAxis(block) && hasLabelsOnly(block) && hasMarkedAxes(look(block));
   }
 
  private:
@@ -110,11 +119,20 @@ class FigureFinder {
     constexpr std::size_t kFewest = 4;                                                              // paths
     if (block.kind == VNKBlockKind::Picture && block.lines.empty()) return hasShades(look(block));  // to get its axis
     if ((block.kind == VNKBlockKind::Picture && !block.captions.empty()) || block.kind == VNKBlockKind::Running ||
-        block.drawn.size() < kFewest || !hasLabelsOnly(block) || isFull(block) || hasTable(block))
+        (block.drawn.size() < kFewest && !std::ranges::any_of(block.drawn, dkVisIsForm)) || !hasLabelsOnly(block) ||
+        isFull(block) || hasTable(block))
       return false;
     const Shapes shapes = look(block);
-    return (isNamed(block) && !isListing(block) && shapes.solid >= kFewest) || hasArrows(shapes) ||
-           (hasAxis(block) && (hasCurves(block, shapes) || hasBars(shapes) || hasShades(shapes)));
+    return ((isNamed(block) || isPlaced(block)) && !isListing(block) && shapes.solid >= kFewest) || hasArrows(shapes) ||
+           (hasAxis(block) &&
+            (hasCurves(block, shapes) || hasBars(shapes) || hasShades(shapes) || hasMarkedAxes(shapes)));
+  }
+
+  // A drawing of another program, placed as a whole. Words on their side name its parts; letters and forms that are
+  // placed so have none.
+  bool isPlaced(const VNKBlock& block) const {
+    return block.drawn.size() == 1 && dkVisIsForm(block.drawn.front()) &&
+           std::ranges::any_of(block.lines, [this](std::uint32_t i) { return page_.lines[i].turn != page_.mainTurn; });
   }
 
   bool isFigures(std::uint32_t line) const {
@@ -122,13 +140,32 @@ class FigureFinder {
     return vnkHasDigit(text) && !vnkHasLetter(text);
   }
 
+  bool isNear(const Rect& figure, const VNKBlock& next) const {
+    constexpr double kNear = 2;  // ems
+    const Rect box = boxOf(next);
+    return std::max(figure.bottom - box.top, box.bottom - figure.top) <= kNear * page_.mainSize;
+  }
+
+  // It is written as the figures at the axis are, which is seldom the font of the text.
+  bool isAxisName(const Rect& figure, const VNKBlock& next) const {
+    if (next.lines.size() != 1 || !next.drawn.empty() || !isNear(figure, next) || !hasLabelsOnly(next)) return false;
+    const auto fontOf = [this](const VNKLine& line) {
+      return line.words.empty() ? nullptr : page_.words[line.words.front()].text->font;
+    };
+    const VNKLine& name = page_.lines[next.lines.front()];
+    for (std::uint32_t i = 0; i < page_.lines.size(); ++i) {
+      const VNKLine& line = page_.lines[i];
+      const Rect box = dkRectTransform({line.top, line.left, line.bottom, line.right},
+                                       dkMatrixConcat(page_.turns[line.turn], shown_));
+      if (isFigures(i) && fontOf(line) == fontOf(name) && rectHasPoint(figure, rectCentre(box))) return true;
+    }
+    return false;
+  }
+
   // What is drawn right above or below a figure, with nothing but labels, is a part of it, and so are the figures of an
   // axis.
   bool goesOn(const Rect& figure, const VNKBlock& next) const {
-    constexpr double kNear = 2;  // ems
-    const Rect box = boxOf(next);
-    const double white = std::max(figure.bottom - box.top, box.bottom - figure.top);
-    if (white > kNear * page_.mainSize || next.kind == VNKBlockKind::Running || !hasLabelsOnly(next) || hasTable(next))
+    if (!isNear(figure, next) || next.kind == VNKBlockKind::Running || !hasLabelsOnly(next) || hasTable(next))
       return false;
     const auto figures = std::ranges::count_if(next.lines, [this](std::uint32_t i) { return isFigures(i); });
     return look(next).solid > 0 || (figures > 0 && (!next.drawn.empty() || figures == std::ssize(next.lines)));
@@ -137,13 +174,17 @@ class FigureFinder {
   // Many drawings for papers and slides are a page of their own, whose lowest labels look like its foot. A title above
   // them stays text.
   Rect findWhole(const std::vector<Rect>& figures) const {
-    constexpr double kMost = 0.5;    // of all that is on the page
-    constexpr double kLarger = 1.2;  // times the labels
+    constexpr std::size_t kText = 60;  // letters of a line that is none of the drawing
+    constexpr double kMost = 0.5;      // of all that is on the page
+    constexpr double kLarger = 1.2;    // times the labels
     Rect all;
     double drawn = 0;
     for (const Rect& each : figures) all = rectAddRect(all, each), drawn += rectArea(each);
     for (const VNKBlock& block : page_.blocks) {
-      if (figures.empty() || !hasLabelsOnly(block) || hasTable(block)) return {};
+      const auto isText = [this](std::uint32_t i) { return vnkLineText(page_, page_.lines[i]).size() > kText; };
+      if (figures.empty() || !hasLabelsOnly(block) || hasTable(block) ||
+          (block.drawn.empty() && std::ranges::any_of(block.lines, isText)))
+        return {};
       const Rect box = boxOf(block);
       const bool title = block.drawn.empty() && !block.lines.empty() && box.bottom > figures.front().top &&
                          page_.lines[block.lines.front()].size > kLarger * page_.mainSize;
@@ -263,6 +304,23 @@ class FigureFinder {
            }) >= kFewest;
   }
 
+  // Short lines of one length along an upright line and along a level one. Fields for single letters have them below
+  // only.
+  static bool hasMarkedAxes(const Shapes& shapes) {
+    constexpr double kLongest = 12, kStraight = 0.1;  // points
+    constexpr std::size_t kFewest = 3;
+    std::map<std::pair<long, long>, std::set<long>> level, upright;  // places of marks, by their ends
+    for (std::size_t i = 1; i < shapes.ends.size(); i += 2) {
+      const Point &one = shapes.ends[i - 1], &other = shapes.ends[i];
+      const double wide = std::fabs(one.x - other.x), high = std::fabs(one.y - other.y);
+      if (std::max(wide, high) > kLongest) continue;
+      if (wide < kStraight) level[std::minmax(std::lround(one.y), std::lround(other.y))].insert(std::lround(one.x));
+      if (high < kStraight) upright[std::minmax(std::lround(one.x), std::lround(other.x))].insert(std::lround(one.y));
+    }
+    const auto isAxis = [](const auto& marks) { return marks.second.size() >= kFewest; };
+    return std::ranges::any_of(level, isAxis) && std::ranges::any_of(upright, isAxis);
+  }
+
   bool hasAxis(const VNKBlock& block) const {
     constexpr std::size_t kFewest = 4;
     std::size_t figures = 0;
@@ -335,6 +393,10 @@ class FigureFinder {
 
 std::vector<Rect> vnkPageFindFigures(const VNKPage& page, const DKMatrix& shown) {
   return page.mainTurn < page.turns.size() ? FigureFinder(page, shown).Run() : std::vector<Rect>();
+}
+
+bool vnkBlockHasAxes(const VNKPage& page, const VNKBlock& block, const DKMatrix& shown) {
+  return page.mainTurn < page.turns.size() && FigureFinder(page, shown).IsChart(block);
 }
 
 Rect vnkPageGetWithFrames(const VNKPage& page, const DKMatrix& shown, const Rect& figure) {

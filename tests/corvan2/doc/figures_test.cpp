@@ -71,6 +71,18 @@ TEST(Figures, AreOnePictureWithTheirLabels) {
   EXPECT_EQ(kindsOf(heat), "text|picture|") << "fields whose colours tell what they mean";
 }
 
+TEST(Figures, ChartsAreKnownByTheMarksAlongTheirAxes) {
+  // Bars that touch, as those of a histogram do, and the name of the axis below its figures.
+  std::string chart = "0 G 0.5 g ";
+  for (int i = 0; i < 5; ++i) {
+    const std::string x = std::to_string(60 + 30 * i), y = std::to_string(70 + 12 * i);
+    chart += x + " 70 30 " + std::to_string(20 + 9 * (i % 3)) + " re f ";
+    chart += x + " 62 m " + x + " 68 l S 50 " + y + " m 56 " + y + " l S ";
+    chart += textAt(56 + 30 * i, 50, std::to_string(i)) + textAt(30, 67 + 12 * i, std::to_string(20 * i));
+  }
+  EXPECT_EQ(kindsOf(kText + chart + textAt(115, 34, "Distance")), "text|picture|");
+}
+
 TEST(Figures, HaveTheFramesAroundTheirParts) {
   const VNKContent content = readPages({kText + diagram(true) + "12 50 235 85 re S "});
   ASSERT_EQ(content.items.size(), 2U);
