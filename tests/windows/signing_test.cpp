@@ -189,6 +189,29 @@ TEST_F(Signing, TheFirstEditAsksAndASecondSignatureLeavesTheFirstValid) {
   answering({}, turn);
 }
 
+TEST_F(Signing, PeopleReadWhatWasChangedLaterInTheirWords) {
+  const QString path = open("changed.pdf");
+  sign();
+  const std::string file = readWholeFile(path.toStdString());
+  const std::size_t begin = file.rfind("\n3 0 obj") + 1, table = file.rfind("startxref") + 10;
+  std::string page = file.substr(begin, file.find("endobj", begin) - begin) + "endobj\n";
+  page.insert(page.find("<<") + 2, "/Rotate 90");
+  char entry[32];
+  std::snprintf(entry, sizeof entry, "%010zu 00000 n \n", file.size());
+  const std::string turned = file + page + "xref\n3 1\n" + entry + "trailer\n<</Size 99/Root 1 0 R/Prev " +
+                             std::to_string(std::stoul(file.substr(table))) + ">>\nstartxref\n" +
+                             std::to_string(file.size() + page.size()) + "\n%%EOF\n";
+  for (const auto& [bytes, text] :
+       {std::pair(turned, "changed later: Page 1"), std::pair(file + page, "changed later: Structure of the file")}) {
+    ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("later.pdf", bytes))));
+    ASSERT_EQ(signatures().size(), 1u);
+    ASSERT_TRUE(run(Cmd::Signatures));
+    const auto* tree = frame().GetPane(Cmd::Signatures)->findChild<QTreeWidget*>();
+    EXPECT_FALSE(tree->findItems(text, Qt::MatchExactly | Qt::MatchRecursive).empty()) << signatures()[0].reason;
+    frame().GetPane(Cmd::Signatures)->hide();
+  }
+}
+
 TEST_F(Signing, AnOutdatedCertificateSignsOnlyWhenItsUserWantsThat) {
   open("late.pdf");
   makePerson("Late", true, nullptr, nullptr, -1).Write(folder().file("late.p12"), "pw");

@@ -3,11 +3,13 @@
 #include <QHeaderView>
 #include <QPainter>
 #include <QPushButton>
+#include <QRegularExpression>
 #include <QSplitter>
 #include <QStyledItemDelegate>
 #include <QTreeWidget>
 #include <QVBoxLayout>
 #include <algorithm>
+#include <utility>
 
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannot.h"
@@ -43,6 +45,30 @@ const State& describe(DKSignedState state) {
       {"invalid", "At least one signature is invalid.", QColor(255, 150, 150)},
   };
   return states[static_cast<int>(state)];
+}
+
+// The engine names pages in English.
+QString withPages(QString text) {
+  static const QRegularExpression page(QStringLiteral("(?:^|(?<=[\"\\d]; ))page (\\d+)"));
+  return text.replace(page, translated("Page %1").arg(QStringLiteral("\\1")));
+}
+
+// What was changed. The engine says where that is: on a page, or in the objects of the file, which tell people nothing.
+QString changedPart(const QString& where) {
+  constexpr std::pair<const char*, const char*> kParts[] = {{"Root/Pages", "Pages"},
+                                                            {"Root/AcroForm", "Form fields"},
+                                                            {"Root/Outlines", "Bookmarks"},
+                                                            {"Root/OCProperties", "Layers"},
+                                                            {"Info", "Document Properties"},
+                                                            {"Metadata", "Document Properties"},
+                                                            {"Root", "Settings of the document"}};
+  if (where.startsWith(QStringLiteral("page "))) return withPages(where);
+  bool one = false;
+  const int page = where.section(u'/', 2, 2).toInt(&one);
+  if (one && where.startsWith(QStringLiteral("Root/Pages/"))) return translated("Page %1").arg(page + 1);
+  for (const auto& [part, name] : kParts)
+    if (where.startsWith(QLatin1String(part))) return translated(name);
+  return translated("Structure of the file");
 }
 
 const char* nameOf(DKTrustGroup group) {
@@ -253,8 +279,9 @@ void CSignatureView::addSignature(int number, const DKSignature& signature) {
                                        : !signature.trusted ? "Signature is sound, but its signer is not trusted yet"
                                                             : "Signature is valid"));
   if (!signature.reason.empty()) {
-    const QString reason = QString::fromStdString(signature.reason), what = reason.section(u':', 0, 0);
-    add(validity, translated(what) + reason.mid(what.size()));  // behind it stands where
+    const QString reason = QString::fromStdString(signature.reason), what = reason.section(u':', 0, 0),
+                  where = reason.mid(what.size() + 2);
+    add(validity, where.isEmpty() ? translated(what) : translated(what) + QStringLiteral(": ") + changedPart(where));
   }
   if (signature.content != DKSigned::Unchecked) {
     add(top, translated(signature.content == DKSigned::Whole
@@ -277,7 +304,8 @@ void CSignatureView::addSignature(int number, const DKSignature& signature) {
   if (const QString pages = printedOtherwise({signature}); !pages.isEmpty()) add(top, pages);
   if (signature.IsIntact()) add(top, translated(allowedBy(signature)));
   if (!signature.commented.empty())
-    add(top, translated("A later comment changes what is read: %1").arg(QString::fromStdString(signature.commented)));
+    add(top, translated("A later comment changes what is read: %1")
+                 .arg(withPages(QString::fromStdString(signature.commented))));
   if (const QString words = number > 0 ? wordsOf(GetActiveDKDoc(), signature) : QString(); !words.isEmpty())
     add(top, words);
   QTreeWidgetItem* above = signature.chain.empty() ? nullptr : add(top, translated("Signature Details"));
