@@ -393,8 +393,7 @@ class Comparison {
     return value.type == DKType::String ? !value.asString().empty() : !value.isNull();
   }
   bool isClosed(const DKDict* field) const {
-    constexpr std::int64_t kReadOnly = 1;
-    if (!(dkFieldGetInherited(field, DKN.Ff).asInt() & kReadOnly)) return false;
+    if (!(dkFieldGetInherited(field, DKN.Ff).asInt() & DK_FIELD_READ_ONLY)) return false;
     const DKArray* calculated = dkDictGetArray(dkDictGetDict(old_->catalog, DKN.AcroForm), DKN.CO);
     for (int depth = 0; field && depth < kDeepest; ++depth, field = dkDictGetDict(field, DKN.Parent)) {
       if (dkDictFind(dkDictGetDict(field, DKN.AA), DKN.C)) return false;

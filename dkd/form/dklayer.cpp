@@ -130,6 +130,10 @@ std::vector<DKLayer> dkDocGetLayers(DKDoc* doc) {
   return layers;
 }
 
+bool dkLayerIsOffFor(const DKDict* group, DKName use, DKName state) {
+  return dkDictGet(dkDictGetDict(dkDictGetDict(group, DKN.Usage), use), state).isName(DKN.OFF);
+}
+
 bool dkLayerIsGroup(const DKDict* layer) {
   return !dkDictGet(layer, DKN.Type).isName(DKN.OCMD) && !dkDictFind(layer, DKN.OCGs);
 }

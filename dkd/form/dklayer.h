@@ -23,6 +23,9 @@ bool dkLayerIsVisible(DKDoc* doc, const DKDict* layer);
 /// Switches a group. Who shows pages draws them anew.
 void dkLayerSetState(DKDoc* doc, const DKDict* group, bool on);
 
+/// Whether a group says that it is off for some use of the pages, such as Print, by its key for that: PrintState.
+bool dkLayerIsOffFor(const DKDict* group, DKName use, DKName state);
+
 /// Whether the layer can be switched by itself.
 bool dkLayerIsGroup(const DKDict* layer);
 

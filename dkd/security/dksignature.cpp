@@ -23,6 +23,7 @@
 #include "dkd/form/dkannot.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkfield.h"
+#include "dkd/form/dklayer.h"
 #include "dkd/object/dknames.h"
 #include "dkd/security/dksha1collision.h"
 #include "dkd/security/dkx509.h"
@@ -600,11 +601,9 @@ std::set<DKRef> findPrintedLayers(DKDoc* doc) {
   std::set<DKRef> found;
   const DKArray* layers = dkDictGetArray(dkDictGetDict(doc->catalog, DKN.OCProperties), DKN.OCGs);
   for (std::uint32_t i = 0; i < dkArrayGetCount(layers); ++i) {
-    const DKDict* usage = dkDictGetDict(dkArrayGet(layers, i).asDict(), DKN.Usage);
-    const auto isOff = [usage](DKName use, DKName state) {
-      return dkDictGet(dkDictGetDict(usage, use), state).isName(DKN.OFF);
-    };
-    if (isOff(DKN.Print, DKN.PrintState) != isOff(DKN.View, DKN.ViewState)) found.insert(layers->items[i].ref);
+    const DKDict* layer = dkArrayGet(layers, i).asDict();
+    if (dkLayerIsOffFor(layer, DKN.Print, DKN.PrintState) != dkLayerIsOffFor(layer, DKN.View, DKN.ViewState))
+      found.insert(layers->items[i].ref);
   }
   return found;
 }

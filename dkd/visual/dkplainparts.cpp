@@ -21,6 +21,7 @@
 #include "dkd/form/dkannot.h"
 #include "dkd/form/dkannotborder.h"
 #include "dkd/form/dkfield.h"
+#include "dkd/form/dklayer.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkvisquery.h"
@@ -447,14 +448,11 @@ bool DKPlainParts::isLayer(const DKDict* dict) {
     return !has(config, DKN.OFF) && (!dkDictGet(config, DKN.BaseState).isName(DKN.OFF) || has(config, DKN.ON)) &&
            (!dkDictFind(config, DKN.Intent) || is(dkDictGet(config, DKN.Intent), "/View|/All"));
   };
-  const DKDict* usage = dkDictGetDict(dict, DKN.Usage);
-  const auto isOff = [&](DKName use, DKName state) {
-    return dkDictGet(dkDictGetDict(usage, use), state).isName(DKN.OFF);
-  };
   const DKArray* others = dkDictGetArray(layers, kConfigs);
   return has(layers, DKN.OCGs) && (!dkDictFind(dict, DKN.Intent) || is(dkDictGet(dict, DKN.Intent), "/View|[N]")) &&
          isShown(dkDictGet(layers, DKN.D)) && (!others || std::all_of(others->begin(), others->end(), isShown)) &&
-         !isOff(DKN.View, DKN.ViewState) && !isOff(kExport, kExportState) && !dkDictFind(usage, DKN.Zoom);
+         !dkLayerIsOffFor(dict, DKN.View, DKN.ViewState) && !dkLayerIsOffFor(dict, kExport, kExportState) &&
+         !dkDictFind(dkDictGetDict(dict, DKN.Usage), DKN.Zoom);
 }
 
 // Whether a look is nothing but lines.

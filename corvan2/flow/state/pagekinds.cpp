@@ -16,14 +16,15 @@
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
 
-bool vnkIsFilledIn(const DKDict* annot) {
+// The seal of an office that has signed a paper is none of those.
+static bool isFilledIn(const DKDict* annot) {
   if (dkDictGetName(annot, DKN.Subtype) != DKN.Widget) return false;
   return dkAcroFormGetKind(annot) != DKFieldKind::Signature || !dkFieldGetInherited(annot, DKN.V).asDict();
 }
 
 bool vnkPageHasFields(const DKPage* page) {
   for (int i = 0; i < dkPageGetAnnotCount(page); ++i)
-    if (vnkIsFilledIn(dkPageGetAnnot(page, i))) return true;
+    if (isFilledIn(dkPageGetAnnot(page, i))) return true;
   return false;
 }
 

@@ -18,8 +18,7 @@ VNKPageMoves vnkPageGetMoves(DKPage* page);
 inline bool vnkPageKeepsPlaces(DKPage* page) {
   return vnkPageGetMoves(page) >= VNKPageMoves::Clauses;
 }
-/// Whether people fill in a field. The seal of an office that has signed a paper is none of those.
-bool vnkIsFilledIn(const DKDict* annot);
+/// Whether it has fields that people fill in.
 bool vnkPageHasFields(const DKPage* page);
 /// Whether fields belong to many of its lines: what is printed there stays beside them. A contract that is only signed
 /// in some is none.

@@ -92,8 +92,7 @@ ChosenTranslator GetTranslator(bool page) {
   const std::string complete = vnkHttpComplete(address.toStdString());
   const QString host = QString::fromStdString(vnkHttpGetHost(complete));
   return {std::make_unique<WebTranslator>(complete, getKey().toStdString()),
-          translated(page ? "The text of this page is sent to %1" : "The text of these pages is sent to %1").arg(host),
-          true};
+          translated(page ? "The text of this page is sent to %1" : "The text of these pages is sent to %1").arg(host)};
 }
 
 QString GetOnlineAddress() {

@@ -11,7 +11,6 @@ class CMainFrame;
 struct ChosenTranslator {
   std::unique_ptr<Translator> translator;
   QString who;  ///< and where the text goes for that
-  bool isOnWeb = false;
 };
 /// `page`: of one page; else of a document.
 ChosenTranslator GetTranslator(bool page);
