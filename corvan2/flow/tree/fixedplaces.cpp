@@ -103,6 +103,19 @@ void addBarAtFoot(const VNKPageTree& page, std::unordered_set<const DKVisual*>& 
     vnkNodeForEach(*foot, [&fixed](const VNKNode& each) { fixed.insert(each.visuals.begin(), each.visuals.end()); });
 }
 
+// Short lines at the edge of the paper, apart from all text, tell where to fold or punch that.
+void addFoldMarks(const VNKPageTree& page, std::unordered_set<const DKVisual*>& fixed) {
+  constexpr double kMargin = 45, kApart = 12;  // points
+  const Rect& paper = page.root->box;
+  double left = HUGE_VAL;  // of the text
+  for (const VNKNode* text : vnkNodeGetTexts(*page.root)) left = std::min(left, text->box.left);
+  const double most = std::min(paper.left + kMargin, left - kApart);
+  vnkNodeForEach(*page.root, [&](const VNKNode& node) {
+    if (node.kind == VNKNodeKind::Drawn && vnkIsLevelLine(node.box) && node.box.right < most)
+      fixed.insert(node.visuals.begin(), node.visuals.end());
+  });
+}
+
 }  // namespace
 
 bool vnkTextIsOnBothPages(const VNKNode& text, const VNKNode& other) {
@@ -301,6 +314,7 @@ std::unordered_set<const DKVisual*> vnkPageFindFixed(DKPage* page, const VNKPage
   addFeetDrawnFirst(tree, fixed);
   addDrawnBeside(tree, fixed);
   addBarAtFoot(tree, fixed);
+  addFoldMarks(tree, fixed);
   return fixed;
 }
 
