@@ -401,6 +401,14 @@ static bool isInLevelColumns(const VNKNode& text, double lines) {
          std::ranges::all_of(column->up->kids, isLevel);
 }
 
+// Whether something stands below the columns of a text, as the next section does.
+static bool isAboveSection(const VNKNode* text) {
+  while (text && text->up && text->up->kind != VNKNodeKind::Row) text = text->up;
+  for (const VNKNode* node = text ? text->up : nullptr; node && node->up; node = node->up)
+    if (node->up->kind == VNKNodeKind::Stack && node->PlaceInUp() + 1 < node->up->kids.size()) return true;
+  return false;
+}
+
 // Without the foot of the page, unless that is what somebody edits, or has made room before. Where other pages tell
 // more, they are asked later.
 VNKPageTree VNKTreeFlow::readPage(std::uint32_t galley) const {
@@ -453,7 +461,8 @@ bool VNKTreeFlow::Show(int& error) {
   const bool head = pages.HasTree() && std::ranges::any_of(before_, isFixed);
   const VNKPageTree& own = pages.HasTree() && !head ? pages.tree() : tree;
   const std::optional<double> cut = found ? std::optional(pages.foot()) : std::nullopt;
-  const bool isLevel = isNearlyLevel && !(found && pages.HasColumns()) && isInLevelColumns(*change->text, kLevel);
+  const bool isLevel = isNearlyLevel && !(found && pages.HasColumns()) && isInLevelColumns(*change->text, kLevel) &&
+                       !isAboveSection(own.Find(change->text->visuals.front()));
   if (isLevel && hasRoomInFrames()) return leave();
   std::optional<Layout> layout = lay(own, *change, cut, head, isLevel);
   if (isLevel && !layout) return leave();
