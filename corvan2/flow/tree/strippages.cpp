@@ -129,6 +129,12 @@ VNKStripPages::VNKStripPages(DKPage* first, int behind, const DKVisual* text,
     if (browser) fixed[i] = vnkPageFindOverlays(all[i].page, others);
     all[i].tree = vnkPageMakeTree(all[i].page, fixed[i]);
   }
+  // Text goes on to a new page before an empty one, which its author left so.
+  const auto isEmpty = [](const VNKStripPage& page) { return page.tree.root->kids.empty(); };
+  if (const auto empty = std::find_if(all.begin() + (all.empty() ? 0 : 1), all.end(), isEmpty); empty != all.end()) {
+    all.erase(empty, all.end());
+    more = false;
+  }
   hasOtherNotes_ = std::ranges::any_of(all, hasNotes);
   std::optional<VNKPageTree> treeBefore;
   if (before) treeBefore = vnkPageMakeTree(before);

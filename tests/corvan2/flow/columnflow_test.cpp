@@ -49,109 +49,29 @@ TEST(ColumnFlow, WhiteGroundsDoNotCoverWhatComesDown) {
   EXPECT_EQ(drawTyped("", ground).Difference(drawTyped(ground, "")), 0);
 }
 
-// Word processors level the columns of a section, also below a title. White between paragraphs leaves one a little
-// lower.
-TEST(ColumnFlow, DISABLED_ColumnsThatEndAtOneHeightDoSoAgain) {
-  for (const int top : {78, 76}) {
-    const PaperPage edited(
-        PdfBuilder::Page("BT /F 8 Tf 10 90 Td (A title that stands across both its columns) Tj /F 5 Tf " +
-                             column(10, 78, 0, 6) + column(105, top, 6, 6) + "ET",
-                         kFonts));
-    const std::string head = placeOf(edited.page(), u"106"), foot = placeOf(edited.page(), u"105");
-    Typed typed(edited, u"107 goes");
-    typed.Type(kSentence, 2);
-    EXPECT_EQ(placeOf(edited.page(), u"107").substr(0, 3), "10 ") << "of two more lines one is in each column";
-    EXPECT_EQ(placeOf(edited.page(), u"105"), foot);
-    typed.Delete(2 * kSentence.size());
-    EXPECT_EQ(placeOf(edited.page(), u"106"), head);
-  }
-}
-
-TEST(ColumnFlow, DISABLED_ColumnsFarAboveTheFootOfALetterAreLevelToo) {
-  PdfBuilder pdf = PdfBuilder::Page("BT /F 5 Tf " + column(10, 190, 0, 6) + column(105, 190, 6, 6) +
-                                        "1 0 0 1 10 12 Tm (Street 12, Hill, which is a line as wide as both columns "
-                                        "above it, from the left to the right) Tj ET",
-                                    kFonts);
-  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>>");
-  const PaperPage edited(pdf);
-  const std::string foot = placeOf(edited.page(), u"Street");
-  Typed(edited, u"107 goes").Type(kSentence, 2);
-  EXPECT_EQ(placeOf(edited.page(), u"107").substr(0, 3), "10 ");
-  EXPECT_EQ(placeOf(edited.page(), u"Street"), foot);
-}
-
-// What is below them goes down with their end, and comes back with it.
-TEST(ColumnFlow, DISABLED_ColumnsAboveTheNextSectionAreLevelToo) {
-  const std::string above = column(10, 190, 0, 6) + column(105, 190, 6, 6);
-  std::string index = "/F 8 Tf 1 0 0 1 10 142 Tm (Index) Tj /F 5 Tf 6 TL 1 0 0 1 10 130 Tm ";
-  for (const char* row :
-       {"(112, 40) Tj 95 0 Td (Mason, 9, 33)", "(Baker, 4, 46) Tj 95 0 Td (Norton, 6, 40)",
-        "(Carter, 16, 30) Tj 95 0 Td (Osborn, 10, 44)", "(Dawson, 3, 25) Tj 95 0 Td (Palmer, 3, 59)",
-        "(Ellis, 1, 46) Tj 95 0 Td (Quincy, 11, 45)", "(Foster, 18, 39) Tj 95 0 Td (Rendell, 17, 36)"})
-    index += std::string(row) + " Tj -95 0 Td T* ";
-  const std::pair<const char*, std::string> sections[] = {
-      {"a title above an index that is read as a table", index},
-      {"a title no wider than a column",
-       "/F 8 Tf 1 0 0 1 10 142 Tm (What is next) Tj /F 5 Tf " + column(10, 130, 12, 3) + column(105, 130, 15, 3)},
-      {"a title above wide text",
-       "/F 8 Tf 1 0 0 1 10 142 Tm (What is next) Tj /F 5 Tf 1 0 0 1 10 130 Tm (112 is a text as wide as both columns "
-       "above it, which begins at the left and ends at the right) Tj"}};
-  for (const auto& [what, below] : sections) {
-    SCOPED_TRACE(what);
-    PdfBuilder pdf = PdfBuilder::Page("BT /F 5 Tf " + above + below + " ET", kFonts);
-    pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>>");
-    PaperPage edited(pdf);
-    const std::string first = placeOf(edited.page(), u"112");
-    const auto isLower = [&](int lines) {
-      const auto heightOf = [](const std::string& place) { return std::atoi(place.substr(place.find(' ')).c_str()); };
-      return heightOf(first) - heightOf(placeOf(edited.page(), u"112")) == 6 * lines;
-    };
-    Typed(edited, u"107 goes").Type(kSentence, 2);
-    EXPECT_EQ(placeOf(edited.page(), u"107").substr(0, 3), "10 ");
-    EXPECT_TRUE(isLower(2)) << placeOf(edited.page(), u"112");
-    edited.SaveAndReopen(false);
-    Typed typed(edited, u"110 goes");
-    typed.Type(kSentence, 2);
-    EXPECT_FALSE(isLower(2));
-    typed.Delete(2 * kSentence.size());
-    EXPECT_TRUE(isLower(2)) << placeOf(edited.page(), u"112");
-  }
-}
-
-// Their last line is short, though no full stop ends it.
-TEST(ColumnFlow, DISABLED_ColumnsOfEntriesAreLevelAboveTheNextSection) {
-  PdfBuilder pdf = PdfBuilder::Page("BT /F 5 Tf " + column(10, 190, 0, 6) + column(105, 190, 6, 5) +
-                                        "1 0 0 1 105 160 Tm (111 pages) Tj /F 8 Tf 1 0 0 1 10 142 Tm (What is next) Tj "
-                                        "/F 5 Tf " +
-                                        column(10, 130, 12, 3) + column(105, 130, 15, 3) + "ET",
-                                    kFonts);
-  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>>");
-  const PaperPage edited(pdf);
-  Typed(edited, u"103 goes").Type(kSentence, 4);
-  EXPECT_EQ(placeOf(edited.page(), u"111"), "105 140");
-  EXPECT_EQ(placeOf(edited.page(), u"112"), "10 110") << "three lines lower";
-}
-
-TEST(ColumnFlow, DISABLED_ColumnsOfTheLastPageAreLevelWhenTextIsTakenOut) {
-  const struct {
-    const char* what;
-    std::string content;
-    istrview moved;
-    const char* place;
-  } cases[] = {{"below a picture that stays, the first one has room for all of the text",
-                "0.5 g 10 150 74 42 re f 0 g BT /F 5 Tf 1 0 0 1 10 142 Tm (Figure 1: A garden) Tj " +
-                    column(10, 130, 0, 4) + column(105, 188, 4, 13) + "ET",
-                u"103", "105 186"},
-               {"the last one is two lines longer, for lines that stay together",
-                "BT /F 5 Tf " + column(10, 190, 0, 12) + column(105, 190, 12, 14) + "ET", u"112", "10 128"}};
-  for (const auto& [what, content, moved, place] : cases) {
-    SCOPED_TRACE(what);
-    PdfBuilder pdf = PdfBuilder::Page(content, kFonts);
-    pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>>");
-    const PaperPage edited(pdf);
-    Typed(edited, u"111 ends itl.").Delete(75);
-    EXPECT_EQ(placeOf(edited.page(), moved), place);
-  }
+// The title of the next one stays as far below them, and comes back.
+TEST(ColumnFlow, ColumnsMoveTheSectionBelowThem) {
+  const auto lines = [](int left, int top, int first, int count) {
+    std::string content = "1 0 0 1 " + std::to_string(left) + " " + std::to_string(top) + " Tm 13 TL ";
+    for (int i = first; i < first + count; ++i)
+      content += "(" + std::to_string(100 + i) +
+                 (i % 4 == 3 ? " ends it.) Tj T* " : " goes on with many words to its end) Tj T* ");
+    return content;
+  };
+  const EditedPage edited(letterPage("BT /F 10 Tf " + lines(71, 760, 0, 16) + lines(310, 760, 16, 16) +
+                                     "/F 16 Tf 1 0 0 1 71 520 Tm (What is next) Tj /F 10 Tf " + lines(71, 490, 32, 12) +
+                                     lines(310, 490, 44, 12) + "ET"));
+  const auto heightOf = [&edited](istrview word) {
+    const std::string place = placeOf(edited.page(), word);
+    return std::stoi(place.substr(place.find(' ')));
+  };
+  const int title = heightOf(u"What is next"), white = heightOf(u"131") - title;
+  Typed typed(edited, u"117 goes");
+  typed.Type(kSentence, 4);
+  EXPECT_LT(heightOf(u"What is next"), title - 13);
+  EXPECT_EQ(heightOf(u"131") - heightOf(u"What is next"), white);
+  typed.Delete(4 * kSentence.size());
+  EXPECT_EQ(heightOf(u"What is next"), title);
 }
 
 // As programs leave it that stamp pages or put several files into one.
@@ -252,27 +172,6 @@ TEST(ColumnFlow, TextHasTheWhiteThatAPictureHasLeft) {
   Typed(edited, u"104 goes").Type(kSentence);
   EXPECT_EQ(placeOf(edited.page(), u"103"), second);
   EXPECT_EQ(placeOf(edited.page(), u"106"), "10 34");
-}
-
-// Text that is taken out leaves no hole, and what has come back to a column stays there when people go on after
-// saving.
-TEST(ColumnFlow, DISABLED_WhatFollowsComesBackFromTheNextColumnAndPage) {
-  PaperPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 13) + column(105, 90, 13, 13) + "ET",
-                         "BT /F 5 Tf " + column(10, 90, 26, 13) + column(105, 90, 39, 5) + "ET"));
-  const std::string foot = placeOf(edited.page(), u"112"), head = placeOf(edited.page(1), u"126");
-  // Five lines.
-  constexpr istrview kText =
-      u" goes on with words to its end 104 goes on with words to its ene 105 ends itf.\n"
-      u"106 goes on with words to its eng 107 goes on with words to its enh 108";
-  Typed(edited, kText).Delete(kText.size());
-  EXPECT_EQ(placeOf(edited.page(), u"117"), foot);
-  EXPECT_NE(placeOf(edited.page(), u"129"), "");
-  EXPECT_EQ(placeOf(edited.page(1), u"130"), head);  // one line of three never stands alone
-  edited.SaveAndReopen(false);
-  Typed typed(edited, u"102 ends");
-  typed.Type(u" all");
-  typed.Delete(4);
-  EXPECT_EQ(placeOf(edited.page(), u"117"), foot);
 }
 
 // Though it is the last one of its text, which keeps a place for the caret.
@@ -431,7 +330,7 @@ TEST(ColumnFlow, NoTextGoesOnIntoANewChapter) {
 }
 
 // The parts of a book begin on the right.
-TEST(ColumnFlow, DISABLED_ANewPageComesBeforeTheEmptyOneInFrontOfAPart) {
+TEST(ColumnFlow, ANewPageComesBeforeTheEmptyOneInFrontOfAPart) {
   PdfBuilder pdf = pages("BT /F 5 Tf " + column(10, 90, 0, 14) + "ET", "");
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R 7 0 R]/Count 3/MediaBox[0 0 110 100]>>");
   pdf.Add("<</Type/Page/Parent 2 0 R/Contents 8 0 R/Resources<<" + std::string(kFonts) + ">>>>");
@@ -575,22 +474,6 @@ TEST(ColumnFlow, AFootOfFourLinesStaysWhole) {
   EXPECT_EQ(placeOf(edited.page(1), u"110").substr(0, 3), "10 ");
 }
 
-TEST(ColumnFlow, DISABLED_TheLastPageFillsItsRightColumnToo) {
-  const auto lines = [](int left, int first, int count) {
-    std::string text = "1 0 0 1 " + std::to_string(left) + " 90 Tm 6 TL ";
-    for (int i = first; i < first + count; ++i)
-      text += "(" + std::to_string(100 + i) + " goes on with its words and) Tj T* ";
-    return text;
-  };
-  const PaperPage edited(
-      pages("BT /F 5 Tf " + lines(10, 0, 13) + lines(105, 13, 13) + "ET", "BT /F 5 Tf " + lines(10, 26, 13) + "ET"));
-  Typed typed(edited, u"129 goes", 1);
-  typed.Type(kSentence, 2);
-  EXPECT_TRUE(typed.HasRoom());
-  EXPECT_EQ(dkDocGetPageCount(edited.doc()), 2);
-  EXPECT_EQ(placeOf(edited.page(1), u"138").substr(0, 4), "105 ");
-}
-
 // Program text with values below each other reads as columns, though each line is one text.
 TEST(ColumnFlow, TextsThatAreReadAsTwoLinesMoveOnce) {
   std::string content = "BT /F 5 Tf " + column(10, 90, 0, 3) + "1 0 0 1 12 60 Tm 8 TL ";
@@ -635,24 +518,6 @@ TEST(ColumnFlow, TextGoesOnWhereAFewIndentedLinesEndIt) {
   EXPECT_EQ(placeOf(edited.page(1), u"Three"), "17 70") << "with the white between items";
 }
 
-// Most lines of the first page belong to the item, and hardly any of the second one.
-TEST(ColumnFlow, DISABLED_TheRestOfAnItemBeginsWhereThatGoesOn) {
-  const auto lines = [](int x, int y, int first, int count) {
-    std::string content;
-    for (int i = first; i < first + count; ++i, y -= 7)
-      content += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (and line " + std::to_string(100 + i) +
-                 " goes on with it) Tj ";
-    return content;
-  };
-  const PaperPage edited(pages("BT /F 5 Tf 1 0 0 1 16 90 Tm (The items:) Tj " + lines(28, 83, 0, 11) + "ET",
-                               "BT /F 5 Tf " + lines(28, 90, 11, 2) + lines(10, 76, 13, 9) + "ET"));
-  Typed(edited, u"103 goes").Type(kSentence, 2);
-  ASSERT_NE(placeOf(edited.page(1), u"110"), "");
-  const DrawnPage second(edited.doc(), 1, 1);
-  for (int x = 5; x < 26; ++x)
-    for (int y = 85; y < 95; ++y) EXPECT_EQ(second.At(x, y), "FFFFFF") << x << " " << y;
-}
-
 // It doesn't show how wide the page is.
 TEST(ColumnFlow, TextBelowAPictureGoesOnAboveAShortList) {
   std::string list = "BT /F 5 Tf 1 0 0 1 10 90 Tm (All the forms) Tj ";
@@ -664,30 +529,6 @@ TEST(ColumnFlow, TextBelowAPictureGoesOnAboveAShortList) {
   typed.Type(kSentence, 3);
   EXPECT_TRUE(typed.HasRoom());
   EXPECT_EQ(placeOf(edited.page(1), u"109").substr(0, 3), "10 ");
-}
-
-// Both pages lie on their side, as landscape pages of reports do; the third doesn't, and no text comes there.
-TEST(ColumnFlow, DISABLED_TextFlowsOnPagesThatLieOnTheirSide) {
-  const auto onSide = [](const std::string& content) { return "0 1 -1 0 100 0 cm BT /F 5 Tf " + content + "ET"; };
-  PdfBuilder pdf = PdfBuilder::Page(onSide(column(10, 90, 0, 12)), kFonts);
-  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R 7 0 R]/Count 3/MediaBox[0 0 100 200]/Rotate 90>>");
-  for (const std::string& content : {onSide(column(10, 90, 26, 8)), "BT /F 5 Tf " + column(10, 190, 40, 12) + "ET"}) {
-    const std::string own = std::to_string(pdf.Add("") + 1);
-    pdf.AddStream("", content);
-    pdf.Replace(std::stoi(own) - 1,
-                "<</Type/Page/Parent 2 0 R/Contents " + own + " 0 R/Resources<<" + std::string(kFonts) + ">>>>");
-  }
-  const PaperPage edited(pdf);
-  const DrawnPage first(edited.doc(), 2, 0), second(edited.doc(), 2, 1), third(edited.doc(), 2, 2);
-  Typed typed(edited, u"103 goes");
-  typed.Type(kSentence, 2);
-  EXPECT_TRUE(typed.HasRoom());
-  EXPECT_EQ(placeOf(edited.page(), u"111"), "");
-  EXPECT_NE(placeOf(edited.page(1), u"111"), "");
-  EXPECT_EQ(third.Difference(DrawnPage(edited.doc(), 2, 2)), 0);
-  typed.Delete(2 * kSentence.size());
-  EXPECT_EQ(first.Difference(DrawnPage(edited.doc(), 2, 0)), 0);
-  EXPECT_EQ(second.Difference(DrawnPage(edited.doc(), 2, 1)), 0);
 }
 
 // A document of two pages shows its running head only once, above its text or, in smaller letters, at its first line.
