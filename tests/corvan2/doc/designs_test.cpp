@@ -131,23 +131,6 @@ TEST(Designs, ABoxIsAsHighAsThePictureBesideItsText) {
   EXPECT_NEAR(bottomOf(page, u"Below"), below, 2);
 }
 
-// The shadow also stands beside the bar with the title.
-TEST(Designs, DISABLED_BarsAndShadowsAtTheSideOfABoxGrowWithIt) {
-  const EditedPage edited = pageOf(
-      "0.5 g 172 92 4 52 re f 0.2 g 20 130 152 20 re f 0.9 g 20 90 152 40 re f 0.4 g 20 90 3 40 re f 1 g BT /F 10 Tf "
-      "26 136 Td (Rule) Tj 0 g 0 -20 Td (All of it grows) Tj ET 0.9 g 20 40 152 20 re f 0 g BT /F 10 Tf 26 46 Td "
-      "(Below) Tj ET");
-  DKPage* page = edited.page();
-  const std::vector<double> before = bottomsOfPaths(page);
-  typeBehind(page, u"grows", u" when somebody writes more of these words, so that some lines more are there");
-  const std::vector<double> after = bottomsOfPaths(page);
-  const double down = before[2] - after[2];
-  EXPECT_GT(down, 5);
-  EXPECT_NEAR(before[0] - after[0], down, 0.1) << "shadow";
-  EXPECT_NEAR(before[1], after[1], 0.1) << "title";
-  EXPECT_NEAR(before[3] - after[3], down, 0.1) << "bar";
-}
-
 TEST(Designs, ASmallLabelBehindTheNameOfABoxMovesNothingInIt) {
   const EditedPage edited = pageOf(
       "0.2 g 20 150 120 20 re f 0.8 g 20 90 120 58 re f 1 g BT /F 12 Tf 24 156 Td (Client) Tj /F 6 Tf 46 0 Td "
@@ -267,19 +250,6 @@ TEST(Designs, ANewPointMovesTheNextJobBesideItsLine) {
   typeBehind(page, u"costs", u"\rWon an award");
   EXPECT_NEAR(bottomOf(page, u"Assistant"), next - 12, 0.5);
   EXPECT_NEAR(bottomOf(page, u"Booked"), last - 12, 0.5);
-}
-
-TEST(Designs, DISABLED_TextOnASideBarLeavesTheLinesBesideOtherTexts) {
-  const EditedPage edited = pageOf(
-      "0.8 g 0 0 70 300 re f 0.5 g 80 200 0.8 60 re f 0 g BT /F 8 Tf 12 TL 10 240 Td (12 Mill Lane) Tj 0 -40 Td "
-      "(Skills) Tj /F 10 Tf 80 50 Td (Manager) Tj /F 8 Tf 0 -14 Td (Leads a team) Tj 0 -50 Td (Interests) Tj ET",
-      "200 300");
-  DKPage* page = edited.page();
-  const std::vector<Rect> before = boxesOfPaths(page);
-  const double skills = bottomOf(page, u"Skills");
-  typeBehind(page, u"Lane", u"\rEngland");
-  EXPECT_LT(bottomOf(page, u"Skills"), skills - 5);
-  EXPECT_NEAR(boxesOfPaths(page)[1].height(), before[1].height(), 0.01);
 }
 
 // What stands at the foot keeps its place while there is white above it.

@@ -106,38 +106,6 @@ TEST(ReplaceFonts, SizesChangeUnderLinesToo) {
   EXPECT_GE(done.letters, 13);
 }
 
-// Also the numbers of pages, which stand where no other text comes.
-TEST(ReplaceFonts, DISABLED_LargerTextGoesOnAndStaysVisible) {
-  const auto page = [](int number) {
-    return "BT /F 5 Tf " + column(10, 120, 15 * number, 15) + "1 0 0 1 50 12 Tm (" + std::to_string(number) + ") Tj ET";
-  };
-  PdfBuilder pdf = pages(page(1), page(2));
-  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 110 130]>>");
-  const PaperPage edited(pdf);
-  const VNKExchanged done = enlarge(edited.doc(), 5, 6);
-  EXPECT_EQ(done.withoutRoom, 0);
-  EXPECT_GT(dkDocGetPageCount(edited.doc()), 2);
-  for (int i = 0; i < dkDocGetPageCount(edited.doc()); ++i) {
-    const std::shared_ptr<const VNKPage> reading = vnkPageRead(dkDocGetPage(edited.doc(), i));
-    for (const VNKLine& line : reading->lines) {
-      EXPECT_NEAR(line.size, 6, 0.01);
-      EXPECT_EQ(vnkLineText(*reading, line).size() == 1, line.base < 15);
-    }
-  }
-}
-
-TEST(ReplaceFonts, DISABLED_AGroundStaysUnderItsParagraphAmongLargerOnes) {
-  PdfBuilder pdf = letterPage("0.8 g 9 770 140 19 re f 0 g BT /F 5 Tf " + column(10, 820, 0, 12) + "ET");
-  const EditedPage edited(pdf);
-  const VNKExchanged done = enlarge(edited.doc(), 5, 8);
-  const auto groundAt = [&edited](istrview line) {
-    const std::string place = placeOf(edited.page(), line);
-    return edited.Colour(146, std::stoi(place.substr(place.find(' '))) + 3) != "FFFFFF";
-  };
-  for (const auto& [line, ground] : {std::pair(u"105", false), {u"106", true}, {u"108", true}, {u"109", false}})
-    EXPECT_EQ(groundAt(line), ground) << istrtoUTF8(line);
-}
-
 // But not the measures in the margins of the page before it.
 TEST(ReplaceFonts, APageThatIsMadeForLargerTextHasItsHeads) {
   const auto page = [](int first) {

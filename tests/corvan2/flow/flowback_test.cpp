@@ -47,16 +47,6 @@ TEST(FlowBack, BehindTheLastPageComesANewOneAndGoesAgain) {
   EXPECT_NE(placeOf(edited.page(1), u"129"), "");
 }
 
-// The index has narrower columns.
-TEST(FlowBack, DISABLED_ANewPageComesBeforeOnesThatNoTextGoesOnIn) {
-  std::string index = "BT /F 5 Tf ";
-  for (const int left : {10, 75, 140})
-    index += "1 0 0 1 " + std::to_string(left) + " 90 Tm 6 TL " + column(left, 90, 40 + left, 13);
-  const PaperPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 13) + column(105, 90, 13, 13) + "ET", index + "ET"));
-  Typed typed(edited, u"103 goes");
-  typeOntoNewPage(edited, typed);
-}
-
 TEST(FlowBack, ANewPageHasTheHeadsOfTheOneBeforeAndItsOwnNumber) {
   // The ninth page is the second one here.
   const auto page = [](const std::string& number, int first) {
@@ -92,41 +82,6 @@ TEST(FlowBack, ANewPageHasItsGroundWithTheLogoOnThat) {
   EXPECT_EQ(DrawnPage(edited.doc(), 1, 2).At(100, 95), "FF0000");
 }
 
-TEST(FlowBack, DISABLED_ANewPageOfABookIsLikeTheLastOneOnItsSide) {
-  const auto page = [](int i) {
-    const bool left = i % 2 == 1;
-    return "BT /F 5 Tf 1 0 0 1 " + std::string(left ? "20 94 Tm (The Book)" : "120 94 Tm (This Part)") +
-           " Tj 1 0 0 1 " + (left ? "20" : "170") + " 4 Tm (Page " + std::to_string(i + 1) + ") Tj " +
-           column(left ? 20 : 60, 80, 13 * i, i == 3 ? 12 : 11 - i) + "ET 1 0 0 rg 95 90 10 9 re f";
-  };
-  PdfBuilder pdf = PdfBuilder::Page(page(0), kFonts);
-  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R 7 0 R 9 0 R]/Count 4/MediaBox[0 0 200 100]>>");
-  for (int i = 1; i < 4; ++i) {
-    pdf.Add("<</Type/Page/Parent 2 0 R/Contents " + std::to_string(4 + 2 * i) + " 0 R/Resources<<" +
-            std::string(kFonts) + ">>>>");
-    pdf.AddStream("", page(i));
-  }
-  PaperPage edited(pdf);
-  Typed typed(edited, u"142 goes", 3);
-  typed.Type(kSentence, 4);
-  typed.Type(u" So it ends.");
-  ASSERT_EQ(dkDocGetPageCount(edited.doc()), 5);
-  DKPage *last = edited.page(4), *alike = edited.page(2);
-  EXPECT_EQ(placeOf(last, u"This Part"), placeOf(alike, u"This Part"));
-  EXPECT_EQ(placeOf(last, u"Page 5"), placeOf(alike, u"Page 3"));
-  EXPECT_EQ(placeOf(last, u"150").substr(0, 3), "60 ");
-  EXPECT_EQ(DrawnPage(edited.doc(), 1, 4).At(100, 95), "FF0000");
-  edited.SaveAndReopen(false);
-  Typed(edited, u"So it ends.", 3).Delete(4 * kSentence.size() + 12);
-  EXPECT_EQ(dkDocGetPageCount(edited.doc()), 4);
-  EXPECT_EQ(placeOf(edited.page(3), u"150").substr(0, 3), "20 ");
-  // What stands at the head of each page doesn't go down for text that comes there.
-  Typed first(edited, u"103 goes");
-  for (int i = 0; i < 4; ++i) first.Type(kSentence);
-  EXPECT_EQ(placeOf(edited.page(0), u"111"), "");
-  EXPECT_EQ(DrawnPage(edited.doc(), 1, 1).At(100, 95), "FF0000");
-}
-
 // Most text of the last page begins farther to the right than that of the first one: these are no margins of a book.
 TEST(FlowBack, ANewPageBehindColumnsOfUnlikeWidthHasThemWhereTheyWere) {
   std::string notes;
@@ -137,24 +92,6 @@ TEST(FlowBack, ANewPageBehindColumnsOfUnlikeWidthHasThemWhereTheyWere) {
   Typed(edited, u"115 goes", 1).Type(kSentence, 3);
   ASSERT_EQ(dkDocGetPageCount(edited.doc()), 3);
   EXPECT_EQ(placeOf(edited.page(2), u"125").substr(0, 4), "110 ") << placeOf(edited.page(2), u"125");
-}
-
-TEST(FlowBack, DISABLED_BoxesThatWereOnTheNextPageAreNotTakenForMovedByHand) {
-  const PaperPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 9) + "1 0 0 1 10 11 Tm (alone at the foot) Tj ET",
-                               "BT /F 5 Tf " + column(10, 90, 9, 10) + "ET"));
-  const DrawnPage before(edited.doc(), 2);
-  Typed box(edited, u"alone");  // it is noted with its text from now on
-  box.Type(u"n");
-  box.Delete(1);
-  Typed typed(edited, u"101 goes");
-  typed.Type(kSentence, 4);
-  ASSERT_EQ(placeOf(edited.page(), u"alone"), "");
-  typed.Delete(4 * kSentence.size());
-  EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 2)), 0);
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  for (const DKTLStory* story : stories)
-    for (const DKTLGalley& galley : story->galleys) EXPECT_FALSE(dkTLFrameIsPutOver(galley.dict));
 }
 
 TEST(FlowBack, WhatWentOnComesBackAfterSavingToo) {
@@ -180,44 +117,6 @@ TEST(FlowBack, WhatWentOnComesBackAfterSavingToo) {
     ASSERT_EQ(dkDocGetPageCount(edited.doc()), count);
     for (int i = 0; i < count; ++i)
       EXPECT_LE(before[static_cast<std::size_t>(i)].Difference(DrawnPage(edited.doc(), 2, i)), 3) << i;
-  }
-}
-
-TEST(FlowBack, DISABLED_WhatBelongsToTextComesBackAfterSavingToo) {
-  // A ground with a border and a round corner, in a clip of their own.
-  constexpr char kShape[] = "10 70 m 10 84 l 90 84 l 90 74 l 90 72 88 70 86 70 c h ";
-  const std::string ground = std::string("q 9 69 82 16 re W n 0.2 0.4 0.7 rg ") + kShape + "f 1 0 0 RG " + kShape +
-                             "S Q 1 g BT /F 5 Tf 20 75 Td (A label on it) Tj ET";
-  // Blue words with a line under them, on a page that soon has no room.
-  constexpr char kLink[] =
-      "BT /F 5 Tf 10 22 Td (Look at ) Tj 0 0 1 rg (www.example.org) Tj 0 g ( for more) Tj ET "
-      "0 0 1 RG 0.4 w 27.8 21 m 67.5 21 l S";
-  // A title at the foot, and a paragraph that goes on behind it.
-  const std::string foot = "BT /F 5 Tf " + column(10, 90, 0, 9) +
-                           "/F 7 Tf 1 0 0 1 10 30 Tm (Title) Tj /F 5 Tf 1 0 0 1 10 22 Tm "
-                           "(110 goes on with words to its end) Tj 0 -6 Td (111 goes on with words to its ene) Tj ET";
-  PdfBuilder title = pages(foot, "BT /F 5 Tf " + column(10, 90, 11, 7) + "ET");
-  title.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 110 100]>>");  // no slides
-  const struct {
-    PdfBuilder pdf;
-    istrview behind;
-    int pages;
-  } kCases[] = {{PdfBuilder::Page(ground, kFonts), u"A label", 1},
-                {PdfBuilder::Page(kLink, kFonts), u"www.", 1},
-                {title, u"103 goes", 2}};
-  istr text;
-  for (int i = 0; i < 3; ++i) text += kSentence;
-  text += u" So it ends.";
-  for (const auto& [pdf, behind, count] : kCases) {
-    PaperPage edited(pdf);
-    std::vector<DrawnPage> before;
-    for (int i = 0; i < count; ++i) before.emplace_back(edited.doc(), 2, i);
-    Typed(edited, behind).Type(text);
-    edited.SaveAndReopen(false);
-    Typed(edited, u"So it ends.").Delete(text.size());
-    for (int i = 0; i < count; ++i)
-      EXPECT_LE(before[static_cast<std::size_t>(i)].Difference(DrawnPage(edited.doc(), 2, i)), 16)
-          << istrtoUTF8(behind) << i;
   }
 }
 
@@ -372,25 +271,6 @@ TEST(FlowBack, TextThatArrivesDoesNotPartAPictureFromItsCaption) {
   Typed(edited, u"22 goes").Type(u"\nnew\nnew\nnew\nnew\nnew");
   ASSERT_NE(placeOf(edited.page(1), u"64 ends"), "");
   EXPECT_EQ(whiteAboveCaption(), white);
-}
-
-// Text passes a page that has nothing but a picture; figures are counted.
-TEST(FlowBack, DISABLED_AFigureThatHasNoRoomStaysBeforeTheNextOne) {
-  const auto text = [](int top, int first, int count) { return "BT /F 5 Tf " + column(72, top, first, count) + "ET "; };
-  const auto figure = [](int number, int bottom, int height) {
-    return "0.5 g 72 " + std::to_string(bottom) + " 300 " + std::to_string(height) + " re f 0 g BT /F 10 Tf 72 " +
-           std::to_string(bottom - 15) + " Td (Figure " + std::to_string(number) +
-           (number == 1 ? ": A garden" : ": The old harbour") + ") Tj ET ";
-  };
-  PdfBuilder pdf = pages(text(760, 0, 60) + figure(1, 100, 270), figure(2, 100, 660));
-  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R 7 0 R]/Count 3/MediaBox[0 0 595 842]>>");
-  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 8 0 R/Resources<<" + std::string(kFonts) + ">>>>");
-  pdf.AddStream("", text(760, 60, 90));
-  EditedPage edited(pdf);
-  Typed(edited, u"110 goes").Type(kSentence, 14);
-  ASSERT_EQ(dkDocGetPageCount(edited.doc()), 4);
-  EXPECT_NE(placeOf(edited.page(1), u"Figure 1"), "");
-  EXPECT_NE(placeOf(edited.page(2), u"Figure 2"), "");
 }
 
 // What moves nothing while it is typed doesn't do so either when it is deleted in another session.

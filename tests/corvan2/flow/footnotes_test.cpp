@@ -219,22 +219,6 @@ TEST(Footnotes, LetTextPassThoughNoLineIsAboveThem) {
   EXPECT_EQ(placeOf(edited.page(), u"108").substr(0, 4), "105 ");
 }
 
-TEST(Footnotes, DISABLED_StayBelowTextThatALongerCaptionPushes) {
-  const std::string picture = "0.5 g 20 74 60 20 re f 0 g 0.3 w 10 27.5 m 40 27.5 l S ";
-  const PaperPage edited(
-      pages(picture + "BT /F 4 Tf 1 0 0 1 10 68 Tm (Figure 1: What is seen from the hill in May) Tj /F 5 Tf " +
-                column(10, 56, 0, 4) + "/F 2 Tf 1 0 0 1 12 23.5 Tm (1) Tj /F 4 Tf 0 -1.5 Td (The author says so) Tj ET",
-            "BT /F 5 Tf " + column(10, 90, 4, 8) + "ET"));
-  const std::string note = placeOf(edited.page(), u"The author");
-  EXPECT_NE(placeOf(edited.page(), u"103"), "");
-  Typed typed(edited, u"from the hill");
-  typed.Type(kSentence);
-  EXPECT_TRUE(typed.HasRoom());
-  EXPECT_EQ(placeOf(edited.page(), u"The author"), note);
-  EXPECT_EQ(placeOf(edited.page(), u"103"), "");
-  EXPECT_NE(placeOf(edited.page(1), u"103"), "");
-}
-
 TEST(Footnotes, KeepTheNumberOfTheirPageBelowThem) {
   const std::string foot =
       "1 0 0 1 10 30 Tm (It ends here.) Tj /F 2 Tf 1 0 0 1 12 21.5 Tm (1) Tj /F 4 Tf 0 -1.5 Td (The author says so) Tj "

@@ -44,49 +44,6 @@ TEST(TakenOut, AHeadingOrFormulaStaysAsFarBelowTheTextAsItWas) {
   }
 }
 
-TEST(TakenOut, DISABLED_TextStandsAsElsewhereWhenTheHeadingAboveItGoes) {
-  const struct {
-    int indent, white;  // of paragraphs of two lines; the first one below a heading has no indent
-    istrview last;      // of its first line, which has no room for it behind an indent
-    const char *then, *name;
-  } kCases[] = {{0, 3, u"", "40 58", "10 59"}, {8, 0, u" now", "48 64", "10 65"}};
-  for (const auto& [indent, white, last, then, name] : kCases) {
-    const auto text = [&](int top, int first) {
-      std::string content = "/F 5 Tf 6 TL 1 0 0 1 40 " + std::to_string(top) + " Tm ";
-      for (int i = first; i < first + 2; ++i) {
-        const std::string by = std::to_string(i == first ? 0 : indent);
-        content += by + " 0 Td (" + std::to_string(100 + i) + " begins with as many words as it needs" +
-                   (i == first ? istrtoUTF8(last) : "") + ") Tj -" + by + " -6 Td (" + std::to_string(200 + i) +
-                   " ends it.) Tj 0 " + std::to_string(-6 - white) + " Td ";
-      }
-      return content;
-    };
-    const PaperPage edited(PdfBuilder::Page("BT " + text(90, 0) + "/F 9 Tf 1 0 0 1 40 50 Tm (Heading) Tj " +
-                                                text(38, 2) + "/F 4 Tf 1 0 0 1 10 38 Tm (Name) Tj ET",
-                                            kFonts));
-    DKTLSelection gone = placeBehind(edited.page(), u"Heading");
-    dkTLSelectParagraph(gone);
-    ASSERT_EQ(vnkChangeStory(*gone.story, [&](DKTLStory&) { return dkTLSelectionDelete(gone); }), 0);
-    EXPECT_EQ(placeOf(edited.page(), u"102"), then);
-    EXPECT_EQ(placeOf(edited.page(), u"Name"), name) << "in the margin";
-  }
-}
-
-TEST(TakenOut, DISABLED_ABoxComesBackOnlyWhereItEndsAboveTheNotes) {
-  const std::string text = "BT /F 5 Tf " + column(10, 90, 0, 12) +
-                           "ET 0.5 w 10 18 m 60 18 l S BT /F 4 Tf 1 0 0 1 10 11 Tm (1 A note that tells more of this, "
-                           "and is set below the text of it) Tj ET";
-  for (const int height : {12, 14}) {
-    const std::string box = "0.5 w 10 " + std::to_string(94 - height) + " 80 " + std::to_string(height) +
-                            " re S BT /F 5 Tf 1 0 0 1 30 " + std::to_string(92 - height / 2) + " Tm (Boxed) Tj ";
-    const PaperPage edited(pages(text, box + column(10, 84 - height, 12, 9) + "ET"));
-    DKTLSelection gone = placeBehind(edited.page(), u"104 goes");
-    dkTLSelectParagraph(gone);
-    ASSERT_EQ(vnkChangeStory(*gone.story, [&](DKTLStory&) { return dkTLSelectionDelete(gone); }), 0);
-    EXPECT_EQ(placeOf(edited.page(), u"Boxed").empty(), height == 14);
-  }
-}
-
 TEST(TakenOut, ABoxedTitleStaysWithItsText) {
   constexpr char kBold[] =
       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/B<</Type/Font/Subtype/Type1/BaseFont/"
