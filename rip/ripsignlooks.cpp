@@ -12,12 +12,14 @@
 #include "dkd/document/dkdocwalk.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/form/dkannotborder.h"
+#include "dkd/form/dkannotdraw.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkfield.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
 #include "global/ichartype.h"
+#include "global/vnkerror.h"
 #include "global/vnkprogress.h"
 #include "rip/rip.h"
 #include "rip/ripsigns.h"
@@ -31,6 +33,7 @@ constexpr double kMostPixels = 16e6;  // of a picture
 constexpr double kMargin = 36;        // points: as much of the page belongs to what has changed
 constexpr double kRow = 120;          // the same where words could go on in what was added
 constexpr double kBroadBorder = 12;   // the same: of a comment
+constexpr double kIcon = 32;          // the same: no icon of a note is larger
 constexpr std::size_t kMostLetters = 60;
 
 class Looks {
@@ -88,13 +91,7 @@ class Looks {
       Rect place;
       if (!annot || !later_.notes.contains(annot->ref) || !dkAnnotGetRect(annot, place)) continue;
       found = true;
-      // Without a look some programs draw it around the place.
-      const double border = dkAnnotGetAppearance(annot) ? 0 : dkAnnotGetBorder(annot).width;
-      if (border > kBroadBorder) {
-        places.unknown.push_back(
-            toPicture({place.top + border, place.left - border, place.bottom - border, place.right + border}));
-        continue;
-      }
+      addOtherPlaces(annot, place, places.unknown);
       if (isMark(annot)) continue;
       places.placed.push_back(toPicture(place));
       if (isDrawnBySome(annot)) places.unknown.push_back(places.placed.back());
@@ -116,6 +113,49 @@ class Looks {
   }
 
  private:
+  // Where other programs may show a comment that this one shows elsewhere, otherwise or not at all.
+  void addOtherPlaces(const DKDict* annot, const Rect& place, std::vector<RipBox>& places) const {
+    const std::int64_t flags = dkDictGetInt(annot, DKN.F);
+    const bool note = dkDictGet(annot, DKN.Subtype).isName(DKN.Text);
+    if ((flags & DK_ANNOT_HIDDEN) || dkDictGet(annot, DKN.Subtype).isName(DKN.Popup)) return;
+    if (dkAnnotIsAnswer(annot)) {
+      if (std::max(place.width(), place.height()) > kIcon) places.push_back(toPicture(place));
+      return;
+    }
+    // Some turn what is to stand upright, and others have notes upright that needn't be.
+    if (now_->rotation != 0 && (note || (flags & DK_ANNOT_NO_ROTATE))) {
+      const Point corner = dkPointTransform({place.left, place.top}, toPicture_);
+      const Rect upright{corner.y + place.height() * scale_, corner.x, corner.y, corner.x + place.width() * scale_};
+      places.insert(places.end(), {toPicture(place), ripBoxAround(upright, paper_)});
+    }
+    const double border = std::max(dkAnnotGetBorder(annot).width, dkAnnotGetLineWidth(annot));
+    const Rect reach = dkAnnotGetReach(annot);
+    const bool usual = dkDictGet(annot, DKN.AP).isNull()
+                           ? border <= kBroadBorder && rectInsideTol(reach, place, kBroadBorder) &&
+                                 !dkDictGet(annot, DKN.Subtype).isName(DKN.Caret)
+                           : drawsAnything(annot);
+    if (!usual || isDarkMarker(annot))
+      places.push_back(
+          toPicture({reach.top + border, reach.left - border, reach.bottom - border, reach.right + border}));
+  }
+  bool drawsAnything(const DKDict* annot) const {
+    DKStream* stream = dkAnnotGetAppearance(annot);
+    if (!stream) return false;
+    const auto look = dkContentFromStream(now_->doc, stream, dkDictGetDict(stream->dict, DKN.Resources), {});
+    for (const DKVisual* each = look->root; each; each = dkVisGetNextInTree(each, look->root))
+      if (each->kind != DKVisualKind::Group) return true;
+    return false;
+  }
+  // Some programs mark text in the comment's colour, black where it has none, whatever its look is.
+  static bool isDarkMarker(const DKDict* annot) {
+    constexpr double kLegible = 0.5;
+    if (!dkDictGet(annot, DKN.Subtype).isName(dkNameCreate("Highlight")) || !dkDictGetArray(annot, DKN.QuadPoints))
+      return false;
+    const VNKErrorGuard guard;  // a damaged colour is black
+    const DKRGB colour = dkAnnotGetColour(annot).value_or(DKRGB());
+    return std::max({colour.r, colour.g, colour.b}) < kLegible;
+  }
+
   // Marks touch the words that they belong to, unless they write something there.
   bool isMark(const DKDict* annot) const {
     constexpr std::string_view kMarks[] = {"Highlight", "Underline", "Squiggly", "StrikeOut", "Caret", "Text", "Popup"};

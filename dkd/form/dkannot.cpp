@@ -69,7 +69,8 @@ static bool isLeftToReader(DKDoc* doc, const DKDict* annot) {
 }
 
 bool dkAnnotIsDrawnByReader(DKDoc* doc, const DKDict* annot) {
-  return !dkDictGetDict(annot, DKN.AP) || isLeftToReader(doc, annot) || dkFieldIsBoxWithoutLooks(annot);
+  const DKDict* looks = dkDictGetDict(annot, DKN.AP);
+  return !looks || !looks->count || isLeftToReader(doc, annot) || dkFieldIsBoxWithoutLooks(annot);
 }
 
 static DKAnnotLook lookOf(const DKPage* page, const DKDict* annot, const DKAnnotView& view) {

@@ -418,6 +418,20 @@ std::vector<std::vector<Point>> dkAnnotGetStrokes(const DKDict* annot) {
   return strokes;
 }
 
+Rect dkAnnotGetReach(const DKDict* annot) {
+  Rect reach = {};
+  dkAnnotGetRect(annot, reach);
+  const auto add = [&](const DKArray* numbers) {
+    for (const Point& point : pointsOf(numbers, dkArrayGetCount(numbers))) rectAddPoint(reach, point);
+  };
+  for (const char* key : {"QuadPoints", "L", "Vertices", "CL", "InkList", "Path"}) {
+    const DKArray* points = dkDictGetArray(annot, dkNameCreate(key));
+    if (dkArrayGet(points, 0).isNumber()) add(points);
+    for (std::uint32_t i = 0; i < dkArrayGetCount(points); ++i) add(dkArrayGet(points, i).asArray());
+  }
+  return reach;
+}
+
 Rect dkAnnotGetInnerRect(const DKDict* annot, const Rect& rect) {
   static const DKName kRD = dkNameCreate("RD");
   double margins[4];

@@ -26,6 +26,9 @@ std::vector<Quad> dkAnnotGetMarkedQuads(const DKDict* annot);
 /// The strokes of ink, or the one of a line or polygon. Empty for what has no points of its own.
 std::vector<std::vector<Point>> dkAnnotGetStrokes(const DKDict* annot);
 
+/// All that its rectangle and its points take, whatever its kind and its look are; without the width of its lines.
+Rect dkAnnotGetReach(const DKDict* annot);
+
 /// The rectangle of an annotation without the margins that its lines take.
 Rect dkAnnotGetInnerRect(const DKDict* annot, const Rect& rect);
 

@@ -255,6 +255,14 @@ TEST(SignLooks, CommentsThatReadLikeThePageAreTold) {
       {"a blackened price", "Highlight/C[0 0 0]", "0 g 10 36 77 14 re f", true},
       {"a layer that some show", "Stamp/OC<<>>", "1 g 44 36 20 14 re f", true},
       {"a border far beyond its place", "Square/Rect[1 1 3 3]/BS<</W 300>>/AP null", "n", true},
+      {"a look that is left to the reader", "Square/IC[1 1 1]/AP<<>>", "n", true},
+      {"a look of nothing", "FreeText/DA(/Helv 30 Tf)", "q Q", true},
+      {"a line far from its place", "FreeText/Rect[150 1 190 9]/CL[0 45 99 45 150 5]/AP null", "n", true},
+      {"a line at its place", "Line/Rect[10 5 90 15]/L[10 10 90 10]/AP null", "n", false},
+      {"a black marker with a pale look", "Highlight/C[0]/QuadPoints[10 50 87 50 10 38 87 38]",
+       "1 1 0 rg 10 38 9 2 re f", true},
+      {"a yellow marker without a look",
+       "Highlight/C[1 1 0]/Rect[9 37 88 51]/QuadPoints[10 50 87 50 10 38 87 38]/AP null", "n", false},
   };
   for (const auto& each : cases) {
     const std::unique_ptr<DKDoc> before = pageWith(page, "", ""),
