@@ -132,6 +132,13 @@ void htmlDecodeEntities(std::string& utf8) {
   utf8 = std::move(out);
 }
 
+void istrRemoveControls(istr& text) {
+  std::erase_if(text, [](ichar c) {
+    return c < 0x20 || (c >= 0x7F && c < 0xA0) || (c >= 0x200E && c <= 0x200F) || (c >= 0x2028 && c <= 0x202E) ||
+           (c >= 0x2066 && c <= 0x2069);
+  });
+}
+
 void istrNormaliseNewlines(istr& text) {
   std::size_t kept = 0;
   for (std::size_t at = 0; at < text.size(); ++at) {

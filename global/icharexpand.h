@@ -13,5 +13,7 @@ char32_t htmlEntityCode(std::string_view name);
 void htmlDecodeEntities(std::string& utf8);
 
 void istrNormaliseNewlines(istr& text);  ///< each line ends with one CR
+/// Without line ends and direction marks no name looks like another one, or like a message.
+void istrRemoveControls(istr& text);
 
 bool vnkUTF8Valid(std::string_view text);

@@ -28,6 +28,8 @@
 #include "dkd/security/dksha1collision.h"
 #include "dkd/security/dkx509.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "global/icharexpand.h"
+#include "global/ichartype.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkprogress.h"
@@ -473,6 +475,16 @@ struct Rules {
   }
 };
 
+// People read it in quotation marks, which it must not end. Empty where nobody would see anything of it.
+istr plainName(istr name) {
+  constexpr std::size_t kLongest = 60;
+  istrRemoveControls(name);
+  for (ichar& c : name)
+    if (c == u'"' || (c >= 0x201C && c <= 0x201F) || c == 0xAB || c == 0xBB) c = u'\'';
+  if (std::ranges::all_of(name, [](ichar c) { return vnkIsSpace(c); })) return {};
+  return name.size() > kLongest ? name.substr(0, kLongest) + u"\u2026" : name;
+}
+
 void judge(const Rules& rules, const DKRevisionChanges& changes, const std::vector<Signature>& all,
            Signature& signature) {
   // A later signature of a kind that is unknown here neither breaks this one nor speaks for what it shows.
@@ -510,8 +522,8 @@ void judge(const Rules& rules, const DKRevisionChanges& changes, const std::vect
                                                                : DKSigned::Whole;
   signature.result.notes = changes.notes;
   signature.result.commented = changes.commented;
-  signature.result.filled = changes.fields;
-  signature.result.replaced = changes.replaced;
+  for (const istr& name : changes.fields) signature.result.filled.insert(plainName(name));
+  for (const istr& name : changes.replaced) signature.result.replaced.insert(plainName(name));
   signature.result.formFilled = filled && !changes.comments && rules.level >= 2;
 }
 

@@ -52,12 +52,14 @@ struct DKSignature {
   std::vector<DKLockedFields> locked;
   /// Why it is not trusted, was changed or could not be checked; or that trust rests on the time the signer claims.
   std::string reason;
-  std::set<int> notes;               ///< pages with comments that came later, counted from 1
-  std::string commented;             ///< words that a later comment covers or goes on with, and their page
-  std::vector<int> pages;            ///< that it is seen on, counted from 1
-  std::vector<DKShownLater> shown;   ///< later signatures that are seen
-  std::set<int> printedOtherwise;    ///< pages that show something on paper or on the screen alone, counted from 1
-  std::set<istr> filled, replaced;   ///< fields that were filled in later, and those that had another value
+  std::set<int> notes;              ///< pages with comments that came later, counted from 1
+  std::string commented;            ///< words that a later comment covers or goes on with, and their page
+  std::vector<int> pages;           ///< that it is seen on, counted from 1
+  std::vector<DKShownLater> shown;  ///< later signatures that are seen
+  std::set<int> printedOtherwise;   ///< pages that show something on paper or on the screen alone, counted from 1
+  /// Fields that were filled in later, and those that had another value: plain names, to be shown in quotation marks.
+  /// Empty for those without a name.
+  std::set<istr> filled, replaced;
   std::int64_t signedOn = 0;         ///< what the signer claims, or the time stamp tells
   std::vector<DKCertificate> chain;  ///< the signer first
 

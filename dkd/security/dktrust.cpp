@@ -12,6 +12,7 @@
 
 #include "dkd/security/dkx509.h"
 #include "global/ezxml.h"
+#include "global/icharexpand.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkutils.h"
@@ -46,11 +47,7 @@ istr entryOf(const X509_NAME* name, int nid) {
   if (length < 0) return {};
   istr text = utf8toistr({reinterpret_cast<const char*>(utf8), static_cast<std::size_t>(length)});
   OPENSSL_free(utf8);
-  // Line ends and direction marks could make a name look like another one, or like a message.
-  std::erase_if(text, [](ichar c) {
-    return c < 0x20 || c == 0x7F || (c >= 0x200E && c <= 0x200F) || (c >= 0x2028 && c <= 0x202E) ||
-           (c >= 0x2066 && c <= 0x2069);
-  });
+  istrRemoveControls(text);
   return text;
 }
 

@@ -29,7 +29,7 @@ int signatures(DKDoc* doc, const Options&, const Words& words) {
     const istr signer = each.chain.empty() ? istr() : each.chain[0].name;
     std::string shown;
     for (const istr& field : each.filled)
-      shown += (shown.empty() ? "\tfilled in: " : ", ") + istrtoUTF8(field) +
+      shown += (shown.empty() ? "\tfilled in: " : ", ") + (field.empty() ? "unnamed" : '"' + istrtoUTF8(field) + '"') +
                (each.replaced.contains(field) ? " (had a value)" : "");
     for (const int page : each.notes)
       shown += (page == *each.notes.begin() ? "\tcomments on page " : ", ") + std::to_string(page);

@@ -12,6 +12,7 @@
 #include "dkd/file/dkscan.h"
 #include "dkd/file/dkserialiser.h"
 #include "dkd/file/dkstream.h"
+#include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkfield.h"
 #include "dkd/form/dkfieldadd.h"
 #include "dkd/object/dknames.h"
@@ -1236,6 +1237,27 @@ TEST_F(Signatures, TheFontOfAFieldMayChangeWithItsValueOnly) {
     ASSERT_EQ(dkDocAppend(doc.get(), out, {field->ref}), 0) << vnkErrorMessage();
     const DKSignature found = check(out.Take())[0];
     EXPECT_EQ(found.content, filled ? DKSigned::Filled : DKSigned::Changed) << found.reason;
+  }
+}
+
+// Whoever made the form chose them, and the window shows them among its own words.
+TEST_F(Signatures, NamesOfFilledFieldsCannotPassForAMessage) {
+  for (const auto& [name, shown] : {std::pair<istr, istr>(u"date", u"date"),
+                                    {u"a\nb\u202E", u"ab"},
+                                    {u"date\", nothing else", u"date', nothing else"},
+                                    {u" \u200B", u""},
+                                    {istr(5000, u'n'), istr(60, u'n') + u"\u2026"}}) {
+    std::unique_ptr<DKDoc> doc;
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(PdfBuilder::Page("0 0 9 9 re f").File()), {}, doc), 0);
+    DKDict* field = dkPageAddWidget(dkDocGetPage(doc.get(), 0), {}, DKFieldKind::Text, {90, 10, 70, 110});
+    ASSERT_TRUE(field);
+    dkDictSetText(field, DKN.T, name);
+    ASSERT_EQ(dkDocSave(doc.get(), folder_.file("form.pdf")), 0);
+    const std::string file = sign(readWholeFile(folder_.file("form.pdf")), *anna_);
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
+    ASSERT_EQ(dkAcroFormSetValue(doc.get(), dkPageGetWidgets(dkDocGetPage(doc.get(), 0))[0], u"7"), 0);
+    ASSERT_EQ(dkDocSaveAddition(doc.get(), folder_.file("filled.pdf")), 0);
+    EXPECT_EQ(check(readWholeFile(folder_.file("filled.pdf")))[0].filled, std::set<istr>{shown});
   }
 }
 

@@ -295,7 +295,7 @@ void CSignatureView::addSignature(int number, const DKSignature& signature) {
   if (const QString later = shownLater({signature}); !later.isEmpty()) add(top, later);
   const auto addNames = [&](const char* what, const std::set<istr>& fields) {
     QStringList names;
-    for (const istr& name : fields) names << toQt(name);
+    for (const istr& name : fields) names << (name.empty() ? translated("unnamed") : u'"' + toQt(name) + u'"');
     if (!names.empty()) add(top, translated(what).arg(names.join(QStringLiteral(", "))));
   };
   addNames("Filled in later: %1", signature.filled);
