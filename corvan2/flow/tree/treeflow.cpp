@@ -472,7 +472,9 @@ bool VNKTreeFlow::Show(int& error) {
   // A single page goes on to a new one when it is full.
   if (!layout && !isStrip && change->by > 0 && !pictures_.Has(*grown) && pages.Find() && pages.Flows())
     return showOnPages();
-  if (!layout && change->by > 0 && !hasRoomInFrames()) layout = lay(own, *change, cut, head, true);
+  // The frame of a cell may reach below its table.
+  if (!layout && change->by > 0 && (VNKTreeMoves(own, cut).IsFull() || !hasRoomInFrames()))
+    layout = lay(own, *change, cut, head, true);
   if (!layout) {
     story_.flow->steps->steps.clear();
     return leave();
