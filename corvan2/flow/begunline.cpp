@@ -67,6 +67,7 @@ void VNKBegunLine::Begin(const DKTLSelection& caret) {
   const std::optional<VNKTreeRow> row = vnkPageKeepsPlaces(page) ? std::nullopt : vnkPageFindNextRow(page, at);
   if (!row) return;
   const std::vector<VNKRowPlace>& places = row->places;
+  if (places.size() == 1 && dkTLLabelEnd(story, para) > dkTLParaStart(story, para)) return;  // an item of a known list
   const auto own = std::ranges::find_if(places, [at](const VNKRowPlace& place) { return place.to > at.x; });
   const bool last = own == places.end() || own + 1 == places.end();
   const bool several = own != places.end() && at.y < own->base - 1 && at.y > row->above;

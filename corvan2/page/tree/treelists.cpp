@@ -99,7 +99,8 @@ bool isDrawnFor(const VNKNode& row, bool signs) {
   const double most = kMost * vnkNodeGetTexts(row).front()->size;
   bool drawn = signs && !vnkTextGetSigns(*vnkNodeGetTexts(row).front()).empty();
   vnkNodeForEach(row, [&](const VNKNode& node) {
-    const bool isSign = node.kind == VNKNodeKind::Drawn || (node.kind == VNKNodeKind::Text && !vnkTextSays(node));
+    const bool isSign =
+        node.kind == VNKNodeKind::Drawn || (signs && node.kind == VNKNodeKind::Text && !vnkTextSays(node));
     drawn |= isSign && std::max(node.box.width(), node.box.height()) < most;
   });
   return drawn;

@@ -1,6 +1,7 @@
 // New rows and items are made of their neighbours, as the tree of the page has them.
 #include "corvan2/flow/treerow.h"
 
+#include "corvan2/flow/begunline.h"
 #include "corvan2/flow/newrows.h"
 #include "corvan2/flow/rowbelow.h"
 #include "corvan2/flow/tree/takenodes.h"
@@ -48,6 +49,33 @@ TEST(TreeRow, ItemsGetTheSignsOfTheirNeighbours) {
   std::set<long> signs;
   for (const VNKDrawn& each : vnkPageFindDrawn(edited.page())) signs.insert(std::lround(each.box.bottom));
   EXPECT_EQ(signs, (std::set<long>{702, 682, 662, 642}));
+}
+
+// Return behind the last item begins a line of its list, which the next Return ends.
+TEST(TreeRow, ListsGiveTheirItemsBulletsThemselves) {
+  std::string content = "BT /F 12 Tf " + at(60, 734, "Members are asked to bring what they need for a day in") +
+                        at(60, 720, "the gardens, and some of what others may have use for:");
+  for (int y = 700; y > 660; y -= 14) content += at(78, y, "\\267") + at(92, y, "Seeds in a bag " + std::to_string(y));
+  const EditedPage edited(letterPage(content + "ET"));
+  DKTLSelection caret = placeBehind(edited.page(), u"bag 672");
+  ASSERT_TRUE(caret.story);
+  EXPECT_FALSE(vnkEndsTableRow(caret));
+  const auto isItem = [&caret] {
+    return caret.story->paras[dkTLParaOf(*caret.story, caret.last)].props.list == DKTLList::Bullets;
+  };
+  const auto pressReturn = [&caret](DKTLStory&) { return dkTLInsertText(caret, u"\n"); };
+  ASSERT_EQ(vnkChangeStory(*caret.story, pressReturn), 0);
+  EXPECT_TRUE(isItem());
+  EXPECT_FALSE(vnkEndsTableRow(caret));
+  VNKBegunLine line;
+  line.Begin(caret);
+  DKTLSelection words = caret;
+  ASSERT_EQ(vnkChangeStory(*caret.story, [&words](DKTLStory&) { return dkTLInsertText(words, u"Gloves"); }), 0);
+  EXPECT_FALSE(line.IsRow(words)) << "Tab stays in the line";
+  words.first = caret.last;
+  ASSERT_EQ(vnkChangeStory(*caret.story, [&words](DKTLStory&) { return dkTLSelectionDelete(words); }), 0);
+  ASSERT_EQ(vnkChangeStory(*caret.story, pressReturn), 0);
+  EXPECT_FALSE(isItem());
 }
 
 // A sheet of code is too wide for the panel in which it stands.
