@@ -327,5 +327,8 @@ bool dkTLIsBehindLabel(const DKTLSelection& at) {
 }
 
 bool dkTLIsEmptyItem(const DKTLSelection& at) {
-  return dkTLIsBehindLabel(at) && at.story->chars[at.last].flags & DKTL_PARA_END;
+  if (!dkTLIsBehindLabel(at)) return false;
+  std::uint32_t end = at.last;  // Return before the blank that ends a text leaves that in the new item
+  while (end < dkTLStoryEnd(*at.story) && at.story->chars[end].flags & (DKTL_BLANK | DKTL_GAP)) ++end;
+  return (at.story->chars[end].flags & DKTL_PARA_END) != 0;
 }

@@ -78,6 +78,17 @@ TEST(Lists, TheNextItemGetsTheNumberOfTheFirstThatGoes) {
   EXPECT_EQ(textOf(page), "His pass\n8.\tMilk\n9.\tSome honey");
 }
 
+// Office programs leave a blank behind the last word.
+TEST(Lists, ReturnEndsAListInAnItemWithNothingButABlank) {
+  FlowingPage page({"Bread\n", "Milk \n", "Some honey\n"});
+  DKTLSelection all{&page.story, 0, dkTLStoryEnd(page.story)};
+  ASSERT_EQ(dkTLSelectSetParaFormat(all, {.list = DKTLList::Bullets}), 0);
+  page.Type(u"Milk", u"\n");
+  DKTLSelection at = page.Behind(u"Milk\n\u2022\t");
+  ASSERT_EQ(dkTLInsertText(at, u"\n"), 0);
+  EXPECT_EQ(textOf(page), "\u2022\tBread\n\u2022\tMilk\n \n\u2022\tSome honey");
+}
+
 // As those of the second level below numbered headings do.
 TEST(Lists, ReturnEndsAListThatCannotGoFartherOut) {
   FlowingPage page(kPlain);
