@@ -106,7 +106,7 @@ DKTLSelection vnkFindEndOfFirst(DKPage* page, const VNKOwnRow& row) {
 
 std::optional<VNKListPlace> vnkFindLineBelow(DKPage* page, const VNKRowPlace& place, double base) {
   const DKTLSelection end = findEndOf(page, place);
-  return end.story ? std::optional(VNKListPlace{end, true, 0, base}) : std::nullopt;
+  return end.story ? std::optional(VNKListPlace{end, 0, base}) : std::nullopt;
 }
 
 bool vnkLacksNote(DKPage* page, const VNKOwnRow& row) {
@@ -117,7 +117,7 @@ int vnkBeginNoteBelow(DKPage* page, const VNKOwnRow& row, DKTLSelection& caret) 
   const auto note = findLackingNote(page, row);
   const DKTLSelection first = vnkFindEndOfFirst(page, row);
   if (!note || !first.story) return vnkErrorSet(VNK_NOT_IN_SCOPE, "This list takes no more rows");
-  const VNKListPlace place{first, true, note->first, {}, VNKListEntry{note->second, row.places.back().right}};
+  const VNKListPlace place{first, note->first, {}, VNKListEntry{note->second, row.places.back().right}};
   caret = first;
   return vnkChangeStory(*caret.story, [&](DKTLStory&) { return place.BeginLine(caret); });
 }

@@ -271,12 +271,6 @@ int vnkStoryBeginAnew(DKTLStory& story) {
   return vnkStoryBreakAnew(story);
 }
 
-void vnkStoryNoteShown(DKTLStory& story) {
-  dkTLNoteFollowers(story);
-  for (DKTLPageSeen& seen : story.pages) seen.changeCount = seen.page->changeCount;
-  vnkRowsNoteShown(story);
-}
-
 int vnkStoryShowInPlace(DKTLStory& story) {
   if (const int error = keepOthers(story, [](DKTLStory& text) { return dkTLShow(text); })) return error;
   vnkStoryNoteShown(story);

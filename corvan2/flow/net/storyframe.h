@@ -18,8 +18,6 @@ struct VNKLineStop {
 int vnkStoryBring(DKTLStory& story, const std::function<int(DKTLStory&)>& edit);
 /// Brings it to its page and moves nothing else.
 int vnkStoryShowInPlace(DKTLStory& story);
-/// All that stands around it is where it is known to be.
-void vnkStoryNoteShown(DKTLStory& story);
 /// Its lines end where they did before they left places free, too.
 int vnkStoryBreakAnew(DKTLStory& story);
 /// Its frame is as it was before anything below was done to it.

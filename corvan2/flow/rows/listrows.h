@@ -12,10 +12,9 @@ struct VNKListEntry {
   double end = 0;     ///< of values
 };
 
-/// Where typing goes on.
+/// Where typing goes on, in a new line.
 struct VNKListPlace {
   DKTLSelection at;
-  bool newLine = false;                 ///< first BeginLine is to be called there
   double lower = 0;                     ///< than the last line there: as far as rows stand below each other
   std::optional<double> base{};         ///< or at the height of what was typed into the column before
   std::optional<VNKListEntry> entry{};  ///< where names have notes below them, it begins there

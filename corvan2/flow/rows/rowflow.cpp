@@ -175,7 +175,7 @@ void vnkRowsTakeBack(DKTLStory& story) {
   if (!isCurrent(story)) {
     story.row = std::make_shared<VNKRowGrowth>();
     DKPage* page = story.galleys.front().page;
-    const bool fixed = vnkPageGetMoves(page) != VNKPageMoves::Below || vnkPageRead(page)->grids.empty();
+    const bool fixed = vnkPageGetMoves(page) != VNKPageMoves::All || vnkPageRead(page)->grids.empty();
     story.row->life = dkPageGetContent(page)->life;
     story.row->cell = !fixed && vnkRowFindGrowth(story, *story.row);
   }
@@ -219,15 +219,19 @@ bool vnkRowsFlowOn(DKTLStory& story, int& error) {
   error = dkTLShow(story);
   if (error) return true;
   if (!mover.moved().empty() || !mover.gone().empty()) vnkStoriesFollow(story, mover.moved(), mover.gone());
-  dkTLNoteFollowers(story);
-  for (DKTLPageSeen& seen : story.pages) seen.changeCount = seen.page->changeCount;
-  row.changeCount = story.galleys.front().page->changeCount;
+  vnkStoryNoteShown(story);
   if (row.more != 0 || row.goes) story.row = nullptr;  // there is another row now, or none
   return true;
 }
 
 void vnkRowsNoteShown(DKTLStory& story) {
   if (story.row) story.row->changeCount = story.galleys.front().page->changeCount;
+}
+
+void vnkStoryNoteShown(DKTLStory& story) {
+  dkTLNoteFollowers(story);
+  for (DKTLPageSeen& seen : story.pages) seen.changeCount = seen.page->changeCount;
+  vnkRowsNoteShown(story);
 }
 
 int vnkRowMakeHigher(DKTLStory& story, double more) {

@@ -16,6 +16,8 @@ bool vnkRowsFlowOn(DKTLStory& story, int& error);
 
 /// The text was shown again since, with the row as it is.
 void vnkRowsNoteShown(DKTLStory& story);
+/// And all that stands around it is where it is known to be.
+void vnkStoryNoteShown(DKTLStory& story);
 
 /// Within an edit: the row of this cell gets so much more room below its texts, from which another row is made. Less
 /// than 0 takes that back. An error when it is no cell that moves what stands below it.

@@ -34,7 +34,7 @@ namespace {
 struct PageKinds {
   struct Known {
     std::weak_ptr<const void> life;  ///< of the page's objects
-    VNKPageMoves moves = VNKPageMoves::Below;
+    VNKPageMoves moves = VNKPageMoves::All;
     bool form = false;
     double textSize = 0;
   };
@@ -71,7 +71,7 @@ static bool isDrawing(const VNKPage& page) {
 static VNKPageMoves findMoves(const VNKPage& page) {
   constexpr std::size_t kMost = 4;  // one letter in so many; signs of formulas often aren't read
   if (page.unread * kMost > page.letters.size()) return VNKPageMoves::Nothing;
-  return page.cards || vnkPageIsFloorPlan(page) || isDrawing(page) ? VNKPageMoves::Frames : VNKPageMoves::Below;
+  return page.cards || vnkPageIsFloorPlan(page) || isDrawing(page) ? VNKPageMoves::NoRows : VNKPageMoves::All;
 }
 
 static const PageKinds::Known& find(DKPage* page) {
@@ -86,7 +86,7 @@ static const PageKinds::Known& find(DKPage* page) {
 
 VNKPageMoves vnkPageGetMoves(DKPage* page) {
   const VNKPageMoves moves = find(page).moves;
-  return moves < VNKPageMoves::Clauses && vnkPageHasFields(page) ? VNKPageMoves::Clauses : moves;
+  return vnkPageHasFields(page) ? VNKPageMoves::Nothing : moves;
 }
 
 bool vnkPageIsForm(DKPage* page) {

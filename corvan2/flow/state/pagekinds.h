@@ -1,22 +1,19 @@
-// The page as the outermost room of its texts: what an edit moves on it.
+// What kind of page it is: how much an edit may move there.
 #pragma once
 
 #include <cstdint>
 
-struct DKDict;
 struct DKPage;
 struct VNKPage;
 
 enum class VNKPageMoves : std::uint8_t {
-  Below,    ///< all that stands below the text
-  Frames,   ///< what stands in the same card, box or room: sheets of cards, floor plans, diagrams
-  Clauses,  ///< forms: what people fill in stays, and so do its labels; only running text moves what is below it
-  Nothing,  ///< text that nobody can read, for then nobody knows what belongs together
+  All,      ///< that makes room for the text
+  NoRows,   ///< but for rows of tables: sheets of cards, floor plans and diagrams have none, whatever it looks like
+  Nothing,  ///< forms that people fill in, and text that nobody can read: nobody knows what belongs together there
 };
 VNKPageMoves vnkPageGetMoves(DKPage* page);
-/// Whether all keeps its place there while people type a few words.
 inline bool vnkPageKeepsPlaces(DKPage* page) {
-  return vnkPageGetMoves(page) >= VNKPageMoves::Clauses;
+  return vnkPageGetMoves(page) == VNKPageMoves::Nothing;
 }
 /// Whether it has fields that people fill in.
 bool vnkPageHasFields(const DKPage* page);

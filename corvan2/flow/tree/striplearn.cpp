@@ -132,9 +132,7 @@ void joinPages(VNKReadStrip& strip) {
           things[*first].inset = white;
         }
         if (white < kMargin) {
-          if (!own.gap)
-            own.gap = findGap(strip, margins, *last, *first,
-                              before.begin + strip.pages.HeightOf(page - 1) - things[*last].to);
+          if (!own.gap) own.gap = findGap(strip, margins, *last, *first, rest);
           own.begin = things[*last].to + *own.gap;
           for (std::size_t i = begin; i < end; ++i)
             if (things[i].kind != VNKStripKind::Ground && things[i].from < white + kVNKStripSame)

@@ -87,8 +87,8 @@ static bool isInBox(const VNKNode& node) {
   return up->up != nullptr;
 }
 
-// What stands beside each other in a box are cells.
-bool vnkTreeHasColumns(const VNKPageTree& tree) {
+// Whether text of a page goes on beside itself, as in papers. What stands beside each other in a box are cells.
+static bool hasColumns(const VNKPageTree& tree) {
   constexpr std::size_t kLeast = 6;  // lines
   constexpr double kSameWidth = 0.05;
   bool found = false;
@@ -318,7 +318,7 @@ void VNKStripPages::findLineBefore(const VNKPageTree& tree) {
 bool VNKStripPages::GoesOn(const VNKNode& text) const {
   const VNKPageTree& tree = GetEdited();
   if (isInBox(text)) return false;
-  return HasColumns() || vnkTreeHasColumns(tree) || (all.size() > 1 && VNKTreeMoves(tree).IsFull());
+  return HasColumns() || hasColumns(tree) || (all.size() > 1 && VNKTreeMoves(tree).IsFull());
 }
 
 int VNKStripPages::FindPage(const DKPage* page, double x) const {
@@ -364,5 +364,5 @@ bool VNKStripPages::MayBeStrip() const {
            std::fabs(own.height() - first.height()) >= kSame;
   };
   return !all.empty() && !hasOtherNotes_ && !tables_ && std::ranges::none_of(all, isUnlike) &&
-         (browser || HasColumns() || std::ranges::none_of(all, vnkTreeHasColumns, &VNKStripPage::tree));
+         (browser || HasColumns() || std::ranges::none_of(all, hasColumns, &VNKStripPage::tree));
 }

@@ -17,9 +17,6 @@ struct DKPage;
 /// Whether its pages may be known as a strip. A single one is when it shows where a browser cuts it.
 bool vnkDocHasStrip(DKDoc* doc);
 
-/// Whether text of a page goes on beside itself, as in papers.
-bool vnkTreeHasColumns(const VNKPageTree& tree);
-
 /// Or one of the columns of a page.
 struct VNKStripPage {
   DKPage* page;

@@ -305,12 +305,6 @@ void VNKTreeFlow::moveLines(const Change& change, const std::vector<double>& dow
   }
 }
 
-void VNKTreeFlow::noteShown() {
-  dkTLNoteFollowers(story_);
-  for (DKTLPageSeen& seen : story_.pages) seen.changeCount = seen.page->changeCount;
-  vnkRowsNoteShown(story_);
-}
-
 int VNKTreeFlow::apply(const Change& change, const Layout& layout) {
   DKPage* page = story_.galleys[change.galley].page;
   const std::unordered_set<const DKVisual*> own = getOwn(change, true);
@@ -330,7 +324,7 @@ int VNKTreeFlow::apply(const Change& change, const Layout& layout) {
   vnkFlowFitGalleys(story_);
   if (const int error = dkTLShow(story_)) return error;
   vnkStoriesFollow(story_, moved, {});
-  noteShown();
+  vnkStoryNoteShown(story_);
   return 0;
 }
 
@@ -425,60 +419,77 @@ VNKPageTree VNKTreeFlow::readPage(std::uint32_t galley) const {
   return whole ? vnkPageMakeTree(page) : std::move(tree);
 }
 
+int VNKTreeFlow::showOnPages(const Change& change, VNKStripFlow& pages) {
+  widenWhiteAbove(change);
+  if (const int error = pages.Show()) return error;
+  vnkStoryNoteShown(story_);
+  return 0;
+}
+
 bool VNKTreeFlow::Show(int& error) {
   if (!flows_ || !story_.flow || (story_.row && (story_.row->more != 0 || story_.row->goes))) return leave();
   pictures_.Carry();
   const std::vector<VNKFlowMark> now = vnkFlowGetMarks(story_);
   if (isUnchanged(now)) {
     error = dkTLShow(story_);
-    if (!error) noteShown();
+    if (!error) vnkStoryNoteShown(story_);
     return true;
   }
   if (!story_.flow->steps) story_.flow->steps = std::make_shared<VNKTreeSteps>();
-  if (fillColumns(now, error)) return true;
+  return fillColumns(now, error) || makeRoom(now, error) || leave();
+}
+
+// The pages behind its own are asked first.
+bool VNKTreeFlow::makeRoom(const std::vector<VNKFlowMark>& now, int& error) {
+  constexpr double kNearlyLevel = 5;  // lines; those that stay together may leave a column a little higher
   const std::optional<std::uint32_t> grown = findGrown(now);
-  if (!grown) return leave();
+  if (!grown) return false;
   const VNKPageTree tree = readPage(*grown);
   const std::optional<Change> change = findChange(tree, *grown, now);
-  if (!change) return leave();
+  if (!change) return false;
   VNKStripFlow pages = flowOnPages(*change, now);
   DKDoc* doc = story_.galleys[*grown].page->doc;
-  // Lines that stay together may leave one of the columns a little higher.
-  constexpr double kLevel = 1.6, kNearlyLevel = 5;  // lines
   const bool isNearlyLevel = !vnkDocIsFromBrowser(doc) && isInLevelColumns(*change->text, kNearlyLevel);
   const bool isStrip = isNearlyLevel || vnkDocHasStrip(doc), found = isStrip && pages.Find();
-  const auto showOnPages = [&] {
-    widenWhiteAbove(*change);
-    error = pages.Show();
-    if (!error) noteShown();
-    return true;
-  };
-  if (found && pages.Flows()) return pictures_.Has(*grown) ? leave() : showOnPages();
-  // Its own page goes back in exact steps.
+  if (!found || !pages.Flows()) return makeRoomOnPage(tree, *change, pages, found, error);
+  if (pictures_.Has(*grown)) return false;
+  error = showOnPages(*change, pages);
+  return true;
+}
+
+// `found`: where the pages behind it are cut is known, too.
+bool VNKTreeFlow::makeRoomOnPage(const VNKPageTree& tree, const Change& change, VNKStripFlow& pages, bool found,
+                                 int& error) {
+  constexpr double kLevel = 1.6;  // lines
+  DKPage* page = story_.galleys[change.galley].page;
+  const bool isStrip = pages.HasTree();
+  // It goes back in exact steps.
   const auto isFixed = [&](const VNKFlowMark& line) {
-    return line.galley == *grown && line.text && tree.Find(line.text) && !pages.tree().Find(line.text);
+    return line.galley == change.galley && line.text && tree.Find(line.text) && !pages.tree().Find(line.text);
   };
-  const bool head = pages.HasTree() && std::ranges::any_of(before_, isFixed);
-  const VNKPageTree& own = pages.HasTree() && !head ? pages.tree() : tree;
+  const bool head = isStrip && std::ranges::any_of(before_, isFixed);
+  const VNKPageTree& own = isStrip && !head ? pages.tree() : tree;
   const std::optional<double> cut = found ? std::optional(pages.foot()) : std::nullopt;
-  const bool isLevel = isNearlyLevel && !(found && pages.HasColumns()) && isInLevelColumns(*change->text, kLevel) &&
-                       !isAboveSection(own.Find(change->text->visuals.front()));
-  if (isLevel && hasRoomInFrames()) return leave();
-  std::optional<Layout> layout = lay(own, *change, cut, head, isLevel);
-  if (isLevel && !layout) return leave();
+  const bool isLevel = !vnkDocIsFromBrowser(page->doc) && !(found && pages.HasColumns()) &&
+                       isInLevelColumns(*change.text, kLevel) &&
+                       !isAboveSection(own.Find(change.text->visuals.front()));
+  if (isLevel && hasRoomInFrames()) return false;
+  std::optional<Layout> layout = lay(own, change, cut, head, isLevel);
+  if (isLevel && !layout) return false;
   std::optional<VNKPageTree> whole;  // the foot of an only page makes room when nothing else does
-  if (!layout && !pages.HasTree() && change->by > 0)
-    layout = lay(whole.emplace(vnkPageMakeTree(story_.galleys[*grown].page)), *change, {});
+  if (!layout && !isStrip && change.by > 0) layout = lay(whole.emplace(vnkPageMakeTree(page)), change);
   // A single page goes on to a new one when it is full.
-  if (!layout && !isStrip && change->by > 0 && !pictures_.Has(*grown) && pages.Find() && pages.Flows())
-    return showOnPages();
+  if (!layout && !isStrip && change.by > 0 && !pictures_.Has(change.galley) && pages.Find() && pages.Flows()) {
+    error = showOnPages(change, pages);
+    return true;
+  }
   // The frame of a cell may reach below its table.
-  if (!layout && change->by > 0 && (VNKTreeMoves(own, cut).IsFull() || !hasRoomInFrames()))
-    layout = lay(own, *change, cut, head, true);
+  if (!layout && change.by > 0 && (VNKTreeMoves(own, cut).IsFull() || !hasRoomInFrames()))
+    layout = lay(own, change, cut, head, true);
   if (!layout) {
     story_.flow->steps->steps.clear();
-    return leave();
+    return false;
   }
-  error = apply(*change, *layout);
+  error = apply(change, *layout);
   return true;
 }

@@ -68,7 +68,9 @@ class VNKTreeFlow {
   int apply(const Change& change, const Layout& layout);
   bool fillColumns(const std::vector<VNKFlowMark>& now, int& error);
   VNKStripFlow flowOnPages(const Change& change, const std::vector<VNKFlowMark>& now) const;
-  void noteShown();
+  int showOnPages(const Change& change, VNKStripFlow& pages);
+  bool makeRoom(const std::vector<VNKFlowMark>& now, int& error);
+  bool makeRoomOnPage(const VNKPageTree& tree, const Change& change, VNKStripFlow& pages, bool found, int& error);
   void widenWhiteAbove(const Change& change);
   void moveLines(const Change& change, const std::vector<double>& down);
 

@@ -576,9 +576,9 @@ TEST(ColumnFlow, OnlyWhatPeopleFillInKeepsAllOfAPageInItsPlace) {
                        field + ">>]/Resources<<" + std::string(kFonts) + ">>>>");
     return vnkPageGetMoves(EditedPage(pdf).page());
   };
-  EXPECT_EQ(movesWith("/FT/Sig/V<</Type/Sig>>"), VNKPageMoves::Below);
-  EXPECT_EQ(movesWith("/FT/Sig"), VNKPageMoves::Clauses);
-  EXPECT_EQ(movesWith("/FT/Tx"), VNKPageMoves::Clauses);
+  EXPECT_EQ(movesWith("/FT/Sig/V<</Type/Sig>>"), VNKPageMoves::All);
+  EXPECT_EQ(movesWith("/FT/Sig"), VNKPageMoves::Nothing);
+  EXPECT_EQ(movesWith("/FT/Tx"), VNKPageMoves::Nothing);
 }
 
 // It stands above what people see, and no text goes there.

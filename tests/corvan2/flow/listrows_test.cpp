@@ -393,7 +393,7 @@ TEST(ListRows, ARowBeginsBelowLinesThatStandNearerToEachOther) {
   }
   const EditedPage edited(letterPage(content + "ET"));
   DKTLSelection caret = placeBehind(edited.page(), u"696");
-  const VNKListPlace below{caret, true, 11.95};
+  const VNKListPlace below{caret, 11.95};
   EXPECT_EQ(vnkChangeStory(*caret.story, [&](DKTLStory&) { return below.BeginLine(caret); }), 0);
   EXPECT_NEAR(caret.story->lines[dkTLLineOf(*caret.story, caret.caret())].y, 684, 0.3);
 }

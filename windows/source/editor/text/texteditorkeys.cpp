@@ -135,7 +135,7 @@ bool TextEditor::takesRow(const QKeyEvent& event) {
 bool TextEditor::GoOnInList(const std::optional<VNKListPlace>& place) {
   if (!place) return false;
   Enter(place->at);
-  if (place->newLine) change("Typing", [&place](DKTLSelection& at) { return place->BeginLine(at); });
+  change("Typing", [&place](DKTLSelection& at) { return place->BeginLine(at); });
   return true;
 }
 
