@@ -78,6 +78,7 @@ TEST_F(ViewTest, PagesHaveAShadowToTheRightAndBelow) {
 TEST_F(ViewTest, FitsPagesAndKeepsPlacesWhenZooming) {
   double zoom = 0;
   view.SetZoom(0, CTalvekSevoView::FitWidth);
+  QTest::qWait(0);  // the scroll bar takes its room
   view.GetZoom(&zoom, nullptr);
   EXPECT_NEAR(zoom * 200, view.viewport()->width() - 2 * PageColumn::kMargin, 1);
   view.SetZoom(0, CTalvekSevoView::ActualSize);
@@ -99,6 +100,28 @@ TEST_F(ViewTest, FitsPagesAndKeepsPlacesWhenZooming) {
   EXPECT_EQ(view.PointToPage(mouse, after), page);
   EXPECT_NEAR(after.x(), before.x(), 0.2);
   EXPECT_NEAR(after.y(), before.y(), 0.2);
+}
+
+// The wider ones need a scroll bar, and with that the zoom would fit without one.
+TEST_F(ViewTest, ASmallPageAmongWiderOnesFitsAtOneZoom) {
+  PdfBuilder pdf = threePages();
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 6 0 R/MediaBox[0 0 150 100]>>");
+  ASSERT_TRUE(document.OnOpenDocument(QString::fromStdString(folder.write("sizes.pdf", pdf.File()))));
+  struct : QObject {
+    int resized = 0;
+    bool eventFilter(QObject*, QEvent* event) override {
+      resized += event->type() == QEvent::Resize;
+      return false;
+    }
+  } watcher;
+  view.viewport()->installEventFilter(&watcher);
+  view.SetZoom(0, CTalvekSevoView::FitPage);
+  for (int width = 400; width < 900; width += 5) {
+    watcher.resized = 0;
+    view.resize(width, 400);
+    QTest::qWait(0);
+    ASSERT_LT(watcher.resized, 8) << width;
+  }
 }
 
 TEST_F(ViewTest, FollowsKeysLinksAndTheHand) {

@@ -216,7 +216,22 @@ double CTalvekSevoView::fitZoom(int mode) const {
     const Rect seen = dkPageVisibleBounds(GetCurrentDKPage());
     width = GetCurrentDKPage()->rotation % 2 ? seen.height() : seen.width();
   }
-  return column_.FitZoom(mode == FitPage, current_, viewport()->size(), width);
+  return column_.FitZoom(mode == FitPage, current_, findWindow(mode == FitPage, width), width);
+}
+
+// What scroll bars leave of the window at the zoom that fits. Those that are shown now don't count: where pages are of
+// several sizes they might come and go with each zoom, without end.
+QSize CTalvekSevoView::findWindow(bool whole, double width) const {
+  const int bar = style()->pixelMetric(QStyle::PM_ScrollBarExtent, nullptr, this);
+  const QSize all = maximumViewportSize();
+  QSize window = all;
+  for (int bars = 0; bars < 2; ++bars) {
+    PageColumn column = column_;
+    column.Arrange(column_.FitZoom(whole, current_, window, width), window);
+    if (column.size().height() > window.height()) window.setWidth(all.width() - bar);
+    if (column.size().width() > window.width()) window.setHeight(all.height() - bar);
+  }
+  return window;
 }
 
 // A wider page elsewhere makes the column wider than the window: the current page has to be in sight, as far as the

@@ -138,6 +138,7 @@ class CTalvekSevoView : public PageCanvas, public CCmdTarget {
   void watchEdges(const QMouseEvent& event);
   void scrollAtEdge();
   double fitZoom(int mode) const;
+  QSize findWindow(bool whole, double width) const;
   bool isFitted() const { return mode_ != Custom && mode_ != ActualSize; }
   void alignSideways();
   void zoomTo(QPoint client, double zoom);
