@@ -129,21 +129,23 @@ class Looks {
       places.insert(places.end(), {toPicture(place), ripBoxAround(upright, paper_)});
     }
     const double border = std::max(dkAnnotGetBorder(annot).width, dkAnnotGetLineWidth(annot));
-    const Rect reach = dkAnnotGetReach(annot);
+    Rect reach = dkAnnotGetReach(annot);
     const bool usual = dkDictGet(annot, DKN.AP).isNull()
                            ? border <= kBroadBorder && rectInsideTol(reach, place, kBroadBorder) &&
                                  !dkDictGet(annot, DKN.Subtype).isName(DKN.Caret)
-                           : drawsAnything(annot);
-    if (!usual || isDarkMarker(annot))
-      places.push_back(
-          toPicture({reach.top + border, reach.left - border, reach.bottom - border, reach.right + border}));
+                           : draws(annot, [](DKVisualKind kind) { return kind != DKVisualKind::Group; });
+    if (usual && !isDarkMarker(annot)) return;
+    rectGrow(reach, border, border);
+    places.push_back(toPicture(reach));
   }
-  bool drawsAnything(const DKDict* annot) const {
+  // In the look that it has, also where this program doesn't show it and others do.
+  template <class Is>
+  bool draws(const DKDict* annot, const Is& is) const {
     DKStream* stream = dkAnnotGetAppearance(annot);
     if (!stream) return false;
     const auto look = dkContentFromStream(now_->doc, stream, dkDictGetDict(stream->dict, DKN.Resources), {});
     for (const DKVisual* each = look->root; each; each = dkVisGetNextInTree(each, look->root))
-      if (each->kind != DKVisualKind::Group) return true;
+      if (is(each->kind)) return true;
     return false;
   }
   // Some programs mark text in the comment's colour, black where it has none, whatever its look is.
@@ -160,14 +162,8 @@ class Looks {
   bool isMark(const DKDict* annot) const {
     constexpr std::string_view kMarks[] = {"Highlight", "Underline", "Squiggly", "StrikeOut", "Caret", "Text", "Popup"};
     const DKName subtype = dkDictGetName(annot, DKN.Subtype);
-    if (!subtype || std::ranges::find(kMarks, subtype->view()) == std::end(kMarks)) return false;
-    // Other programs draw it also where this one doesn't.
-    DKStream* stream = dkAnnotGetAppearance(annot);
-    if (!stream) return true;
-    const auto look = dkContentFromStream(now_->doc, stream, dkDictGetDict(stream->dict, DKN.Resources), {});
-    for (const DKVisual* each = look->root; each; each = dkVisGetNextInTree(each, look->root))
-      if (each->kind == DKVisualKind::Text) return false;
-    return true;
+    return subtype && std::ranges::find(kMarks, subtype->view()) != std::end(kMarks) &&
+           !draws(annot, [](DKVisualKind kind) { return kind == DKVisualKind::Text; });
   }
   // Layers, flags, missing and damaged looks: programs differ in what they draw of it.
   bool isDrawnBySome(const DKDict* annot) const {
