@@ -488,19 +488,19 @@ istr plainName(istr name) {
 void judge(const Rules& rules, const DKRevisionChanges& changes, const std::vector<Signature>& all,
            Signature& signature) {
   // A later signature of a kind that is unknown here neither breaks this one nor speaks for what it shows.
-  const auto isLater = [&](DKRef field, bool unchecked) {
-    return std::ranges::any_of(all, [&](const Signature& each) {
-      const bool counts = each.intact || (unchecked && each.result.content == DKSigned::Unchecked);
-      return each.result.field == field && counts && !each.result.stamp && each.ranges.end > signature.ranges.end;
+  const auto areLaterSound = [&](bool orUnknown) {
+    return std::ranges::all_of(changes.signatures, [&](DKRef field) {
+      return std::ranges::any_of(all, [&](const Signature& each) {
+        const bool counts = each.intact || (orUnknown && each.result.content == DKSigned::Unchecked);
+        return each.result.field == field && counts && !each.result.stamp && each.ranges.end > signature.ranges.end;
+      });
     });
   };
-  const auto sound = [&](DKRef field) { return isLater(field, false); };
-  const auto soundOrUnknown = [&](DKRef field) { return isLater(field, true); };
   if (changes.unclear) return signature.Refuse(DKSigned::Unchecked, "other programs may show something else");
   std::string reason;
   if (changes.other)
     reason = "changed later: " + changes.where;
-  else if (!std::ranges::all_of(changes.signatures, soundOrUnknown))
+  else if (!areLaterSound(true))
     reason = "a later signature is not sound";
   else if (rules.level == 1 && (changes.comments || !changes.fields.empty() || !changes.signatures.empty()))
     reason = "the document was certified without any change";
@@ -509,8 +509,7 @@ void judge(const Rules& rules, const DKRevisionChanges& changes, const std::vect
   else if (!std::ranges::all_of(changes.fields, [&](const istr& name) { return rules.Allows(name); }))
     reason = "a locked field was filled in later";
   if (!reason.empty()) return signature.Refuse(DKSigned::Changed, reason);
-  if (!std::ranges::all_of(changes.signatures, sound))
-    return signature.Refuse(DKSigned::Unchecked, "a later signature can't be checked");
+  if (!areLaterSound(false)) return signature.Refuse(DKSigned::Unchecked, "a later signature can't be checked");
   for (const Signature& each : all) {
     if (!changes.signatures.contains(each.result.field)) continue;
     const istr signer = dkX509Describe(each.certificates.front().get()).name;
