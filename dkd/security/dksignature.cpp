@@ -482,7 +482,8 @@ istr plainName(istr name) {
   for (ichar& c : name)
     if (c == u'"' || (c >= 0x201C && c <= 0x201F) || c == 0xAB || c == 0xBB) c = u'\'';
   if (std::ranges::all_of(name, [](ichar c) { return vnkIsSpace(c); })) return {};
-  return name.size() > kLongest ? name.substr(0, kLongest) + u"\u2026" : name;
+  if (name.size() <= kLongest) return name;
+  return name.substr(0, isHighSurrogate(name[kLongest - 1]) ? kLongest - 1 : kLongest) + u"\u2026";
 }
 
 void judge(const Rules& rules, const DKRevisionChanges& changes, const std::vector<Signature>& all,

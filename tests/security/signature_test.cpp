@@ -1246,7 +1246,8 @@ TEST_F(Signatures, NamesOfFilledFieldsCannotPassForAMessage) {
                                     {u"a\nb\u202E", u"ab"},
                                     {u"date\", nothing else", u"date', nothing else"},
                                     {u" \u200B", u""},
-                                    {istr(5000, u'n'), istr(60, u'n') + u"\u2026"}}) {
+                                    {istr(5000, u'n'), istr(60, u'n') + u"\u2026"},
+                                    {istr(59, u'n') + u"\U0001F600n", istr(59, u'n') + u"\u2026"}}) {
     std::unique_ptr<DKDoc> doc;
     ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(PdfBuilder::Page("0 0 9 9 re f").File()), {}, doc), 0);
     DKDict* field = dkPageAddWidget(dkDocGetPage(doc.get(), 0), {}, DKFieldKind::Text, {90, 10, 70, 110});
