@@ -1,7 +1,6 @@
 #include "corvan2/flow/frames/galleychains.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <functional>
 #include <set>

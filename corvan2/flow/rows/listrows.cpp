@@ -45,7 +45,7 @@ int VNKListPlace::BeginLine(DKTLSelection& caret) const {
 }
 
 Point vnkGetCaretPlace(const DKTLSelection& caret) {
-  const DKTLLine& line = caret.story->lines[dkTLLineOf(*caret.story, caret.caret())];
+  const DKTLLine& line = lineOf(caret);
   return dkPointTransform(rectCentre(dkTLLineGetBox(line)), caret.story->galleys[line.galley].turn);
 }
 

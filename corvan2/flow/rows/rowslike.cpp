@@ -1,7 +1,7 @@
 #include "corvan2/flow/rows/rowslike.h"
 
 #include <algorithm>
-#include <numeric>
+#include <set>
 #include <vector>
 
 #include "corvan2/page/basics/vnkpage.h"
@@ -34,18 +34,6 @@ VNKRowsLike vnkGridFindRowsLike(const VNKPage& page, const VNKGrid& grid, int ro
   for (int each = 0; each < std::ssize(rows); ++each)
     if (std::ranges::includes(rows[static_cast<std::size_t>(each)], rows[static_cast<std::size_t>(row)]))
       like.push_back(each);
-  if (like.size() < kLeast) {
-    like.resize(rows.size());
-    std::iota(like.begin(), like.end(), 0);
-  }
-  VNKRowsLike found{like.front(), like.back() + 1, {}};
-  const int columns = static_cast<int>(grid.columns.size()) - 1;
-  for (int column = 1; column < columns; ++column) found.unused.insert(column);
-  for (const int each : like) {
-    const Columns& filled = rows[static_cast<std::size_t>(each)];
-    // Names in the middle of their columns may seem to stand in others than what is below them.
-    if (each > 0 || std::ssize(filled) >= columns)
-      for (const int column : filled) found.unused.erase(column);
-  }
-  return found;
+  if (like.size() < kLeast) return {0, static_cast<int>(rows.size())};
+  return {like.front(), like.back() + 1};
 }

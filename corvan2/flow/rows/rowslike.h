@@ -2,16 +2,12 @@
 // addresses, then the names of columns with their items, then sums.
 #pragma once
 
-#include <set>
-
 struct VNKGrid;
 struct VNKPage;
 
 /// The rows that have a text wherever one of them has: items, with the names above them.
 struct VNKRowsLike {
   int first, end;  ///< up to the last one; other rows may stand between them, such as names of groups
-  std::set<int>
-      unused;  ///< columns that none of them has a text in, but the first one never is: others part texts there
 };
 /// All rows, where hardly any other one is like it.
 VNKRowsLike vnkGridFindRowsLike(const VNKPage& page, const VNKGrid& grid, int row);

@@ -1,10 +1,8 @@
 #include "corvan2/page/frames/cells.h"
 
 #include <algorithm>
-#include <map>
 #include <optional>
 #include <set>
-#include <span>
 
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/labels.h"
