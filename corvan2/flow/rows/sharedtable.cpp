@@ -297,15 +297,20 @@ std::vector<VNKColumnNeeds> VNKSharedTable::GetNeeds() const {
     each.least += before + behind;
     each.most += before + behind;
   }
-  // What a text over several columns lacks they get in proportion to the most that they need.
+  // What a text over several columns lacks they get in proportion to the most that they need, and evenly where they
+  // have no texts of their own.
   for (const VNKSharedCell& cell : cells) {
     if (cell.end == cell.first + 1) continue;
     const std::span own(needs.begin() + cell.first, needs.begin() + cell.end);
     VNKColumnNeeds all;
     for (const VNKColumnNeeds& each : own) all.least += each.least, all.most += each.most;
-    const double least = std::max(cell.needs.least + before + behind - all.least, 0.0) / all.most;
-    const double most = std::max(cell.needs.most + before + behind - all.most, 0.0) / all.most;
-    for (VNKColumnNeeds& each : own) each.least += least * each.most, each.most += most * each.most;
+    const double least = std::max(cell.needs.least + before + behind - all.least, 0.0);
+    const double most = std::max(cell.needs.most + before + behind - all.most, 0.0);
+    for (VNKColumnNeeds& each : own) {
+      const double part = all.most > 0 ? each.most / all.most : 1 / static_cast<double>(own.size());
+      each.least += part * least;
+      each.most += part * most;
+    }
   }
   return needs;
 }

@@ -123,6 +123,8 @@ TEST(SharedColumns, ATextOverSeveralColumnsMakesThemWider) {
   EXPECT_NEAR(needs[1].most, 15, 0.1);
   EXPECT_NEAR(needs[0].least, 20, 0.1);
   EXPECT_NEAR(needs[2].most, 15, 0.1);
+  table.cells[0].needs = table.cells[1].needs = {};  // somebody has emptied both cells below it
+  for (const std::size_t column : {0, 1}) EXPECT_NEAR(table.GetNeeds()[column].most, 30, 0.1);
 }
 
 TEST(SharedColumns, LinesStandBesideTheirTextsWhenSeveralRowsGrow) {
