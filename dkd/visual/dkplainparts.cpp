@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <utility>
 
 #include "dkd/content/dkcolour.h"
 #include "dkd/content/dkimagecodecs.h"
@@ -273,7 +274,9 @@ bool DKPlainParts::isPart(const DKObj& value, std::string_view kind) {
   if (space) {
     sound = isColourSpace(value);
   } else {
-    const auto [known, isNew] = known_.try_emplace({dict, kind}, true);
+    // Fonts can share a letter, and each has its own resources for it.
+    const DKDict* const used = kind == "Letter" ? lettersUse_ : nullptr;
+    const auto [known, isNew] = known_.try_emplace({dict, kind, used}, true);
     const DKDict* const outer = lettersUse_;
     if (kind == "Font") lettersUse_ = dkDictGetDict(dict, DKN.Resources);
     if (isNew) known->second = isSound(value, kind);

@@ -5,7 +5,7 @@
 #include <map>
 #include <set>
 #include <string_view>
-#include <utility>
+#include <tuple>
 
 #include "dkd/object/dkobj.h"
 
@@ -41,8 +41,8 @@ class DKPlainParts {
   DKDoc* doc_;
   int depth_ = 0;                       // of parts within parts
   const DKDict* lettersUse_ = nullptr;  // resources of the font that is looked at
-  std::map<std::pair<const DKDict*, std::string_view>, bool> known_;
-  std::map<const DKArray*, std::set<const DKDict*>> lists_;  // of layers
+  std::map<std::tuple<const DKDict*, std::string_view, const DKDict*>, bool> known_;  // with what letters use
+  std::map<const DKArray*, std::set<const DKDict*>> lists_;                           // of layers
 };
 
 /// Whether the data of a stream, when it is a picture, are as many as that has pixels. Programs fill up the rest with

@@ -824,6 +824,14 @@ TEST_F(Signatures, AllProgramsDrawTheSameParts) {
   const std::string page = "/XObject<</I 5 0 R>>",
                     font = "/Font<</F<</Subtype/Type1/BaseFont/Helvetica/Encoding<</Differences[";
   const std::string ink = "/ColorSpace<</C[/Separation/Black/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 ";
+  // Two fonts that share a letter, which needs a state of theirs.
+  const std::string letter = "9 0 d0/G gs 0 0 9 9 re f", state = "/ExtGState<</G<</CA 1>>>>";
+  const auto fonts = [](const std::string& first, const std::string& second) {
+    const std::string shared =
+        "<</Subtype/Type3/FontBBox[0 0 9 9]/FontMatrix[.1 0 0 .1 0 0]/FirstChar 65/LastChar 65/Widths[9]"
+        "/Encoding<</Differences[65/A]>>/CharProcs<</A 5 0 R>>/Resources<<";
+    return "/Font<</E" + shared + first + ">>>>/F" + shared + second + ">>>>>>";
+  };
   struct Case {
     std::string part, data, resources, content, where;
   };
@@ -844,6 +852,9 @@ TEST_F(Signatures, AllProgramsDrawTheSameParts) {
                            {form, "", ink + "1]/C1[0 0 0 0]>>]>>", "0 g", "unclear"},
                            {form, "", font + "65/A]>>>>>>", "BT/F 9 Tf(A)Tj ET", ""},
                            {form, "", font + "65/g57]>>>>>>", "BT/F 9 Tf(A)Tj ET", "unclear"},
+                           {"", letter, fonts(state, state), "0 g", ""},
+                           {"", letter, fonts(state, ""), "0 g", "unclear"},
+                           {"", letter, fonts("", state), "0 g", "unclear"},
                            {form, "", "", "BI/W 1/H 1/CS/G/BPC 8 ID a EI", ""},
                            {form, "", "", "BI/W 1/H 1/CS/G ID a EI", "unclear"},
                            {form, "", "", "Q 0 g", "unclear"}}) {
