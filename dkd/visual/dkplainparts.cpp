@@ -1,9 +1,9 @@
 // The kinds of parts stand in a table, as the format describes them. What programs know by themselves to pass over,
 // such as keys of a single maker, isn't in it.
 //
-// The types: i integer, n number, u number from 0 to 1, N name, b true or false, S stream, d text or stream; /Form this
-// name; [n]4 an array of four numbers, [n] of any; {Font} a dictionary of fonts by their names; Font a part of that
-// kind; a|b one of both.
+// The types: i integer, n number, u number from 0 to 1, N name, b true or false, d text or stream; /Form this name;
+// [n]4 an array of four numbers, [n] of any; {Font} a dictionary of fonts by their names; Font a part of that kind; a|b
+// one of both.
 // "!" stands before what has to be there, "-" for what may not.
 #include "dkd/visual/dkplainparts.h"
 
@@ -252,7 +252,6 @@ bool DKPlainParts::isOne(const DKObj& stored, std::string_view type) {
          : sign == 'u' ? value.isNumber() && value.asReal() >= 0 && value.asReal() <= 1
          : sign == 'N' ? value.type == DKType::Name
          : sign == 'b' ? value.type == DKType::Bool
-         : sign == 'S' ? value.type == DKType::Stream
                        : value.type == DKType::String || value.type == DKType::Stream;
 }
 
@@ -461,7 +460,7 @@ bool DKPlainParts::isLayer(const DKDict* dict) {
 // Whether a look is nothing but lines.
 bool DKPlainParts::isFrame(DKStream* look) {
   if (!look) return false;
-  const auto content = dkContentFromStream(doc_, look, dkDictGetDict(look->dict, DKN.Resources), {});
+  const auto content = dkContentFromStream(doc_, look, nullptr, {});
   for (const DKVisual* each = content->root->first; each; each = dkVisGetNextInTree(each, content->root)) {
     const auto* path = each->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(each) : nullptr;
     if (each->kind != DKVisualKind::Group && (!path || path->fill)) return false;
@@ -476,11 +475,11 @@ bool DKPlainParts::isAnnot(const DKDict* annot) {
   constexpr double kLargestSign = 50, kBroadest = 5, kNear = 20;  // points: of a note, of the line around a link
   const DKName kind = dkDictGetName(annot, DKN.Subtype);
   const std::int64_t flags = dkDictGetInt(annot, DKN.F);
-  const bool drawn = dkDictFind(dkDictGetDict(annot, DKN.AP), DKN.N);
+  const DKDict* looks = dkDictGetDict(annot, DKN.AP);
+  const bool drawn = dkDictFind(looks, DKN.N);
   Rect place;
   if (!dkArrayToRect(dkDictGetArray(annot, DKN.Rect), place) || (flags & kInvisible)) return false;
   // What films, models and the mouse show was there only for a while.
-  const DKDict* looks = dkDictGetDict(annot, DKN.AP);
   const bool byMouse = (flags & kShownByMouse) || dkDictFind(looks, DKN.R) || dkDictFind(looks, DKN.D);
   if (kind != DKN.Text && kind != DKN.Popup &&
       ((flags & DK_ANNOT_NO_ZOOM) || (byMouse && !dkFieldGetInherited(annot, DKN.FT).isName(DKN.Btn)) ||
