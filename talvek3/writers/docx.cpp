@@ -621,17 +621,15 @@ class DocxWriter {
   // `frame`: its place, and how its lines go. The text box is as high as its text.
   void addBox(std::string& xml, const VNKPageLook& page, const ExportFrame& frame, const std::string& text,
               std::optional<double> down = {}, const VNKTextColumn& column = {}) {
-    const auto emu = [](double points) { return number(std::max<std::int64_t>(vnkRound(points * kEMU), 1)); };
     const char* flow = frame.turn == 0                                         ? "horz"
                        : frame.turn > 0                                        ? "vert270"
                        : std::get<ParaInfo>(frame.items.front().what).vertical ? "eaVert"
                                                                                : "vert";
     xml += "<w:r><mc:AlternateContent><mc:Choice Requires=\"wps\"><w:drawing>";
     anchor(xml, page, frame.box, down.has_value(),
-           kShapeStart +
-               std::string("<wps:cNvSpPr txBox=\"1\"/><wps:spPr><a:xfrm><a:off x=\"0\" y=\"0\"/><a:ext cx=\"") +
-               emu(frame.box.width()) + "\" cy=\"" + emu(frame.box.height()) +
-               "\"/></a:xfrm><a:prstGeom prst=\"rect\"><a:avLst/></a:prstGeom><a:noFill/></wps:spPr><wps:txbx>"
+           kShapeStart + std::string("<wps:cNvSpPr txBox=\"1\"/><wps:spPr><a:xfrm><a:off x=\"0\" y=\"0\"/><a:ext") +
+               extent(frame.box.width(), frame.box.height()) +
+               "/></a:xfrm><a:prstGeom prst=\"rect\"><a:avLst/></a:prstGeom><a:noFill/></wps:spPr><wps:txbx>"
                "<w:txbxContent>" +
                text + "</w:txbxContent></wps:txbx><wps:bodyPr vert=\"" + flow +
                "\" wrap=\"square\" lIns=\"0\" tIns=\"0\" rIns=\"0\" bIns=\"0\"><a:spAutoFit/></wps:bodyPr></wps:wsp>"
