@@ -13,16 +13,11 @@
 
 namespace {
 
-EditedPage pageOf(const std::string& content, const std::string& size = "200 200") {
+template <class Page = EditedPage>
+Page pageOf(const std::string& content, const std::string& size = "200 200") {
   PdfBuilder pdf = PdfBuilder::Page(content, evenFont());
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 " + size + "]>>");
-  return EditedPage(pdf);
-}
-
-EditedPage paperOf(const std::string& content, const std::string& size = "200 200") {
-  PdfBuilder pdf = PdfBuilder::Page(content, evenFont());
-  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 " + size + "]>>");
-  return PaperPage(pdf);
+  return Page(pdf);
 }
 
 double bottomOf(DKPage* page, istrview word) {
@@ -79,7 +74,7 @@ TEST(Designs, APointGrowsAwayFromTheBadgeBehindIt) {
 
 // Three lines of the title would be more than the white above the bar.
 TEST(Designs, ATitleTakesTheWhiteBelowSmallPrint) {
-  const EditedPage edited = paperOf(
+  const PaperPage edited = pageOf<PaperPage>(
       "BT /F 20 Tf 15 170 Td (Street Market) Tj /F 5 Tf 0 -60 Td (Bread and cheese from the farms) Tj ET "
       "0.8 g 0 0 200 25 re f 0 g BT /F 5 Tf 15 10 Td (The Town Office) Tj ET");
   DKPage* page = edited.page();
@@ -241,7 +236,7 @@ TEST(Designs, CardsOfOneSheetKeepTheirSize) {
 
 // Such a line is no box: the white below the points isn't theirs.
 TEST(Designs, ANewPointMovesTheNextJobBesideItsLine) {
-  const EditedPage edited = paperOf(
+  const PaperPage edited = pageOf<PaperPage>(
       "0.5 g 20 190 0.8 95 re f 20 120 0.8 70 re f 0 g BT /F 10 Tf 12 TL 30 270 Td (Manager) Tj /F 8 Tf 5 -14 Td "
       "(Leads a team) Tj T* (Cut costs) Tj /F 10 Tf -5 -60 Td (Assistant) Tj /F 8 Tf 5 -14 Td (Booked rooms) Tj ET",
       "200 300");
@@ -269,7 +264,7 @@ TEST(Designs, TextBesideACardMovesNothingOnIt) {
 }
 
 TEST(Designs, TextOnASideBarBreaksThere) {
-  const EditedPage edited = paperOf(
+  const PaperPage edited = pageOf<PaperPage>(
       "q 0 0 300 200 re W n 0.3 g 0 0 90 200 re f 0.5 g 20 150 50 40 re f 1 g 10 92 60 4 re f BT /F 8 Tf 10 130 Td "
       "(Mill Lane) Tj 0 -30 Td (Skills) Tj ET Q 0 g BT /F 8 Tf 110 130 Td (Some work) Tj 0 -30 Td (More work) Tj ET",
       "300 200");
