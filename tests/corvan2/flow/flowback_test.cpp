@@ -147,7 +147,7 @@ TEST(FlowBack, LinesKeepTheirWidthOnAPageWithNothingButAGreeting) {
 
 // It goes down only when the text comes near.
 TEST(FlowBack, WhatStandsFarBelowComesBackAfterSavingToo) {
-  EditedPage edited(
+  PaperPage edited(
       PdfBuilder::Page("BT /F 5 Tf 10 90 Td (Write your name here) Tj 0 -40 Td (And so on) Tj ET", kFonts));
   const DrawnPage before(edited.doc(), 2);
   for (int times = 1; times <= 3; ++times) {
@@ -162,11 +162,11 @@ TEST(FlowBack, WhatStandsFarBelowComesBackAfterSavingToo) {
 }
 
 TEST(FlowBack, TextBelowWhiteBecomesShorterAtItsEnd) {
-  const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf " + column(10, 94, 0, 2) +
-                                               "/F 9 Tf 1 0 0 1 10 50 Tm (Title) Tj "
-                                               "/F 5 Tf " +
-                                               column(10, 40, 3, 5) + "ET 10 8 60 3 re f",
-                                           kFonts));
+  const PaperPage edited(PdfBuilder::Page("BT /F 5 Tf " + column(10, 94, 0, 2) +
+                                              "/F 9 Tf 1 0 0 1 10 50 Tm (Title) Tj "
+                                              "/F 5 Tf " +
+                                              column(10, 40, 3, 5) + "ET 10 8 60 3 re f",
+                                          kFonts));
   const std::string first = placeOf(edited.page(), u"103 goes"), title = placeOf(edited.page(), u"Title");
   Typed(edited, u"104 goes on with words to its ene").Delete(40);
   EXPECT_EQ(placeOf(edited.page(), u"103 goes"), first);

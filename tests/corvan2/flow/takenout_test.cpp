@@ -59,7 +59,7 @@ TEST(TakenOut, ABoxedTitleStaysWithItsText) {
 }
 
 TEST(TakenOut, NothingComesBackToACover) {
-  const EditedPage edited(
+  const PaperPage edited(
       pages("BT /F 14 Tf 14 TL 10 84 Td (A long title that goes on) Tj T* (in its second line and) Tj T* (in the third "
             "one) Tj /F 5 Tf 0 -12 Td (Anna Green) Tj ET 0.8 g 10 10 180 28 re f",
             "BT /F 5 Tf " + column(10, 90, 0, 13) + "ET"));
