@@ -3,11 +3,9 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
-#include <span>
 #include <utility>
 
 #include "corvan2/page/basics/alike.h"
-#include "corvan2/page/basics/labels.h"
 #include "corvan2/page/basics/namedentries.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
@@ -45,7 +43,6 @@ VNKGridTexts::VNKGridTexts(const VNKPage& page, const VNKGrid& grid)
     text.all.append(touches ? u"" : u" ").append(letters);
     text.number = vnkIsNumber(text.all);
     text.whole = found.columnSpan > 1;
-    if (vnkPageIsFixedFont(page, word.text->font)) text.code += letters.size();
     const bool dots = letters.find_first_not_of(u"\u2026\u00B7._ ") == istrview::npos;
     if (dots)
       text.dots += letters.size();

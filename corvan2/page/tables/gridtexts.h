@@ -46,7 +46,6 @@ class VNKGridTexts {
  private:
   struct Text {
     std::size_t words = 0, fixed = 0, dots = 0, lines = 0;
-    std::size_t code = 0;  ///< letters of one width
     double left = HUGE_VAL, right = -HUGE_VAL, size = 0;
     double top = -HUGE_VAL, firstWord = 0;  ///< the baseline of its first line, and how wide its first word is
     double base = HUGE_VAL, lastRight = 0;  ///< that of its last line, and where that ends

@@ -7,9 +7,7 @@
 
 #include "global/quad.h"
 
-struct VNKGalley;
 struct VNKPage;
-struct VNKPara;
 
 class VNKProse {
  public:

@@ -2,12 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
-#include <set>
+#include <functional>
 
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
-#include "dkd/font/dkfont.h"
 #include "global/ichartype.h"
 
 namespace {
@@ -32,23 +31,23 @@ class RowSplitter {
     double base, top, bottom;
     int words;
     istr text;
-    bool bold;
   };
 
-  // The lines of text in each cell, from top to bottom.
-  std::vector<std::vector<Line>> readLines() const {
+  // The lines of text in each cell of a row, from top to bottom.
+  std::vector<std::vector<Line>> readLines(int row) const {
     std::vector<std::vector<Line>> cells(grid_.cells.size());
     for (const VNKWord& word : page_.words) {
       if (word.turn != grid_.turn || word.blank) continue;
       const int cell = vnkGridFindCell(grid_, vnkWordGetMiddle(word));
       if (cell < 0) continue;
+      const VNKGridCell& of = grid_.cells[static_cast<std::size_t>(cell)];
+      if (of.row != row || of.rowSpan > 1) continue;
       std::vector<Line>& lines = cells[static_cast<std::size_t>(cell)];
       const auto known =
           std::ranges::find_if(lines, [&](const Line& line) { return vnkIsAligned(line.base, word.base, word.size); });
       const double top = word.base + static_cast<double>(word.ascent),
                    bottom = word.base + static_cast<double>(word.descent);
-      Line& line = known == lines.end() ? lines.emplace_back(Line{word.base, top, bottom, 0, {}, true}) : *known;
-      line.bold &= dkFontStyleIsBold(dkFontGetStyleCode(word.text->font));
+      Line& line = known == lines.end() ? lines.emplace_back(Line{word.base, top, bottom, 0, {}}) : *known;
       line.top = std::max(line.top, top);
       line.bottom = std::min(line.bottom, bottom);
       line.text.append(line.words++ > 0 ? u" " : u"").append(vnkWordText(page_, word));
@@ -75,11 +74,10 @@ class RowSplitter {
   };
   RowTexts readRow(int row) const {
     constexpr double kFewWords = 2.5;  // on a line
-    Columns cells = readLines();
+    Columns cells = readLines(row);
     RowTexts texts;
-    for (std::size_t i = 0; i < grid_.cells.size(); ++i) {
-      std::vector<Line>& lines = cells[i];
-      if (grid_.cells[i].row != row || grid_.cells[i].rowSpan > 1 || lines.empty()) continue;
+    for (std::vector<Line>& lines : cells) {
+      if (lines.empty()) continue;
       int words = 0;
       for (const Line& line : lines) words += line.words;
       texts.few |= words < kFewWords * static_cast<double>(lines.size());
@@ -174,10 +172,6 @@ class RowSplitter {
         cell.rowSpan += more;
       cells.push_back(cell);
     }
-    setCells(std::move(cells));
-  }
-
-  void setCells(std::vector<VNKGridCell> cells) {
     std::ranges::stable_sort(cells, [](const VNKGridCell& a, const VNKGridCell& b) {
       return a.row != b.row ? a.row < b.row : a.column < b.column;
     });

@@ -474,8 +474,8 @@ class TableFinder {
   }
 
   // Lines may be drawn around the head alone, and white may part the sums from their rows: what goes on right below in
-  // the same columns is one table with them, where nothing stands between them and no
-  // row is lost by that. The lines of a head may be one row then.
+  // the same columns is one table with them, where nothing stands between them and no row is lost by that. The lines of
+  // a head may be one row then.
   bool join(std::size_t at) {
     constexpr double kNear = 30;  // points
     const VNKTableArea &upper = tables_[at], &lower = tables_[at + 1];
