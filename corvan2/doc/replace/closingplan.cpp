@@ -7,6 +7,7 @@
 #include "corvan2/flow/rows/pagefooter.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/page/basics/alike.h"
+#include "corvan2/page/basics/blocks.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
@@ -31,8 +32,7 @@ constexpr double kThin = 4;    // points: no line is as wide
 constexpr double kBorder = 6;  // but the box that a browser cuts the side of a border with round corners out of
 
 Rect bodyOf(const VNKLine& line) {
-  constexpr double kUp = 0.7, kDown = 0.2;  // of its size
-  return {line.base + kUp * line.size, line.left, line.base - kDown * line.size, line.right};
+  return {line.base + kVNKBlockUp * line.size, line.left, line.base - kVNKBlockDown * line.size, line.right};
 }
 
 bool overlapsX(const Rect& a, const Rect& b) {
@@ -66,7 +66,7 @@ bool isUnnamedSign(const DKVisual* visual) {
 }
 
 bool hasWords(istrview text) {
-  return std::ranges::any_of(text, [](ichar c) { return vnkIsAlpha(char32_t{c}) || vnkIsDigit(char32_t{c}); });
+  return vnkHasLetter(text) || vnkHasDigit(text);
 }
 
 }  // namespace
@@ -113,8 +113,7 @@ bool VNKClosingPlan::readLines() {
       return count > 0 && count < end - first;
     });
   };
-  if (marked_.empty() || std::ranges::any_of(read_->galleys, isTorn)) return false;
-  return true;
+  return !marked_.empty() && std::ranges::none_of(read_->galleys, isTorn);
 }
 
 // Numbers may stand in a column of their own.
@@ -505,23 +504,20 @@ void VNKClosingPlan::takeRule(const Rect& column) {
     return std::ranges::count_if(things_,
                                  [&](const Thing& each) { return each.IsRule() && isLike(each.box, rule->box); });
   };
-  const Thing* own = nullptr;
+  const Thing* own = upper ? upper : lower;
+  if (!own) return;
+  const Thing* next = upper ? above : below;
+  const auto isOfNext = [&](const Thing& each) {
+    if (&each == own || !next || !each.IsRule() || !isLike(each.box, own->box)) return false;
+    const double beyond = upper ? each.box.bottom - next->box.top : next->box.bottom - each.box.top;
+    return beyond > -kEdge &&
+           beyond < 2 * next->box.height() + std::fabs(rectCentre(own->box).y - rectCentre(place_).y);
+  };
   if (upper && lower)
     own = count(upper) > count(lower) ? upper : lower;
-  else if ((upper || lower) && count(upper ? upper : lower) > 1)
-    own = std::ranges::any_of(
-              things_,
-              [&](const Thing& each) {
-                const Thing* rule = upper ? upper : lower;
-                const Thing* next = upper ? above : below;
-                if (&each == rule || !next || !each.IsRule() || !isLike(each.box, rule->box)) return false;
-                const double beyond = upper ? each.box.bottom - next->box.top : next->box.bottom - each.box.top;
-                return beyond > -kEdge &&
-                       beyond < 2 * next->box.height() + std::fabs(rectCentre(rule->box).y - rectCentre(place_).y);
-              })
-              ? (upper ? upper : lower)
-              : nullptr;
-  if (!own || isAround(own->box, place_)) return;
+  else if (std::ranges::none_of(things_, isOfNext))
+    return;
+  if (isAround(own->box, place_)) return;
   sign_ |= count(own) > 1;
   const Rect rule = own->box;
   place_.top = std::max(place_.top, rule.top);
@@ -681,7 +677,7 @@ double VNKClosingPlan::shorten(const Thing& room, double most, Rect& all) {
   };
   const Rect box = all = room.box;
   double white = std::min(findWhite(box, false), place_.bottom - box.bottom);
-  double left = std::min(findWhite(box, true), HUGE_VAL);
+  double left = findWhite(box, true);
   std::vector<Thing*> ends;
   for (Thing& each : things_) {
     if (each.line || !isLevel(each.box, box) || each.IsRule()) continue;
