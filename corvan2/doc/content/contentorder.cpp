@@ -1,7 +1,6 @@
 #include "corvan2/doc/content/contentorder.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "corvan2/page/basics/alike.h"
 #include "dkd/document/dkpage.h"

@@ -1,7 +1,6 @@
 #include "corvan2/doc/content/contentrules.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <iterator>
 #include <optional>

@@ -1,7 +1,6 @@
 #include "corvan2/doc/content/framedtexts.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "corvan2/doc/items/grounds.h"
 #include "corvan2/page/basics/alike.h"

@@ -1,7 +1,6 @@
 #include "corvan2/doc/items/contentlooks.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "corvan2/doc/items/ditem.h"
 #include "corvan2/doc/items/docfonts.h"

@@ -1,7 +1,6 @@
 #include "corvan2/doc/items/docfonts.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 
 #include "dkd/edit/dkselformat.h"
@@ -105,10 +104,11 @@ std::string vnkFontGetFamily(const DKFont* font, bool sameWidths, bool variable)
     if (variable ||
         std::ranges::none_of(installed, [](const auto* each) { return dkInstalledFontIsVariable(*each); })) {
       const std::string& family = installed.front()->family;  // whoever gets the copy may not have it
-      return like(family) ? like(family) : family;
+      const char* const other = like(family);
+      return other ? other : family;
     }
   for (const std::string& family : dkFontStandInFamilies(wish.name))
-    if (like(family)) return like(family);
+    if (const char* const other = like(family)) return other;
   if (isFixed(font)) return "Courier New";
   // Fonts of dots without a name were set for paper, mostly long ago.
   const bool dots = font->kind() == DKFont::Kind::Type3 && isMadeUp(wish.name) && !dkFontGetLooks(font).known();

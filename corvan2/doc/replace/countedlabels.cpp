@@ -1,9 +1,7 @@
 #include "corvan2/doc/replace/countedlabels.h"
 
 #include <algorithm>
-#include <cmath>
 #include <memory>
-#include <optional>
 #include <tuple>
 
 #include "corvan2/doc/replace/labelnumber.h"

@@ -1,7 +1,6 @@
 #include "corvan2/page/tables/itemtables.h"
 
 #include <algorithm>
-#include <cmath>
 #include <optional>
 #include <span>
 #include <utility>

@@ -4,7 +4,6 @@
 #include <cmath>
 #include <functional>
 #include <tuple>
-#include <utility>
 
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/textbands.h"
