@@ -96,9 +96,14 @@ void addOverlays(const Rect& paper, const Things& own, const Things& others,
 
 }  // namespace
 
-std::unordered_set<const DKVisual*> vnkPageFindOverlays(DKPage* page, std::span<DKPage* const> others) {
-  std::unordered_set<const DKVisual*> overlays;
-  const Things own = readThings(page);
-  for (DKPage* other : others) addOverlays(page->cropBox, own, readThings(other), overlays);
+std::vector<std::unordered_set<const DKVisual*>> vnkPagesFindOverlays(std::span<DKPage* const> pages) {
+  std::vector<Things> things;
+  for (DKPage* page : pages) things.push_back(readThings(page));
+  std::vector<std::unordered_set<const DKVisual*>> overlays(pages.size());
+  for (std::size_t i = 0; i < pages.size(); ++i) {
+    const Rect& paper = pages[i]->cropBox;
+    if (i > 0) addOverlays(paper, things[i], things[i - 1], overlays[i]);
+    if (i + 1 < pages.size()) addOverlays(paper, things[i], things[i + 1], overlays[i]);
+  }
   return overlays;
 }

@@ -4,9 +4,10 @@
 
 #include <span>
 #include <unordered_set>
+#include <vector>
 
 struct DKPage;
 struct DKVisual;
 
-/// `others`: the pages before and behind it.
-std::unordered_set<const DKVisual*> vnkPageFindOverlays(DKPage* page, std::span<DKPage* const> others);
+/// Those of each page, told by the ones before and behind it.
+std::vector<std::unordered_set<const DKVisual*>> vnkPagesFindOverlays(std::span<DKPage* const> pages);

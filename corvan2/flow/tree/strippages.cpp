@@ -122,13 +122,14 @@ VNKStripPages::VNKStripPages(DKPage* first, int behind, const DKVisual* text,
   before = at > 0 ? dkDocGetPage(doc, at - 1) : nullptr;
   // The first one may be a title page, and the last one empty.
   std::vector<std::unordered_set<const DKVisual*>> fixed(all.size());
-  for (std::size_t i = 0; i < all.size(); ++i) {
-    std::vector<DKPage*> others;
-    if (i > 0 || before) others.push_back(i > 0 ? all[i - 1].page : before);
-    if (i + 1 < all.size()) others.push_back(all[i + 1].page);
-    if (browser) fixed[i] = vnkPageFindOverlays(all[i].page, others);
-    all[i].tree = vnkPageMakeTree(all[i].page, fixed[i]);
+  if (browser) {
+    std::vector<DKPage*> pages;
+    if (before) pages.push_back(before);
+    for (const VNKStripPage& each : all) pages.push_back(each.page);
+    fixed = vnkPagesFindOverlays(pages);
+    if (before) fixed.erase(fixed.begin());
   }
+  for (std::size_t i = 0; i < all.size(); ++i) all[i].tree = vnkPageMakeTree(all[i].page, fixed[i]);
   // Text goes on to a new page before an empty one, which its author left so.
   const auto isEmpty = [](const VNKStripPage& page) { return page.tree.root->kids.empty(); };
   if (const auto empty = std::find_if(all.begin() + (all.empty() ? 0 : 1), all.end(), isEmpty); empty != all.end()) {
