@@ -79,13 +79,12 @@ class Cutter {
 
   // The first thing that has no room.
   double findNext() {
-    double next = HUGE_VAL;
     for (const VNKStripThing* each : rest_)
-      if (each->from > head_ + kHair && footOf(*each) > end() + kHair && each->from < next) {
-        next = each->from;
+      if (each->from > head_ + kHair && footOf(*each) > end() + kHair) {
         fits_ = each->to < end() + kHair;
+        return each->from;
       }
-    return next;
+    return HUGE_VAL;
   }
 
   // What can't be parted from it begins the next page, too.
@@ -152,7 +151,10 @@ class Cutter {
   double findRow(const VNKStripThing& first) const {
     constexpr double kFew = 4;  // ems
     const VNKStripThing *above = nullptr, *below = nullptr;
-    for (const VNKStripThing* rule : all_) {
+    const double farthest = first.from - kFew * first.size - kHair;
+    for (auto each = std::ranges::lower_bound(all_, farthest, {}, &VNKStripThing::from); each != all_.end(); ++each) {
+      const VNKStripThing* rule = *each;
+      if (below && rule->from > first.from + kHair) break;
       if (rule->kind != VNKStripKind::Whole || rule->to - rule->from >= kVNKNodeThin ||
           rule->left > first.left + kHair || rule->right < first.right - kHair)
         continue;
@@ -234,10 +236,11 @@ class Cutter {
       return std::max<int>(static_cast<int>(behind - begins_.begin()) - 1, 0);
     };
     ground.page = ground.last = lastBegin(ground.from);
-    for (const VNKStripThing* each : all_)
-      if (each->from > ground.from - kHair && each->to < ground.to + kHair && each->left > ground.left - kHair &&
-          each->right < ground.right + kHair)
-        ground.last = std::max(ground.last, each->page);
+    const auto begin = std::ranges::upper_bound(all_, ground.from - kHair, {}, &VNKStripThing::from);
+    for (auto each = begin; each != all_.end() && (*each)->from < ground.to + kHair; ++each)
+      if ((*each)->to < ground.to + kHair && (*each)->left > ground.left - kHair &&
+          (*each)->right < ground.right + kHair)
+        ground.last = std::max(ground.last, (*each)->page);
     while (ground.to - begins_[static_cast<std::size_t>(ground.last)] >
                heightOf(static_cast<std::size_t>(ground.last)) + kHair &&
            ground.last + 1 < std::ssize(begins_))
