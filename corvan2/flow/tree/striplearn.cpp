@@ -58,8 +58,8 @@ void readNode(VNKReadStrip& strip, const VNKNode& node, int page) {
 }
 
 // How far the first thing of a page stood below the last one of the page before. `rest`: the white below that.
-double findGap(const VNKReadStrip& strip, const VNKStripMargins& margins, std::size_t last, std::size_t first,
-               double rest) {
+double findGap(const VNKReadStrip& strip, const std::optional<VNKStripMargins>& margins, std::size_t last,
+               std::size_t first, double rest) {
   constexpr double kCutWhite = 20, kPixel = 1;  // points
   const double white = strip.things[first].from;
   if (!strip.pages.browser) {
@@ -72,7 +72,7 @@ double findGap(const VNKReadStrip& strip, const VNKStripMargins& margins, std::s
   if (const auto gap = vnkStripFindBoxGap(strip, last, first)) return *gap;  // grounds of cells touch each other
   // The foot of a page may have cut white between two boxes: both parts of it are left.
   if (white > 2 * kVNKStripSame) return rest < kCutWhite ? rest : 0;
-  const auto gap = vnkStripIsOneText(strip, last, first) ? std::nullopt : margins.FindGap(last, first);
+  const auto gap = vnkStripIsOneText(strip, last, first) ? std::nullopt : margins->FindGap(last, first);
   // What is seen of it belongs to its line, but for what comes of whole pixels.
   return gap ? *gap - (std::fabs(white) < kPixel ? 0 : white) : vnkStripFindGap(strip, last, first);
 }
@@ -96,7 +96,8 @@ bool isCutBetween(const VNKReadStrip& strip, int page) {
 void joinPages(VNKReadStrip& strip) {
   std::vector<VNKStripThing>& things = strip.things;
   std::vector<VNKStripItem>& items = strip.items;
-  const VNKStripMargins margins(strip);
+  const std::optional<VNKStripMargins> margins =
+      strip.pages.browser ? std::optional<VNKStripMargins>(strip) : std::nullopt;
   constexpr double kMargin = 50;  // points; what begins farther down stands in the middle of something
   for (std::size_t i = 0; i < things.size(); ++i) {
     const double top = strip.pages.TopOf(items[i].page);
@@ -138,7 +139,8 @@ void joinPages(VNKReadStrip& strip) {
             if (things[i].kind != VNKStripKind::Ground && things[i].from < white + kVNKStripSame)
               things[i].inset = things[i].from;
           const int para = things[*first].para;
-          for (std::size_t i = begin; i < end && vnkStripIsOneText(strip, *last, *first); ++i)
+          const bool isOneText = vnkStripIsOneText(strip, *last, *first);
+          for (std::size_t i = begin; i < end && isOneText; ++i)
             if (things[i].para == para) things[i].para = things[*last].para;
         }
       }
@@ -161,10 +163,13 @@ bool goesOnInGround(const VNKReadStrip& strip, const VNKStripItem::Piece& last, 
                last.box.bottom - kVNKStripSame;
   };
   // Rows end above the foot.
-  const bool isSide = next.over > 0 && std::ranges::none_of(std::views::iota(0U, strip.things.size()), isLower);
-  return last.page + 1 == next.page && (isSide || vnkStripIsNear(last.box.bottom, strip.pages.FootOf(last.page))) &&
+  const auto isSide = [&] {
+    return next.over > 0 && std::ranges::none_of(std::views::iota(0U, strip.things.size()), isLower);
+  };
+  return last.page + 1 == next.page && vnkStripIsNear(last.box.left, next.box.left - aside) &&
+         vnkStripIsNear(last.box.right, next.box.right - aside) &&
          vnkStripIsNear(next.box.top - next.over, strip.pages.TopOf(next.page)) &&
-         vnkStripIsNear(last.box.left, next.box.left - aside) && vnkStripIsNear(last.box.right, next.box.right - aside);
+         (vnkStripIsNear(last.box.bottom, strip.pages.FootOf(last.page)) || isSide());
 }
 
 // What a page has cut from the foot of a ground may be as low as a line.

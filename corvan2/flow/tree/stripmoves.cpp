@@ -226,7 +226,8 @@ class Mover {
     const auto placeOn = [&](int number, const VNKStripItem::Piece& piece) {
       const Rect& was = piece.box;
       const double top = strip_.pages().TopOf(number), end = strip_.pages().FootOf(number);
-      const double foot = ground.right - ground.left < kVNKNodeThin ? top - findEndOfRows(ground, number) : end;
+      const bool isCutSide = number < ground.last && ground.right - ground.left < kVNKNodeThin;
+      const double foot = isCutSide ? top - findEndOfRows(ground, number) : end;
       const double aside = strip_.pages().LeftOf(number) - strip_.pages().LeftOf(piece.page);
       Rect now{was.top, was.left + aside, was.bottom, was.right + aside};
       const double over = piece.page == number ? piece.over : 0;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <ranges>
 
 #include "corvan2/flow/tree/stripparagraphs.h"
 
@@ -12,6 +13,13 @@ constexpr double kSameSize = 0.1;  // points
 
 bool isRule(const VNKStripThing& thing) {
   return thing.kind == VNKStripKind::Whole && vnkIsLevelLine({-thing.from, thing.left, -thing.to, thing.right});
+}
+
+// The numbers of all things of a page, which stand behind each other.
+auto findThingsOn(const VNKReadStrip& strip, int page) {
+  const auto own = std::ranges::equal_range(strip.items, page, {}, &VNKStripItem::page);
+  const auto first = static_cast<std::size_t>(own.begin() - strip.items.begin());
+  return std::views::iota(first, first + own.size());
 }
 
 // Whether a single line has larger letters than most text.
@@ -153,10 +161,9 @@ std::optional<double> vnkStripFindWhiteInRow(const VNKReadStrip& strip, std::siz
         !vnkStripIsNear(line.left, next.left))
       continue;
     double white = kFar * line.size;
-    for (std::size_t j = 0; j < strip.things.size(); ++j)
-      if (strip.items[j].page == strip.items[i].page && isRule(strip.things[j]) &&
-          strip.things[j].to < line.from + kVNKStripSame && strip.things[j].left < line.right &&
-          strip.things[j].right > line.left)
+    for (const std::size_t j : findThingsOn(strip, strip.items[i].page))
+      if (isRule(strip.things[j]) && strip.things[j].to < line.from + kVNKStripSame &&
+          strip.things[j].left < line.right && strip.things[j].right > line.left)
         white = std::min(white, line.from - strip.things[j].to);
     if (white < kFar * line.size) whites.push_back(white);
   }
@@ -211,12 +218,14 @@ void vnkStripFindWhiteOfButtons(VNKReadStrip& strip) {
   };
   for (std::size_t i = 0; i < strip.things.size(); ++i) {
     VNKStripThing& text = strip.things[i];
-    for (VNKStripThing& box : strip.things) {
+    if (text.kind != VNKStripKind::Line) continue;
+    const auto around = findThingsOn(strip, strip.items[i].page);
+    for (const std::size_t button : around) {
+      VNKStripThing& box = strip.things[button];
       if (text.inset > 0 || !isButton(box, text)) continue;
       double above = -HUGE_VAL;
-      for (std::size_t j = 0; j < strip.things.size(); ++j)
-        if (strip.items[j].page == strip.items[i].page && strip.things[j].to < box.from + kVNKStripSame)
-          above = std::max(above, strip.things[j].to);
+      for (const std::size_t j : around)
+        if (strip.things[j].to < box.from + kVNKStripSame) above = std::max(above, strip.things[j].to);
       if (box.from - above > kMost) continue;
       const double begin = (std::min(box.from, text.from) + above) / 2;
       box.inset = std::max(box.from - begin, 0.0), text.inset = std::max(text.from - begin, 0.0);
