@@ -114,19 +114,14 @@ void VNKPageStrip::Cut(const VNKTreeMoves& moves, const std::unordered_set<const
     const double from =
         pages()[line.page].begin + pages().TopOf(line.page) - line.base - kVNKMiddleOfLine * line.size - height / 2;
     const double left = pages().LeftOf(line.page);
-    VNKStripThing thing{VNKStripKind::Line, line.left - left, line.right - left, from, from + height, line.size, paras};
-    if (last) thing.footless = last->footless, thing.title = last->title;  // it looks as that does
-    if (was != known.end()) {
-      const VNKStripThing& old = read_.things[was->second];
-      thing.title = old.title;
-      thing.needs = old.needs;
-      thing.keeps = old.keeps;
-      thing.inset = old.inset;
-      thing.footless = old.footless;
-      thing.blank = old.blank;
-      thing.blanks = old.blanks;
-      thing.line = old.line;
-    }
+    VNKStripThing thing{VNKStripKind::Line, 0, 0, 0, 0};
+    if (was != known.end())
+      thing = read_.things[was->second];  // with all that tells why its page was cut there
+    else if (last)
+      thing.footless = last->footless, thing.title = last->title;  // it looks as that does
+    thing.left = line.left - left, thing.right = line.right - left;
+    thing.from = from, thing.to = from + height;
+    thing.size = line.size, thing.para = paras;
     add(thing, {line.page, from - pages()[line.page].begin, line.node, {}, i});
     last = &things_.back();
   }
