@@ -185,10 +185,12 @@ std::optional<double> vnkStripFindBoxGap(const VNKReadStrip& strip, std::size_t 
     if (items[i].page == items[first].page && things[i].from < things[first].from && isAlike(last, i)) box = i;
   if (!box) return {};
   std::optional<double> gap;
-  for (std::size_t i = 0; i < things.size(); ++i)
+  for (std::size_t i = 0; i < things.size(); ++i) {
+    if (!isAlike(i, last)) continue;
     for (std::size_t j = i + 1; j < things.size() && items[j].page == items[i].page; ++j)
-      if (isAlike(i, last) && isAlike(j, last) && things[j].from > things[i].to - kVNKStripSame)
+      if (isAlike(j, last) && things[j].from > things[i].to - kVNKStripSame)
         gap = std::min(gap.value_or(HUGE_VAL), things[j].from - things[i].to);
+  }
   if (gap) *gap -= things[*box].from;
   return gap;
 }
