@@ -20,6 +20,7 @@
 #include "corvan2/page/tables/itemtables.h"
 #include "corvan2/page/tables/joinedrows.h"
 #include "corvan2/page/tables/knowncells.h"
+#include "corvan2/page/tables/parttexts.h"
 #include "corvan2/page/tables/ruledcells.h"
 #include "corvan2/page/tables/tableends.h"
 #include "corvan2/page/tables/taggedtables.h"
@@ -375,6 +376,7 @@ class TableFinder {
       if (takeEnds(table)) table.why = VNKTableArea::Aligned;
       if (table.why != VNKTableArea::Aligned) continue;
       vnkGridGroupHead(page_, wallsOf(table.grid.turn), table.grid);
+      vnkGridPartTexts(page_, wallsOf(table.grid.turn), table.grid);
     }
     for (const auto& [turn, words] : turns)
       if (words >= kLeast && !page_.cards) vnkPageTakeWholeRows(page_, turn, wallsOf(turn), tables_);
