@@ -14,6 +14,7 @@ struct SheetPlace {
   Rect box = {};             ///< of the cell, where its table tells that; else of the text
   Rect text = {};
   double turn = 0, line = 0;  ///< how high its first line is
+  bool drawn = false;         ///< it is written in a picture
 };
 
 struct SheetCell {

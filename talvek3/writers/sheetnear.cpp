@@ -280,7 +280,8 @@ void sheetTakeNear(std::vector<SheetTable>& tables, SheetTable& rest) {
   for (const SheetTable& table : tables)
     for (const SheetCell& cell : table.cells) letters[cell.place.page] += cell.text.size();
   for (SheetCell& cell : rest.cells)
-    (cell.place.line > 0 && cell.place.turn == 0 ? pages[cell.place.page].texts : left).push_back(std::move(cell));
+    (cell.place.line > 0 && cell.place.turn == 0 && !cell.place.drawn ? pages[cell.place.page].texts : left)
+        .push_back(std::move(cell));
   for (auto& [page, others] : pages) {
     std::size_t beside = 0;
     for (const SheetCell& text : others.texts) {

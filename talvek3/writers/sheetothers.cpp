@@ -21,13 +21,8 @@ struct Text {
 
 class OthersReader {
  public:
-  explicit OthersReader(const VNKContent& content) : styles_(content.styles), header_(content.header) {
-    // Some other page may have told what they all have. A sheet has it once, where a table may begin with it.
-    if (!content.bareHeader && !content.pages.empty())
-      vnkForEachItem(header_, [&content](DItem& item) { item.page = content.pages.front().page; });
-    addAll(header_, false);
+  explicit OthersReader(const VNKContent& content) : styles_(content.styles) {
     addAll(content.items, true);
-    addAll(content.footer, false);
     for (const std::vector<DItem>& note : content.notes) addAll(note, false);
   }
 
@@ -48,7 +43,9 @@ class OthersReader {
   void addAll(const std::vector<DItem>& items, bool haveSheets, bool known = false) {
     for (const DItem& item : items) {
       if (const auto* picture = std::get_if<PictureInfo>(&item.what)) {
-        addAll(picture->captions, haveSheets);
+        const std::size_t first = texts_.size();
+        addAll(picture->captions, false);
+        for (std::size_t i = first; i < texts_.size(); ++i) texts_[i].cell.place.drawn = true;
         if (!picture->words.empty()) texts_.push_back({&item, item.box.top - kLine / 2, {.text = picture->words}});
       }
       if (const auto* table = std::get_if<VNKTable>(&item.what)) {
@@ -117,44 +114,62 @@ class OthersReader {
     }
   }
 
-  // From the left: a column begins where a row has one text more. Returns their widths.
+  // As few columns as there can be: each has an edge in the white between texts of one row. Returns their widths.
   std::vector<double> findColumns() {
-    constexpr double kSame = 3;  // points
-    std::vector<Text*> sorted;
-    for (Text& text : texts_) sorted.push_back(&text);
-    std::ranges::stable_sort(sorted, {}, [](const Text* text) { return leftOf(*text); });
-    std::vector<double> starts = {leftOf(*sorted.front())};
-    std::set<int> rows;  // that have a text in the last column
-    for (std::size_t i = 0; i < sorted.size(); ++i) {
-      SheetCell& cell = sorted[i]->cell;
-      if (!rows.insert(cell.row).second) {
-        rows = {cell.row};
-        starts.push_back(leftOf(*sorted[i]));
-        for (std::size_t j = i; j-- > 0 && leftOf(*sorted[j]) > starts.back() - kSame;)
-          if (sorted[j]->cell.row != cell.row && rows.insert(sorted[j]->cell.row).second) ++sorted[j]->cell.column;
-      }
-      cell.column = static_cast<int>(starts.size()) - 1;
+    constexpr double kPart = 0.3, kMost = 9;  // of a text, points: it has one cell all the same
+    std::vector<Gap> gaps;
+    for (std::size_t i = 0; i + 1 < texts_.size(); ++i) {
+      if (texts_[i].cell.row != texts_[i + 1].cell.row) continue;
+      const double to = leftOf(texts_[i + 1]);
+      gaps.push_back({std::min(texts_[i].item->box.right, to - 1), to});
     }
-    double right = starts.back();
-    for (const Text& text : texts_) right = std::max(right, text.item->box.right);
-    starts.push_back(right);
-    for (std::size_t i = 0; i < texts_.size(); ++i) {
-      SheetCell& cell = texts_[i].cell;
-      const bool last = i + 1 == texts_.size() || texts_[i + 1].cell.row != cell.row;
-      const int most = last ? static_cast<int>(starts.size()) - 1 : texts_[i + 1].cell.column;
-      while (cell.column + cell.columnSpan < most &&
-             starts[static_cast<std::size_t>(cell.column + cell.columnSpan)] < texts_[i].item->box.right - kSame)
-        ++cell.columnSpan;
+    std::ranges::sort(gaps, {}, &Gap::to);
+    std::vector<Gap> common;  // white that all of some gaps have
+    for (const Gap& gap : gaps) {
+      if (common.empty() || gap.from >= common.back().to)
+        common.push_back(gap);
+      else
+        common.back().from = std::max(common.back().from, gap.from);
+    }
+    double left = HUGE_VAL, right = -HUGE_VAL;
+    for (const Text& text : texts_) left = std::min(left, leftOf(text)), right = std::max(right, text.item->box.right);
+    std::vector<double> edges = {left};
+    for (const Gap& gap : common) edges.push_back(findEdge(gap));
+    edges.push_back(std::max(right, edges.back() + 1));
+    for (Text& text : texts_) {
+      const Rect& box = text.item->box;
+      const double beyond = std::min(kPart * box.width(), kMost);
+      const auto columnOf = [&edges](double at) {
+        return static_cast<int>(std::upper_bound(edges.begin() + 1, edges.end() - 1, at) - edges.begin()) - 1;
+      };
+      text.cell.column = columnOf(box.left + beyond);
+      text.cell.columnSpan = std::max(columnOf(box.right - beyond), text.cell.column) - text.cell.column + 1;
     }
     std::vector<double> widths;
-    for (std::size_t i = 0; i + 1 < starts.size(); ++i) widths.push_back(starts[i + 1] - starts[i]);
+    for (std::size_t i = 0; i + 1 < edges.size(); ++i) widths.push_back(edges[i + 1] - edges[i]);
     return widths;
+  }
+
+  struct Gap {
+    double from, to;
+  };
+  // Where fewest texts of other rows reach over it, and most begin.
+  double findEdge(const Gap& gap) const {
+    double best = gap.to;
+    std::ptrdiff_t fewest = std::ssize(texts_) + 1;
+    for (const Text& each : texts_) {
+      const double at = leftOf(each);
+      if (at <= gap.from || at > gap.to) continue;
+      const std::ptrdiff_t over = std::ranges::count_if(
+          texts_, [at](const Text& text) { return leftOf(text) < at && text.item->box.right > at; });
+      if (over < fewest || (over == fewest && at < best)) best = at, fewest = over;
+    }
+    return best;
   }
 
   static double leftOf(const Text& text) { return text.item->box.left; }
 
   const std::vector<CharStyle>& styles_;
-  std::vector<DItem> header_;
   std::deque<DItem> parts_;  // of paragraphs that are more than one cell
   std::vector<Text> texts_;
 };

@@ -260,13 +260,29 @@ TEST(Sheets, WhatIsInNoTableStandsInASheetOfItsOwn) {
     found += std::to_string(each.row) + "," + std::to_string(each.column) + (each.number ? "# " : " ");
   EXPECT_EQ(found, "0,0 0,1# 1,0 1,1# 2,0 ");
   EXPECT_EQ(tables[1].cells.back().columnSpan, 2);
-  content.header = withTable({{cell(u"Licence"), cell(u"Town")}}).items;
-  const std::vector<SheetCell> others = sheetReadTables(content, true)[1].cells;
-  EXPECT_NE(std::ranges::find(others, u"Town", &SheetCell::text), others.end()) << "in the head of all pages";
-  content.header.clear();
-  content.items = {{.box = {100, 50, 20, 200}, .what = PictureInfo{.words = u"Sales 2026", .captions = {}}}};
-  ASSERT_EQ(sheetReadTables(content, true).size(), 1U);
-  EXPECT_EQ(sheetReadTables(content, true)[0].cells[0].text, u"Sales 2026") << "as a chart shows it";
+}
+
+// The bars of a chart end anywhere, and what they say is one column all the same.
+TEST(Sheets, WhatIsWrittenInAChartStandsInRowsAndColumns) {
+  VNKContent content = withTable({{cell(u"Apples"), cell(u"3")}});
+  content.items[0].box = {196, 50, 180, 200};
+  VNKContent chart;
+  const char* const bars[][4] = {
+      {"2024", "130", "49.0", "200"}, {"2025", "128", "48.6", "195"}, {"2026", "90", "41.2", "212"}};
+  for (int i = 0; i < 3; ++i) {
+    const double top = 160 - 20 * i, middle = std::stod(bars[i][1]), end = std::stod(bars[i][3]);
+    addText(chart, utf8toistr(bars[i][0]), {top, 50, top - 10, 70});
+    addText(chart, utf8toistr(bars[i][2]), {top, middle, top - 10, middle + 18});
+    addText(chart, u"20.4", {top, end, top - 10, end + 18});
+  }
+  content.items.push_back({.box = {170, 40, 100, 240}, .what = PictureInfo{.captions = chart.items}});
+  const std::vector<SheetTable> tables = sheetReadTables(content, true);
+  ASSERT_EQ(tables.size(), 2U) << "it is no part of the table above it";
+  EXPECT_EQ(tables[0].cells.size(), 2U);
+  std::string places;
+  for (const SheetCell& each : tables[1].cells)
+    places += std::to_string(each.row) + "," + std::to_string(each.column) + (each.columnSpan > 1 ? "! " : " ");
+  EXPECT_EQ(places, "0,0 0,1 0,2 1,0 1,1 1,2 2,0 2,1 2,2 ");
 }
 
 // Heads, labels and sums that were read apart from their table have their line and their column there.

@@ -583,6 +583,14 @@ void vnkItemsKeepLetterheads(VNKPageItems& items) {
   items.running.erase(others.begin(), others.end());
 }
 
+void vnkItemsKeepHeads(VNKPageItems& items, DKDoc* doc) {
+  std::vector<DItem> running = std::exchange(items.running, {}), numbered = running;
+  findNumbers(doc, numbered, items.content.pages);
+  std::set<istr> known;
+  for (std::size_t i = 0; i < running.size(); ++i)
+    if (known.insert(vnkItemGetText(numbered[i])).second) items.InsertByHeight(std::move(running[i]));
+}
+
 static istr withoutBlanks(istr text) {
   std::erase_if(text, [](ichar c) { return c == u' ' || c == u'\t'; });
   return text;

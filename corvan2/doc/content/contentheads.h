@@ -19,6 +19,8 @@ std::vector<DItem> vnkItemsTakeFoot(VNKPageItems& items);
 /// the text, and headers and footers get them when these are known.
 std::vector<DItem> vnkItemsTakeLogos(VNKPageItems& items);
 void vnkContentAddLogos(const std::vector<DItem>& logos, VNKContent& content);
+/// For spreadsheets, which have neither heads nor feet: each stands in the text where the first page has it.
+void vnkItemsKeepHeads(VNKPageItems& items, DKDoc* doc);
 /// What heads the first page and not those behind it is the head of a letter, though other letters in the file have it,
 /// too: text on each of them.
 void vnkItemsKeepLetterheads(VNKPageItems& items);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <utility>
 #include <vector>
 
@@ -91,16 +92,18 @@ void VNKPagePictures::AddToCells(const VNKPage& page, const VNKTableArea& area) 
 void VNKPagePictures::Read(const VNKPage& page) {
   for (const Rect& chart : items_.charts) {
     auto [labels, place] = items_.Take([&](std::size_t i) { return rectHasPoint(chart, rectCentre(items_[i].box)); });
-    std::erase_if(items_.running, [&](const DItem& item) {
-      return item.page == items_.index && rectHasPoint(chart, rectCentre(item.box));
+    const auto others = std::ranges::stable_partition(items_.running, [&](const DItem& item) {
+      return item.page != items_.index || !rectHasPoint(chart, rectCentre(item.box));
     });
+    if (items_.options.onlyTables) std::ranges::move(others, std::back_inserter(labels));
+    items_.running.erase(others.begin(), others.end());
     // Labels at its side may have been read before its title.
     constexpr double kTitle = 36;  // points
     const auto isTitle = [&](const DItem& item) {
       return item.box.bottom > chart.top - 1 && item.box.height() < kTitle && rectOverlapX(item.box, chart);
     };
     while (!labels.empty() && place < items_.size() && isTitle(items_[place])) ++place;
-    addPicture(chart, place, chart, {.words = vnkItemsGetText(labels), .captions = {}});
+    addPicture(chart, place, chart, showing(std::move(labels)));
   }
   for (const VNKColumn& column : page.columns) {
     for (std::size_t at = 0; at < column.blocks.size(); ++at) {
@@ -121,11 +124,9 @@ void VNKPagePictures::Read(const VNKPage& page) {
           addImagesAround(box, items_.GetShownBox(page, column.box));
           continue;
         }
-        istr words = takeWords(box);
-        std::vector<DItem> captions = takeCaptions(page, page.blocks[part]);
-        addPicture(
-            box, placeBehind(page, column, at, box), items_.GetShownBox(page, column.box),
-            {.withText = !items_.options.textInPictures, .words = std::move(words), .captions = std::move(captions)});
+        PictureInfo info = takeShown(box);
+        std::ranges::move(takeCaptions(page, page.blocks[part]), std::back_inserter(info.captions));
+        addPicture(box, placeBehind(page, column, at, box), items_.GetShownBox(page, column.box), std::move(info));
       }
     }
   }
@@ -227,9 +228,8 @@ void VNKPagePictures::drawText(const VNKPage& page, const VNKColumn& column, std
                below = at + 1 < column.blocks.size() ? boxOf(at + 1).top : lines.bottom;
   box.top = std::min(box.top, std::max(lines.top, above));
   box.bottom = std::max(box.bottom, std::min(lines.bottom, below));
-  istr words = takeWords(box);
-  addPicture(box, placeBehind(page, column, at, box), items_.GetShownBox(page, column.box),
-             {.words = std::move(words), .captions = {}});
+  PictureInfo info = takeShown(box);
+  addPicture(box, placeBehind(page, column, at, box), items_.GetShownBox(page, column.box), std::move(info));
 }
 
 // In a line of text there is no place for fraction bars, nor for what stands above and below them.
@@ -294,11 +294,10 @@ void VNKPagePictures::addImagesAround(const Rect& table, const Rect& column) {
     const auto items = items_.content.items.begin() + static_cast<std::ptrdiff_t>(items_.before);
     if (isInCells(box) || isInTable(box) || std::any_of(items, items_.content.items.end(), isKnown) || !isPicture(box))
       continue;
-    istr words = takeWords(box);
+    PictureInfo info = takeShown(box);
     std::size_t place = items_.before;
     while (place < items_.size() && items_[place].box.bottom > rectCentre(box).y) ++place;
-    addPicture(box, place, column,
-               {.withText = !items_.options.textInPictures, .words = std::move(words), .captions = {}});
+    addPicture(box, place, column, std::move(info));
   }
 }
 
@@ -474,11 +473,14 @@ bool VNKPagePictures::isPicture(const Rect& box, bool captioned) const {
   return text <= kMostText * rectArea(box);
 }
 
-// The picture shows what is written in it.
-istr VNKPagePictures::takeWords(const Rect& box) {
-  if (items_.options.textInPictures) return {};
-  return vnkItemsGetText(
-      items_.Take([&](std::size_t i) { return rectHasPoint(box, rectCentre(items_[i].box)); }).first);
+// The picture shows what is written in it. Spreadsheets have no pictures, but all words where they stand.
+PictureInfo VNKPagePictures::showing(std::vector<DItem> texts) const {
+  if (items_.options.onlyTables) return {.captions = std::move(texts)};
+  return {.words = vnkItemsGetText(texts), .captions = {}};
+}
+PictureInfo VNKPagePictures::takeShown(const Rect& box) {
+  if (items_.options.textInPictures) return {.withText = false, .captions = {}};
+  return showing(items_.Take([&](std::size_t i) { return rectHasPoint(box, rectCentre(items_[i].box)); }).first);
 }
 
 // The text that goes on beside a picture began before it.

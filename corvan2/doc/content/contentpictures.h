@@ -50,7 +50,8 @@ class VNKPagePictures {
   bool isTiny(const DItem& item) const;
   static bool isFigure(const VNKBlock& block);
   bool isPicture(const Rect& box, bool captioned = false) const;
-  istr takeWords(const Rect& box);
+  PictureInfo showing(std::vector<DItem> texts) const;
+  PictureInfo takeShown(const Rect& box);
   void drawText(const VNKPage& page, const VNKColumn& column, std::size_t at);
   void drawFormula(const VNKPage& page, const VNKColumn& column, std::size_t at);
   std::size_t placeBehind(const VNKPage& page, const VNKColumn& column, std::size_t block, const Rect& picture) const;

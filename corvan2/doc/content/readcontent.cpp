@@ -211,7 +211,11 @@ class ContentReader {
     vnkItemsPartSeries(items_);
     vnkItemsTakeHeads(items_);
     const std::vector<DItem> logos = vnkItemsTakeLogos(items_);
-    const std::vector<DItem> foot = vnkItemsTakeFoot(items_);
+    std::vector<DItem> foot;
+    if (options_.onlyTables)
+      vnkItemsKeepHeads(items_, doc_);
+    else
+      foot = vnkItemsTakeFoot(items_);
     vnkItemsKeepLetterheads(items_);
     vnkItemsMarkHeadings(items_, headings_.Find(doc_));
     vnkContentFindHeads(doc_, items_.running, options_.sides, content_);

@@ -26,6 +26,20 @@ TEST(ContentHeads, PagesKnowTheirNumbers) {
   EXPECT_EQ(textOf(content.footer[0]), u"\uFFFC");
 }
 
+// They have no heads and feet. What differs in the number of its page alone is the same.
+TEST(ContentHeads, SpreadsheetsHaveThemOnceWhereTheyStand) {
+  std::vector<std::string> pages;
+  for (int i = 1; i < 5; ++i)
+    pages.push_back("BT /F 10 Tf 20 150 Td (" + std::string(i, 'a') +
+                    " word is what this one says) Tj 0 -135 Td (The price of fruit, page " + std::to_string(i) +
+                    " of 4) Tj ET");
+  const VNKContent content = readPages(pages, {.onlyTables = true});
+  EXPECT_TRUE(content.header.empty() && content.footer.empty());
+  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.items)),
+            "a word is what this one says The price of fruit, page 1 of 4 aa word is what this one says "
+            "aaa word is what this one says aaaa word is what this one says");
+}
+
 // Vouchers end alike, right below what each of them says; nothing of that is a footer.
 TEST(ContentHeads, LastLinesThatComeAgainAreText) {
   const auto page = [](const std::string& text) {
