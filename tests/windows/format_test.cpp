@@ -100,10 +100,41 @@ TEST_F(Formatting, NewTextBeginsAsItWasChosen) {
   enter("fontSize", "7");
   ASSERT_TRUE(run(Cmd::Italic));
   EXPECT_TRUE(isLit(Cmd::Italic));
+  answering({[](QDialog& dialog) { dialog.findChild<QAbstractButton*>("white")->click(), dialog.accept(); }},
+            [this] { EXPECT_TRUE(run(Cmd::ObjectColours)); });
+  ASSERT_TRUE(run(Cmd::CentreText));
+  EXPECT_TRUE(isLit(Cmd::CentreText));
   type("New");
+  EXPECT_GT(formatOf(u"New").fill->colour.rgb().g, 0.9);
+  EXPECT_TRUE(isLit(Cmd::CentreText)) << "also of paragraphs";
   EXPECT_NE(text().find("New"), std::string::npos) << text();
   EXPECT_NEAR(formatOf(u"New").size.value_or(0), 7, 1e-6);
   EXPECT_EQ(formatOf(u"New").italic, true);
+}
+
+TEST_F(Formatting, TextIsMarkedFromTheWhiteBesideIt) {
+  open(kText);
+  const auto mark = [this](QPoint from, QPoint to) {
+    QTest::mousePress(view().viewport(), Qt::LeftButton, {}, from);
+    QTest::mouseMove(view().viewport(), (from + to) / 2);
+    QTest::mouseMove(view().viewport(), to);
+    QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, to);
+  };
+  const QPoint white(25, 0);
+  mark(placeOf("Last") - white, placeOf("Last", 4));
+  ASSERT_TRUE(run(Cmd::Bold));
+  EXPECT_TRUE(isBold(u"Last"));
+  EXPECT_FALSE(isBold(u"words"));
+  type("First");
+  EXPECT_NE(text().find("First words"), std::string::npos) << text();
+
+  mark(placeOf("eight") - white, placeOf("First", 5));
+  ASSERT_TRUE(run(Cmd::Italic));
+  EXPECT_EQ(formatOf(u"eight").italic, true);
+  EXPECT_EQ(formatOf(u"end.").italic, true) << "over several texts, too";
+  EXPECT_EQ(formatOf(u"First").italic, true);
+  EXPECT_EQ(formatOf(u"seven").italic, false);
+  EXPECT_EQ(formatOf(u"words").italic, false);
 }
 
 TEST_F(Formatting, TheFieldsShowAndSetFontAndSize) {

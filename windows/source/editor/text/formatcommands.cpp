@@ -133,12 +133,8 @@ FormatCommands::FormatCommands(CMainFrame& frame, TextEditor& editor)
     text = QString::fromStdU16String(dkTLSelectionGetText(whole));
   });
   connect(&GetWishes(), &Wishes::AskTextColours, this, [this](ColourPair& colours) {
-    if (!editor_.IsOpen()) return;
     const DKTLFormat& format = current();
-    if (!hasText_) return;
-    const bool fresh = editor_.IsNew() && !format.fill;  // which is black
-    colours = fresh ? ColourPair{makeColourValue(DKRGB{}), ColourValue(ColourValue::State::None)}
-                    : ColourPair{valueOf(format.fill), valueOf(format.stroke)};
+    if (hasText_ && !ofObjects_) colours = coloursOf(format);
   });
 }
 
@@ -167,6 +163,7 @@ const DKTLFormat& FormatCommands::current() {
   if (std::exchange(known_, true)) return current_;
   QTimer::singleShot(0, this, [this] { known_ = false; });
   current_ = {};
+  ofObjects_ = false;
   if (editor_.IsOpen()) {
     const DKTLSelection* selection = editor_.GetSelection();
     hasText_ = selection || editor_.IsNew();
@@ -175,7 +172,9 @@ const DKTLFormat& FormatCommands::current() {
     return current_;
   }
   hasText_ = false;
-  for (const DKTLSelection& range : objects_.Get().texts) {
+  const TextObjects::Selected selected = objects_.Get();
+  ofObjects_ = !selected.all.empty();
+  for (const DKTLSelection& range : selected.texts) {
     const DKTLFormat format = dkTLSelectGetFormat(range);
     std::exchange(hasText_, true) ? dkTLFormatKeepCommon(current_, format) : void(current_ = format);
   }
@@ -185,6 +184,12 @@ const DKTLFormat& FormatCommands::current() {
 const DKTLFormat& FormatCommands::now() {
   known_ = false;
   return current();
+}
+
+// New text is black.
+ColourPair FormatCommands::coloursOf(const DKTLFormat& format) const {
+  if (editor_.IsNew() && !format.fill) return {makeColourValue(DKRGB{}), ColourValue(ColourValue::State::None)};
+  return {valueOf(format.fill), valueOf(format.stroke)};
 }
 
 bool FormatCommands::canFormat() {
@@ -322,12 +327,15 @@ void FormatCommands::OnRise() {
   if (dialog.DoModal() == QDialog::Accepted && dialog.Get(0)) apply("Text Rise", {.rise = times(dialog.Get(0), 0.01)});
 }
 
+DKPage* FormatCommands::getPage() const {
+  return editor_.IsOpen() ? dkDocGetPage(GetActiveDKDoc(), editor_.GetPage()) : objects_.Get().page;
+}
+
 void FormatCommands::OnColour() {
-  ObjectColourDialog dialog({valueOf(now().fill), valueOf(now().stroke)}, std::nullopt,
-                            GetDocUserRestriction("RestrictColours"), &frame_);
+  ObjectColourDialog dialog(coloursOf(now()), std::nullopt, GetDocUserRestriction("RestrictColours"), &frame_);
   dialog.ShowForText();
   if (dialog.DoModal() != QDialog::Accepted) return;
-  DKPage* page = dkDocGetPage(GetActiveDKDoc(), editor_.GetPage());
+  DKPage* page = getPage();
   if (!page) return;
   const auto chosen = [&](const ChosenColour& colour) -> std::optional<DKTLPaint> {
     using State = ColourValue::State;
@@ -353,8 +361,7 @@ void FormatCommands::OnLineOptions(int id) {
   const ColourValue text = format.fill ? makeColourValue(format.fill->colour) : ColourValue();
   CDecorationDlg dialog(*lineOf(format, id), strike, format.size.value_or(12), text, &frame_);
   if (dialog.DoModal() != QDialog::Accepted) return;
-  DKPage* page = editor_.IsOpen() ? dkDocGetPage(GetActiveDKDoc(), editor_.GetPage()) : objects_.Get().page;
-  const DKTLLineStyle style = dialog.GetStyle(page);
+  const DKTLLineStyle style = dialog.GetStyle(getPage());
   strike ? apply("Strikethrough", {.strike = style}) : apply("Underline", {.underline = style});
 }
 

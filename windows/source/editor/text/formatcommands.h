@@ -14,6 +14,8 @@
 class CCustFontComboBox;
 class CMainFrame;
 class QComboBox;
+struct ColourPair;
+struct DKPage;
 class TextEditor;
 
 class FormatCommands : public QObject, public CCmdTarget {
@@ -24,6 +26,7 @@ class FormatCommands : public QObject, public CCmdTarget {
   /// What all letters have that a command would change.
   const DKTLFormat& current();
   const DKTLFormat& now();  ///< the same, for a command that may follow another at once
+  ColourPair coloursOf(const DKTLFormat& format) const;
   bool canFormat();
   void apply(const char* name, const DKTLFormat& format);
   /// Returns an error code; 0 where nothing was selected.
@@ -31,6 +34,7 @@ class FormatCommands : public QObject, public CCmdTarget {
   int change(const char* name, const Change& change);
   void changeRuns(const char* name, const std::function<void(DKTLFormat& format)>& step);
   void tell(int error);
+  DKPage* getPage() const;  ///< whose colours are meant
 
   void makeBoxes();
   void fontChosen();
@@ -64,6 +68,7 @@ class FormatCommands : public QObject, public CCmdTarget {
   QComboBox* sizes_;
 
   DKTLFormat current_;
-  bool known_ = false;    ///< it holds until the next input
-  bool hasText_ = false;  ///< there is something that can have a format
+  bool known_ = false;      ///< it holds until the next input
+  bool hasText_ = false;    ///< there is something that can have a format
+  bool ofObjects_ = false;  ///< that the object tool has selected
 };

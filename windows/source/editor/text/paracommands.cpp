@@ -59,22 +59,21 @@ void ParaCommands::OnUpdate(CCmdUI& ui) {
 void ParaCommands::OnUpdateAlign(CCmdUI& ui) {
   const DKTLParaFormat &format = target_.GetFormat(), wanted = alignOf(ui.m_nID);
   ui.SetCheck(format.align == wanted.align && format.lastLine == wanted.lastLine);
-  OnUpdate(ui);
+  ui.Enable(target_.CanSet());
 }
 
 void ParaCommands::OnUpdateList(CCmdUI& ui) {
   ui.SetCheck(target_.GetList() == listOf(ui.m_nID));
-  OnUpdate(ui);
+  ui.Enable(target_.CanSet());
 }
 
 void ParaCommands::OnAlign(int id) {
-  target_.Change("Alignment", [id](DKTLSelection& range) { return dkTLSelectSetParaFormat(range, alignOf(id)); });
+  target_.Set("Alignment", alignOf(id));
 }
 
 // The same command again makes paragraphs of the items.
 void ParaCommands::OnList(int id) {
-  const DKTLList list = target_.GetList() == listOf(id) ? DKTLList::None : listOf(id);
-  target_.Change("List", [list](DKTLSelection& range) { return dkTLSelectSetParaFormat(range, {.list = list}); });
+  target_.Set("List", {.list = target_.GetList() == listOf(id) ? DKTLList::None : listOf(id)});
 }
 
 void ParaCommands::OnIndent(int id) {
@@ -95,24 +94,20 @@ void ParaCommands::OnUpdateLineSpacing(CCmdUI& ui) {
   const DKTLParaFormat& format = target_.GetFormat();
   ui.SetCheck(format.leadingMode == DKTLLeading::Multiple &&
               std::abs(format.lines.value_or(0) - linesOf(ui.m_nID)) < 0.01);
-  OnUpdate(ui);
+  ui.Enable(target_.CanSet());
 }
 
 void ParaCommands::OnLineSpacing(int id) {
-  target_.Change("Line Spacing", [lines = linesOf(id)](DKTLSelection& range) {
-    return dkTLSelectSetParaFormat(range, {.lines = lines, .leadingMode = DKTLLeading::Multiple});
-  });
+  target_.Set("Line Spacing", {.lines = linesOf(id), .leadingMode = DKTLLeading::Multiple});
 }
 
 void ParaCommands::OnUpdateHyphenate(CCmdUI& ui) {
   ui.SetCheck(target_.GetFormat().hyphenate == false);
-  OnUpdate(ui);
+  ui.Enable(target_.CanSet());
 }
 
 void ParaCommands::OnHyphenate() {
-  const bool on = target_.GetFormat().hyphenate == false;
-  target_.Change("Hyphenation",
-                 [on](DKTLSelection& range) { return dkTLSelectSetParaFormat(range, {.hyphenate = on}); });
+  target_.Set("Hyphenation", {.hyphenate = target_.GetFormat().hyphenate == false});
 }
 
 void ParaCommands::OnUpdateLineWidth(CCmdUI& ui) {

@@ -28,6 +28,8 @@ void ParaTarget::look() {
   letters_.reset();
   const std::vector<DKTLSelection> ranges = getRanges();
   canChange_ = !ranges.empty() && frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY);
+  if (editor_.IsNew())
+    format_ = editor_.GetNewParas().value_or(DKTLParaFormat{.align = DKTLAlign::Left, .lastLine = DKTLLastLine::Left});
   if (ranges.empty()) return;
   format_ = dkTLSelectGetParaFormat(ranges.front());
   for (const DKTLSelection& range : std::span(ranges).subspan(1))
@@ -37,6 +39,10 @@ void ParaTarget::look() {
 bool ParaTarget::CanChange() {
   look();
   return canChange_;
+}
+
+bool ParaTarget::CanSet() {
+  return CanChange() || (editor_.IsNew() && frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY));
 }
 
 const DKTLParaFormat& ParaTarget::GetFormat() {
@@ -66,6 +72,23 @@ void ParaTarget::ChangeLetters(const char* name, const DKTLFormat& format) {
   known_ = false;
   const auto change = [&](DKTLSelection& range) { return dkTLSelectSetFormat(range, format); };
   tell(editor_.IsOpen() ? editor_.ChangeLetters(name, change) : objects_.Edit(name, change));
+}
+
+void ParaTarget::Set(const char* name, const DKTLParaFormat& format) {
+  if (!editor_.IsNew())
+    return Change(name, [&format](DKTLSelection& range) { return dkTLSelectSetParaFormat(range, format); });
+  known_ = false;
+  DKTLParaFormat all = editor_.GetNewParas().value_or(DKTLParaFormat());
+  const auto take = [](auto& member, const auto& value) {
+    if (value) member = value;
+  };
+  take(all.align, format.align);
+  take(all.lastLine, format.lastLine);
+  take(all.lines, format.lines);
+  take(all.leadingMode, format.leadingMode);
+  take(all.list, format.list);
+  take(all.hyphenate, format.hyphenate);
+  editor_.SetNewParas(all);
 }
 
 void ParaTarget::Change(const char* name, const TextObjects::Change& change) {

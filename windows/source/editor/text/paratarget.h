@@ -15,6 +15,8 @@ class ParaTarget {
   ParaTarget(CMainFrame& frame, TextEditor& editor) : frame_(frame), editor_(editor), objects_(frame) {}
 
   bool CanChange();
+  /// The same for Set, which also says how text will look that begins at the caret.
+  bool CanSet();
   /// What all of them have. Known until the next input.
   const DKTLParaFormat& GetFormat();
   /// The list that all of them are seen as items of.
@@ -22,6 +24,7 @@ class ParaTarget {
   /// What the selected letters have, or those of the word at the caret.
   const DKTLFormat& GetLetters();
   void ChangeLetters(const char* name, const DKTLFormat& format);
+  void Set(const char* name, const DKTLParaFormat& format);
   /// One step for Undo.
   void Change(const char* name, const TextObjects::Change& change);
 

@@ -20,7 +20,6 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkclauses.h"
 #include "dkd/edit/dkfields.h"
-#include "dkd/edit/dkparaformat.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontaudit.h"
 #include "dkd/font/dkfontextend.h"
@@ -150,6 +149,7 @@ void TextEditor::forget(const Mark& mark) {
   fresh_ = false;
   selection_ = {};
   next_.reset();
+  newParas_.reset();
   nextCell_.reset();
   EndRun();
   refused_ = false;
@@ -275,6 +275,7 @@ void TextEditor::Close() {
   selection_ = {};
   fresh_ = false;
   next_.reset();
+  newParas_.reset();
   nextCell_.reset();
   EndRun();
   caret_.Clear();
@@ -524,6 +525,8 @@ bool TextEditor::typeFirst(const istr& text) {
   caret_.Light();
   run_ = true;
   typed_.start();
+  if (const auto paras = std::exchange(newParas_, {}))
+    change("Typing", [&paras](DKTLSelection& at) { return dkTLSelectSetParaFormat(at, *paras); });
   if (letter < text.size()) Type(QString::fromStdU16String(text.substr(letter)));
   return true;
 }
@@ -777,7 +780,7 @@ void TextEditor::OnSelectNone() {
 }
 
 void TextEditor::OnUpdateColour(CCmdUI& ui) {
-  ui.Enable(chooseColour && CanChange());
+  ui.Enable(chooseColour && (IsNew() ? frame_.GetActiveDocument().CheckPermission(permission_) : CanChange()));
 }
 
 void TextEditor::OnColour() {

@@ -15,6 +15,7 @@
 #include <optional>
 #include <vector>
 
+#include "dkd/edit/dkparaformat.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/font/dkfontcodes.h"
 #include "editor/text/fontnote.h"
@@ -98,6 +99,9 @@ class TextEditor : public QObject, public CCmdTarget {
   /// How what is typed next differs from the letter before it, until the caret moves.
   void SetNextFormat(const DKTLFormat& format);
   const DKTLFormat* GetNextFormat() const;  ///< nullptr when it doesn't
+  /// The same for paragraphs, where text begins.
+  void SetNewParas(const DKTLParaFormat& format) { newParas_ = format; }
+  const std::optional<DKTLParaFormat>& GetNewParas() const { return newParas_; }
   /// Whether text begins at the caret, where there is none yet.
   bool IsNew() const { return fresh_; }
   /// A quad for each selected line, in page space, by page.
@@ -213,8 +217,9 @@ class TextEditor : public QObject, public CCmdTarget {
   bool changing_ = false;         ///< the document, right now
   bool refused_ = false;          ///< the user knows why nothing can be typed here
   QElapsedTimer typed_;
-  std::optional<DKTLFormat> next_;        ///< see SetNextFormat
-  std::uint32_t nextAt_ = 0;              ///< the place that it was set for
+  std::optional<DKTLFormat> next_;  ///< see SetNextFormat
+  std::uint32_t nextAt_ = 0;        ///< the place that it was set for
+  std::optional<DKTLParaFormat> newParas_;
   std::optional<VNKEmptyCell> nextCell_;  ///< of a table, in which text begins
   FontNote fontNote_;
   OversetNote oversetNote_;

@@ -10,9 +10,11 @@
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkvisplaces.h"
 #include "editor/text/textchange.h"
+#include "global/quad.h"
 #include "global/vnkerror.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
+#include "sevo/view/view.h"
 #include "utils/appservices.h"
 
 namespace {
@@ -60,13 +62,59 @@ std::vector<DKTLSelection> parasOf(std::vector<DKTLSelection> ranges) {
   return paras;
 }
 
+// Marked places end with their letters, and letters of a line have the same height there and here.
+void addMarked(std::vector<DKTLSelection>& ranges, DKTLStory& story, const DKPage* page, std::span<const Quad> marked) {
+  const std::size_t known = ranges.size();
+  for (const DKTLLine& line : story.lines) {
+    if (story.galleys[line.galley].page != page) continue;
+    const Rect box = rectFromQuad(dkTLLineGetQuad(story, line, line.first, line.end));
+    const auto isBeside = [&box](const Quad& each) { return rectOverlap(rectFromQuad(each), box); };
+    if (std::ranges::none_of(marked, isBeside)) continue;
+    for (std::uint32_t at = line.first; at < line.end; ++at) {
+      const Rect letter = rectFromQuad(dkTLLineGetQuad(story, line, at, at + 1));
+      const Point middle = rectCentre(letter);
+      if (letter.width() <= 0 ||
+          std::ranges::none_of(marked, [&](const Quad& each) { return quadContainsPoint(each, middle); }))
+        continue;
+      const auto isBetween = [](const DKTLChar& c) {
+        return (c.flags & (DKTL_PARA_END | DKTL_LINE_BREAK | DKTL_TAB | DKTL_GAP | DKTL_BLANK | DKTL_SOFT_HYPHEN)) != 0;
+      };
+      const std::vector<DKTLChar>& chars = story.chars;
+      if (ranges.size() > known && std::all_of(chars.begin() + ranges.back().last, chars.begin() + at, isBetween))
+        ranges.back().last = at + 1;
+      else
+        ranges.push_back({&story, at, at + 1});
+    }
+  }
+}
+
 }  // namespace
+
+std::vector<DKTLSelection> FindMarkedTexts(const std::map<int, std::vector<Quad>>& places) {
+  std::vector<DKTLSelection> ranges;
+  for (const auto& [index, marked] : places) {
+    DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
+    std::vector<DKTLStory*> stories;
+    if (!page || vnkPageBeginEdit(page, stories)) {
+      vnkErrorClear();
+      continue;
+    }
+    for (DKTLStory* each : stories) addMarked(ranges, *each, page, marked);
+  }
+  return ranges;
+}
 
 TextObjects::Selected TextObjects::Get() const {
   const CTalvekSevoDoc& document = frame_.GetActiveDocument();
   const DocSelection selected = document.getSelection ? document.getSelection() : DocSelection();
-  if (selected.places.empty()) return {};
   Selected objects;
+  if (selected.places.empty()) {
+    const std::map<int, std::vector<Quad>> marked = frame_.GetSevoView().GetMarkedText().places;
+    if (marked.empty()) return objects;
+    objects.page = dkDocGetPage(document.GetDKDoc(), marked.begin()->first);
+    objects.texts = FindMarkedTexts(marked);
+    return objects;
+  }
   objects.page = dkDocGetPage(document.GetDKDoc(), selected.page);
   objects.all = dkPageFindAtPlaces(objects.page, selected.places);
   std::vector<DKTLStory*> stories;
@@ -115,6 +163,7 @@ int TextObjects::edit(const char* name, Selected& objects, std::vector<DKTLSelec
     return 0;
   });
   if (worst != TextRest::None) ShowTextRest(worst);
+  if (objects.all.empty()) return error;  // what is marked stays so by itself
   // Texts were made anew; pictures and groups are what they were.
   std::erase_if(objects.all, [](const DKVisual* each) { return each->kind == DKVisualKind::Text; });
   for (const DKTLSelection& range : objects.texts) addObjects(objects.all, range);

@@ -1,7 +1,9 @@
-// Text that the object tool has selected, as selections of its stories: formats change it like text under the caret.
+// Text that isn't under the caret, as selections of its stories: that of the objects which the object tool has
+// selected, or what is marked on pages. Formats change it like text under the caret.
 #pragma once
 
 #include <functional>
+#include <map>
 #include <vector>
 
 #include "dkd/edit/dksel.h"
@@ -9,14 +11,18 @@
 class CMainFrame;
 struct DKPage;
 struct DKVisual;
+struct Quad;
+
+/// What lies under these places, given by page, in the order of the text. Pages that can't be edited have none.
+std::vector<DKTLSelection> FindMarkedTexts(const std::map<int, std::vector<Quad>>& places);
 
 class TextObjects {
  public:
   explicit TextObjects(CMainFrame& frame) : frame_(frame) {}
 
   struct Selected {
-    DKPage* page = nullptr;
-    std::vector<DKVisual*> all;
+    DKPage* page = nullptr;      ///< the first one of marked texts
+    std::vector<DKVisual*> all;  ///< none where text is marked
     std::vector<DKTLSelection> texts;
   };
   Selected Get() const;

@@ -22,6 +22,7 @@
 #include "editor/text/spelling.h"
 #include "editor/text/textclipboard.h"
 #include "editor/text/textfitting.h"
+#include "editor/text/textobjects.h"
 #include "editor/text/textplus.h"
 #include "editor/text/texttag.h"
 #include "platform/resource.h"
@@ -66,6 +67,7 @@ TextTool::TextTool(CMainFrame& frame)
   Command(Cmd::DeleteSelection, &Me::OnDelete, &Me::OnUpdateDelete);
   Command(Cmd::SelectAll, &Me::OnSelectAll, frame_.WhenOpen());
   Command(Cmd::SelectNone, &Me::OnSelectNone, &Me::OnUpdateSelected);
+  for (const int id : {Cmd::ObjectColours, Cmd::ColourOfObjects}) Command(id, &Me::OnColour, &Me::OnUpdateDelete);
   editor_.selectPage = [this] { OnSelectAll(); };
   editor_.editTag = [this] { EditTextTag(frame_, editor_); };
   // A save and Undo leave the caret where it is; whoever selects objects is asked where nothing is typed.
@@ -240,8 +242,19 @@ void TextTool::beginText(QPoint client) {
   editor_.Begin(index, line);
 }
 
+// Who began beside a text has marked it all the same, and types into it.
+bool TextTool::enterMarked() {
+  if (editor_.IsOpen() || selection_.IsEmpty() || !frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY))
+    return false;
+  const std::vector<DKTLSelection> marked = FindMarkedTexts(selection_.GetPlaces());
+  if (marked.size() != 1) return false;
+  selection_.Clear();
+  editor_.Enter(marked.front());
+  return true;
+}
+
 void TextTool::release(QPoint client) {
-  if (!selection_.IsEmpty()) editor_.Close();
+  if (!enterMarked() && !selection_.IsEmpty()) editor_.Close();
   drew_ = drawnPage_ >= 0;
   if (drew_) return editor_.Begin(std::exchange(drawnPage_, -1), drawn_);
   if (selection_.IsEmpty() && !editor_.IsOpen() && !dragged_) {
@@ -347,6 +360,10 @@ void TextTool::OnDelete() {
   };
   frame_.GetActiveDocument().Edit("Delete", DK_PERM_MODIFY, {DocChange::Look | DocChange::Text}, remove,
                                   "The text could not be changed.");
+}
+
+void TextTool::OnColour() {
+  editor_.chooseColour();
 }
 
 void TextTool::OnSelectAll() {

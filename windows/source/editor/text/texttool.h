@@ -49,12 +49,14 @@ class TextTool : public ViewTool, public CCmdTarget {
   std::optional<VNKEmptyCell> emptyCellAt(QPoint client) const;
   QString whyLocked(QPoint client);
   void beginText(QPoint client);
+  bool enterMarked();
   void release(QPoint client);
   DKLink linkAt(QPoint client) const;
 
   void OnCopy();
   void OnCut();
   void OnDelete();
+  void OnColour();
   void OnSelectAll();
   void OnSelectNone();
   void OnUpdateSelected(CCmdUI& ui);
