@@ -78,6 +78,19 @@ bool dkAnnotIsComment(const DKDict* annot) {
          subtype->view() != "Watermark";
 }
 
+std::vector<DKDict*> dkAnnotGetAnswers(const DKPage* page, const DKDict* annot) {
+  constexpr int kMost = 50;  // one behind the other
+  std::vector<DKDict*> answers;
+  for (int i = 0; i < dkPageGetAnnotCount(page); ++i) {
+    DKDict* each = dkPageGetAnnot(page, i);
+    if (!each || each == annot || !dkAnnotIsAnswer(each)) continue;
+    const DKDict* to = each;
+    for (int step = 0; to && to != annot && step < kMost; ++step) to = dkDictGetDict(to, DKN.IRT);
+    if (to == annot) answers.push_back(each);
+  }
+  return answers;
+}
+
 // ---- Hits
 
 static bool isOnEllipse(Point p, const Rect& box, double reach) {
@@ -116,6 +129,16 @@ bool dkAnnotItemHitTest(const DKPage* page, const DKDict* annot, Point point, do
 
 // ---- Making and deleting
 
+// Others can only name it then.
+static int makeObject(DKPage* page, DKDict* annot) {
+  const int index = annot->ref ? -1 : dkPageFindAnnot(page, annot);
+  if (index < 0) return 0;
+  const DKRef ref = dkDocAddObj(page->doc, DKObj(annot));
+  if (!ref) return vnkErrorOr(VNK_INVALID_DATA);
+  dkDictGetArray(page->dict, DKN.Annots)->items[index] = DKObj::Ref(ref);
+  return 0;
+}
+
 DKDict* dkAnnotItemNew(DKPage* page, const DKNewComment& comment) {
   DKDict* annot = dkAnnotCreate(page, placeOf(comment), comment.subtype, comment.popup ? &*comment.popup : nullptr);
   if (!annot) return nullptr;
@@ -138,6 +161,8 @@ DKDict* dkAnnotItemNew(DKPage* page, const DKNewComment& comment) {
   dkDictSetText(annot, kSubj, comment.subject);
   dkDictSetText(annot, DKN.Contents, comment.contents);
   if (comment.subtype == DKN.FreeText) makeRoomForText(annot);
+  if (comment.answered && !makeObject(page, comment.answered))
+    dkDictPut(annot, DKN.IRT, DKObj::Ref(comment.answered->ref));
   if (dkAnnotItemTouch(page, annot) || dkAnnotItemWriteAppearance(page, annot) || dkPageAddAnnot(page, annot)) {
     const VNKErrorGuard guard;
     dkAnnotItemDeletePopup(page, annot);
@@ -167,12 +192,7 @@ int dkAnnotItemDelete(DKPage* page, DKDict* annot) {
 // ---- Changing
 
 int dkAnnotItemTouch(DKPage* page, DKDict* annot) {
-  const int index = annot->ref ? -1 : dkPageFindAnnot(page, annot);
-  if (index >= 0) {
-    const DKRef ref = dkDocAddObj(page->doc, DKObj(annot));
-    if (!ref) return vnkErrorOr(VNK_INVALID_DATA);
-    dkDictGetArray(page->dict, DKN.Annots)->items[index] = DKObj::Ref(ref);
-  }
+  if (const int error = makeObject(page, annot)) return error;
   dkDictPut(annot, DKN.M, DKObj(dkStringCreate(*annot->pool, pdDateNow())));
   dkDocSetModified(page->doc);
   return 0;

@@ -15,6 +15,9 @@
 /// Whether an annotation is a comment: links, fields, windows and watermarks are none.
 bool dkAnnotIsComment(const DKDict* annot);
 
+/// All answers to a comment on its page, and those to them.
+std::vector<DKDict*> dkAnnotGetAnswers(const DKPage* page, const DKDict* annot);
+
 /// Whether people mean a comment when they point there. What is empty inside is hit at its lines, so that they can
 /// reach what lies in it. `reach` is how far beside it they may be, in points.
 bool dkAnnotItemHitTest(const DKPage* page, const DKDict* annot, Point point, double reach, double zoom = 1);
@@ -30,6 +33,7 @@ struct DKNewComment {
   double lineWidth = 1, opacity = 1;
   istr author, subject, contents;
   std::optional<DKPopup> popup;
+  DKDict* answered = nullptr;  ///< the comment that it answers, see dkAnnotIsAnswer
 };
 /// A new comment on top of the others, with a look that every program shows. nullptr, with an error, when there is
 /// nothing to be seen of it.

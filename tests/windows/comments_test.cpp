@@ -764,3 +764,30 @@ TEST_F(Comments, AnswersAreReadWithWhatTheyAnswer) {
   const auto* tree = frame().GetPane(Cmd::Comments)->findChild<QTreeWidget*>();
   EXPECT_FALSE(tree->findItems("Answer: Because", Qt::MatchExactly | Qt::MatchRecursive).isEmpty());
 }
+
+TEST_F(Comments, AreAnsweredUnderTheirText) {
+  openPage("<</Type/Annot/Subtype/Text/Rect[50 10 70 30]/T(Ada)/Contents(Why?)>>");
+  ASSERT_TRUE(run(Cmd::HandTool));
+  click(at(53, 27));
+  ASSERT_TRUE(run(Cmd::ReplyToComment));
+  ASSERT_TRUE(note());
+  EXPECT_EQ(note()->toPlainText(), "Why?");
+  const QList<QPlainTextEdit*> fields = note()->parentWidget()->findChildren<QPlainTextEdit*>();
+  ASSERT_EQ(fields.size(), 3);
+  QPlainTextEdit *answers = fields[1], *answer = fields[2];
+  EXPECT_TRUE(answers->isHidden());
+  answer->setFocus();
+  QTest::keyClicks(answer, "Becau");
+  ASSERT_TRUE(document().leaveEditingState());
+  ASSERT_TRUE(run(Cmd::Save)) << "while it is being written";
+  QTest::keyClicks(answer, "se");
+  QTest::keyClick(answer, Qt::Key_Return);
+  EXPECT_EQ(answers->toPlainText(), QString::fromUtf8("Zoë: Because"));
+  EXPECT_EQ(answer->toPlainText(), "");
+  ASSERT_EQ(comments().size(), 2U);
+  EXPECT_TRUE(dkAnnotIsAnswer(comments()[1]));
+  EXPECT_EQ(dkAnnotGetContents(comments()[0]), u"Why?");
+  ASSERT_TRUE(run(Cmd::Undo));
+  ASSERT_TRUE(run(Cmd::Undo));
+  EXPECT_EQ(comments().size(), 1U);
+}

@@ -80,6 +80,7 @@ class CAnnotMaster : public QObject {
   void Selected(const Comment& comment);
   /// Somebody wants to read or write the text of a comment.
   void OpenNote(const Comment& comment);
+  void AnswerNote(const Comment& comment);
 
  private:
   DocChange changeOf(const Comment& comment) const;

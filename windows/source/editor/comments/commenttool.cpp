@@ -92,6 +92,7 @@ CommentTool::CommentTool(CMainFrame& frame, CAnnotMaster& master)
     : frame_(frame), master_(master), tracker_(frame.GetSevoView()) {
   using Me = CommentTool;
   Command(2, &Me::OnOpenNote, &Me::OnUpdateNote);
+  Command(Cmd::ReplyToComment, &Me::OnReply, &Me::OnUpdateChange);
   Command(3, &Me::OnDelete, &Me::OnUpdateChange);
   Command(Cmd::DeleteSelection, &Me::OnDelete, &Me::OnUpdateChange);
   for (const int id : {Cmd::ColourOfObjects, Cmd::ObjectColours}) Command(id, &Me::OnColour, &Me::OnUpdateChange);
@@ -371,6 +372,10 @@ const char* CommentTool::GetContextMenu(int tool, QPoint client) {
 
 void CommentTool::OnOpenNote() {
   Q_EMIT master_.OpenNote(master_.GetSelected());
+}
+
+void CommentTool::OnReply() {
+  Q_EMIT master_.AnswerNote(master_.GetSelected());
 }
 
 void CommentTool::OnProperties() {

@@ -44,6 +44,7 @@ class CommentTool : public ViewTool, public CCmdTarget {
   void paintNew(QPainter& painter, int page);
 
   void OnOpenNote();
+  void OnReply();
   void OnProperties();
   void OnDelete();
   bool copy();

@@ -10,6 +10,7 @@
 #include "dkd/form/dkannot.h"
 #include "dkd/object/dknames.h"
 #include "editor/comments/commentdialogs.h"
+#include "global/vnkerror.h"
 #include "platform/busy.h"
 #include "platform/command.h"
 #include "platform/icons.h"
@@ -19,6 +20,7 @@
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
+#include "utils/qttext.h"
 
 namespace {
 
@@ -48,13 +50,25 @@ QRectF GetPlaceBesidePage(const DKPage* page, double top) {
 // ---- One window
 
 CNoteWnd::CNoteWnd(CAnnotMaster& master, const Comment& comment, QWidget* parent)
-    : QFrame(parent), master_(master), text_(new MemoField(this)), close_(new QToolButton(this)) {
+    : QFrame(parent),
+      master_(master),
+      text_(new MemoField(this)),
+      answers_(new MemoField(this)),
+      answer_(new MemoField(this)),
+      close_(new QToolButton(this)) {
   setObjectName("note");
   setMouseTracking(true);
   setAutoFillBackground(true);
-  text_->setFrameShape(NoFrame);
+  for (QPlainTextEdit* field : {text_, answers_, answer_}) {
+    field->setFrameShape(NoFrame);
+    field->installEventFilter(this);
+  }
   text_->setAccessibleName(translated("Note"));
-  text_->installEventFilter(this);
+  answers_->setAccessibleName(translated("Answers"));
+  answers_->setReadOnly(true);
+  answer_->setAccessibleName(translated("Reply"));
+  answer_->setPlaceholderText(translated("Reply"));
+  answer_->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);  // it keeps the caret in sight
   close_->setAutoRaise(true);
   close_->setFocusPolicy(Qt::NoFocus);
   close_->setToolTip(translated("Close Note"));
@@ -63,6 +77,9 @@ CNoteWnd::CNoteWnd(CAnnotMaster& master, const Comment& comment, QWidget* parent
   connect(close_, &QToolButton::clicked, this, &CNoteWnd::Closed);
   connect(&rest_, &QTimer::timeout, this, [this] { CBusyScope::busy() ? rest_.start() : Write(); });
   connect(text_, &QPlainTextEdit::textChanged, this, [this] {
+    const QString author = toQt(dkAnnotGetTitle(comment_.annot));
+    if (!typed_ && !answer_->isHidden() && !author.isEmpty() && author != getUserName())
+      SetStatusText(translated("These are the words of %1. Your own go below them, under \"Reply\".").arg(author));
     typed_ = true;
     rest_.start();
   });
@@ -87,11 +104,60 @@ void CNoteWnd::SetComment(const Comment& comment) {
     const QSignalBlocker quiet(text_);
     text_->setPlainText(text);
   }
+  showAnswers();
   QWidget::update();
+}
+
+// An own comment that nobody has answered has no room for a reply.
+void CNoteWnd::showAnswers() {
+  const DKPage* page = dkDocGetPage(GetActiveDKDoc(), comment_.page);
+  const DKDict* own = findOwnAnswer();
+  QStringList lines;
+  for (const DKDict* each : page ? dkAnnotGetAnswers(page, comment_.annot) : std::vector<DKDict*>()) {
+    const QString author = toQt(dkAnnotGetTitle(each));
+    if (each != own)
+      lines << (author.isEmpty() ? author : author + QStringLiteral(": ")) + ShowLines(dkAnnotGetContents(each));
+  }
+  if (const QString text = lines.join(u'\n'); text != answers_->toPlainText()) answers_->setPlainText(text);
+  answers_->setHidden(lines.isEmpty());
+  const QString author = toQt(dkAnnotGetTitle(comment_.annot));
+  const bool answers = !lines.isEmpty() || own || (!author.isEmpty() && author != getUserName());
+  answer_->setVisible(master_.MayChange() && (answers || answer_->hasFocus()));
+  arrange();
+}
+
+// Undo and saves make other objects of it.
+DKDict* CNoteWnd::findOwnAnswer() const {
+  const DKPage* page = written_.empty() ? nullptr : dkDocGetPage(GetActiveDKDoc(), comment_.page);
+  if (!page) return nullptr;
+  const std::vector<DKDict*> answers = dkAnnotGetAnswers(page, comment_.annot);
+  const auto found = std::find_if(answers.rbegin(), answers.rend(),
+                                  [this](const DKDict* each) { return dkAnnotGetContents(each) == written_; });
+  return found == answers.rend() ? nullptr : *found;
+}
+
+void CNoteWnd::writeAnswer() {
+  const istr text = StoreLines(answer_->toPlainText().trimmed());
+  if (text == written_ || !comment_) return;
+  DKDict* known = findOwnAnswer();
+  const auto write = [&](DKPage* page) {
+    if (known) return text.empty() ? dkAnnotItemDelete(page, known) : dkAnnotItemSetContents(page, known, text);
+    DKNewComment answer;
+    answer.subtype = DKN.Text;
+    answer.answered = comment_.annot;
+    answer.author = getUserName().toStdU16String();
+    answer.contents = text;
+    if (const std::optional<DKRGB> colour = dkAnnotGetColour(comment_.annot)) answer.colour = *colour;
+    return dkAnnotGetRect(comment_.annot, answer.rect) && dkAnnotItemNew(page, answer) ? 0
+                                                                                       : vnkErrorOr(VNK_INVALID_DATA);
+  };
+  const istr before = std::exchange(written_, text);
+  if (!master_.Edit("Reply", comment_, write, CAnnotMaster::Typed)) written_ = before;
 }
 
 void CNoteWnd::Write() {
   rest_.stop();
+  writeAnswer();
   if (!std::exchange(typed_, false) || !comment_) return;
   const istr text = StoreLines(text_->toPlainText());
   if (text == dkAnnotGetContents(comment_.annot)) return;
@@ -101,13 +167,16 @@ void CNoteWnd::Write() {
   if (!done && comment_) SetComment(comment_);  // which shows the old text again
 }
 
-void CNoteWnd::Focus() {
-  text_->setFocus();
-  text_->moveCursor(QTextCursor::End);
+void CNoteWnd::Focus(bool toAnswer) {
+  QPlainTextEdit* field = toAnswer ? answer_ : text_;
+  field->setVisible(true);
+  field->setFocus();
+  field->moveCursor(QTextCursor::End);
+  arrange();
 }
 
 bool CNoteWnd::IsTyping() const {
-  return text_->hasFocus();
+  return text_->hasFocus() || answer_->hasFocus();
 }
 
 void CNoteWnd::Discard() {
@@ -117,21 +186,37 @@ void CNoteWnd::Discard() {
   deleteLater();
 }
 
-// What was typed is one step until the user does something else.
-bool CNoteWnd::eventFilter(QObject*, QEvent* event) {
+// What was typed is one step until the user does something else. Return ends an answer, which is read above then.
+bool CNoteWnd::eventFilter(QObject* field, QEvent* event) {
+  const auto goesOn = [event] {  // in this field, after a menu or in another window
+    const Qt::FocusReason reason = static_cast<QFocusEvent*>(event)->reason();
+    return reason == Qt::ActiveWindowFocusReason || reason == Qt::PopupFocusReason;
+  };
   if (event->type() == QEvent::FocusIn) {
     raise();
     master_.Select(comment_);
+    if (field == answer_ && !goesOn()) QTimer::singleShot(0, this, [] { CAnnotMaster::KnowsUserName(); });
+    arrange();
   }
   if (event->type() == QEvent::FocusOut) {
     Write();
     master_.EndRun();
+    if (!goesOn()) endAnswer();
   }
-  if (event->type() == QEvent::KeyPress && static_cast<QKeyEvent*>(event)->key() == Qt::Key_Escape) {
-    parentWidget()->setFocus();
-    return true;
-  }
-  return false;
+  if (event->type() != QEvent::KeyPress) return false;
+  const auto& key = *static_cast<QKeyEvent*>(event);
+  const bool returns = key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter;
+  if (key.key() == Qt::Key_Escape) return parentWidget()->setFocus(), true;
+  if (field != answer_ || !returns || key.modifiers() & Qt::ShiftModifier) return false;
+  Write();
+  master_.EndRun();
+  return endAnswer(), true;
+}
+
+void CNoteWnd::endAnswer() {
+  written_.clear();
+  answer_->clear();
+  if (comment_) showAnswers();
 }
 
 QRect CNoteWnd::titleBar() const {
@@ -145,7 +230,20 @@ QRect CNoteWnd::grip() const {
 void CNoteWnd::resizeEvent(QResizeEvent*) {
   const int top = titleBar().height();
   close_->setGeometry(1, 1, top - 2, top - 2);
-  text_->setGeometry(1, top, width() - 2, height() - top - kGrip);
+  arrange();
+}
+
+// The comment, its answers, and a field for another one that grows while somebody writes in it.
+void CNoteWnd::arrange() {
+  const int top = titleBar().height(), room = height() - top - kGrip, line = fontMetrics().lineSpacing();
+  const int margins = 2 * static_cast<int>(answer_->document()->documentMargin()) + 2;
+  const int own = answer_->isHidden() ? 0 : std::min((answer_->hasFocus() ? 3 : 1) * line + margins, room / 2);
+  const int lines = static_cast<int>(answers_->document()->size().height());
+  const int others = answers_->isHidden() ? 0 : std::min(lines * line + margins, (room - own) / 2);
+  text_->setGeometry(1, top, width() - 2, room - own - others - 1);
+  answers_->setGeometry(1, top + room - own - others, width() - 2, others - 1);
+  answer_->setGeometry(1, top + room - own, width() - 2, own);
+  QWidget::update();
 }
 
 void CNoteWnd::paintEvent(QPaintEvent*) {
@@ -163,6 +261,8 @@ void CNoteWnd::paintEvent(QPaintEvent*) {
   painter.drawText(room, Qt::AlignVCenter | Qt::AlignLeft | Qt::TextSingleLine,
                    fontMetrics().elidedText(text, Qt::ElideRight, room.width()));
   painter.setPen(palette().mid().color());
+  for (const QWidget* field : {answers_, answer_})
+    if (!field->isHidden()) painter.drawLine(1, field->y() - 1, width() - 2, field->y() - 1);
   for (int i = 3; i < kGrip; i += 4) painter.drawLine(width() - i, height() - 3, width() - 3, height() - i);
   painter.setPen(palette().dark().color());
   painter.drawRect(rect().adjusted(0, 0, -1, -1));
@@ -227,10 +327,7 @@ class NoteTips : public PageItemKind {
   QString GetTip(const PageItem& item) const override {
     if (windows_.IsOpen({item.index, item.annot})) return {};
     QString tip = tipOf(item.annot);
-    for (int i = 0; i < dkPageGetAnnotCount(item.page); ++i) {
-      const DKDict* answer = dkPageGetAnnot(item.page, i);
-      if (dkAnnotIsAnswer(answer) && answers(answer, item.annot)) tip += tipOf(answer);
-    }
+    for (const DKDict* answer : dkAnnotGetAnswers(item.page, item.annot)) tip += tipOf(answer);
     return tip;
   }
 
@@ -240,12 +337,6 @@ class NoteTips : public PageItemKind {
     const QString author = QString::fromStdU16String(dkAnnotGetTitle(annot));
     if (text.isEmpty() || author.isEmpty()) return text;
     return QStringLiteral("<b>%1</b>").arg(author.toHtmlEscaped()) + text;
-  }
-  // Answers can have some, too.
-  static bool answers(const DKDict* answer, const DKDict* annot) {
-    constexpr int kMost = 50;
-    for (int i = 0; answer && answer != annot && i < kMost; ++i) answer = dkDictGetDict(answer, DKN.IRT);
-    return answer == annot;
   }
 
   const NoteWindows& windows_;
@@ -266,7 +357,8 @@ NoteWindows::NoteWindows(CMainFrame& frame, CAnnotMaster& master) : QObject(&fra
     if (frame_.GetActiveDocument().IsModified()) writeStates();
     return !others || others();
   };
-  connect(&master, &CAnnotMaster::OpenNote, this, &NoteWindows::open);
+  connect(&master, &CAnnotMaster::OpenNote, this, [this](const Comment& comment) { open(comment); });
+  connect(&master, &CAnnotMaster::AnswerNote, this, [this](const Comment& comment) { open(comment, true); });
   connect(&document, &CTalvekSevoDoc::ContentGoing, this, &NoteWindows::noteIdentities);
   connect(&document, &CTalvekSevoDoc::ContentLoaded, this,
           [this](CTalvekSevoDoc::Load how) { how == CTalvekSevoDoc::Load::Again ? findAgain() : clear(); });
@@ -317,12 +409,12 @@ QRectF NoteWindows::placeInFile(const Comment& comment) const {
   return GetPlaceBesidePage(page, master_.GetBox(comment).bottom());
 }
 
-void NoteWindows::open(const Comment& comment) {
-  if (!comment || IsTextBox(comment)) return;  // whose text is on the page
+void NoteWindows::open(const Comment& comment, bool toAnswer) {
+  if (!comment || (IsTextBox(comment) && !toAnswer)) return;  // whose text is on the page
   Note& note = add(comment);
   note.open = true;
   showWindow(note);
-  note.window->Focus();
+  note.window->Focus(toAnswer);
 }
 
 void NoteWindows::clear() {

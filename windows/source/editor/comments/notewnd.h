@@ -1,5 +1,5 @@
 // The windows of comments, over the pages: author, subject and date in the comment's colour, and its text to be
-// written.
+// written. Below it are the answers, and room for one's own.
 //
 // There is one for each open comment on a page in sight. A window has as many pixels as its rectangle has points,
 // whatever the zoom. To read a comment is no change of the document: which ones are open, and where, goes into the file
@@ -27,7 +27,7 @@ class CNoteWnd : public QFrame {
   /// The same comment in another state of the document; what is being written stays.
   void SetComment(const Comment& comment);
   void Write();  ///< takes what was typed into the document
-  void Focus();
+  void Focus(bool toAnswer = false);
   bool IsTyping() const;
   /// Goes, and knows its comment no longer.
   void Discard();
@@ -48,10 +48,16 @@ class CNoteWnd : public QFrame {
  private:
   QRect titleBar() const;
   QRect grip() const;
+  void arrange();
+  void showAnswers();
+  DKDict* findOwnAnswer() const;
+  void writeAnswer();
+  void endAnswer();
 
   CAnnotMaster& master_;
   Comment comment_;
-  QPlainTextEdit* text_;
+  QPlainTextEdit *text_, *answers_, *answer_;
+  istr written_;  ///< what the document has of the answer that is being written
   QToolButton* close_;
   QTimer rest_;  ///< runs out when nothing was typed for a while
   bool typed_ = false;
@@ -84,7 +90,7 @@ class NoteWindows : public QObject {
   Note* find(const Comment& comment);
   Note& add(const Comment& comment);
   QRectF placeInFile(const Comment& comment) const;
-  void open(const Comment& comment);
+  void open(const Comment& comment, bool toAnswer = false);
   void clear();
   void update();
   void addOpenOnes(int first, int last);
