@@ -3,8 +3,12 @@
 #include <algorithm>
 
 #include "dkd/content/dkpagesheet.h"
+#include "dkd/document/dksettings.h"
 #include "dkd/file/dkstream.h"
+#include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkannotstore.h"
+#include "dkd/form/dkfield.h"
+#include "dkd/form/dkfieldadd.h"
 #include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
 
@@ -46,5 +50,31 @@ int dkPageMergeAnnots(DKPage* page, const DKAnnotView& view, const std::vector<c
   if (const int error = dkPageGetAsForm(page, below)) return error;
   forms.insert(forms.begin(), {below, {}});
   dkPageSetForms(page, forms);
+  return 0;
+}
+
+static int flatten(DKPage* page) {
+  std::vector<const DKDict*> widgets, drawn;
+  for (int i = 0; i < dkPageGetAnnotCount(page); ++i) {
+    const DKDict* annot = dkPageGetAnnot(page, i);
+    if (!annot || dkDictGetName(annot, DKN.Subtype) != DKN.Widget) continue;
+    widgets.push_back(annot);
+    if (dkAcroFormGetKind(annot) != DKFieldKind::Button || dkDictGetInt(annot, DKN.F) & DK_ANNOT_PRINT)
+      drawn.push_back(annot);
+  }
+  if (const int error = drawn.empty() ? 0 : dkPageMergeAnnots(page, {}, &drawn)) return error;
+  dkFormRemoveWidgets(page->doc, {widgets.begin(), widgets.end()});
+  for (const DKDict* each : widgets)
+    if (const int error = dkPageDeleteAnnot(page, dkPageFindAnnot(page, each))) return error;
+  return 0;
+}
+
+int dkDocFlattenForm(DKDoc* doc, VNKProgress* progress) {
+  const DKSettingsScope before;
+  dkSettings().showFields = true;
+  const auto each = [](DKPage* page, int) { return flatten(page); };
+  if (const int error = dkDocForEachPage(doc, dkDocGetAllPages(doc), progress, each)) return error;
+  dkDictRemove(doc->catalog, DKN.AcroForm);
+  dkDocSetModified(doc);
   return 0;
 }

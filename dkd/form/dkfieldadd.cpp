@@ -330,6 +330,9 @@ void dkFormRemoveWidgets(DKDoc* doc, const std::unordered_set<const DKDict*>& wi
     const DKArray* kids = dkDictGetArray(field, DKN.Kids);
     if (widgets.contains(field) || (kids && kids->count == 0)) dkArrayDelete(order, i);
   }
+  // Without fields there is no form: others would still call the document one.
+  if (const DKArray* fields = dkDictGetArray(form, DKN.Fields); fields && fields->count == 0 && !widgets.empty())
+    dkDictRemove(doc->catalog, DKN.AcroForm);
 }
 
 int dkPageRemoveAcroForm(DKPage* page, DKDict* widget) {

@@ -47,7 +47,8 @@ DKFieldCopy dkAcroFormCopyWidgetDict(DKDoc* doc, const DKDict* widget);
 /// when that is on this page too. nullptr, with an error, when there can be no such field.
 DKDict* dkDocPasteWidget(DKPage* page, const DKFieldCopy& copied, Point centre);
 
-/// Takes widgets out of the form before they go. A field goes with the last of its widgets.
+/// Takes widgets out of the form before they go. A field goes with the last of its widgets, and the form with its last
+/// field.
 void dkFormRemoveWidgets(DKDoc* doc, const std::unordered_set<const DKDict*>& widgets);
 /// Takes a widget off its page and out of the form. Returns 0 or an error code.
 int dkPageRemoveAcroForm(DKPage* page, DKDict* widget);

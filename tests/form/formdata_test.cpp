@@ -2,8 +2,11 @@
 #include <gtest/gtest.h>
 
 #include "dkd/form/dkannot.h"
+#include "dkd/form/dkannotmerge.h"
 #include "dkd/form/dkformaction.h"
 #include "dkd/object/dknames.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpagetext.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "tests/support/pdfbuilder.h"
@@ -193,4 +196,19 @@ TEST(FormData, AValueThatAFieldCannotTakeKeepsNoOtherOut) {
   EXPECT_EQ(dkDocImportForm(doc.get(), folder.write("a.fdf", data), filled, refused), 0);
   EXPECT_EQ(filled, 1);
   EXPECT_EQ(refused, std::vector<istr>{u"list"});
+}
+
+TEST(FormData, FlatFormsKeepWhatTheyShowed) {
+  const TempFolder folder;
+  const auto doc = open(folder);
+  DKPage* page = dkDocGetPage(doc.get(), 0);
+  ASSERT_EQ(dkAcroFormSetValue(doc.get(), dkPageGetWidgets(page)[0], u"Seen"), 0);
+  ASSERT_EQ(dkDocFlattenForm(doc.get(), nullptr), 0);
+  EXPECT_TRUE(dkPageGetWidgets(page).empty());
+  EXPECT_FALSE(dkDictFind(doc->catalog, DKN.AcroForm));
+  std::vector<const DKText*> texts;
+  const DKGroup* root = dkPageGetContent(page)->root;
+  for (const DKVisual* each = root; each; each = dkVisGetNextInTree(each, root))
+    if (each->kind == DKVisualKind::Text) texts.push_back(static_cast<const DKText*>(each));
+  EXPECT_EQ(dkTextsRead(texts).text, u"Seen two x y");
 }

@@ -8,6 +8,7 @@
 
 #include "commandnames.h"
 #include "dkd/document/dkdocoptions.h"
+#include "dkd/form/dkannotmerge.h"
 #include "dkd/form/dkfieldlook.h"
 #include "dkd/form/dkformaction.h"
 #include "dkd/form/dklink.h"
@@ -164,6 +165,7 @@ FormDataCommands::FormDataCommands(CMainFrame& frame) : frame_(frame) {
   Command(Cmd::ExportForm, &FormDataCommands::OnExport, &FormDataCommands::OnUpdateExport);
   Command(Cmd::ImportForm, &FormDataCommands::OnImport, &FormDataCommands::OnUpdateFill);
   Command(Cmd::ResetForm, &FormDataCommands::OnReset, &FormDataCommands::OnUpdateFill);
+  Command(Cmd::FlattenForm, &FormDataCommands::OnFlatten, &FormDataCommands::OnUpdateFlatten);
 }
 
 void FormDataCommands::OnUpdateExport(CCmdUI& ui) {
@@ -179,6 +181,21 @@ void FormDataCommands::OnReset() {
   frame_.GetActiveDocument().Edit(
       "Reset Form", DK_PERM_FILL_FORMS, wholeForm(), [] { return dkFormReset(GetActiveDKDoc()); },
       "The form could not be reset.");
+}
+
+void FormDataCommands::OnUpdateFlatten(CCmdUI& ui) {
+  OnUpdateExport(ui);
+  if (ui.enabled()) ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY));
+}
+
+void FormDataCommands::OnFlatten() {
+  DocChange what = wholeForm();
+  what.what |= DocChange::Look | DocChange::Text;
+  const bool done = frame_.GetActiveDocument().EditSlowly(
+      "Flatten Form", DK_PERM_MODIFY, what,
+      [](VNKProgress* progress) { return dkDocFlattenForm(GetActiveDKDoc(), progress); },
+      "The form could not be flattened.");
+  if (done) SetStatusText(translated("What was filled in is text of the pages now."));
 }
 
 void FormDataCommands::OnExport() {

@@ -23,6 +23,8 @@ class FormDataCommands : public CCmdTarget {
   void OnExport();
   void OnImport();
   void OnReset();
+  void OnUpdateFlatten(CCmdUI& ui);
+  void OnFlatten();
   void OnUpdateExport(CCmdUI& ui);
   void OnUpdateFill(CCmdUI& ui);
 
