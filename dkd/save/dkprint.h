@@ -13,6 +13,7 @@ struct DKPrintOptions {
   /// The size of the paper in points, onto which each page is scaled, turned where that fits better. Pages keep their
   /// size when it is 0.
   double paperWidth = 0, paperHeight = 0;
+  int perSheet = 1;  ///< pages beside and below each other on one paper, which needs a size then
   istr title = {};
 };
 

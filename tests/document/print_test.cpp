@@ -93,3 +93,23 @@ TEST(Print, PagesAreLaidOnPaperAsTheyFit) {
   EXPECT_EQ(print.At(60, 45), "FFFFFF");
   EXPECT_EQ(print.At(140, 150), "00FF00");
 }
+
+TEST(Print, SeveralPagesShareASheet) {
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(document().File()), {}, doc), 0);
+  DKPage* page = dkDocGetPage(doc.get(), 0);  // 200 points wide and 100 high
+  DKPrintOptions options;
+  options.paperWidth = 200;
+  options.paperHeight = 400;
+  options.perSheet = 2;
+  const TempFolder folder;
+  ASSERT_EQ(dkPagesPrint({page, page, page}, folder.file("a.pdf"), options), 0);
+  Print print;
+  ASSERT_EQ(dkDocOpen(folder.file("a.pdf"), {}, print.doc), 0);
+  EXPECT_EQ(dkDocGetPageCount(print.doc.get()), 2);
+  EXPECT_EQ(print.At(20, 100), "FF0000");
+  EXPECT_EQ(print.At(20, 300), "FF0000");
+  EXPECT_EQ(print.At(20, 200), "FFFFFF") << "between them";
+  EXPECT_EQ(DrawnPage(print.doc.get(), 1, 1).At(20, 300), "FF0000");
+  EXPECT_EQ(DrawnPage(print.doc.get(), 1, 1).At(20, 100), "FFFFFF") << "there is no fourth one";
+}

@@ -3,6 +3,7 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QFileInfo>
+#include <QLabel>
 #include <QLineEdit>
 #include <QPageRanges>
 #include <QPainter>
@@ -81,15 +82,20 @@ int drawPages(const CTalvekSevoDoc& document, const std::vector<int>& pages, QPa
   QPainter painter;
   if (!painter.begin(&device)) return vnkErrorSet(VNK_SYSTEM, "The printer does not respond");
   const double dots = device.logicalDpiX();
-  const QSizeF paper = device.pageLayout().paintRect(QPageLayout::Point).size() * dots / 72;
+  QSizeF paper = device.pageLayout().paintRect(QPageLayout::Point).size() * dots / 72;
+  const int perSheet = choices.perSheet;
+  const int columns = perSheet == 4 || (perSheet == 2 && paper.width() > paper.height()) ? 2 : 1;
+  paper = {paper.width() / columns, paper.height() * columns / perSheet};
   for (std::size_t i = 0; i < pages.size(); ++i) {
-    if (i > 0 && !device.newPage()) return vnkErrorSet(VNK_SYSTEM, "The printer accepts no more pages");
+    const int cell = static_cast<int>(i) % perSheet;
+    if (i > 0 && cell == 0 && !device.newPage()) return vnkErrorSet(VNK_SYSTEM, "The printer accepts no more pages");
     DKPage* page = dkDocGetPage(document.GetDKDoc(), pages[i]);
     if (!page) return vnkErrorSet(VNK_NO_SUCH_OBJECT, "Page %d", pages[i] + 1);
     progress.SetStatusText(0, translated("Page %1 of %2").arg(i + 1).arg(pages.size()));
     bool turned = false;
-    const QRectF place = placeOnPaper(page, paper, dots, choices.fitToPage, turned);
+    const QRectF place = placeOnPaper(page, paper, dots, choices.fitToPage || perSheet > 1, turned);
     painter.save();
+    if (cell > 0) painter.translate(paper.width() * (cell % columns), paper.height() * (cell / columns));
     if (turned) {
       painter.translate(paper.width(), 0);
       painter.rotate(90);
@@ -149,8 +155,10 @@ int printPages(const CTalvekSevoDoc& document, int currentPage, QPrinter& printe
   DKPrintOptions options;
   options.comments = choices.annotations;
   options.title = printer.docName().toStdU16String();
+  options.perSheet = choices.perSheet;
+  const QSizeF paper = printer.pageLayout().pageSize().size(QPageSize::Point);
+  if (choices.perSheet > 1) options.paperWidth = paper.width(), options.paperHeight = paper.height();
   if (toFile) {
-    const QSizeF paper = printer.pageLayout().pageSize().size(QPageSize::Point);
     if (choices.fitToPage) options.paperWidth = paper.width(), options.paperHeight = paper.height();
     return writePages(document, pages, printer.outputFileName(), options, progress);
   }
@@ -202,6 +210,12 @@ void PrintDocument(const CTalvekSevoDoc& document, int currentPage, QWidget* par
   auto* fit = check("Fit to pag&e", "fitToPage", false);
   auto* grey = check("&Greyscale", "greyscale", false);
   auto* annotations = check("&Print annotations", "printannots", true);
+  auto* perSheet = new QComboBox;
+  for (const int count : {1, 2, 4}) perSheet->addItem(QString::number(count), count);
+  auto* caption = new QLabel(translated("Pages per shee&t:"));
+  caption->setBuddy(perSheet);
+  choices->addWidget(caption);
+  choices->addWidget(perSheet);
   choices->addStretch();
   if (auto* rows = qobject_cast<QVBoxLayout*>(dialog.layout())) rows->insertLayout(rows->count() - 1, choices);
   // A print into a file must not take the place of a document that people work on.
@@ -219,7 +233,8 @@ void PrintDocument(const CTalvekSevoDoc& document, int currentPage, QWidget* par
   profile().setValue("CDovraPrintDialog/fitToPage", fit->isChecked());
   profile().setValue("CDovraPrintDialog/greyscale", grey->isChecked());
   profile().setValue("CDovraPrintDialog/printannots", annotations->isChecked());
-  if (printPages(document, currentPage, printer, {fit->isChecked(), grey->isChecked(), annotations->isChecked()},
+  if (printPages(document, currentPage, printer,
+                 {fit->isChecked(), grey->isChecked(), annotations->isChecked(), perSheet->currentData().toInt()},
                  parent))
     showErrorMessage(translated("The document could not be printed."));
   else if (printer.outputFileName().isEmpty())
