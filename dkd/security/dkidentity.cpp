@@ -4,6 +4,8 @@
 #include <openssl/err.h>
 #include <openssl/pkcs12.h>
 #include <openssl/provider.h>
+#include <openssl/rsa.h>
+#include <openssl/x509v3.h>
 #include <utility>
 
 #include <algorithm>
@@ -92,6 +94,40 @@ int DKIdentity::Load(const std::string& path, const std::string& password, std::
     return vnkErrorSet(VNK_UNEXPECTED_FORMAT, "'%s' has no certificate with a key", path.c_str());
   identity = std::move(made);
   return 0;
+}
+
+int DKIdentity::Create(const std::string& path, const std::string& name, const std::string& password) {
+  constexpr std::size_t kBits = 3072;
+  constexpr long kDay = 24 * 60 * 60, kValid = 5 * 365 * kDay;
+  constexpr int kSerialBits = 127;
+  const std::unique_ptr<EVP_PKEY, DKRelease<EVP_PKEY_free>> key(EVP_RSA_gen(kBits));
+  const std::unique_ptr<X509, DKRelease<X509_free>> certificate(X509_new());
+  const std::unique_ptr<BIGNUM, DKRelease<BN_free>> serial(BN_new());
+  X509* made = certificate.get();
+  const auto extend = [made](int kind, const char* value) {
+    const std::unique_ptr<X509_EXTENSION, DKRelease<X509_EXTENSION_free>> extension(
+        X509V3_EXT_conf_nid(nullptr, nullptr, kind, value));
+    return extension && X509_add_ext(made, extension.get(), -1) == 1;
+  };
+  X509_NAME* owner = made ? X509_get_subject_name(made) : nullptr;
+  const bool complete =
+      key && owner && serial && X509_set_version(made, X509_VERSION_3) == 1 &&
+      BN_rand(serial.get(), kSerialBits, BN_RAND_TOP_ONE, BN_RAND_BOTTOM_ANY) == 1 &&
+      BN_to_ASN1_INTEGER(serial.get(), X509_get_serialNumber(made)) && X509_gmtime_adj(X509_getm_notBefore(made), 0) &&
+      X509_gmtime_adj(X509_getm_notAfter(made), kValid) && X509_set_pubkey(made, key.get()) == 1 &&
+      X509_NAME_add_entry_by_txt(owner, "CN", MBSTRING_UTF8, dkBytesOf(name), static_cast<int>(name.size()), -1, 0) ==
+          1 &&
+      X509_set_issuer_name(made, owner) == 1 && extend(NID_basic_constraints, "critical,CA:FALSE") &&
+      extend(NID_key_usage, "critical,digitalSignature,nonRepudiation") && X509_sign(made, key.get(), EVP_sha256()) > 0;
+  const std::unique_ptr<PKCS12, DKRelease<PKCS12_free>> file(
+      complete ? PKCS12_create(password.c_str(), name.c_str(), key.get(), made, nullptr, 0, 0, 0, 0, 0) : nullptr);
+  unsigned char* bytes = nullptr;
+  const int length = file ? i2d_PKCS12(file.get(), &bytes) : 0;
+  ERR_clear_error();
+  if (length <= 0) return vnkErrorSet(VNK_INVALID_ARGUMENT, "No certificate can be made for '%s'", name.c_str());
+  const int error = vnkWriteFile(path, {reinterpret_cast<const char*>(bytes), static_cast<std::size_t>(length)});
+  OPENSSL_free(bytes);
+  return error;
 }
 
 std::vector<std::unique_ptr<DKIdentity>> DKIdentity::FindInFolder(const std::string& folder) {

@@ -16,6 +16,9 @@ class DKIdentity {
   /// From a .p12 or .pfx file. Returns 0, `VNK_PERMISSION` for a wrong password, or another error code.
   static int Load(const std::string& path, const std::string& password, std::unique_ptr<DKIdentity>& identity);
 
+  /// Writes a new key with a certificate that only its owner vouches for. Returns 0 or an error code.
+  static int Create(const std::string& path, const std::string& name, const std::string& password);
+
   /// Those of a folder whose files open without a password.
   static std::vector<std::unique_ptr<DKIdentity>> FindInFolder(const std::string& folder);
   /// Those on the cards that are in a reader now. They can't sign before they are unlocked.

@@ -68,3 +68,16 @@ TEST(Identity, CardsSignWithTheirPIN) {
   ASSERT_EQ(signatures.size(), 1u);
   EXPECT_EQ(signatures[0].content, DKSigned::Whole) << signatures[0].reason;
 }
+
+TEST(Identity, PeopleWithoutACertificateMakeTheirOwn) {
+  const TempFolder folder;
+  const std::string path = folder.file("own.p12");
+  ASSERT_EQ(DKIdentity::Create(path, "Zoë Ardent", "secret"), 0) << vnkErrorMessage();
+  std::unique_ptr<DKIdentity> identity;
+  EXPECT_EQ(DKIdentity::Load(path, "", identity), VNK_PERMISSION);
+  vnkErrorClear();
+  ASSERT_EQ(DKIdentity::Load(path, "secret", identity), 0) << vnkErrorMessage();
+  EXPECT_EQ(identity->Describe().name, u"Zoë Ardent");
+  const std::unique_ptr<DKDoc> doc = dkDocCreate(200, 100);
+  ASSERT_EQ(dkDocSign(dkDocGetPage(doc.get(), 0), {90, 10, 50, 100}, *identity, folder.file("signed.pdf")), 0);
+}

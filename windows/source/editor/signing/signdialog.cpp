@@ -2,8 +2,10 @@
 
 #include <QComboBox>
 #include <QDateTime>
+#include <QDir>
 #include <QFileInfo>
 #include <QLabel>
+#include <QLineEdit>
 #include <QLocale>
 #include <QPushButton>
 #include <algorithm>
@@ -44,6 +46,36 @@ std::vector<std::string> templates() {
 
 }  // namespace
 
+CreateCertificateDlg::CreateCertificateDlg(QWidget* parent)
+    : CDialog("CreateCertificate", parent), name_(getUserName()) {
+  Bind("name", name_);
+  Bind("password", password);
+  Bind("again", again_);
+  QPushButton* ok = Item<QPushButton>("ok");
+  ok->setText(translated("Create"));
+  const auto check = [this, ok] {
+    const auto textOf = [this](const char* name) { return Item<QLineEdit>(name)->text(); };
+    ok->setEnabled(!textOf("name").trimmed().isEmpty() && !textOf("password").isEmpty() &&
+                   textOf("password") == textOf("again"));
+  };
+  for (const char* each : {"name", "password", "again"})
+    connect(Item<QLineEdit>(each), &QLineEdit::textChanged, this, check);
+  check();
+}
+
+// Each has a file of its own beside the settings, which nobody else may read.
+void CreateCertificateDlg::OnOK() {
+  const QString folder = QString::fromStdString(GetCertificateFolder());
+  QDir().mkpath(folder);
+  int number = 1;
+  do path = folder + QStringLiteral("/own-%1.p12").arg(number++);
+  while (QFile::exists(path));
+  if (DKIdentity::Create(path.toStdString(), name_.trimmed().toStdString(), password.toStdString()) ||
+      !QFile::setPermissions(path, QFile::ReadOwner | QFile::WriteOwner))
+    return showErrorMessage(translated("The certificate could not be created."));
+  End(Accepted);
+}
+
 SignDialog::SignDialog(QWidget* parent) : CDialog("SignDocument", parent) {
   Bind("certificate", current_, "DigitalSig/initCertificateSel");
   readRemembered();
@@ -57,6 +89,7 @@ SignDialog::SignDialog(QWidget* parent) : CDialog("SignDocument", parent) {
   Item<QPushButton>("ok")->setText(translated("Sign"));
   OnUser("certificate", [this] { showSelected(); });
   OnUser("browse", [this] { browse(); });
+  OnUser("create", [this] { create(); });
   OnUser("define", [this] {
     CommandRouter::get().Run(SignaturePictures::kDefine);
     fillPictures();
@@ -195,7 +228,19 @@ void SignDialog::browse() {
   const QString path = askOpenFileFrom(
       kCertificateFolder, this, translated("Select a certificate file to sign the document with"), translated(kFilter));
   std::unique_ptr<DKIdentity> identity;
-  if (path.isEmpty() || !load(path, identity)) return;
+  if (!path.isEmpty() && load(path, identity)) add(path, std::move(identity));
+}
+
+void SignDialog::create() {
+  CreateCertificateDlg dialog(this);
+  std::unique_ptr<DKIdentity> identity;
+  if (dialog.DoModal() != Accepted) return;
+  if (DKIdentity::Load(dialog.path.toStdString(), dialog.password.toStdString(), identity))
+    return showErrorMessage(translated("Signature Loading Error"));
+  add(dialog.path, std::move(identity));
+}
+
+void SignDialog::add(const QString& path, std::unique_ptr<DKIdentity> identity) {
   std::erase_if(certificates_, [&](const Certificate& each) { return each.path == path; });
   certificates_.insert(certificates_.begin(), describe(path, std::move(identity)));
   const auto personal = std::ranges::find_if(certificates_, &Certificate::personal);

@@ -12,6 +12,21 @@
 class DKIdentity;
 struct DKSignLook;
 
+/// Makes a certificate for people who have none.
+class CreateCertificateDlg : public CDialog {
+ public:
+  explicit CreateCertificateDlg(QWidget* parent);
+
+  QString path;  ///< of its file, after OK
+  QString password;
+
+ protected:
+  void OnOK() override;
+
+ private:
+  QString name_, again_;
+};
+
 class SignDialog : public CDialog {
  public:
   explicit SignDialog(QWidget* parent);
@@ -39,6 +54,8 @@ class SignDialog : public CDialog {
   void fillPictures();
   void showSelected();
   void browse();
+  void create();
+  void add(const QString& path, std::unique_ptr<DKIdentity> identity);
   bool open(const char* prompt, const std::function<int(const std::string& password)>& attempt);
   bool load(const QString& path, std::unique_ptr<DKIdentity>& identity);
   bool unlock(DKIdentity& identity);
