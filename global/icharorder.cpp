@@ -37,6 +37,20 @@ void mendSurrogates(IstrOrder& order) {
   }
 }
 
+// "Windows 95" looks the same on a page whichever stands first in the text. People write the number behind its word, so
+// it is held for a part of that.
+istr holdNumbers(istr shown) {
+  constexpr ichar kLetter = u'a';
+  bool behindWord = false, behindDigit = false;
+  for (ichar& c : shown) {
+    const bool ties = c == u' ' || c == u'-' || (behindDigit && (c == u'.' || c == u','));
+    behindDigit = u'0' <= c && c <= u'9';
+    if (behindDigit && behindWord) c = kLetter;
+    if (!behindDigit && !ties) behindWord = u_charDirection(c) == U_LEFT_TO_RIGHT;
+  }
+  return shown;
+}
+
 IstrOrder reorder(istrview text, UBiDiReorderingMode mode, bool fromRight) {
   IstrOrder order{istr(text), std::vector<std::uint32_t>(text.size())};
   std::iota(order.from.begin(), order.from.end(), 0);
@@ -46,7 +60,8 @@ IstrOrder reorder(istrview text, UBiDiReorderingMode mode, bool fromRight) {
   UErrorCode status = U_ZERO_ERROR;
   std::vector<int32_t> from(text.size());
   ubidi_setReorderingMode(line.get(), mode);
-  const istr held = istrHoldGroups(text);  // it only refers to it
+  istr held = istrHoldGroups(text);  // it only refers to it
+  if (mode != UBIDI_REORDER_DEFAULT && fromRight) held = holdNumbers(std::move(held));
   ubidi_setPara(line.get(), held.data(), static_cast<int32_t>(held.size()), fromRight, nullptr, &status);
   ubidi_getVisualMap(line.get(), from.data(), &status);
   if (U_FAILURE(status)) return order;

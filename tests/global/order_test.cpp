@@ -13,6 +13,7 @@ TEST(IstrOrder, LinesComeAndGo) {
                {u"(12) םולש [םלוע]", u"[עולם] שלום (12)"},
                {u"The word םולש means peace.", u"The word שלום means peace."},
                {u".PDF ןוכרא", u"ארכון PDF."},
+               {u"תונכות דועו Windows 95.1 ץירמ", u"מריץ Windows 95.1 ועוד תוכנות"},
                {u"ab \U0001E901\U0001E900 c", u"ab \U0001E900\U0001E901 c"}};
   for (const auto& each : cases) {
     const IstrOrder read = istrToRead(each.shown);
