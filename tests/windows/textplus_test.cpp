@@ -4,6 +4,8 @@
 #include <QToolBar>
 
 #include "commandnames.h"
+#include "dkd/edit/dkparaformat.h"
+#include "dkd/edit/dkselformat.h"
 #include "tests/windows/typingwindow.h"
 #include "utils/prefs.h"
 
@@ -73,6 +75,20 @@ TEST_F(TextPlusTest, TypesInTheWhiteOfThePage) {
   QTest::keyClick(&view(), Qt::Key_End);
   type("!");
   EXPECT_NEAR(beginOf("Anywhere!").x, 120, 2) << "what was typed is changed";
+}
+
+TEST_F(TextPlusTest, TakesFormatsLikeOtherText) {
+  clickAt(120, 20);
+  ASSERT_TRUE(run(Cmd::Bold));
+  type("Loud");
+  ASSERT_TRUE(run(Cmd::CentreText));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(view().GetCurrentDKPage(), stories), 0);
+  const auto typed =
+      std::ranges::find_if(stories, [](const DKTLStory* each) { return dkTLGetStr(*each, 0, 4) == u"Loud"; });
+  ASSERT_NE(typed, stories.end());
+  EXPECT_EQ(dkTLSelectGetFormat({*typed, 0, 4}).bold, true);
+  EXPECT_EQ(dkTLSelectGetParaFormat({*typed, 0, 4}).align, DKTLAlign::Centre);
 }
 
 TEST_F(TextPlusTest, HasAFontOfItsOwn) {

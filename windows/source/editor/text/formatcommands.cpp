@@ -18,7 +18,6 @@
 #include "editor/text/fontbrowser.h"
 #include "editor/text/formatdialogs.h"
 #include "editor/text/missingchars.h"
-#include "editor/text/texteditor.h"
 #include "global/vnkerror.h"
 #include "global/vnkutils.h"
 #include "platform/resource.h"
@@ -98,8 +97,8 @@ ColourValue valueOf(const std::optional<DKTLPaint>& paint) {
 
 }  // namespace
 
-FormatCommands::FormatCommands(CMainFrame& frame, TextEditor& editor)
-    : frame_(frame), editor_(editor), objects_(frame) {
+FormatCommands::FormatCommands(CMainFrame& frame, const TextEditors& editors)
+    : frame_(frame), editors_(editors), objects_(frame) {
   using Me = FormatCommands;
   for (const Switch& each : kSwitches) CommandRange(each.command, each.command, &Me::OnStyle, &Me::OnUpdateStyle);
   for (const int id : {Cmd::FontBrowser, Cmd::Fonts}) Command(id, &Me::OnFonts, &Me::OnUpdateText);
@@ -112,12 +111,12 @@ FormatCommands::FormatCommands(CMainFrame& frame, TextEditor& editor)
   CommandRange(Cmd::IncreaseFontSize - 1, Cmd::IncreaseFontSize, &Me::OnSizeStep, &Me::OnUpdateSize);
   CommandRange(Cmd::IncreaseLetterSpace, Cmd::IncreaseLetterSpace + 1, &Me::OnSpacingStep, &Me::OnUpdateText);
   CommandRange(Cmd::UpperCase, Cmd::UpperCase + 2, &Me::OnCase, &Me::OnUpdateSelected);
-  editor.chooseColour = [this] { OnColour(); };
+  for (TextEditor* each : {&editors.GetText(), &editors.GetPlus()}) each->chooseColour = [this] { OnColour(); };
   makeBoxes();
   connect(&frame, &CMainFrame::Idle, this, &FormatCommands::showState);
   connect(&GetWishes(), &Wishes::AskTextFont, this, [this](QString& name) {
     DKTLFormat format = now();
-    const DKTLSelection* at = editor_.IsOpen() ? editor_.GetSelection() : nullptr;
+    const DKTLSelection* at = editors_.Get().IsOpen() ? editors_.Get().GetSelection() : nullptr;
     if (hasText_ && !format.font && at && !at->empty())  // of several fonts the first one
       format = dkTLSelectGetFormat({at->story, at->begin(), at->begin() + 1});
     if (hasText_ && format.font && *format.font) name = QString::fromStdString((*format.font)->wish().name);
@@ -127,7 +126,7 @@ FormatCommands::FormatCommands(CMainFrame& frame, TextEditor& editor)
     if (hasText_) size = format.size.value_or(0);
   });
   connect(&GetWishes(), &Wishes::AskStoryText, this, [this](QString& text) {
-    const DKTLSelection* at = editor_.IsOpen() ? editor_.GetSelection() : nullptr;
+    const DKTLSelection* at = editors_.Get().IsOpen() ? editors_.Get().GetSelection() : nullptr;
     if (!at) return;
     const DKTLSelection whole{at->story, 0, static_cast<std::uint32_t>(at->story->chars.size())};
     text = QString::fromStdU16String(dkTLSelectionGetText(whole));
@@ -164,11 +163,11 @@ const DKTLFormat& FormatCommands::current() {
   QTimer::singleShot(0, this, [this] { known_ = false; });
   current_ = {};
   ofObjects_ = false;
-  if (editor_.IsOpen()) {
-    const DKTLSelection* selection = editor_.GetSelection();
-    hasText_ = selection || editor_.IsNew();
+  if (editors_.Get().IsOpen()) {
+    const DKTLSelection* selection = editors_.Get().GetSelection();
+    hasText_ = selection || editors_.Get().IsNew();
     if (selection) current_ = dkTLSelectGetFormat(*selection);
-    if (const DKTLFormat* next = editor_.GetNextFormat()) merge(current_, *next);
+    if (const DKTLFormat* next = editors_.Get().GetNextFormat()) merge(current_, *next);
     return current_;
   }
   hasText_ = false;
@@ -188,7 +187,7 @@ const DKTLFormat& FormatCommands::now() {
 
 // New text is black.
 ColourPair FormatCommands::coloursOf(const DKTLFormat& format) const {
-  if (editor_.IsNew() && !format.fill) return {makeColourValue(DKRGB{}), ColourValue(ColourValue::State::None)};
+  if (editors_.Get().IsNew() && !format.fill) return {makeColourValue(DKRGB{}), ColourValue(ColourValue::State::None)};
   return {valueOf(format.fill), valueOf(format.stroke)};
 }
 
@@ -202,11 +201,11 @@ bool FormatCommands::canFormat() {
 
 void FormatCommands::apply(const char* name, const DKTLFormat& wanted) {
   DKTLFormat format = wanted;
-  const DKTLSelection* selection = editor_.IsOpen() ? editor_.GetSelection() : nullptr;
-  if (editor_.IsOpen() && (!selection || (selection->empty() && !isInWord(*selection)))) {
-    DKTLFormat next = editor_.GetNextFormat() ? *editor_.GetNextFormat() : DKTLFormat();
+  const DKTLSelection* selection = editors_.Get().IsOpen() ? editors_.Get().GetSelection() : nullptr;
+  if (editors_.Get().IsOpen() && (!selection || (selection->empty() && !isInWord(*selection)))) {
+    DKTLFormat next = editors_.Get().GetNextFormat() ? *editors_.Get().GetNextFormat() : DKTLFormat();
     merge(next, format);
-    editor_.SetNextFormat(next);
+    editors_.Get().SetNextFormat(next);
     return leaveBoxes();
   }
   // Who chooses a font is told what it lacks; bold and italic letters may come from several.
@@ -236,7 +235,7 @@ void FormatCommands::tell(int error) {
 }
 
 int FormatCommands::change(const char* name, const Change& change) {
-  return editor_.IsOpen() ? editor_.ChangeLetters(name, change) : objects_.Edit(name, change);
+  return editors_.Get().IsOpen() ? editors_.Get().ChangeLetters(name, change) : objects_.Edit(name, change);
 }
 
 // Each run of letters that look alike takes its own step.
@@ -281,14 +280,14 @@ void FormatCommands::OnUpdateSize(CCmdUI& ui) {
 }
 
 void FormatCommands::OnUpdateSelected(CCmdUI& ui) {
-  ui.Enable(editor_.CanChange() && editor_.HasSelection());
+  ui.Enable(editors_.Get().CanChange() && editors_.Get().HasSelection());
 }
 
 // There people choose the very font, and not only its family.
 void FormatCommands::OnFonts() {
   const DKTLFormat format = now();
-  QString words = editor_.GetSelectedText();
-  if (!editor_.IsOpen()) {
+  QString words = editors_.Get().GetSelectedText();
+  if (!editors_.Get().IsOpen()) {
     for (const DKTLSelection& range : objects_.Get().texts)
       words += QString::fromStdU16String(dkTLSelectionGetText(range)) + u' ';
   }
@@ -328,7 +327,7 @@ void FormatCommands::OnRise() {
 }
 
 DKPage* FormatCommands::getPage() const {
-  return editor_.IsOpen() ? dkDocGetPage(GetActiveDKDoc(), editor_.GetPage()) : objects_.Get().page;
+  return editors_.Get().IsOpen() ? dkDocGetPage(GetActiveDKDoc(), editors_.Get().GetPage()) : objects_.Get().page;
 }
 
 void FormatCommands::OnColour() {
@@ -421,7 +420,7 @@ void FormatCommands::fontChosen() {
   }
   TalvekPreferences& prefs = GetTalvekPreferences();
   (fillsForms() ? prefs.textPlusFontName : prefs.fontName) = stripSubsetTag(choice.name);
-  if (fillsForms()) return leaveBoxes();
+  if (fillsForms() && !canFormat()) return leaveBoxes();
   DKTLFormat format;
   format.font = font;
   apply("Font", format);
@@ -432,7 +431,7 @@ void FormatCommands::sizeChosen() {
   if (size < kLeastSize || size > kMostSize) return leaveBoxes();
   TalvekPreferences& prefs = GetTalvekPreferences();
   (fillsForms() ? prefs.textPlusFontSize : prefs.fontSize) = vnkFtoa(size, 1);
-  if (fillsForms()) return leaveBoxes();
+  if (fillsForms() && !canFormat()) return leaveBoxes();
   DKTLFormat format;
   format.size = size;
   apply("Font Size", format);
@@ -456,18 +455,20 @@ void FormatCommands::showState() {
   for (QComboBox* box : {static_cast<QComboBox*>(fonts_), sizes_}) box->setEnabled(on);
   if (fonts_->hasFocus() || sizes_->hasFocus()) return;  // somebody types there
   const TalvekPreferences& prefs = GetTalvekPreferences();
-  if (fills) {
-    fonts_->SelectFont(prefs.textPlusFontName);
-    return ShowChoice(sizes_, sizeText(prefs.textPlusFontSize));
+  const std::string &usualFont = fills ? prefs.textPlusFontName : prefs.fontName,
+                    &usualSize = fills ? prefs.textPlusFontSize : prefs.fontSize;
+  if (fills && !canFormat()) {
+    fonts_->SelectFont(usualFont);
+    return ShowChoice(sizes_, sizeText(usualSize));
   }
   const DKTLFormat& format = current();
-  const bool fresh = editor_.IsNew() && on;
+  const bool fresh = editors_.Get().IsNew() && on;
   const std::string name = format.font ? dkFontGetReadableName(*format.font) : std::string();
-  fonts_->SelectFont(!on ? std::string_view() : !name.empty() ? name : fresh ? prefs.fontName : std::string_view());
+  fonts_->SelectFont(!on ? std::string_view() : !name.empty() ? name : fresh ? usualFont : std::string_view());
   if (on && hasText_ && !fresh && !format.font) fonts_->setEditText(translated("No Common Font"));
   const QString size = !on           ? QString()
                        : format.size ? sizeText(vnkFtoa(*format.size, 1))
-                       : fresh       ? sizeText(prefs.fontSize)
+                       : fresh       ? sizeText(usualSize)
                                      : QString();
   if (size != sizes_->currentText()) ShowChoice(sizes_, size);
 }

@@ -8,6 +8,7 @@
 #include <functional>
 
 #include "dkd/edit/dkselformat.h"
+#include "editor/text/texteditors.h"
 #include "editor/text/textobjects.h"
 #include "platform/command.h"
 
@@ -16,11 +17,10 @@ class CMainFrame;
 class QComboBox;
 struct ColourPair;
 struct DKPage;
-class TextEditor;
 
 class FormatCommands : public QObject, public CCmdTarget {
  public:
-  FormatCommands(CMainFrame& frame, TextEditor& editor);
+  FormatCommands(CMainFrame& frame, const TextEditors& editors);
 
  private:
   /// What all letters have that a command would change.
@@ -62,7 +62,7 @@ class FormatCommands : public QObject, public CCmdTarget {
   void OnUpdateStyle(CCmdUI& ui);
 
   CMainFrame& frame_;
-  TextEditor& editor_;
+  const TextEditors editors_;
   TextObjects objects_;
   CCustFontComboBox* fonts_;
   QComboBox* sizes_;

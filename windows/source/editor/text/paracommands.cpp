@@ -37,8 +37,8 @@ DKTLList listOf(int command) {
 
 }  // namespace
 
-ParaCommands::ParaCommands(CMainFrame& frame, TextEditor& editor)
-    : target_(frame, editor), spacing_(frame, target_), ruler_(frame, editor) {
+ParaCommands::ParaCommands(CMainFrame& frame, const TextEditors& editors)
+    : target_(frame, editors), spacing_(frame, target_), ruler_(frame, editors.GetText()) {
   using Me = ParaCommands;
   for (const int id : {Cmd::TextSpacing, Cmd::SpacingOther}) Command(id, &Me::OnSpacing, &Me::OnUpdate);
   for (const auto& each : kLineSpacings)

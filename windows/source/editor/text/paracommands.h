@@ -7,11 +7,10 @@
 #include "platform/command.h"
 
 class CMainFrame;
-class TextEditor;
 
 class ParaCommands : public CCmdTarget {
  public:
-  ParaCommands(CMainFrame& frame, TextEditor& editor);
+  ParaCommands(CMainFrame& frame, const TextEditors& editors);
 
  private:
   void OnAlign(int id);

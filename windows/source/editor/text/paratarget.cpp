@@ -7,7 +7,6 @@
 
 #include "dkd/edit/dklabels.h"
 #include "dkd/security/dksecurity.h"
-#include "editor/text/texteditor.h"
 #include "global/vnkerror.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
@@ -15,21 +14,22 @@
 
 // The text that is meant: what is selected in it or the caret, else that of the selected objects.
 std::vector<DKTLSelection> ParaTarget::getRanges() {
-  if (!editor_.IsOpen()) return objects_.Get().texts;
-  const DKTLSelection* selection = editor_.GetSelection();
+  if (!editors_.Get().IsOpen()) return objects_.Get().texts;
+  const DKTLSelection* selection = editors_.Get().GetSelection();
   return selection ? std::vector{*selection} : std::vector<DKTLSelection>();
 }
 
 void ParaTarget::look() {
   // Many objects take a while, and each command asks.
-  if (std::exchange(known_, true) && !editor_.IsOpen()) return;
+  if (std::exchange(known_, true) && !editors_.Get().IsOpen()) return;
   QTimer::singleShot(0, &context_, [this] { known_ = false; });
   format_ = {};
   letters_.reset();
   const std::vector<DKTLSelection> ranges = getRanges();
   canChange_ = !ranges.empty() && frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY);
-  if (editor_.IsNew())
-    format_ = editor_.GetNewParas().value_or(DKTLParaFormat{.align = DKTLAlign::Left, .lastLine = DKTLLastLine::Left});
+  if (editors_.Get().IsNew())
+    format_ =
+        editors_.Get().GetNewParas().value_or(DKTLParaFormat{.align = DKTLAlign::Left, .lastLine = DKTLLastLine::Left});
   if (ranges.empty()) return;
   format_ = dkTLSelectGetParaFormat(ranges.front());
   for (const DKTLSelection& range : std::span(ranges).subspan(1))
@@ -42,7 +42,7 @@ bool ParaTarget::CanChange() {
 }
 
 bool ParaTarget::CanSet() {
-  return CanChange() || (editor_.IsNew() && frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY));
+  return CanChange() || (editors_.Get().IsNew() && frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY));
 }
 
 const DKTLParaFormat& ParaTarget::GetFormat() {
@@ -60,7 +60,7 @@ const DKTLFormat& ParaTarget::GetLetters() {
   look();
   if (letters_) return *letters_;
   std::vector<DKTLSelection> ranges = getRanges();
-  if (editor_.IsOpen() && !ranges.empty() && ranges[0].empty()) dkTLSelectWord(ranges[0]);
+  if (editors_.Get().IsOpen() && !ranges.empty() && ranges[0].empty()) dkTLSelectWord(ranges[0]);
   for (const DKTLSelection& range : ranges) {
     const DKTLFormat format = dkTLSelectGetFormat(range);
     letters_ ? dkTLFormatKeepCommon(*letters_, format) : void(letters_ = format);
@@ -71,14 +71,14 @@ const DKTLFormat& ParaTarget::GetLetters() {
 void ParaTarget::ChangeLetters(const char* name, const DKTLFormat& format) {
   known_ = false;
   const auto change = [&](DKTLSelection& range) { return dkTLSelectSetFormat(range, format); };
-  tell(editor_.IsOpen() ? editor_.ChangeLetters(name, change) : objects_.Edit(name, change));
+  tell(editors_.Get().IsOpen() ? editors_.Get().ChangeLetters(name, change) : objects_.Edit(name, change));
 }
 
 void ParaTarget::Set(const char* name, const DKTLParaFormat& format) {
-  if (!editor_.IsNew())
+  if (!editors_.Get().IsNew())
     return Change(name, [&format](DKTLSelection& range) { return dkTLSelectSetParaFormat(range, format); });
   known_ = false;
-  DKTLParaFormat all = editor_.GetNewParas().value_or(DKTLParaFormat());
+  DKTLParaFormat all = editors_.Get().GetNewParas().value_or(DKTLParaFormat());
   const auto take = [](auto& member, const auto& value) {
     if (value) member = value;
   };
@@ -88,13 +88,13 @@ void ParaTarget::Set(const char* name, const DKTLParaFormat& format) {
   take(all.leadingMode, format.leadingMode);
   take(all.list, format.list);
   take(all.hyphenate, format.hyphenate);
-  editor_.SetNewParas(all);
+  editors_.Get().SetNewParas(all);
 }
 
 void ParaTarget::Change(const char* name, const TextObjects::Change& change) {
   known_ = false;
-  if (editor_.IsOpen())
-    editor_.Change(name, change);
+  if (editors_.Get().IsOpen())
+    editors_.Get().Change(name, change);
   else
     tell(objects_.EditParas(name, change));
 }

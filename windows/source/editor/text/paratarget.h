@@ -6,13 +6,12 @@
 
 #include "dkd/edit/dkparaformat.h"
 #include "dkd/edit/dkselformat.h"
+#include "editor/text/texteditors.h"
 #include "editor/text/textobjects.h"
-
-class TextEditor;
 
 class ParaTarget {
  public:
-  ParaTarget(CMainFrame& frame, TextEditor& editor) : frame_(frame), editor_(editor), objects_(frame) {}
+  ParaTarget(CMainFrame& frame, const TextEditors& editors) : frame_(frame), editors_(editors), objects_(frame) {}
 
   bool CanChange();
   /// The same for Set, which also says how text will look that begins at the caret.
@@ -34,7 +33,7 @@ class ParaTarget {
   void tell(int error);
 
   CMainFrame& frame_;
-  TextEditor& editor_;
+  const TextEditors editors_;
   TextObjects objects_;
   QObject context_;
   bool known_ = false;  ///< the rest holds until the next input

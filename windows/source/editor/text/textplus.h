@@ -12,6 +12,7 @@
 class TextPlusTool : public ViewTool, public CCmdTarget {
  public:
   explicit TextPlusTool(CMainFrame& frame);
+  TextEditor& GetEditor() { return editor_; }
 
   bool OnMouse(QMouseEvent& event) override;
   bool OnKey(QKeyEvent& event) override;

@@ -377,8 +377,11 @@ void TextTool::OnSelectNone() {
 
 void AddText(CMainFrame& frame) {
   TextTool& tool = frame.AddTool({{Cmd::TextEditTool, CTalvekSevoView::TextTool}}, std::make_unique<TextTool>(frame));
-  frame.AddCommands(std::make_unique<ParaCommands>(frame, tool.GetEditor()));
-  frame.AddCommands(std::make_unique<FormatCommands>(frame, tool.GetEditor()));
+  TextPlusTool& plus =
+      frame.AddTool({{Cmd::TextPlusTool, CTalvekSevoView::TextPlusTool}}, std::make_unique<TextPlusTool>(frame));
+  const TextEditors editors(tool.GetEditor(), plus.GetEditor());
+  frame.AddCommands(std::make_unique<ParaCommands>(frame, editors));
+  frame.AddCommands(std::make_unique<FormatCommands>(frame, editors));
   frame.AddCommands(std::make_unique<FittingCommands>(frame, tool.GetEditor()));
   frame.AddCommands(std::make_unique<PageNumberCommands>(frame, tool.GetEditor()));
   frame.AddCommands(std::make_unique<CFlightCheckResults>(frame, tool.GetEditor()));
@@ -388,7 +391,6 @@ void AddText(CMainFrame& frame) {
   auto order = std::make_unique<OrderTool>(frame);
   frame.GetSevoView().AddTool(OrderTool::kNumber, order.get());
   frame.AddCommands(std::move(order));
-  frame.AddTool({{Cmd::TextPlusTool, CTalvekSevoView::TextPlusTool}}, std::make_unique<TextPlusTool>(frame));
   LinkTextTool& links =
       frame.AddTool({{Cmd::LinkText, CTalvekSevoView::LinkTextTool}}, std::make_unique<LinkTextTool>(frame));
   tool.offerBox = [&links](int page, const QRectF& box) { links.OfferBox(page, box); };
