@@ -104,6 +104,68 @@ bool DKCalculator::block(DKScanner& scanner, int depth) {
   return false;
 }
 
+// Programs differ in what they make of whole numbers, of angles and roots, and of all that has no result. A count or a
+// place has to stand right before the operator that takes it, so that the stack is known at each step.
+bool DKCalculator::IsPlain(std::size_t inputs, std::size_t outputs) const {
+  constexpr double kLargest = 1e4;
+  std::size_t top = inputs;
+  std::vector<double> counts;  // the numbers that were pushed last
+  for (const Step& step : steps_) {
+    std::size_t needed = 0, left = 0;
+    const auto count = [&](std::size_t fromTop) {
+      return fromTop < counts.size() ? static_cast<std::size_t>(std::max(counts[counts.size() - 1 - fromTop], 0.0))
+                                     : kStack;
+    };
+    switch (step.op) {
+      case Push:
+        if (std::fabs(step.value) > kLargest) return false;
+        left = 1;
+        break;
+      case Abs:
+      case Cvr:
+      case Neg:
+        needed = left = 1;
+        break;
+      case Add:
+      case Mul:
+      case Sub:
+        needed = 2;
+        left = 1;
+        break;
+      case Dup:
+        needed = 1;
+        left = 2;
+        break;
+      case Exch:
+        needed = left = 2;
+        break;
+      case Pop:
+        needed = 1;
+        break;
+      case Copy:
+        needed = count(0) + 1;
+        left = 2 * count(0);
+        break;
+      case Index:
+        needed = left = count(0) + 2;
+        break;
+      case Roll:
+        needed = count(1) + 2;
+        left = count(1);
+        break;
+      default:
+        return false;
+    }
+    if (needed > top) return false;
+    top = top - needed + left;
+    if (step.op == Push)
+      counts.push_back(step.value);
+    else
+      counts.clear();
+  }
+  return top == outputs;
+}
+
 void DKCalculator::Run(const double* in, std::size_t inputs, double* out, std::size_t outputs) const {
   double stack[kStack + 2] = {};
   std::size_t top = std::min(inputs, kStack);

@@ -9,6 +9,8 @@ class DKScanner;
 class DKCalculator {
  public:
   bool Parse(std::string_view program);
+  /// Whether all programs come to the same result: it only adds, multiplies and moves what is there.
+  bool IsPlain(std::size_t inputs, std::size_t outputs) const;
   /// Runs with `in` on the stack and takes the topmost `outputs` values; a damaged program gives zeros.
   void Run(const double* in, std::size_t inputs, double* out, std::size_t outputs) const;
 

@@ -48,6 +48,7 @@ class DKColourSpace {
   /// False for the colorant None, which leaves what is below as it was.
   bool marks() const { return marks_; }
   bool isDevice() const { return source.isNull(); }
+  bool hasProfile() const { return icc_ != nullptr; }
 
   const DKColourSpace* base() const { return base_; }  ///< of Indexed, Separation, DeviceN and uncoloured patterns
 

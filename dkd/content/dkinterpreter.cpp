@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <span>
 
 #include "dkd/font/dkfont.h"
 #include "dkd/object/dknames.h"
@@ -35,36 +34,36 @@ void DKInterpreter::SetStart(const DKMatrix& matrix, const DKGState* start) {
 const std::unordered_map<std::string_view, DKInterpreter::Operator>& DKInterpreter::operators() {
   using I = DKInterpreter;
   static const std::unordered_map<std::string_view, Operator> table = {
-      {"q", {&I::opSave}},
-      {"Q", {&I::opRestore}},
-      {"cm", {&I::opConcat, 6}},
+      {"q", {&I::opSave, 0, "", "pt"}},
+      {"Q", {&I::opRestore, 0, "", "pt"}},
+      {"cm", {&I::opConcat, 6, "", "pt"}},
       {"w", {&I::opLineWidth, 1}},
-      {"J", {&I::opLineCap, 1}},
-      {"j", {&I::opLineJoin, 1}},
+      {"J", {&I::opLineCap, 1, "2"}},
+      {"j", {&I::opLineJoin, 1, "2"}},
       {"M", {&I::opMiterLimit, 1}},
       {"d", {&I::opDash, 2, "an"}},
       {"ri", {&I::opIntent, 1, "N"}},
       {"i", {&I::opFlatness, 1}},
       {"gs", {&I::opExtGState, 1, "N"}},
-      {"m", {&I::opMove, 2}},
-      {"l", {&I::opLine, 2}},
-      {"c", {&I::opCurve, 6}},
-      {"v", {&I::opCurveV, 4}},
-      {"y", {&I::opCurveY, 4}},
-      {"h", {&I::opClose}},
-      {"re", {&I::opRectangle, 4}},
-      {"S", {&I::opStroke}},
-      {"s", {&I::opCloseStroke}},
-      {"f", {&I::opFill}},
-      {"F", {&I::opFill}},
-      {"f*", {&I::opFillEvenOdd}},
-      {"B", {&I::opFillStroke}},
-      {"B*", {&I::opFillStrokeEvenOdd}},
-      {"b", {&I::opCloseFillStroke}},
-      {"b*", {&I::opCloseFillStrokeEvenOdd}},
-      {"n", {&I::opEndPath}},
-      {"W", {&I::opClip}},
-      {"W*", {&I::opClipEvenOdd}},
+      {"m", {&I::opMove, 2, "", "pa"}},
+      {"l", {&I::opLine, 2, "", "a"}},
+      {"c", {&I::opCurve, 6, "", "a"}},
+      {"v", {&I::opCurveV, 4, "", "a"}},
+      {"y", {&I::opCurveY, 4, "", "a"}},
+      {"h", {&I::opClose, 0, "", "a"}},
+      {"re", {&I::opRectangle, 4, "", "pa"}},
+      {"S", {&I::opStroke, 0, "", "pa"}},
+      {"s", {&I::opCloseStroke, 0, "", "pa"}},
+      {"f", {&I::opFill, 0, "", "pa"}},
+      {"F", {&I::opFill, 0, "", "pa"}},
+      {"f*", {&I::opFillEvenOdd, 0, "", "pa"}},
+      {"B", {&I::opFillStroke, 0, "", "pa"}},
+      {"B*", {&I::opFillStrokeEvenOdd, 0, "", "pa"}},
+      {"b", {&I::opCloseFillStroke, 0, "", "pa"}},
+      {"b*", {&I::opCloseFillStrokeEvenOdd, 0, "", "pa"}},
+      {"n", {&I::opEndPath, 0, "", "pa"}},
+      {"W", {&I::opClip, 0, "", "a"}},
+      {"W*", {&I::opClipEvenOdd, 0, "", "a"}},
       {"cs", {&I::opFillSpace, 1, "N"}},
       {"CS", {&I::opStrokeSpace, 1, "N"}},
       {"sc", {&I::opFillColour, 1}},
@@ -77,26 +76,26 @@ const std::unordered_map<std::string_view, DKInterpreter::Operator>& DKInterpret
       {"RG", {&I::opStrokeRGB, 3}},
       {"k", {&I::opFillCMYK, 4}},
       {"K", {&I::opStrokeCMYK, 4}},
-      {"BT", {&I::opBeginText}},
-      {"ET", {&I::opEndText}},
+      {"BT", {&I::opBeginText, 0, "", "p"}},
+      {"ET", {&I::opEndText, 0, "", "t"}},
       {"Tf", {&I::opFont, 2, "Nn"}},
       {"Tc", {&I::opCharSpace, 1}},
       {"Tw", {&I::opWordSpace, 1}},
       {"Tz", {&I::opScale, 1}},
       {"TL", {&I::opLeading, 1}},
       {"Ts", {&I::opRise, 1}},
-      {"Tr", {&I::opMode, 1}},
-      {"Tm", {&I::opTextMatrix, 6}},
-      {"Td", {&I::opMoveText, 2}},
-      {"TD", {&I::opMoveTextLeading, 2}},
-      {"T*", {&I::opNextLine}},
-      {"Tj", {&I::opShow, 1, "s"}},
-      {"TJ", {&I::opShowAdjusted, 1, "a"}},
-      {"'", {&I::opShowLine, 1, "s"}},
-      {"\"", {&I::opShowLineSpaced, 3, "nns"}},
-      {"Do", {&I::opXObject, 1, "N"}},
-      {"sh", {&I::opShading, 1, "N"}},
-      {"BI", {&I::opInlineImage}},
+      {"Tr", {&I::opMode, 1, "7", "pt"}},
+      {"Tm", {&I::opTextMatrix, 6, "", "t"}},
+      {"Td", {&I::opMoveText, 2, "", "t"}},
+      {"TD", {&I::opMoveTextLeading, 2, "", "t"}},
+      {"T*", {&I::opNextLine, 0, "", "t"}},
+      {"Tj", {&I::opShow, 1, "s", "t"}},
+      {"TJ", {&I::opShowAdjusted, 1, "a", "t"}},
+      {"'", {&I::opShowLine, 1, "s", "t"}},
+      {"\"", {&I::opShowLineSpaced, 3, "nns", "t"}},
+      {"Do", {&I::opXObject, 1, "N", "pt"}},
+      {"sh", {&I::opShading, 1, "N", "p"}},
+      {"BI", {&I::opInlineImage, 0, "", "p"}},
       {"MP", {&I::opMarkPoint, 0, "N"}},
       {"DP", {&I::opMarkPointProperties, 0, "N-"}},
       {"BMC", {&I::opBeginMark, 0, "N"}},
@@ -128,7 +127,7 @@ void DKInterpreter::Run(std::string_view program, const DKDict* resources) {
         if (--cut > 3) cut = 3;
         if (table.count(word.substr(0, cut))) scanner.Seek(scanner.position() - (word.size() - cut));
       }
-      content_.forgave |= !known && (compatible_ == 0 || found != table.end());
+      doubt(!known && (compatible_ == 0 || found != table.end()));
       if (found != table.end())
         run(found->second);
       else if (literal)
@@ -137,18 +136,19 @@ void DKInterpreter::Run(std::string_view program, const DKDict* resources) {
       continue;
     }
     if (*scanner.at() == '[' && showsArray()) {
+      doubt(!content_.open.text || !ops_.empty() || !operands_.empty());
       operands_.clear();
       continue;
     }
     DKObj value;
     if (!scanner.Value(value, false)) break;
-    content_.forgave |= value.type == DKType::Word;
+    doubt(value.type == DKType::Word);
     if (value.type == DKType::Word) continue;  // a stray bracket
     if (operands_.size() >= kMostOperands) operands_.clear();
     operands_.push_back(value);
   }
   operands_.clear();
-  content_.forgave |= scanner.forgave();
+  doubt(scanner.forgave());
   if (budget_ == 0) {
     content_.complete = false;
     content_.cut = true;
@@ -168,25 +168,28 @@ bool DKInterpreter::isPlain(const Operator& operation) const {
   for (std::size_t i = 0; i < operands_.size(); ++i) {
     const DKObj& value = operands_[i];
     const char kind = kinds.empty() ? 'n' : kinds[i];
-    if (kind == 'n'   ? !value.isNumber() || (matrix && std::fabs(value.asReal()) > kFar)
-        : kind == 'N' ? value.type != DKType::Name
-        : kind == 's' ? value.type != DKType::String
-        : kind == 'a' ? value.type != DKType::Array
-                      : false)
+    if (kind == '2' || kind == '7' ? value.type != DKType::Int || value.integer < 0 || value.integer > kind - '0'
+        : kind == 'n'              ? !value.isNumber() || (matrix && std::fabs(value.asReal()) > kFar)
+        : kind == 'N'              ? value.type != DKType::Name
+        : kind == 's'              ? value.type != DKType::String
+        : kind == 'a'              ? value.type != DKType::Array
+                                   : false)
       return false;
   }
   return true;
 }
 
-// A path has to be painted, or ended, before something else begins: some programs forget it there, others don't.
+// A path has to be painted, or ended, before something else begins: some programs forget it there, others don't. The
+// same holds for texts.
+bool DKInterpreter::isInPlace(const Operator& operation) const {
+  const bool paints = operation.where == "pa" && operation.operands == 0;
+  if (clip_ != Clip::None && !paints) return false;  // it is cut by the path that is painted or ended next
+  return operation.where.find(!ops_.empty() ? 'a' : content_.open.text ? 't' : 'p') != operation.where.npos;
+}
+
 void DKInterpreter::run(const Operator& operation) {
-  using I = DKInterpreter;
-  content_.forgave |= !isPlain(operation);
-  constexpr void (I::*kOthers[])() = {&I::opSave,     &I::opRestore, &I::opBeginText, &I::opEndText,
-                                      &I::opNextLine, &I::opXObject, &I::opShading,   &I::opConcat};
-  constexpr void (I::*kGoingOn[])() = {&I::opLine, &I::opCurve, &I::opCurveV, &I::opCurveY};
-  const auto& wrong = ops_.empty() ? std::span<void (I::*const)()>(kGoingOn) : std::span<void (I::*const)()>(kOthers);
-  content_.forgave |= std::ranges::find(wrong, operation.run) != wrong.end();
+  doubt(!isPlain(operation));
+  doubt(!isInPlace(operation));
   if (operands_.size() >= operation.operands) (this->*operation.run)();
 }
 
@@ -212,7 +215,7 @@ DKObj DKInterpreter::resourceRef(DKName category, DKName name) {
   while (!found && i > 0) found = dkDictFind(dkDictGetDict(resources_[--i], category), name);
   if (!found || resources_[i] != own_) content_.borrowed.emplace(category, name);
   // Most programs find nothing then, and some another font.
-  content_.forgave |= found ? own_ && resources_[i] != own_ : category != DKN.Properties;
+  doubt(found ? own_ && resources_[i] != own_ : category != DKN.Properties);
   return found ? *found : DKObj();
 }
 const DKColourSpace* DKInterpreter::colourSpace(const DKObj& value) {
@@ -220,7 +223,7 @@ const DKColourSpace* DKInterpreter::colourSpace(const DKObj& value) {
   std::size_t i = resources_.size();
   while (!space && i > 0) space = dkColourLoadSpace(doc_, value, resources_[--i]);
   if (value.asName() && (!space || resources_[i] != own_)) content_.borrowed.emplace(DKN.ColorSpace, value.name);
-  content_.forgave |= !space && !value.isNull() && !resources_.empty();
+  doubt(!space && !value.isNull() && !resources_.empty());
   return resources_.empty() ? dkColourLoadSpace(doc_, value, nullptr) : space;
 }
 DKObj DKInterpreter::resource(DKName category, DKName name) {
@@ -247,6 +250,7 @@ void DKInterpreter::append(DKVisual* visual, const Rect& bbox) {
 // ---- The graphics state
 
 void DKInterpreter::opSave() {
+  leftText_ |= content_.open.text;
   if (saved_.size() >= kDeepestSave) {
     ++refused_;
     content_.complete = false;
@@ -278,7 +282,7 @@ void DKInterpreter::opConcat() {
 }
 
 void DKInterpreter::opLineWidth() {
-  content_.forgave |= number(0) < 0;
+  doubt(number(0) < 0);
   gstate_.lineWidth = std::fabs(number(0));
   touch();
 }
@@ -324,7 +328,7 @@ void DKInterpreter::opDash() {
     all += dkArrayGet(lengths, i).asReal();
     least = std::min(least, dkArrayGet(lengths, i).asReal());
   }
-  content_.forgave |= least < 0 || (dkArrayGetCount(lengths) > 0 && all == 0);
+  doubt(least < 0 || (dkArrayGetCount(lengths) > 0 && all == 0));
   setDash(pool_, gstate_.dash, operand(1).asArray(), number(0));
   touch();
 }
@@ -359,6 +363,7 @@ void DKInterpreter::applyExtGState(const DKDict* dict) {
       if (key == "CA") gstate_.strokeAlpha = std::clamp(value.asReal(1), 0.0, 1.0);
       if (key == "BM") gstate_.blend = dkBlendFromName(value);
       if (key == "SMask") {
+        doubt(!value.asDict() && outerMask_);
         gstate_.softMask = value.asDict();
         gstate_.softMaskMatrix = matrix_;
       }
@@ -453,7 +458,7 @@ void DKInterpreter::opEndMark() {
 
 // Letters begin with one of these.
 void DKInterpreter::opGlyphWidth() {
-  content_.forgave |= content_.root->first || !ops_.empty();
+  doubt(content_.root->first || !ops_.empty());
 }
 void DKInterpreter::opGlyphBox() {
   opGlyphWidth();

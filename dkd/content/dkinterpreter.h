@@ -44,13 +44,19 @@ class DKInterpreter {
   struct Operator {
     void (DKInterpreter::*run)();
     std::size_t operands = 0;  ///< with fewer it does nothing
-    /// What these are, when not all are numbers: n number, N name, s text, a array, - anything.
+    /// What these are, when not all are numbers: n number, 2 or 7 a whole number up to that, N name, s text, a array,
+    /// - anything.
     std::string_view kinds = {};
+    /// Where it belongs: p on the page itself, t within a text, a within a path that isn't painted yet.
+    std::string_view where = "pta";
   };
   static const std::unordered_map<std::string_view, Operator>& operators();
 
   void run(const Operator& operation);
   bool isPlain(const Operator& operation) const;
+  bool isInPlace(const Operator& operation) const;
+  /// Notes where programs differ in what they make of the content.
+  void doubt(bool odd) { content_.forgave |= odd; }
 
   // operands
   double number(std::size_t fromTop) const;
@@ -115,6 +121,7 @@ class DKInterpreter {
   void opStrokeRGB();
   void opFillCMYK();
   void opStrokeCMYK();
+  bool choosesColour();
   void setSpace(DKColour& colour);
   void setColour(DKColour& colour);
   void setDevice(DKColour& colour, DKColourSpace::Family family);
@@ -169,6 +176,7 @@ class DKInterpreter {
   DKScanner* scanner_ = nullptr;
   std::vector<const DKDict*> resources_;  ///< innermost last
   const DKDict* own_ = nullptr;           ///< those of the program that runs
+  const DKDict* outerMask_ = nullptr;     ///< the soft mask around the form that runs
   std::vector<DKObj> operands_;
   std::size_t compatible_ = 0;       ///< parts around what runs that may have unknown operators
   std::vector<DKTextPiece> pieces_;  ///< of the text that is read
@@ -179,6 +187,7 @@ class DKInterpreter {
   DKGState gstate_;
   const DKGState* shared_ = nullptr;  ///< the record that equals gstate_, when there is one
   DKTextState text_;
+  bool leftText_ = false;       ///< a state was saved, or a form drawn, within the text that is open
   bool outerFont_ = false;      ///< text_ has the font that held before the form
   bool usesOuterFont_ = false;  ///< a text of the form was set in it
   DKMatrix textMatrix_, lineMatrix_;

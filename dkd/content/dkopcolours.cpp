@@ -12,18 +12,25 @@ void DKInterpreter::setValues(DKColour& colour, const double* values, std::size_
   using Family = DKColourSpace::Family;
   const Family family = colour.space->family;
   const bool free = family == Family::Lab || family == Family::Indexed || family == Family::Pattern;
-  content_.forgave |= !free && std::any_of(values, values + count,
-                                           [](double value) { return value < -kRounded || value > 1 + kRounded; });
+  doubt(!free &&
+        std::any_of(values, values + count, [](double value) { return value < -kRounded || value > 1 + kRounded; }));
   colour.values = copy;
   touch();
 }
 
+// Whether the content may choose any: that of a letter or a tile may have to leave this to what it is painted with.
+bool DKInterpreter::choosesColour() {
+  content_.coloured = true;
+  doubt(content_.uncoloured);
+  return !content_.uncoloured;
+}
+
 void DKInterpreter::setSpace(DKColour& colour) {
-  if (content_.uncoloured) return;
+  if (!choosesColour()) return;
   // Only names: the document remembers spaces by their arrays, and one in the content would not last.
   const DKColourSpace* space = operand(0).asName() ? colourSpace(operand(0)) : nullptr;
   if (!space) return;
-  content_.forgave |= !space->marks();  // some paint it all the same
+  doubt(!space->marks());  // some paint it all the same
   colour.space = space;
   colour.pattern = {};
   const std::vector<double> initial = space->Initial();
@@ -31,11 +38,12 @@ void DKInterpreter::setSpace(DKColour& colour) {
 }
 
 void DKInterpreter::setColour(DKColour& colour) {
-  if (content_.uncoloured || !colour.space) return;
+  if (!choosesColour() || !colour.space) return;
   std::size_t count = operands_.size();
   if (const DKName name = operand(0).asName()) {
     --count;
     const DKObj pattern = resourceRef(DKN.Pattern, name);
+    doubt(!colour.isPattern() || !ops_.empty());
     if (pattern.isNull() && colour.isPattern()) return;
     // Some files name a pattern without having chosen the space; others have a name behind plain numbers.
     if (!pattern.isNull() && !colour.isPattern()) colour.space = dkColourLoadSpace(doc_, DKObj(DKN.Pattern), nullptr);
@@ -43,14 +51,14 @@ void DKInterpreter::setColour(DKColour& colour) {
   }
   double values[kMostComponents] = {};
   const std::size_t wanted = std::min(colour.space->components, kMostComponents);
-  content_.forgave |= !colour.isPattern() && operands_.size() != wanted;
+  doubt(!colour.isPattern() && operands_.size() != wanted);
   for (std::size_t i = 0; i < wanted && i < count; ++i)
     values[i] = operands_[count - std::min(count, wanted) + i].asReal();
   setValues(colour, values, std::max<std::size_t>(wanted, 1));
 }
 
 void DKInterpreter::setDevice(DKColour& colour, DKColourSpace::Family family) {
-  if (content_.uncoloured) return;
+  if (!choosesColour()) return;
   static const DKObj kNames[] = {DKObj(DKN.DeviceGray), DKObj(DKN.DeviceRGB), DKObj(DKN.DeviceCMYK)};
   const DKObj& name = kNames[family == DKColourSpace::Family::CMYK ? 2 : family == DKColourSpace::Family::RGB ? 1 : 0];
   const DKColourSpace* space = colourSpace(name);

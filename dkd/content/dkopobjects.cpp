@@ -93,7 +93,7 @@ void DKInterpreter::opXObject() {
   DKStream* stream = dkDocResolve(doc_, ref).asStream();
   if (!stream) return;
   const DKName subtype = dkDictGetName(stream->dict, DKN.Subtype);
-  content_.forgave |= subtype != DKN.Form && subtype != DKN.Image;
+  doubt(subtype != DKN.Form && subtype != DKN.Image);
   const DKLayerLink* outer = layer_;
   if (const DKObj layer = dkDictGet(stream->dict, DKN.OC); layer.type == DKType::Dict)
     layer_ = pool_.New<DKLayerLink>(layer, layer_);
@@ -118,7 +118,7 @@ void DKInterpreter::drawImage(DKStream* stream, DKRef ref, const DKColourSpace* 
 
 void DKInterpreter::drawForm(DKStream* form) {
   if (running_.size() >= kDeepestForm || std::find(running_.begin(), running_.end(), form) != running_.end()) {
-    content_.forgave = true;
+    doubt(true);
     return;
   }
   if (budget_ < kFormCost) {
@@ -160,7 +160,11 @@ void DKInterpreter::drawForm(DKStream* form) {
   const auto outerOps = std::exchange(ops_, {});
   const auto outerPoints = std::exchange(points_, {});
   const std::vector<DKObj> outerOperands = std::exchange(operands_, {});
-  const bool inText = content_.open.text;
+  const bool inText = std::exchange(content_.open.text, false);
+  // That around a group holds for all of it.
+  const DKDict* const outerMask = std::exchange(outerMask_, group->transparency ? nullptr
+                                                            : gstate_.softMask  ? gstate_.softMask
+                                                                                : outerMask_);
   running_.push_back(form);
 
   matrix_ = dkMatrixConcat(dkDictGetMatrix(form->dict, DKN.Matrix), matrix_);
@@ -186,13 +190,14 @@ void DKInterpreter::drawForm(DKStream* form) {
     group->bbox = group_->bbox;
   }
   Run(data.bytes, dkDictGetDict(form->dict, DKN.Resources));
-  content_.forgave |= !marks_.empty();  // they go on behind it in some programs
+  doubt(!marks_.empty());  // they go on behind it in some programs
   opEndText();
   if (group_ == group) dkVisUpdateBounds(group);  // without a box nothing clips
 
   running_.pop_back();
   operands_ = outerOperands;
-  content_.open.text = inText;
+  content_.open.text = leftText_ = inText;
+  outerMask_ = outerMask;
   ops_ = outerOps;
   points_ = outerPoints;
   textMatrix_ = outerText;
@@ -252,7 +257,7 @@ void DKInterpreter::opInlineImage() {
   }
   entries.insert(entries.end(), abbreviated.begin(), abbreviated.end());
   DKDict* dict = dkDictCreateFrom(doc_, pool_, entries.data(), entries.size());
-  content_.forgave |= dict->count != entries.size();  // some take the other one of two keys
+  doubt(dict->count != entries.size());  // some take the other one of two keys
   dkDictPut(dict, DKN.Subtype, DKObj(DKN.Image));
   const DKColourSpace* space = colourSpace(dkDictGet(dict, DKN.ColorSpace));
 

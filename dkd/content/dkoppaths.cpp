@@ -118,12 +118,30 @@ void DKInterpreter::turnShortLine() {
   shared_ = nullptr;
 }
 
+// Some programs draw a line without length as a dot, and others not.
+static bool hasDot(const DKPath& path) {
+  const Point* at = path.points;
+  const Point* start = at;
+  bool moved = true;
+  for (std::uint32_t i = 0; i < path.opCount; ++i) {
+    const std::uint8_t op = path.ops[i];
+    if (op == DKPath::Move && !moved) return true;
+    if (op == DKPath::Move) start = at;
+    const int count = op == DKPath::Curve ? 3 : op == DKPath::Close ? 0 : 1;
+    moved = op == DKPath::Move ? false
+                               : moved || std::any_of(at, at + count, [&](Point p) { return !pointsEqual(p, *start); });
+    at += count;
+  }
+  return !moved;
+}
+
 // A clip set before the painting operator holds only for what comes after it.
 void DKInterpreter::paint(bool fill, bool stroke, bool evenOdd) {
   if (fill || stroke) endAtPaper();
   const double lineWidth = gstate_.lineWidth;
   if (stroke && !fill && clip_ == Clip::None) turnShortLine();
   const DKPath path = takePath();
+  doubt(stroke && gstate_.lineCap != 0 && hasDot(path));
   if ((fill || stroke) && path.opCount) {
     auto* object = pool_.New<DKPathObject>();
     object->kind = DKVisualKind::Path;

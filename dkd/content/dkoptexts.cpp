@@ -31,12 +31,15 @@ DKDict* fontByName(DKDoc* doc, DKName name) {
 void DKInterpreter::opBeginText() {
   opEndText();
   content_.open.text = true;
+  leftText_ = false;
   textMatrix_ = lineMatrix_ = {};
 }
 
 // The texts that were shown in a clipping mode clip together, from here on.
 void DKInterpreter::opEndText() {
-  content_.open.text = false;
+  Rect ink;
+  const bool clips = std::exchange(content_.open.text, false) && text_.mode >= 4;
+  doubt(clips && std::ranges::none_of(clipTexts_, [&](const DKText* text) { return dkTextGetInk(text, ink); }));
   if (clipTexts_.empty()) return;
   for (std::size_t i = 0; i + 1 < clipTexts_.size(); ++i) clipTexts_[i]->next = clipTexts_[i + 1];
   DKText* first = clipTexts_.front();
@@ -127,7 +130,7 @@ static bool addPiece(std::vector<DKTextPiece>& pieces, const DKObj& item) {
 void DKInterpreter::opShowAdjusted() {
   const DKArray* array = operand(0).asArray();
   std::vector<DKTextPiece> pieces;
-  for (std::uint32_t i = 0; array && i < array->count; ++i) addPiece(pieces, array->items[i]);
+  for (std::uint32_t i = 0; array && i < array->count; ++i) doubt(!addPiece(pieces, array->items[i]));
   if (!pieces.empty()) show(pieces);
 }
 
@@ -169,6 +172,7 @@ void DKInterpreter::show(const std::vector<DKTextPiece>& pieces) {
       content_.complete = false;
     return;
   }
+  doubt(leftText_);  // some programs have forgotten then where the text goes on
   usesOuterFont_ |= outerFont_;
   auto* text = pool_.New<DKText>();
   text->kind = DKVisualKind::Text;

@@ -25,6 +25,7 @@ struct DKPageContent {
   VNKChain pool{1 << 14};
   DKGroup* root = nullptr;
   bool uncoloured = false;  ///< a glyph that takes its colour from the text
+  bool coloured = false;    ///< it chooses colours of its own
   /// Categories and names that the content asks for and its own resources lack. Those around it may have them.
   std::set<std::pair<DKName, DKName>> borrowed;
   bool complete = false;  ///< everything was read; else the content may be drawn but never written anew

@@ -25,6 +25,7 @@
 #include "dkd/form/dklayer.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkplaincolour.h"
 #include "dkd/visual/dkvisquery.h"
 
 namespace {
@@ -203,21 +204,30 @@ bool staysInBox(const DKStream* letter, const DKPageContent& content) {
          rectInsideTol(content.root->bbox, box, kBeyond * std::max(box.width(), box.height()));
 }
 
+// In a tile some programs draw it with what was set for those around it.
+bool hasText(const DKPageContent& content) {
+  const DKVisual* each = content.root;
+  while (each && each->kind != DKVisualKind::Text) each = dkVisGetNextInTree(each, content.root);
+  return each;
+}
+
 }  // namespace
 
 bool DKPlainParts::Has(DKPage* page) {
   const DKArray* annots = dkDictGetArray(page->dict, DKN.Annots);
+  turned_ = page->rotation != 0;
   const DKObj* own = dkDictFind(page->dict, DKN.Resources);
   return (!own || is(*own, "Resources")) && !dkPageGetContent(page)->uncoloured &&
-         arePicturesWithin(dkPageGetContent(page)) && isPart(DKObj(page->resources), "Resources") &&
+         isDrawnAlike(dkPageGetContent(page)) && isPart(DKObj(page->resources), "Resources") &&
          (!annots || std::all_of(annots->begin(), annots->end(), [this](const DKObj& each) {
            return dkDocResolve(doc_, each).isNull() || is(each, "Annot");
          }));
 }
 
-// Those that stand in the content itself.
-bool DKPlainParts::arePicturesWithin(const DKPageContent* content) {
+// Its inks and blendings, and the pictures that stand in the content itself.
+bool DKPlainParts::isDrawnAlike(const DKPageContent* content) {
   for (const DKVisual* each = content->root; each; each = dkVisGetNextInTree(each, content->root)) {
+    if (!dkVisualIsBlendedAlike(each)) return false;
     const auto* image = each->kind == DKVisualKind::Image ? static_cast<const DKImage*>(each) : nullptr;
     DKStreamData data;
     if (image && !image->ref &&
@@ -310,7 +320,7 @@ bool DKPlainParts::isSound(const DKObj& value, std::string_view kind) {
            brightest < 1.5 && std::ranges::all_of(white, [](double each) { return each > 0.5 && each < 1.5; }) &&
            std::ranges::all_of(gamma, [](double each) { return each >= 0.5 && each < 4; });
   }
-  if (kind == "Function") return count(DKN.C0) == count(DKN.C1);
+  if (kind == "Function") return dkFunctionIsPlain(value);
   if (kind == "FontDescriptor") {
     const auto isProgram = [dict](DKName key) { return dkDictFind(dict, key) != nullptr; };
     return std::ranges::count_if(std::initializer_list<DKName>{DKN.FontFile, DKN.FontFile2, DKN.FontFile3}, isProgram) <
@@ -318,10 +328,11 @@ bool DKPlainParts::isSound(const DKObj& value, std::string_view kind) {
   }
   if (kind == "Encoding")
     return count(DKN.Differences) == 0 || is(dkDictGetArray(dict, DKN.Differences)->items[0], "i");
-  if (kind == "Shading") return dkDictGetInt(dict, DKN.ShadingType) != 3 || count(DKN.Coords) == 6;
+  if (kind == "Shading") return dkShadingIsPlain(dict);
+  if (kind == "Mask") return isMask(dict);
+  if (kind == "Tiling" && !isTile(dict)) return false;
   if (kind == "Look" && !isPart(value, "Form")) return false;
-  if (kind == "Look" || kind == "Tiling" || kind == "Letter")
-    return value.asStream() && isProgram(value.stream, kind == "Letter");
+  if (kind == "Look" || kind == "Tiling" || kind == "Letter") return value.asStream() && isProgram(value.stream, kind);
   return kind == "Layer" ? isLayer(dict) : kind != "Annot" || isAnnot(dict);
 }
 
@@ -338,6 +349,7 @@ bool DKPlainParts::isColourSpace(const DKObj& value) {
       if (!is(dkArrayGet(array, count), takeUntil(rest, ' '))) return false;
     if (family == DKN.Indexed && !hasAllColours(array)) return false;
     if (family == DKN.Separation && !isInkAsNamed(array)) return false;
+    if (name == "ICCBased" && !isProfile(array)) return false;
     return array->count == count || (family == DKN.DeviceN && array->count == count + 1);
   }
   return false;
@@ -353,12 +365,43 @@ bool DKPlainParts::isInkAsNamed(const DKArray* space) const {
   return ink && ink->ToRGB(&full).g < kDark;
 }
 
+bool DKPlainParts::isProfile(const DKArray* space) const {
+  const DKColourSpace* loaded = dkColourLoadSpace(doc_, DKObj(const_cast<DKArray*>(space)), nullptr);
+  const DKObj profile = dkArrayGet(space, 1);
+  const DKArray* range = dkDictGetArray(profile.asDict(), DKN.Range);
+  for (std::uint32_t i = 0; i < dkArrayGetCount(range); ++i)
+    if (dkArrayGet(range, i).asReal() != i % 2) return false;
+  constexpr std::string_view kKinds[] = {"", "GRAY", "", "RGB ", "CMYK"};
+  DKStreamData data;
+  return loaded && loaded->hasProfile() && profile.asStream() && dkStreamDecode(profile.stream, data) == 0 &&
+         data.bytes.size() > 20 && data.bytes.substr(16, 4) == kKinds[loaded->components] && dkProfileIsPlain(*loaded);
+}
+
+// What lies outside of the group is black, unless a colour of the group's own space is told.
+bool DKPlainParts::isMask(const DKDict* mask) {
+  const DKDict* group = dkDictGetDict(dkDictGetDict(mask, dkNameCreate("G")), DKN.Group);
+  const DKObj space = dkDictGet(group, dkNameCreate("CS"));
+  if (!dkDictGet(mask, DKN.S).isName(dkNameCreate("Luminosity"))) return true;
+  const DKColourSpace* colours = dkColourLoadSpace(doc_, space, nullptr);
+  const DKArray* ground = dkDictGetArray(mask, dkNameCreate("BC"));
+  return colours && (!ground || ground->count == colours->components);
+}
+
+// It has a size and goes on, and where its colour comes from what is painted with it, it has none of its own.
+bool DKPlainParts::isTile(const DKDict* tile) {
+  double box[4];
+  return dkArrayGetReals(dkDictGetArray(tile, DKN.BBox), box, 4) == 4 && box[0] < box[2] && box[1] < box[3] &&
+         dkDictGetReal(tile, dkNameCreate("XStep")) > 0 && dkDictGetReal(tile, dkNameCreate("YStep")) > 0;
+}
+
 // One that stands by itself. Those of pages and of their forms are read with the pages.
-bool DKPlainParts::isProgram(DKStream* stream, bool letter) {
+bool DKPlainParts::isProgram(DKStream* stream, std::string_view kind) {
   const auto content = dkContentFromStream(doc_, stream, lettersUse_, {});
   const DKLeftOpen& open = content->open;
-  return !content->forgave && arePicturesWithin(content.get()) && open.marks + open.saves + open.restores == 0 &&
-         (letter ? staysInBox(stream, *content) : !content->uncoloured);
+  const bool uncoloured = kind == "Tiling" && dkDictGetInt(stream->dict, DKN.PaintType) == 2;
+  return !content->forgave && isDrawnAlike(content.get()) && open.marks + open.saves + open.restores == 0 &&
+         !open.text && !(kind == "Tiling" && hasText(*content)) && !(uncoloured && content->coloured) &&
+         (kind == "Letter" ? staysInBox(stream, *content) : !content->uncoloured);
 }
 
 // Of its base space.
@@ -468,6 +511,30 @@ bool DKPlainParts::isFrame(DKStream* look) {
   return true;
 }
 
+// Some programs draw a marker pen by itself whatever its look is, and some let the text below shine through it.
+bool DKPlainParts::isMarker(const DKDict* annot) {
+  constexpr double kThin = 0.6;  // opacity
+  DKStream* look = dkAnnotGetAppearance(annot);
+  if (!look || !dkDictFind(annot, DKN.QuadPoints)) return true;
+  const auto content = dkContentFromStream(doc_, look, nullptr, {});
+  bool draws = false;
+  for (const DKVisual* each = content->root->first; each; each = dkVisGetNextInTree(each, content->root)) {
+    if (each->kind == DKVisualKind::Group || each->kind == DKVisualKind::Mark) continue;
+    draws = true;
+    if (!dkVisualMultiplies(each) && each->gstate->fillAlpha > kThin) return false;
+  }
+  return draws;
+}
+
+// It shows the state that it is in.
+bool DKPlainParts::isButton(const DKDict* widget) {
+  const DKDict* states = dkDictGetDict(dkDictGetDict(widget, DKN.AP), DKN.N);
+  const DKObj value = dkFieldGetInherited(widget, DKN.V), state = dkDictGet(widget, DKN.AS);
+  if (!dkFieldGetInherited(widget, DKN.FT).isName(DKN.Btn) || !states || dkDictFind(states, DKN.BBox)) return true;
+  const bool on = value.asName() && dkDictFind(states, value.name);
+  return on ? state.isName(value.name) : state.isNull() || state.isName(dkNameCreate("Off"));
+}
+
 // Marks are drawn at their corners by some, in their place by others. Links have only a thin line around them, and
 // notes a small sign.
 bool DKPlainParts::isAnnot(const DKDict* annot) {
@@ -485,6 +552,12 @@ bool DKPlainParts::isAnnot(const DKDict* annot) {
       ((flags & DK_ANNOT_NO_ZOOM) || (byMouse && !dkFieldGetInherited(annot, DKN.FT).isName(DKN.Btn)) ||
        is(DKObj(kind), "/Movie|/Screen|/3D|/RichMedia")))
     return false;
+  // On turned pages some have it upright, over something else.
+  if (turned_ && drawn && (kind == DKN.Text || (flags & DK_ANNOT_NO_ROTATE)) &&
+      std::max(place.width(), place.height()) > (kind == DKN.Text ? kLargestSign : 0))
+    return false;
+  if (kind == dkNameCreate("Highlight") && !isMarker(annot)) return false;
+  if (kind == DKN.Widget && !isButton(annot)) return false;
   if (kind == DKN.Link)
     return dkAnnotGetBorder(annot).width <= kBroadest && (!drawn || isFrame(dkDictGet(looks, DKN.N).asStream()));
   const auto liesWithin = [&](const DKArray* corners) {

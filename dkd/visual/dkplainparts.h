@@ -30,15 +30,21 @@ class DKPlainParts {
   bool isColourSpace(const DKObj& value);
   bool isInkAsNamed(const DKArray* space) const;
   bool hasAllColours(const DKArray* indexed) const;
-  bool isProgram(DKStream* stream, bool letter);
+  bool isProfile(const DKArray* space) const;
+  bool isMask(const DKDict* mask);
+  static bool isTile(const DKDict* tile);
+  bool isProgram(DKStream* stream, std::string_view kind);
   bool isPicture(const DKStream* image, const DKColourSpace* space = nullptr);
-  bool arePicturesWithin(const DKPageContent* content);
+  bool isDrawnAlike(const DKPageContent* content);
   bool isFont(const DKDict* font);
   bool isLayer(const DKDict* layer);
   bool isFrame(DKStream* look);
+  bool isMarker(const DKDict* annot);
+  bool isButton(const DKDict* widget);
   bool isAnnot(const DKDict* annot);
 
   DKDoc* doc_;
+  bool turned_ = false;                 // the page that is looked at
   int depth_ = 0;                       // of parts within parts
   const DKDict* lettersUse_ = nullptr;  // resources of the font that is looked at
   std::map<std::tuple<const DKDict*, std::string_view, const DKDict*>, bool> known_;  // with what letters use

@@ -655,7 +655,7 @@ TEST_F(Signatures, NothingHangsOnWhoDrawsIt) {
       {3, "[5 0 R", "[5 0 R 11 0 R", "trailer"},
       {1, "<<>>", "<</G 6 0 R>>", ""},
       {1, "<<>>", "<</F 6 0 R>>", "Root/AcroForm/DR/Font"},
-      {3, "[5 0 R", "[5 0 R 7 0 R", "Root/Pages/0/Annots/1"},
+      {3, "[5 0 R", "[5 0 R 7 0 R", "trailer"},
       {3, "[5 0 R", "[5 0 R<</Subtype/Widget/FT/Sig/F 4/Rect[0 0 9 9]>>", "Root/Pages/0/Annots/1"},
   };
   for (const auto& each : cases)
@@ -806,6 +806,16 @@ TEST_F(Signatures, AllProgramsDrawTheSame) {
                                        {"0 0 (9) 9 re f", "unclear"},
                                        {"0 0 9 9 re 2 0 0 2 0 0 cm f", "unclear"},
                                        {"9 9 l 9 0 l f", "unclear"},
+                                       {"0 0 9 9 re W n 0 0 9 9 re f", ""},
+                                       {"0 0 9 9 re W 0 0 9 9 re n", "unclear"},
+                                       {"W n 0 0 9 9 re f", "unclear"},
+                                       {"1 J 9 9 m 9 9 l S", "unclear"},
+                                       {"3 J 0 0 9 9 re f", "unclear"},
+                                       {"BT 0 Tr 9 9 Td ET", ""},
+                                       {"BT 8 Tr 9 9 Td ET", "unclear"},
+                                       {"BT 7 Tr ET 0 0 9 9 re f", "unclear"},
+                                       {"9 9 Td 0 0 9 9 re f", "unclear"},
+                                       {"BT [/X (.)] TJ ET", "unclear"},
                                        {"[1 -1] 0 d", "unclear"},
                                        {"9 0 0 0 9 9 d1 0 0 9 9 re f", "unclear"},
                                        {"0 0 0 0 rg 0 0 9 9 re f", "unclear"},
@@ -824,6 +834,12 @@ TEST_F(Signatures, AllProgramsDrawTheSameParts) {
   const std::string page = "/XObject<</I 5 0 R>>",
                     font = "/Font<</F<</Subtype/Type1/BaseFont/Helvetica/Encoding<</Differences[";
   const std::string ink = "/ColorSpace<</C[/Separation/Black/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 ";
+  const std::string calculated = "/FunctionType 4/Domain[0 1]/Range[0 1 0 1 0 1]",
+                    tint = "/ColorSpace<</C[/Separation/Red/DeviceRGB 5 0 R]>>",
+                    tile = "/PatternType 1/TilingType 1/BBox[0 0 9 9]/XStep 9/YStep 9",
+                    axis =
+                        "/Shading<</S<</ShadingType 2/ColorSpace/DeviceGray"
+                        "/Function<</FunctionType 2/Domain[0 1]/C0[0]/C1[1]/N 1>>/Coords";
   // Two fonts that share a letter, which needs a state of theirs.
   const std::string letter = "9 0 d0/G gs 0 0 9 9 re f", state = "/ExtGState<</G<</CA 1>>>>";
   const auto fonts = [](const std::string& first, const std::string& second) {
@@ -848,6 +864,17 @@ TEST_F(Signatures, AllProgramsDrawTheSameParts) {
                            {form, "", "/ExtGState<</G<</CA null>>>>", "/G gs", "unclear"},
                            {form, "", "/Font<</F<</Subtype/Type1>>>>", "BT ET", "unclear"},
                            {form, "", "/ColorSpace<</C[/ICCBased]>>", "0 g", "unclear"},
+                           {calculated, "{dup 0.5 mul 0}", tint, "0 g", ""},
+                           {calculated, "{dup 1 0 div 0}", tint, "0 g", "unclear"},
+                           {calculated, "{exch 0 0}", tint, "0 g", "unclear"},
+                           {calculated, "{dup 0 gt {1}{0} ifelse 0}", tint, "0 g", "unclear"},
+                           {tile + "/PaintType 2", "0 0 5 5 re f", "/Pattern<</P 5 0 R>>", "0 g", ""},
+                           {tile + "/PaintType 2", "0 g 0 0 5 5 re f", "/Pattern<</P 5 0 R>>", "0 g", "unclear"},
+                           {form, "", axis + "[0 0 9 0]>>>>", "0 g", ""},
+                           {form, "", axis + "[9 0 9 0]>>>>", "0 g", "unclear"},
+                           {form, "", "/ExtGState<</G<</BM/ColorBurn>>>>", "/G gs 0 0 9 9 re f", "unclear"},
+                           {form, "", "/ExtGState<</G<</OP true>>>>", "/G gs 0 0 0 1 k 0 0 9 9 re f", ""},
+                           {form, "", "/ExtGState<</G<</OP true>>>>", "/G gs 0 0 0 0 k 0 0 9 9 re f", "unclear"},
                            {form, "", ink + "0]/C1[0 0 0 1]>>]>>", "0 g", ""},
                            {form, "", ink + "1]/C1[0 0 0 0]>>]>>", "0 g", "unclear"},
                            {form, "", font + "65/A]>>>>>>", "BT/F 9 Tf(A)Tj ET", ""},
@@ -903,11 +930,13 @@ TEST_F(Signatures, AllProgramsShowTheSameComments) {
                                      {"/Subtype/Link/AP<</N 5 0 R>>", "unclear"},
                                      {"/Subtype/Stamp/AP<</N 5 0 R/R 5 0 R>>", "unclear"},
                                      {"/Subtype/Highlight/QuadPoints[9 39 99 39 9 9 99 9]/AP<</N 5 0 R>>", ""},
+                                     {"/Subtype/Highlight/QuadPoints[9 39 99 39 9 9 99 9]/AP<</N 6 0 R>>", "unclear"},
                                      {"/Subtype/Highlight/QuadPoints[0 0 0 0 0 0 0 900]/AP<</N 5 0 R>>", "unclear"},
                                      {"/Subtype/Screen/AP<</N 5 0 R>>", "unclear"}}) {
     PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
     pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 4 0 R/Annots[<</Rect[9 9 99 39]" + annot +
                        ">>]>>");
+    pdf.AddStream("/Subtype/Form/BBox[0 0 90 30]/Resources<</ExtGState<</G<</BM/Multiply>>>>>>", "/G gs 0 0 9 9 re f");
     pdf.AddStream("/Subtype/Form/BBox[0 0 90 30]", "0 0 9 9 re f");
     const std::string file = pdf.File();
     EXPECT_EQ(changedBy(file, file), where) << annot;

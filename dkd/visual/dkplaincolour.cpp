@@ -1,0 +1,152 @@
+#include "dkd/visual/dkplaincolour.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "dkd/content/dkcalculator.h"
+#include "dkd/content/dkcolour.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/object/dknames.h"
+#include "dkd/visual/dkvisual.h"
+
+namespace {
+
+std::vector<double> numbers(const DKDict* dict, DKName key) {
+  const DKArray* array = dkDictGetArray(dict, key);
+  std::vector<double> values(dkArrayGetCount(array));
+  values.resize(dkArrayGetReals(array, values.data(), values.size()));
+  return values;
+}
+
+bool isRising(const std::vector<double>& values) {
+  return std::ranges::adjacent_find(values, std::greater_equal<>()) == values.end();
+}
+
+bool hasAllSamples(const DKStream* stream, std::size_t outputs) {
+  double bits = dkDictGetReal(stream->dict, DKN.BitsPerSample) * static_cast<double>(outputs);
+  for (const double size : numbers(stream->dict, DKN.Size)) bits *= size;
+  DKStreamData data;
+  return bits > 0 && dkStreamDecode(stream, data) == 0 && static_cast<double>(data.bytes.size()) * 8 >= bits;
+}
+
+// As people see it: 0 for black, 1 for white.
+double lightOf(const DKRGB& colour) {
+  return 0.3 * colour.r + 0.59 * colour.g + 0.11 * colour.b;
+}
+
+}  // namespace
+
+bool dkFunctionIsPlain(const DKObj& function) {
+  const DKDict* dict = function.asDict();
+  const std::vector<double> domain = numbers(dict, DKN.Domain), range = numbers(dict, DKN.Range);
+  for (std::size_t i = 0; i + 1 < domain.size(); i += 2)
+    if (domain[i] >= domain[i + 1]) return false;
+  const std::size_t inputs = domain.size() / 2, outputs = range.size() / 2;
+  switch (dkDictGetInt(dict, DKN.FunctionType, -1)) {
+    case 0:
+      return function.asStream() && outputs > 0 && hasAllSamples(function.stream, outputs);
+    case 2: {
+      const std::size_t from = numbers(dict, DKN.C0).size(), to = numbers(dict, DKN.C1).size();
+      return inputs == 1 && from > 0 && from == to && dkDictGetReal(dict, DKN.N) > 0 && domain[0] >= 0;
+    }
+    case 3: {
+      std::vector<double> bounds = numbers(dict, DKN.Bounds);
+      const std::size_t parts = dkArrayGetCount(dkDictGetArray(dict, DKN.Functions));
+      if (inputs != 1 || bounds.size() + 1 != parts || numbers(dict, DKN.Encode).size() != 2 * parts) return false;
+      bounds.insert(bounds.begin(), domain[0]);
+      bounds.push_back(domain[1]);
+      return isRising(bounds);
+    }
+    case 4: {
+      DKStreamData data;
+      DKCalculator program;
+      return function.asStream() && dkStreamDecode(function.stream, data) == 0 && program.Parse(data.bytes) &&
+             program.IsPlain(inputs, outputs);
+    }
+    default:
+      return false;
+  }
+}
+
+bool dkShadingIsPlain(const DKDict* shading) {
+  constexpr double kLeast = 1e-3;
+  const std::int64_t kind = dkDictGetInt(shading, DKN.ShadingType);
+  const std::vector<double> at = numbers(shading, DKN.Coords);
+  std::vector<double> domain = numbers(shading, DKN.Domain);
+  if (domain.empty()) domain = {0, 1};
+  const DKObj functions = dkDictGet(shading, DKN.Function);
+  const DKDict* function = functions.asArray() ? dkArrayGet(functions.array, 0).asDict() : functions.asDict();
+  const std::vector<double> known = numbers(function, DKN.Domain);
+  const DKName space = dkArrayGet(dkDictGetArray(shading, DKN.ColorSpace), 0).asName();
+  if (dkDictFind(shading, dkNameCreate("Background")) || space == DKN.Indexed) return false;
+  if (kind > 3) return true;
+  if (domain.size() != known.size()) return false;
+  for (std::size_t i = 0; i + 1 < domain.size(); i += 2)
+    if (domain[i] >= domain[i + 1] || known[i] > domain[i] || known[i + 1] < domain[i + 1]) return false;
+  if (kind == 2) return at.size() == 4 && std::hypot(at[2] - at[0], at[3] - at[1]) > kLeast;
+  return kind == 1 || (at.size() == 6 && at[2] >= 0 && at[5] >= 0 &&
+                       std::hypot(at[3] - at[0], at[4] - at[1]) + std::fabs(at[5] - at[2]) > kLeast);
+}
+
+bool dkProfileIsPlain(const DKColourSpace& space) {
+  constexpr double kDark = 0.3, kLight = 0.8;
+  const std::size_t count = space.components;
+  const double none[4] = {0, 0, 0, 0}, full[4] = {1, 1, 1, 1}, half[4] = {0.5, 0.5, 0.5, 0.5};
+  const double low = lightOf(space.ToRGB(none)), high = lightOf(space.ToRGB(full)), middle = lightOf(space.ToRGB(half));
+  if (count == 4 ? low < kLight || high > kDark : low > kDark || high < kLight) return false;
+  if (count != 4 && (middle < 0.2 || middle > 0.85)) return false;
+  // Each part changes its own colour most; inks take it away.
+  for (std::size_t i = 0; count >= 3 && i < 3; ++i) {
+    double one[4] = {0, 0, 0, 0};
+    one[i] = 1;
+    const DKRGB colour = space.ToRGB(one);
+    const float parts[3] = {colour.r, colour.g, colour.b};
+    const auto own = count == 3 ? std::ranges::max_element(parts) : std::ranges::min_element(parts);
+    if (own - parts != static_cast<std::ptrdiff_t>(i)) return false;
+  }
+  return true;
+}
+
+bool dkVisualMultiplies(const DKVisual* visual) {
+  for (; visual; visual = visual->parent) {
+    if (visual->gstate && visual->gstate->blend == DKBlend::Multiply) return true;
+    const auto* group = visual->kind == DKVisualKind::Group ? static_cast<const DKGroup*>(visual) : nullptr;
+    if (group && group->transparency && group->isolated) return false;  // it has nothing below it
+  }
+  return false;
+}
+
+bool dkVisualIsBlendedAlike(const DKVisual* visual) {
+  const DKGState* state = visual->gstate;
+  if (!state) return true;
+  if (state->blend == DKBlend::ColorBurn || state->blend == DKBlend::ColorDodge) return false;
+  // Some programs show what a press would print: what is light there leaves the inks below.
+  const auto shines = [&](const DKColour& colour, DKName key) {
+    constexpr double kLight = 0.6;
+    using Family = DKColourSpace::Family;
+    if (!dkDictGet(state->ext, key).asBool() || !colour.space) return false;
+    const Family family = colour.space->family;
+    const bool inks = family == Family::CMYK || family == Family::Separation || family == Family::DeviceN;
+    return inks && lightOf(colour.rgb()) > kLight;
+  };
+  const auto* path = visual->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(visual) : nullptr;
+  const auto* text = visual->kind == DKVisualKind::Text ? static_cast<const DKText*>(visual) : nullptr;
+  const bool fills = path ? path->fill : text && text->mode % 4 != 1 && text->mode % 4 != 3,
+             strokes = path ? path->stroke : text && (text->mode % 4 == 1 || text->mode % 4 == 2);
+  const DKName stroke = dkNameCreate("OP"),
+               fill = dkDictFind(state->ext, dkNameCreate("op")) ? dkNameCreate("op") : stroke;
+  return !(fills && shines(state->fill, fill)) && !(strokes && shines(state->stroke, stroke));
+}
+
+bool dkVisualIsSimple(const DKVisual* visual) {
+  constexpr double kLongestCorner = 10;  // times the width of the line
+  const DKGState* state = visual->gstate;
+  const auto* group = visual->kind == DKVisualKind::Group ? static_cast<const DKGroup*>(visual) : nullptr;
+  if (visual->kind == DKVisualKind::Shading || (group && group->clipTexts)) return false;
+  if (!state) return true;
+  const DKDash& dash = state->dash;
+  return !state->fill.isPattern() && !state->stroke.isPattern() && state->miterLimit <= kLongestCorner &&
+         std::all_of(dash.lengths, dash.lengths + dash.count, [](double length) { return length > 0; }) &&
+         (state->blend == DKBlend::Normal || state->blend == DKBlend::Multiply);
+}

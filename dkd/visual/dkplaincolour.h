@@ -1,0 +1,21 @@
+// Whether all programs work out the same colours from functions, shadings, profiles and inks.
+#pragma once
+
+#include "dkd/object/dkobj.h"
+
+class DKColourSpace;
+struct DKVisual;
+
+/// The kinds and numbers that a function has to have are there, and none is at the edge of what can be worked out.
+bool dkFunctionIsPlain(const DKObj& function);
+/// It has an extent, and colours along all of that.
+bool dkShadingIsPlain(const DKDict* shading);
+/// Black is dark and white is light, and colours are what their device has: some programs pass over profiles.
+bool dkProfileIsPlain(const DKColourSpace& space);
+/// What lies under it is only darkened.
+bool dkVisualMultiplies(const DKVisual* visual);
+/// Nothing shows through what is painted but on presses, and no blending turns black into white.
+bool dkVisualIsBlendedAlike(const DKVisual* visual);
+/// It is a letter, a line, a shape or a picture as signers and fields have them, without anything that takes a program
+/// some thought: patterns, clips by letters, rare blendings, endless corners.
+bool dkVisualIsSimple(const DKVisual* visual);
