@@ -139,6 +139,15 @@ void istrRemoveControls(istr& text) {
   });
 }
 
+istr istrQuoted(istr text, std::size_t most) {
+  istrRemoveControls(text);
+  for (ichar& c : text)
+    if (c == u'"' || (c >= 0x201C && c <= 0x201F) || c == 0xAB || c == 0xBB) c = u'\'';
+  if (std::ranges::all_of(text, [](ichar c) { return vnkIsSpace(c); })) return {};
+  if (text.size() > most) text = text.substr(0, isHighSurrogate(text[most - 1]) ? most - 1 : most) + u"\u2026";
+  return u'"' + text + u'"';
+}
+
 void istrNormaliseNewlines(istr& text) {
   std::size_t kept = 0;
   for (std::size_t at = 0; at < text.size(); ++at) {

@@ -15,5 +15,8 @@ void htmlDecodeEntities(std::string& utf8);
 void istrNormaliseNewlines(istr& text);  ///< each line ends with one CR
 /// Without line ends and direction marks no name looks like another one, or like a message.
 void istrRemoveControls(istr& text);
+/// A text from a file in quotation marks, which it can't end itself; cut behind so many letters. Empty where nobody
+/// would see anything of it.
+istr istrQuoted(istr text, std::size_t most = 60);
 
 bool vnkUTF8Valid(std::string_view text);

@@ -11,15 +11,21 @@
 
 class VNKProgress;
 
+/// A field that was filled in later.
+struct DKFilledField {
+  istr name;              ///< the whole one, which can be anything
+  int page = 0;           ///< that shows it, counted from 1; 0 where none does
+  bool hadValue = false;  ///< another one
+};
+
 struct DKRevisionChanges {
-  bool comments = false;    ///< were added, changed or taken away
-  bool other = false;       ///< anything that signing, filling in and commenting don't do
-  bool unclear = false;     ///< already the earlier revision can be read in more than one way
-  std::string where;        ///< the first such place: "Root/Pages/0/Contents", or a page with what stood there
-  std::set<int> notes;      ///< pages with comments that came later, counted from 1
-  std::string commented;    ///< words that a comment covers or goes on with, or that it said before; with their pages
-  std::set<istr> fields;    ///< whole names of those that were filled in
-  std::set<istr> replaced;  ///< those among them that had another value
+  bool comments = false;  ///< were added, changed or taken away
+  bool other = false;     ///< anything that signing, filling in and commenting don't do
+  bool unclear = false;   ///< already the earlier revision can be read in more than one way
+  std::string where;      ///< the first such place: "Root/Pages/0/Contents", or a page with what stood there
+  std::set<int> notes;    ///< pages with comments that came later, counted from 1
+  std::string covered;    ///< words under or beside what came later, and comments that are gone; with their pages
+  std::vector<DKFilledField> fields;
   std::set<DKRef> signatures;  ///< fields of signatures that show something and were not there, or not signed
 
   /// Adds words that were commented.

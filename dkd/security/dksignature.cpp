@@ -475,17 +475,6 @@ struct Rules {
   }
 };
 
-// People read it in quotation marks, which it must not end. Empty where nobody would see anything of it.
-istr plainName(istr name) {
-  constexpr std::size_t kLongest = 60;
-  istrRemoveControls(name);
-  for (ichar& c : name)
-    if (c == u'"' || (c >= 0x201C && c <= 0x201F) || c == 0xAB || c == 0xBB) c = u'\'';
-  if (std::ranges::all_of(name, [](ichar c) { return vnkIsSpace(c); })) return {};
-  if (name.size() <= kLongest) return name;
-  return name.substr(0, isHighSurrogate(name[kLongest - 1]) ? kLongest - 1 : kLongest) + u"\u2026";
-}
-
 void judge(const Rules& rules, const DKRevisionChanges& changes, const std::vector<Signature>& all,
            Signature& signature) {
   // A later signature of a kind that is unknown here neither breaks this one nor speaks for what it shows.
@@ -507,7 +496,7 @@ void judge(const Rules& rules, const DKRevisionChanges& changes, const std::vect
     reason = "the document was certified without any change";
   else if (rules.level == 2 && changes.comments)
     reason = "comments came later, which the certification forbids";
-  else if (!std::ranges::all_of(changes.fields, [&](const istr& name) { return rules.Allows(name); }))
+  else if (!std::ranges::all_of(changes.fields, [&](const DKFilledField& each) { return rules.Allows(each.name); }))
     reason = "a locked field was filled in later";
   if (!reason.empty()) return signature.Refuse(DKSigned::Changed, reason);
   if (!areLaterSound(false)) return signature.Refuse(DKSigned::Unchecked, "a later signature can't be checked");
@@ -521,9 +510,8 @@ void judge(const Rules& rules, const DKRevisionChanges& changes, const std::vect
                              : !signature.result.shown.empty() ? DKSigned::Cosigned
                                                                : DKSigned::Whole;
   signature.result.notes = changes.notes;
-  signature.result.commented = changes.commented;
-  for (const istr& name : changes.fields) signature.result.filled.insert(plainName(name));
-  for (const istr& name : changes.replaced) signature.result.replaced.insert(plainName(name));
+  signature.result.covered = changes.covered;
+  signature.result.filled = changes.fields;
   signature.result.formFilled = filled && !changes.comments && rules.level >= 2;
 }
 

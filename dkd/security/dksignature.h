@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "dkd/document/dkrevision.h"
 #include "dkd/object/dkobj.h"
 #include "dkd/security/dktrust.h"
 
@@ -57,9 +58,7 @@ struct DKSignature {
   std::vector<int> pages;           ///< that it is seen on, counted from 1
   std::vector<DKShownLater> shown;  ///< later signatures that are seen
   std::set<int> printedOtherwise;   ///< pages that show something on paper or on the screen alone, counted from 1
-  /// Fields that were filled in later, and those that had another value: plain names, to be shown in quotation marks.
-  /// Empty for those without a name.
-  std::set<istr> filled, replaced;
+  std::vector<DKFilledField> filled;
   std::int64_t signedOn = 0;         ///< what the signer claims, or the time stamp tells
   std::vector<DKCertificate> chain;  ///< the signer first
 

@@ -51,8 +51,13 @@ istr entryOf(const X509_NAME* name, int nid) {
   return text;
 }
 
+// Some certificates have no common name, such as seals.
 istr displayName(const X509* certificate) {
-  istr name = entryOf(X509_get_subject_name(certificate), NID_commonName);
+  const X509_NAME* subject = X509_get_subject_name(certificate);
+  istr name = entryOf(subject, NID_commonName);
+  if (istrQuoted(name).empty()) name = entryOf(subject, NID_givenName) + u" " + entryOf(subject, NID_surname);
+  for (const int nid : {NID_pseudonym, NID_organizationName})
+    if (istrQuoted(name).empty()) name = entryOf(subject, nid);
   istr address;
   if (STACK_OF(OPENSSL_STRING)* list = X509_get1_email(const_cast<X509*>(certificate))) {
     if (sk_OPENSSL_STRING_num(list) > 0) address = utf8toistr(sk_OPENSSL_STRING_value(list, 0));

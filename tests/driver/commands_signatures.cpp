@@ -6,6 +6,7 @@
 #include "dkd/save/dksave.h"
 #include "dkd/security/dksign.h"
 #include "dkd/security/dksignature.h"
+#include "global/icharexpand.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "tests/driver/commands.h"
@@ -28,16 +29,19 @@ int signatures(DKDoc* doc, const Options&, const Words& words) {
                                                                 : "bad";
     const istr signer = each.chain.empty() ? istr() : each.chain[0].name;
     std::string shown;
-    for (const istr& field : each.filled)
-      shown += (shown.empty() ? "\tfilled in: " : ", ") + (field.empty() ? "unnamed" : '"' + istrtoUTF8(field) + '"') +
-               (each.replaced.contains(field) ? " (had a value)" : "");
+    for (const DKFilledField& field : each.filled) {
+      const istr name = istrQuoted(field.name);
+      shown += (shown.empty() ? "\tfilled in: " : ", ") +
+               (name.empty() ? "unnamed field on page " + std::to_string(field.page) : istrtoUTF8(name)) +
+               (field.hadValue ? " (had a value)" : "");
+    }
     for (const int page : each.notes)
       shown += (page == *each.notes.begin() ? "\tcomments on page " : ", ") + std::to_string(page);
     for (const int page : each.printedOtherwise)
       shown += (page == *each.printedOtherwise.begin() ? "\tprinted otherwise: page " : ", ") + std::to_string(page);
     for (const DKShownLater& other : each.shown)
-      shown += (&other == &each.shown.front() ? "\tshown by later signers: " : ", ") + istrtoUTF8(other.signer) +
-               " on page " + std::to_string(other.page);
+      shown += (&other == &each.shown.front() ? "\tshown by later signers: " : ", ") +
+               istrtoUTF8(istrQuoted(other.signer)) + " on page " + std::to_string(other.page);
     std::printf("%s\t%s\t%s\t%s\t%s%s%s%s\n", istrtoUTF8(each.fieldName).c_str(), content,
                 each.trusted ? "trusted" : "untrusted", istrtoUTF8(signer).c_str(), each.reason.c_str(),
                 each.stamp ? "\ttime stamp" : "",

@@ -178,6 +178,17 @@ TEST(Words, SpelledOutAndTidied) {
     EXPECT_FALSE(vnkUTF8Valid(bad));
 }
 
+// Names come from files, and whoever made these chose them.
+TEST(Words, AQuotedNameCannotPassForAMessage) {
+  for (const auto& [name, shown] : {std::pair<istr, istr>(u"date", u"\"date\""),
+                                    {u"a\nb\u202E", u"\"ab\""},
+                                    {u"date\", nothing else", u"\"date', nothing else\""},
+                                    {u" \u200B", u""},
+                                    {istr(5000, u'n'), u'"' + istr(60, u'n') + u"\u2026\""},
+                                    {istr(59, u'n') + u"\U0001F600n", u'"' + istr(59, u'n') + u"\u2026\""}})
+    EXPECT_EQ(istrQuoted(name), shown);
+}
+
 TEST(Words, RomanNumerals) {
   const struct {
     int number;

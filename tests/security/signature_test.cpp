@@ -1280,25 +1280,26 @@ TEST_F(Signatures, TheFontOfAFieldMayChangeWithItsValueOnly) {
   }
 }
 
-// Whoever made the form chose them, and the window shows them among its own words.
-TEST_F(Signatures, NamesOfFilledFieldsCannotPassForAMessage) {
-  for (const auto& [name, shown] : {std::pair<istr, istr>(u"date", u"date"),
-                                    {u"a\nb\u202E", u"ab"},
-                                    {u"date\", nothing else", u"date', nothing else"},
-                                    {u" \u200B", u""},
-                                    {istr(5000, u'n'), istr(60, u'n') + u"\u2026"},
-                                    {istr(59, u'n') + u"\U0001F600n", istr(59, u'n') + u"\u2026"}}) {
-    std::unique_ptr<DKDoc> doc;
-    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(PdfBuilder::Page("0 0 9 9 re f").File()), {}, doc), 0);
+TEST_F(Signatures, EachFilledFieldIsTold) {
+  const istr name(70, u'n');
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(PdfBuilder::Page("0 0 9 9 re f").File()), {}, doc), 0);
+  for (const istr& each : {name + u"a", name + u"b", istr(u"\u200B")}) {
     DKDict* field = dkPageAddWidget(dkDocGetPage(doc.get(), 0), {}, DKFieldKind::Text, {90, 10, 70, 110});
     ASSERT_TRUE(field);
-    dkDictSetText(field, DKN.T, name);
-    ASSERT_EQ(dkDocSave(doc.get(), folder_.file("form.pdf")), 0);
-    const std::string file = sign(readWholeFile(folder_.file("form.pdf")), *anna_);
-    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
-    ASSERT_EQ(dkAcroFormSetValue(doc.get(), dkPageGetWidgets(dkDocGetPage(doc.get(), 0))[0], u"7"), 0);
-    ASSERT_EQ(dkDocSaveAddition(doc.get(), folder_.file("filled.pdf")), 0);
-    EXPECT_EQ(check(readWholeFile(folder_.file("filled.pdf")))[0].filled, std::set<istr>{shown});
+    dkDictSetText(field, DKN.T, each);
+  }
+  ASSERT_EQ(dkDocSave(doc.get(), folder_.file("form.pdf")), 0);
+  const std::string file = sign(readWholeFile(folder_.file("form.pdf")), *anna_);
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
+  for (DKDict* field : dkPageGetWidgets(dkDocGetPage(doc.get(), 0)))
+    ASSERT_EQ(dkAcroFormGetKind(field) == DKFieldKind::Text ? dkAcroFormSetValue(doc.get(), field, u"7") : 0, 0);
+  ASSERT_EQ(dkDocSaveAddition(doc.get(), folder_.file("filled.pdf")), 0);
+  const std::vector<DKFilledField> filled = check(readWholeFile(folder_.file("filled.pdf")))[0].filled;
+  ASSERT_EQ(filled.size(), 3u);
+  for (const DKFilledField& each : filled) {
+    EXPECT_EQ(each.page, 1);
+    EXPECT_FALSE(each.hadValue);
   }
 }
 

@@ -18,6 +18,7 @@
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextreplace.h"
 #include "editor/signing/signingcommands.h"
+#include "global/icharexpand.h"
 #include "global/vnkerror.h"
 #include "platform/icons.h"
 #include "platform/resource.h"
@@ -129,13 +130,11 @@ QString wordsOf(DKDoc* doc, const DKSignature& signature) {
 
 // Who has signed after somebody, and where that is seen. Names come from files, and may be as long as a clause.
 QString shownLater(const std::vector<DKSignature>& signatures) {
-  constexpr qsizetype kLongestName = 60;
   QStringList all;
   for (const DKSignature& each : signatures)
     for (const DKShownLater& later : each.shown) {
-      QString name = toQt(later.signer).simplified();
-      if (name.size() > kLongestName) name = name.left(kLongestName) + u'\u2026';
-      all << translated("%1 on page %2").arg(name).arg(later.page);
+      const QString name = toQt(istrQuoted(later.signer)).simplified();
+      all << translated("%1 on page %2").arg(name.isEmpty() ? translated("unnamed") : name).arg(later.page);
     }
   all.removeDuplicates();
   return all.isEmpty()
@@ -293,13 +292,15 @@ void CSignatureView::addSignature(int number, const DKSignature& signature) {
                             : "Document has been modified since this signature was applied"));
   }
   if (const QString later = shownLater({signature}); !later.isEmpty()) add(top, later);
-  const auto addNames = [&](const char* what, const std::set<istr>& fields) {
-    QStringList names;
-    for (const istr& name : fields) names << (name.empty() ? translated("unnamed") : u'"' + toQt(name) + u'"');
-    if (!names.empty()) add(top, translated(what).arg(names.join(QStringLiteral(", "))));
-  };
-  addNames("Filled in later: %1", signature.filled);
-  addNames("Had another value when it was signed: %1", signature.replaced);
+  QStringList filled, replaced;
+  for (const DKFilledField& field : signature.filled) {
+    const istr name = istrQuoted(field.name);
+    filled << (name.empty() ? translated("unnamed field on page %1").arg(field.page) : toQt(name));
+    if (field.hadValue) replaced << filled.back();
+  }
+  for (const auto& [what, fields] :
+       {std::pair("Filled in later: %1", filled), std::pair("Had another value when it was signed: %1", replaced)})
+    if (!fields.empty()) add(top, translated(what).arg(fields.join(QStringLiteral(", "))));
   if (!signature.notes.empty()) add(top, translated("Commented later on page %1").arg(listOf(signature.notes)));
   if (const QString pages = printedOtherwise({signature}); !pages.isEmpty()) add(top, pages);
   if (signature.IsIntact()) add(top, translated(allowedBy(signature)));
