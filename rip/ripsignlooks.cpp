@@ -17,6 +17,7 @@
 #include "dkd/form/dkfield.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkplaincolour.h"
 #include "dkd/visual/dktextchars.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
@@ -32,8 +33,6 @@ constexpr double kScale = 2;          // pixels a point
 constexpr double kMostPixels = 16e6;  // of a picture
 constexpr double kMargin = 36;        // points: as much of the page belongs to what has changed
 constexpr double kRow = 120;          // the same where words could go on in what was added
-constexpr double kBroadBorder = 12;   // the same: of a comment
-constexpr double kIcon = 32;          // the same: no icon of a note is larger
 constexpr std::size_t kMostLetters = 60;
 
 class Looks {
@@ -83,96 +82,7 @@ class Looks {
     return 0;
   }
 
-  int FindCommented(std::string& where) {
-    RipLater places;
-    bool found = false;
-    for (int i = 0; i < dkPageGetAnnotCount(now_); ++i) {
-      const DKDict* annot = dkPageGetAnnot(now_, i);
-      Rect place;
-      if (!annot || !later_.notes.contains(annot->ref) || !dkAnnotGetRect(annot, place)) continue;
-      found = true;
-      addOtherPlaces(annot, place, places.unknown);
-      if (isMark(annot)) continue;
-      places.placed.push_back(toPicture(place));
-      if (isDrawnBySome(annot)) places.unknown.push_back(places.placed.back());
-    }
-    if (!found) return 0;
-    places.signatures = places.placed;
-    Picture without, with;
-    bool flawed = false;
-    // What earlier comments say has been signed, too.
-    comments_ = true;
-    open_.insert(later_.notes.begin(), later_.notes.end());
-    if (const int error = draw(now_, false, &later_.notes, without, flawed)) return error;
-    if (const int error = draw(now_, false, nullptr, with, flawed)) return error;
-    RipBox other = findOtherSign(*without, *with, false, places);
-    if (const int error = other.empty() ? findCovered(later_.notes, false, *without, *with, other) : 0) return error;
-    if (progress_ && progress_->CheckCancel()) return VNK_CANCEL;
-    if (!other.empty()) where = describe(other);
-    return 0;
-  }
-
  private:
-  // Where other programs may show a comment that this one shows elsewhere, otherwise or not at all.
-  void addOtherPlaces(const DKDict* annot, const Rect& place, std::vector<RipBox>& places) const {
-    const std::int64_t flags = dkDictGetInt(annot, DKN.F);
-    const bool note = dkDictGet(annot, DKN.Subtype).isName(DKN.Text);
-    if ((flags & DK_ANNOT_HIDDEN) || dkDictGet(annot, DKN.Subtype).isName(DKN.Popup)) return;
-    if (dkAnnotIsAnswer(annot)) {
-      if (std::max(place.width(), place.height()) > kIcon) places.push_back(toPicture(place));
-      return;
-    }
-    // Some turn what is to stand upright, and others have notes upright that needn't be.
-    if (now_->rotation != 0 && (note || (flags & DK_ANNOT_NO_ROTATE))) {
-      const Point corner = dkPointTransform({place.left, place.top}, toPicture_);
-      const Rect upright{corner.y + place.height() * scale_, corner.x, corner.y, corner.x + place.width() * scale_};
-      places.insert(places.end(), {toPicture(place), ripBoxAround(upright, paper_)});
-    }
-    const double border = std::max(dkAnnotGetBorder(annot).width, dkAnnotGetLineWidth(annot));
-    Rect reach = dkAnnotGetReach(annot);
-    const bool usual = dkDictGet(annot, DKN.AP).isNull()
-                           ? border <= kBroadBorder && rectInsideTol(reach, place, kBroadBorder) &&
-                                 !dkDictGet(annot, DKN.Subtype).isName(DKN.Caret)
-                           : draws(annot, [](DKVisualKind kind) { return kind != DKVisualKind::Group; });
-    if (usual && !isDarkMarker(annot)) return;
-    rectGrow(reach, border, border);
-    places.push_back(toPicture(reach));
-  }
-  // In the look that it has, also where this program doesn't show it and others do.
-  template <class Is>
-  bool draws(const DKDict* annot, const Is& is) const {
-    DKStream* stream = dkAnnotGetAppearance(annot);
-    if (!stream) return false;
-    const auto look = dkContentFromStream(now_->doc, stream, dkDictGetDict(stream->dict, DKN.Resources), {});
-    for (const DKVisual* each = look->root; each; each = dkVisGetNextInTree(each, look->root))
-      if (is(each->kind)) return true;
-    return false;
-  }
-  // Some programs mark text in the comment's colour, black where it has none, whatever its look is.
-  static bool isDarkMarker(const DKDict* annot) {
-    constexpr double kLegible = 0.5;
-    if (!dkDictGet(annot, DKN.Subtype).isName(dkNameCreate("Highlight")) || !dkDictGetArray(annot, DKN.QuadPoints))
-      return false;
-    const VNKErrorGuard guard;  // a damaged colour is black
-    const DKRGB colour = dkAnnotGetColour(annot).value_or(DKRGB());
-    return std::max({colour.r, colour.g, colour.b}) < kLegible;
-  }
-
-  // Marks touch the words that they belong to, unless they write something there.
-  bool isMark(const DKDict* annot) const {
-    constexpr std::string_view kMarks[] = {"Highlight", "Underline", "Squiggly", "StrikeOut", "Caret", "Text", "Popup"};
-    const DKName subtype = dkDictGetName(annot, DKN.Subtype);
-    return subtype && std::ranges::find(kMarks, subtype->view()) != std::end(kMarks) &&
-           !draws(annot, [](DKVisualKind kind) { return kind == DKVisualKind::Text; });
-  }
-  // Layers, flags, missing and damaged looks: programs differ in what they draw of it.
-  bool isDrawnBySome(const DKDict* annot) const {
-    const bool stamp = dkDictGet(annot, DKN.Subtype).isName(dkNameCreate("Stamp"));
-    return dkDictFind(annot, DKN.OC) || (dkDictGetInt(annot, DKN.F) & DK_ANNOT_NO_VIEW) ||
-           dkDictGet(annot, DKN.Subtype).isName(dkNameCreate("Popup")) || (stamp && !dkAnnotGetAppearance(annot)) ||
-           isDamaged(annot);
-  }
-
   DKAnnotView viewOf(bool print, const std::set<DKRef>* without) const {
     DKAnnotView view;
     view.print = print;
@@ -319,7 +229,7 @@ class Looks {
       const bool states = !dkDictGet(annot, DKN.FT).isName(DKN.Btn) && dkDictFind(annot, DKN.FT) &&
                           dkDictGet(dkDictGetDict(annot, DKN.AP), DKN.N).type == DKType::Dict;
       if (unclear || (signature && !dkAnnotGetAppearance(annot)) || states || dkDictFind(annot, DKN.OC) ||
-          isDamaged(annot))
+          mayDiffer(annot))
         places.unknown.push_back(toPicture(place));
     }
     return places;
@@ -328,11 +238,12 @@ class Looks {
     const std::unique_ptr<DKPageContent> look = dkPageGetAppearance(before_, annot);
     return look && look->root->first && dkVisGetNextInTree(look->root->first, look->root);
   }
-  bool isDamaged(const DKDict* annot) const {
+  bool mayDiffer(const DKDict* annot) const {
     const std::unique_ptr<DKPageContent> look = dkPageGetAppearance(now_, annot);
     const DKGroup* root = look ? look->root : nullptr;
     for (const DKVisual* each = root; each; each = dkVisGetNextInTree(each, root))
-      if (each->kind == DKVisualKind::Group && static_cast<const DKGroup*>(each)->damaged) return true;
+      if (!dkVisualIsSimple(each) || (each->kind == DKVisualKind::Group && static_cast<const DKGroup*>(each)->damaged))
+        return true;
     return hasMask(annot);
   }
 
@@ -401,10 +312,4 @@ int dkPageFindOtherLook(DKPage* before, DKPage* now, const DKLaterLooks& later, 
                         std::string& where) {
   where.clear();
   return Looks(before, now, later, progress).Find(where);
-}
-
-int dkPageFindCommentedWords(DKPage* before, DKPage* now, const DKLaterLooks& later, VNKProgress* progress,
-                             std::string& where) {
-  where.clear();
-  return later.notes.empty() ? 0 : Looks(before, now, later, progress).FindCommented(where);
 }

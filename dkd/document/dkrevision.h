@@ -28,9 +28,8 @@ struct DKRevisionChanges {
   std::vector<DKFilledField> fields;
   std::set<DKRef> signatures;  ///< fields of signatures that show something and were not there, or not signed
 
-  /// Adds words that were commented.
-  void Tell(const std::string& words) {
-    if (!words.empty()) commented += (commented.empty() ? "" : "; ") + words;
+  void AddCovered(const std::string& words) {
+    if (!words.empty()) covered += (covered.empty() ? "" : "; ") + words;
   }
 };
 

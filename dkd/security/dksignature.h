@@ -54,7 +54,7 @@ struct DKSignature {
   /// Why it is not trusted, was changed or could not be checked; or that trust rests on the time the signer claims.
   std::string reason;
   std::set<int> notes;              ///< pages with comments that came later, counted from 1
-  std::string commented;            ///< words that a later comment covers or goes on with, and their page
+  std::string covered;              ///< words under or beside what came later, and their page
   std::vector<int> pages;           ///< that it is seen on, counted from 1
   std::vector<DKShownLater> shown;  ///< later signatures that are seen
   std::set<int> printedOtherwise;   ///< pages that show something on paper or on the screen alone, counted from 1

@@ -20,7 +20,6 @@ struct DKLaterLooks {
   std::set<DKRef> closed;   ///< fields among them that nobody can fill in: what they showed has to stay legible
   bool comments = false;
   std::optional<Rect> anything;  ///< a place of the page in which somebody is about to draw
-  std::set<DKRef> notes = {};    ///< the comments, 0 for those that are no objects of their own
 };
 
 /// `where` names the page and what people read in such a place; it is empty when the page shows all that it did, and
@@ -28,7 +27,3 @@ struct DKLaterLooks {
 /// Returns 0 or an error code.
 int dkPageFindOtherLook(DKPage* before, DKPage* now, const DKLaterLooks& later, VNKProgress* progress,
                         std::string& where);
-
-/// The same for words that a comment covers, or that read on in it. Comments may do that, but people should know.
-int dkPageFindCommentedWords(DKPage* before, DKPage* now, const DKLaterLooks& later, VNKProgress* progress,
-                             std::string& where);

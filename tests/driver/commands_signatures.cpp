@@ -45,7 +45,7 @@ int signatures(DKDoc* doc, const Options&, const Words& words) {
     std::printf("%s\t%s\t%s\t%s\t%s%s%s%s\n", istrtoUTF8(each.fieldName).c_str(), content,
                 each.trusted ? "trusted" : "untrusted", istrtoUTF8(signer).c_str(), each.reason.c_str(),
                 each.stamp ? "\ttime stamp" : "",
-                each.commented.empty() ? "" : ("\tcomment on " + each.commented).c_str(), shown.c_str());
+                each.covered.empty() ? "" : ("\tadded on or beside " + each.covered).c_str(), shown.c_str());
   }
   return 0;
 }

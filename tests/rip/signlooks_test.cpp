@@ -237,48 +237,6 @@ TEST(SignLooks, ComparingStopsWhenItsTimeIsUp) {
   EXPECT_LT(std::chrono::steady_clock::now() - begin, kLate);
 }
 
-// Comments may say what they like, but people should know where they change a sentence.
-TEST(SignLooks, CommentsThatReadLikeThePageAreTold) {
-  const std::string page = "BT /F 12 Tf 10 40 Td (costs 100 EUR) Tj ET ";  // ends at 87
-  const struct {
-    const char *name, *kind, *look;
-    bool told;
-  } cases[] = {
-      {"a fee behind the price", "FreeText", "BT /F 12 Tf 92 40 Td (+ 9 fee) Tj ET", true},
-      {"another price over it", "Square", "1 g 44 36 20 14 re f 0 g BT /F 12 Tf 44 40 Td (900) Tj ET", true},
-      {"a remark below", "FreeText", "BT /F 7 Tf 92 12 Td (Please call) Tj ET", false},
-      {"a marked word", "Highlight", "1 1 0 rg 10 38 30 12 re f", false},
-      {"a line that brings a price", "Underline", "1 g 44 36 20 14 re f 0 g BT /F 12 Tf 44 40 Td (900) Tj ET", true},
-      {"a line that blots it out", "Underline", "1 g 44 36 20 14 re f", true},
-      {"a line below", "Underline", "10 38 m 87 38 l S", false},
-      {"a line through it", "StrikeOut", "10 44 m 87 44 l S", false},
-      {"a blackened price", "Highlight/C[0 0 0]", "0 g 10 36 77 14 re f", true},
-      {"a layer that some show", "Stamp/OC<<>>", "1 g 44 36 20 14 re f", true},
-      {"a border far beyond its place", "Square/Rect[1 1 3 3]/BS<</W 300>>/AP null", "n", true},
-      {"a look that is left to the reader", "Square/IC[1 1 1]/AP<<>>", "n", true},
-      {"a look of nothing", "FreeText/DA(/Helv 30 Tf)", "q Q", true},
-      {"a line far from its place", "FreeText/Rect[150 1 190 9]/CL[0 45 99 45 150 5]/AP null", "n", true},
-      {"a line at its place", "Line/Rect[10 5 90 15]/L[10 10 90 10]/AP null", "n", false},
-      {"a black marker with a pale look", "Highlight/C[0]/QuadPoints[10 50 87 50 10 38 87 38]",
-       "1 1 0 rg 10 38 9 2 re f", true},
-      {"a yellow marker without a look",
-       "Highlight/C[1 1 0]/Rect[9 37 88 51]/QuadPoints[10 50 87 50 10 38 87 38]/AP null", "n", false},
-  };
-  for (const auto& each : cases) {
-    const std::unique_ptr<DKDoc> before = pageWith(page, "", ""),
-                                 now = pageWith(page, each.look, std::string("/F 4/Subtype/") + each.kind);
-    DKLaterLooks later;
-    later.comments = true;
-    later.notes = {dkPageGetAnnot(dkDocGetPage(now.get(), 0), 0)->ref};
-    DKPage *old = dkDocGetPage(before.get(), 0), *commented = dkDocGetPage(now.get(), 0);
-    std::string where;
-    EXPECT_EQ(dkPageFindOtherLook(old, commented, later, nullptr, where), 0);
-    EXPECT_EQ(where, "") << each.name;
-    EXPECT_EQ(dkPageFindCommentedWords(old, commented, later, nullptr, where), 0);
-    EXPECT_EQ(where, each.told ? "page 1, \"costs 100 EUR\"" : "") << each.name;
-  }
-}
-
 // On a poster: "1" and "0", 60 points high.
 TEST(SignLooks, LargeFiguresThatAreDrawnKeepTheirShape) {
   const std::string page = "40 20 18 60 re f 70 20 40 60 re 82 32 16 36 re f* ";

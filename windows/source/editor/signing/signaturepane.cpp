@@ -304,9 +304,9 @@ void CSignatureView::addSignature(int number, const DKSignature& signature) {
   if (!signature.notes.empty()) add(top, translated("Commented later on page %1").arg(listOf(signature.notes)));
   if (const QString pages = printedOtherwise({signature}); !pages.isEmpty()) add(top, pages);
   if (signature.IsIntact()) add(top, translated(allowedBy(signature)));
-  if (!signature.commented.empty())
-    add(top, translated("A later comment changes what is read: %1")
-                 .arg(withPages(QString::fromStdString(signature.commented))));
+  if (!signature.covered.empty())
+    add(top,
+        translated("What came later lies on or beside: %1").arg(withPages(QString::fromStdString(signature.covered))));
   if (const QString words = number > 0 ? wordsOf(GetActiveDKDoc(), signature) : QString(); !words.isEmpty())
     add(top, words);
   QTreeWidgetItem* above = signature.chain.empty() ? nullptr : add(top, translated("Signature Details"));

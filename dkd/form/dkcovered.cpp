@@ -1,0 +1,293 @@
+// Marks on whole words, and the icons of notes, cover nothing when their look is as plain as they are. All else counts
+// with its rectangle and all points that it names, and with a margin: a figure beside a sum is read with it.
+#include "dkd/form/dkcovered.h"
+
+#include <algorithm>
+#include <cmath>
+#include <memory>
+#include <vector>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/form/dkannot.h"
+#include "dkd/form/dkannotdraw.h"
+#include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkfield.h"
+#include "dkd/object/dknames.h"
+#include "dkd/visual/dkplaincolour.h"
+#include "dkd/visual/dktextchars.h"
+#include "dkd/visual/dkvisquery.h"
+#include "global/icharexpand.h"
+#include "global/ichartype.h"
+#include "global/vnkerror.h"
+
+namespace {
+
+constexpr double kBeside = 3, kBelow = 0.5;  // heights of a line: where people read on
+constexpr double kTallestLine = 36;          // points: frames and titles have no larger margin
+constexpr double kIcon = 32;                 // points: no icon of a note is larger
+constexpr double kBroadest = 10;             // widths of a line: its arrow heads and corners
+constexpr std::size_t kMostLetters = 100;    // that are quoted
+
+// A word as the page shows it, with its line's height. Without a text it is a picture or a drawing.
+struct Thing {
+  istr text;
+  Rect box;
+  bool upright = false;  ///< its line runs up or down
+  double height() const { return upright ? box.width() : box.height(); }
+};
+
+bool isToWriteOn(istrview letter) {
+  return letter == u"_" || letter == u"." || letter == u"\u2026";
+}
+
+void addWords(const DKText* text, std::vector<Thing>& things) {
+  constexpr double kGap = 0.3;  // of the height
+  Thing word;
+  const auto end = [&] {
+    if (!word.text.empty()) things.push_back(std::move(word));
+    word = {};
+  };
+  dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+    const istr letter = dkTextOfCode(text->font, c.code, c.length);
+    const Quad cell = dkTextCell(text, c);
+    const Rect box = rectFromQuad(cell);
+    const bool upright = std::fabs(cell.p[3].y - cell.p[0].y) > std::fabs(cell.p[3].x - cell.p[0].x);
+    Rect near = word.box;
+    const double gap = kGap * word.height();
+    rectGrow(near, gap, gap);
+    if (letter == u" " || (!word.text.empty() && !rectOverlap(near, box))) end();
+    if (letter == u" ") return;
+    word.box = word.text.empty() ? box : rectUnion(word.box, box);
+    word.text += letter.empty() ? istr(u"?") : letter;
+    word.upright = upright;
+  });
+  end();
+}
+
+// Grounds, frames and lines are there to write on.
+bool isDrawing(const DKPathObject* path) {
+  constexpr std::uint32_t kBox = 5;
+  return path->path.opCount > kBox;
+}
+
+void addThings(const DKPage* page, const DKGroup* root, std::vector<Thing>& things) {
+  for (const DKVisual* each = root; each; each = dkVisGetNextInTree(each, root)) {
+    Rect seen;
+    if (each->kind == DKVisualKind::Text)
+      addWords(static_cast<const DKText*>(each), things);
+    else if ((each->kind == DKVisualKind::Image || each->kind == DKVisualKind::Shading ||
+              (each->kind == DKVisualKind::Path && isDrawing(static_cast<const DKPathObject*>(each)))) &&
+             dkVisGetVisibleRect(page, each, seen))
+      things.push_back({{}, seen});
+  }
+}
+
+// All within the frame of a signature is said by its signer.
+void addSignature(const DKDict* field, const std::vector<Thing>& look, std::vector<Thing>& things) {
+  Thing whole;
+  if (look.empty() || !dkAnnotGetRect(field, whole.box)) return;
+  for (const Thing& each : look)
+    whole.text += (whole.text.empty() || each.text.empty() ? istr() : istr(u" ")) + each.text;
+  things.push_back(std::move(whole));
+}
+
+std::vector<Thing> thingsOf(DKPage* page, const std::set<DKRef>& added) {
+  std::vector<Thing> things;
+  addThings(page, dkPageGetContent(page)->root, things);
+  std::set<const DKDict*> seen;  // a small file can name one thousands of times
+  for (int i = 0; i < dkPageGetAnnotCount(page); ++i) {
+    const DKDict* annot = dkPageGetAnnot(page, i);
+    if (!annot || added.contains(annot->ref) || !seen.insert(annot).second) continue;
+    const std::unique_ptr<DKPageContent> look = dkPageGetAppearance(page, annot);
+    std::vector<Thing> parts;
+    if (look) addThings(page, look->root, parts);
+    if (dkAcroFormGetKind(annot) == DKFieldKind::Signature)
+      addSignature(annot, parts, things);
+    else
+      things.insert(things.end(), parts.begin(), parts.end());
+  }
+  std::erase_if(things, [](const Thing& each) {
+    return !each.text.empty() && std::ranges::all_of(each.text, [](ichar c) { return isToWriteOn({&c, 1}); });
+  });
+  return things;
+}
+
+// ---- Plain marks
+
+// As far as people see it: 0 for black, 1 for white.
+double lightOf(const DKRGB& colour) {
+  return 0.3 * colour.r + 0.59 * colour.g + 0.11 * colour.b;
+}
+constexpr double kLegible = 0.29, kPale = 0.75;  // the ground of black letters, and what may pass for paper
+
+// Programs that draw a mark by themselves take its colour, and black without one.
+bool hasColourOf(const DKDict* annot, bool marker) {
+  const VNKErrorGuard guard;
+  const double light = lightOf(dkAnnotGetColour(annot).value_or(DKRGB()));
+  return marker ? light >= kLegible : light <= kPale;
+}
+
+// One light ground for each quad, or one thin line along it.
+bool isPlainLook(DKPage* page, const DKDict* annot, const std::vector<Quad>& quads, bool marker) {
+  constexpr double kLongEnough = 0.8, kThin = 0.2, kAround = 0.25;  // of a quad's width and height
+  DKStream* stream = dkAnnotGetAppearance(annot);
+  Rect place;
+  DKMatrix matrix;
+  if (!stream || !dkAnnotGetRect(annot, place) || !dkLookFit(stream, place, matrix)) return false;
+  const auto look = dkContentFromForm(page->doc, stream, nullptr, matrix, {});
+  std::size_t drawn = 0;
+  for (const DKVisual* each = look->root; each; each = dkVisGetNextInTree(each, look->root)) {
+    if (each->kind == DKVisualKind::Group || each->kind == DKVisualKind::Mark) continue;
+    const auto* path = each->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(each) : nullptr;
+    if (!path || path->fill == path->stroke || ++drawn > quads.size()) return false;
+    const DKColour& colour = path->fill ? path->gstate->fill : path->gstate->stroke;
+    if (!colour.space || colour.isPattern() || path->gstate->softMask) return false;
+    const double light = lightOf(colour.space->ToRGB(colour.values));
+    if (marker ? light < kLegible || !dkVisualMultiplies(path) : light > kPale) return false;
+    Rect box = dkPathGetBounds(path->path);
+    const double pen = dkVisGetLineWidth(path) / 2;
+    rectGrow(box, pen, pen);
+    const bool fits = std::ranges::any_of(quads, [&](const Quad& quad) {
+      Rect around = rectFromQuad(quad);
+      const double height = around.height(), width = around.width();
+      rectGrow(around, kAround * height, kAround * height);
+      return rectInside(box, around) && box.width() >= kLongEnough * width &&
+             (marker || box.height() <= kThin * height);
+    });
+    if (!fits) return false;
+  }
+  return drawn > 0;
+}
+
+// Each quad begins and ends with a word, and is about as high as the line.
+bool liesOnWords(const Quad& quad, const std::vector<Thing>& things) {
+  constexpr double kOff = 0.4, kLeast = 0.6, kMost = 1.7;
+  const Rect place = rectFromQuad(quad);
+  Rect words;
+  double height = 0;
+  for (const Thing& each : things) {
+    const Point middle{(each.box.left + each.box.right) / 2, (each.box.bottom + each.box.top) / 2};
+    if (each.text.empty() || each.upright || !rectHasPoint(place, middle)) continue;
+    words = height > 0 ? rectUnion(words, each.box) : each.box;
+    height = std::max(height, each.height());
+  }
+  return height > 0 && place.height() >= kLeast * height && place.height() <= kMost * height &&
+         std::fabs(place.left - words.left) <= kOff * height && std::fabs(place.right - words.right) <= kOff * height;
+}
+
+bool isPlainMark(DKPage* page, const DKDict* annot, const std::vector<Thing>& things) {
+  const DKName kind = dkDictGetName(annot, DKN.Subtype);
+  const bool marker = kind && kind->view() == "Highlight",
+             line = kind && (kind->view() == "Underline" || kind->view() == "StrikeOut" || kind->view() == "Squiggly");
+  if (!marker && !line) return false;
+  const std::vector<Quad> quads = dkAnnotGetMarkedQuads(annot);
+  return !quads.empty() && quads.size() * 8 == dkArrayGetCount(dkDictGetArray(annot, DKN.QuadPoints)) &&
+         std::ranges::all_of(quads, [&](const Quad& quad) { return liesOnWords(quad, things); }) &&
+         hasColourOf(annot, marker) && isPlainLook(page, annot, quads, marker);
+}
+
+// ---- Places
+
+// The sign of a note: too large to be read with words beside it, and it fills its place.
+bool isIcon(DKPage* page, const DKDict* annot, const Rect& place) {
+  constexpr double kSmallest = 14, kFilled = 0.6;
+  if (!dkDictGet(annot, DKN.Subtype).isName(DKN.Text) || std::max(place.width(), place.height()) > kIcon) return false;
+  DKStream* stream = dkAnnotGetAppearance(annot);
+  if (!stream) return !dkDictFind(annot, DKN.AP);
+  DKMatrix matrix;
+  if (std::min(place.width(), place.height()) < kSmallest || !dkLookFit(stream, place, matrix)) return false;
+  const auto look = dkContentFromForm(page->doc, stream, nullptr, matrix, {});
+  Rect drawn;
+  bool any = false;
+  for (const DKVisual* each = look->root; each; each = dkVisGetNextInTree(each, look->root)) {
+    if (each->kind == DKVisualKind::Text || each->kind == DKVisualKind::Image) return false;
+    if (each->kind != DKVisualKind::Path) continue;
+    drawn = any ? rectUnion(drawn, each->bbox) : each->bbox;
+    any = true;
+  }
+  return any && drawn.width() >= kFilled * place.width() && drawn.height() >= kFilled * place.height();
+}
+
+// All that any program may draw on.
+Rect placeOf(const DKPage* page, const DKDict* annot) {
+  const bool note = dkDictGet(annot, DKN.Subtype).isName(DKN.Text);
+  Rect place = {}, reach = dkAnnotGetReach(annot);
+  dkAnnotGetRect(annot, place);
+  const Point corner{place.left, place.top};
+  if (note) reach = rectUnion(reach, {corner.y, corner.x, corner.y - kIcon, corner.x + kIcon});
+  // Some turn what is to stand upright about its corner, and others have notes upright that needn't be.
+  if (page->rotation != 0 && (note || (dkDictGetInt(annot, DKN.F) & DK_ANNOT_NO_ROTATE))) {
+    const double size = std::max(place.width(), place.height());
+    reach = rectUnion(reach, {corner.y + size, corner.x - size, corner.y - size, corner.x + size});
+  }
+  if (!dkAnnotGetAppearance(annot) && !note) {
+    double more = kBroadest * dkAnnotGetLineWidth(annot);
+    for (const char* key : {"LL", "LLE", "LLO"}) more += std::fabs(dkDictGetReal(annot, dkNameCreate(key)));
+    rectGrow(reach, more, more);
+  }
+  return reach;
+}
+
+enum class Margin { None, Wide };
+
+bool touches(const Rect& place, const Thing& thing, Margin margin) {
+  constexpr double kEdge = 0.15;  // of a line's height: where nothing of a letter is
+  Rect box = thing.box;
+  const double height = std::min(thing.height(), kTallestLine), along = margin == Margin::Wide ? kBeside * height : 0,
+               across = margin == Margin::Wide ? kBelow * height : -kEdge * height;
+  if (!thing.text.empty()) thing.upright ? rectGrow(box, across, along) : rectGrow(box, along, across);
+  return rectOverlap(place, box);
+}
+
+bool hasFigure(istrview text) {
+  return std::ranges::any_of(text, [](ichar c) { return vnkIsDigit(c); });
+}
+
+// Where there are too many, those with figures, and how many are left out.
+std::string quote(const std::vector<const Thing*>& words) {
+  std::vector<bool> quoted(words.size());
+  std::size_t length = 0, left = words.size();
+  for (const bool figures : {true, false})
+    for (std::size_t i = 0; i < words.size(); ++i) {
+      const istr& text = words[i]->text;
+      if (quoted[i] || length + text.size() > kMostLetters || hasFigure(text) != figures) continue;
+      quoted[i] = true;
+      length += text.size() + 1;
+      --left;
+    }
+  istr text;
+  for (std::size_t i = 0; i < words.size(); ++i)
+    if (quoted[i]) text += (text.empty() ? istr() : istr(u" ")) + words[i]->text;
+  const std::string result = istrtoUTF8(istrQuoted(std::move(text), text.size()));
+  return left ? result + " +" + std::to_string(left) : result;
+}
+
+bool isSeen(const DKDict* annot) {
+  const std::int64_t flags = dkDictGetInt(annot, DKN.F);
+  return !(flags & DK_ANNOT_HIDDEN) && !dkDictGet(annot, DKN.Subtype).isName(DKN.Popup);
+}
+
+}  // namespace
+
+std::string dkPageFindCovered(DKPage* before, DKPage* now, const std::set<DKRef>& added) {
+  std::vector<Thing> things;
+  std::vector<bool> covered;
+  for (int i = 0; i < dkPageGetAnnotCount(now); ++i) {
+    const DKDict* annot = dkPageGetAnnot(now, i);
+    if (!annot || !added.contains(annot->ref) || !isSeen(annot)) continue;
+    if (things.empty()) things = thingsOf(before, added);
+    covered.resize(things.size());
+    if (isPlainMark(now, annot, things)) continue;
+    const Rect place = placeOf(now, annot);
+    // Signers write beside words that are there for them, and what they write is looked at.
+    const bool apart = dkDictGet(annot, DKN.Subtype).isName(DKN.Widget) || isIcon(now, annot, place);
+    for (std::size_t k = 0; k < things.size(); ++k)
+      if (touches(place, things[k], apart ? Margin::None : Margin::Wide)) covered[k] = true;
+  }
+  if (std::ranges::find(covered, true) == covered.end()) return {};
+  std::vector<const Thing*> words;
+  for (std::size_t k = 0; k < covered.size(); ++k)
+    if (covered[k] && !things[k].text.empty()) words.push_back(&things[k]);
+  const std::string page = "page " + std::to_string(dkDocFindPage(before->doc, before->ref) + 1);
+  return words.empty() ? page : page + ", " + quote(words);
+}

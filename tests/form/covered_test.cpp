@@ -1,0 +1,93 @@
+// What comments and later signers may hide or go on with, whatever their looks are here.
+#include "dkd/form/dkcovered.h"
+
+#include <gtest/gtest.h>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/form/dkannotlist.h"
+#include "global/vnkfile.h"
+#include "tests/support/pdfbuilder.h"
+
+namespace {
+
+const std::string kFont = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+
+std::unique_ptr<DKDoc> pageWith(const std::string& content, const std::string& annot, const std::string& look,
+                                int rotation = 0) {
+  PdfBuilder pdf = PdfBuilder::Page(content, kFont);
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 4 0 R/Rotate " + std::to_string(rotation) +
+                     (annot.empty() ? "" : "/Annots[5 0 R]") + "/Resources<<" + kFont + ">>>>");
+  pdf.Add("<</AP<</N 6 0 R>>/F 4" + annot + ">>");
+  pdf.AddStream("/Subtype/Form/BBox[0 0 200 100]/Resources<</ExtGState<</M<</BM/Multiply>>>>" + kFont + ">>", look);
+  std::unique_ptr<DKDoc> doc;
+  EXPECT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
+  return doc;
+}
+
+std::string coveredBy(const std::string& content, const std::string& annot, const std::string& look, int turn = 0) {
+  const std::unique_ptr<DKDoc> before = pageWith(content, "", "", turn), now = pageWith(content, annot, look, turn);
+  return dkPageFindCovered(dkDocGetPage(before.get(), 0), dkDocGetPage(now.get(), 0), {dkRefMake(5, 0)});
+}
+
+const std::string kPage = "BT /F 12 Tf 10 40 Td (costs 100 EUR) Tj ET ";  // from 10 to 87, "100" from 44 to 64
+
+}  // namespace
+
+TEST(Covered, PlacesCountAndNotWhatIsDrawnThere) {
+  const struct {
+    const char* name;
+    std::string annot, look;
+    const char* words;
+  } cases[] = {
+      {"a square that draws nothing", "/Subtype/Square/Rect[46 38 62 48]", "n", "costs 100 EUR"},
+      {"a remark far below", "/Subtype/FreeText/Rect[10 2 190 20]", "n", ""},
+      {"a fee behind the price", "/Subtype/FreeText/Rect[92 38 140 50]", "n", "100 EUR"},
+      {"a line far from its place", "/Subtype/FreeText/Rect[150 1 190 9]/CL[0 45 99 45 150 5]", "n", "costs 100 EUR"},
+      {"a broad line", "/Subtype/Line/Rect[10 5 90 15]/L[10 10 90 10]/BS<</W 9>>/AP null", "n", "costs 100 EUR"},
+      {"a later signature on it", "/Subtype/Widget/FT/Sig/Rect[46 38 62 48]", "n", "100"},
+      {"a later signature beside it", "/Subtype/Widget/FT/Sig/Rect[92 38 140 50]", "n", ""},
+      {"the icon of a note", "/Subtype/Text/Rect[92 38 112 58]", "0 0 200 100 re f", ""},
+      {"a note that writes there", "/Subtype/Text/Rect[92 38 112 58]", "BT /F 99 Tf (9) Tj ET", "100 EUR"},
+      {"a hidden one", "/Subtype/Square/Rect[46 38 62 48]/F 2", "n", ""},
+  };
+  for (const auto& each : cases) {
+    const std::string words = each.words;
+    EXPECT_EQ(coveredBy(kPage, each.annot, each.look), words.empty() ? "" : "page 1, \"" + words + '"') << each.name;
+  }
+}
+
+TEST(Covered, MarksOnWholeWordsHideNothing) {
+  const std::string quad = "/Rect[0 0 200 100]/QuadPoints[44 50 64 50 44 37 64 37]",
+                    part = "/Rect[0 0 200 100]/QuadPoints[44 50 50 50 44 37 50 37]";
+  const struct {
+    const char* name;
+    std::string annot, look;
+    bool harmless;
+  } cases[] = {
+      {"a yellow marker", "/Subtype/Highlight/C[1 1 0]" + quad, "/M gs 1 1 0 rg 44 37 20 13 re f", true},
+      {"one that hides the word", "/Subtype/Highlight/C[1 1 0]" + quad, "1 1 0 rg 44 37 20 13 re f", false},
+      {"a black one", "/Subtype/Highlight/C[1 1 0]" + quad, "/M gs 0 g 44 37 20 13 re f", false},
+      {"one that others draw black", "/Subtype/Highlight" + quad, "/M gs 1 1 0 rg 44 37 20 13 re f", false},
+      {"one on a figure", "/Subtype/Highlight/C[1 1 0]" + part, "/M gs 1 1 0 rg 44 37 6 13 re f", false},
+      {"a line below", "/Subtype/Underline/C[1 0 0]" + quad, "1 0 0 RG 44 38 m 64 38 l S", true},
+      {"a white one", "/Subtype/StrikeOut/C[1 1 1]" + quad, "1 G 44 43 m 64 43 l S", false},
+      {"a short one", "/Subtype/StrikeOut/C[1 0 0]" + quad, "1 0 0 RG 44 43 m 50 43 l S", false},
+      {"a word instead", "/Subtype/StrikeOut/C[1 0 0]" + quad, "BT /F 12 Tf 44 40 Td (900) Tj ET", false},
+      {"one without a look", "/Subtype/StrikeOut/C[1 0 0]/AP null" + quad, "n", false},
+  };
+  for (const auto& each : cases) EXPECT_EQ(coveredBy(kPage, each.annot, each.look).empty(), each.harmless) << each.name;
+}
+
+// Some programs turn a note with its page, and others don't.
+TEST(Covered, OnTurnedPagesBothPlacesCount) {
+  const std::string annot = "/Subtype/Stamp/Rect[100 5 190 20]/F ";
+  EXPECT_EQ(coveredBy(kPage, annot + "4", "n", 180), "");
+  EXPECT_NE(coveredBy(kPage, annot + "20", "n", 180), "");
+}
+
+TEST(Covered, OfManyWordsTheFiguresAreTold) {
+  std::string page = "BT /F 5 Tf 5 TL 0 95 Td ";
+  for (int i = 0; i < 12; ++i) page += "(all that was agreed upon) Tj T* ";
+  EXPECT_TRUE(coveredBy(page + "(1000) Tj ET", "/Subtype/Square/Rect[0 0 200 100]", "n").find("1000\" +") !=
+              std::string::npos);
+}
