@@ -116,9 +116,9 @@ const VNKNode* findRowAt(const VNKPageTree& tree, Point onPage) {
 DKTLAlign findAlign(const VNKTreeColumn& column, bool first) {
   constexpr double kNear = 1;  // point
   std::array<int, 3> same{};
-  const Rect& own = column.cells.front().box;
+  const Rect &own = column.cells.front().box, &whole = column.cells.front().text->box;
   for (const VNKTreeCell& cell : column.cells) {
-    same[0] += std::fabs(cell.box.left - own.left) < kNear;
+    same[0] += std::fabs(cell.box.left - own.left) < kNear || std::fabs(cell.text->box.left - whole.left) < kNear;
     same[1] += std::fabs(cell.box.right - own.right) < kNear;
     same[2] += std::fabs(cell.box.left + cell.box.right - own.left - own.right) < kNear;
   }
@@ -214,8 +214,16 @@ bool hasLeaders(const VNKNode& row) {
   });
 }
 
+// Words with a soft shadow are there once more, and nobody sees these.
+double findOpacity(const VNKNode& text) {
+  double opacity = 0;
+  for (const DKVisual* each : text.visuals)
+    if (each->kind == DKVisualKind::Text) opacity = std::max(opacity, static_cast<double>(each->gstate->fillAlpha));
+  return opacity;
+}
+
 void describe(const VNKNode& row, double base, VNKTreeRow& made) {
-  constexpr double kOnLine = 1, kDeep = 0.25;  // points; ems below the baseline
+  constexpr double kOnLine = 1, kSpare = 1, kDeep = 0.25;  // points; ems below the baseline
   const std::vector<Rect> partings = findPartings(row);
   VNKTreeList list = vnkRowGetList(row);
   const auto findCellOf = [within = isWithinCell(row)](const VNKTreeColumn& column) {
@@ -252,10 +260,13 @@ void describe(const VNKNode& row, double base, VNKTreeRow& made) {
     const std::optional<Rect> ruled = findCellOf(column);
     if (ruled) keepToCell(column, *ruled, place);
     place.number = vnkTextIsNumber(*cell.text);
-    VNKEmptyCell empty{findRoom(place, made), vnkGetFormatAt(made.page, place).value_or(DKTLFormat())};
+    Rect room = findRoom(place, made);  // also for the longest one above it
+    if (place.align == DKTLAlign::Left) room.right = std::max(room.right, column.right + kSpare);
+    if (place.align == DKTLAlign::Right) room.left = std::min(room.left, column.left - kSpare);
+    VNKEmptyCell empty{room, vnkGetFormatAt(made.page, place).value_or(DKTLFormat())};
     if (!empty.letters.size) empty.letters.size = cell.size;
     empty.room.top = base + *empty.letters.size;
-    empty.opacity = cell.text->visuals.front()->gstate->fillAlpha;
+    empty.opacity = findOpacity(*cell.text);
     empty.align = place.align;
     if (leaders)
       if (const std::optional<VNKEmptyCell> known = vnkPageGetEmptyCell(made.page, made.table, empty.room);

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "corvan2/flow/state/groundholes.h"
+#include "corvan2/page/basics/rules.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkplaces.h"
@@ -159,6 +160,9 @@ std::unordered_map<const DKVisual*, Point> vnkPageMoveNodes(DKPage* page, const 
   const auto isOwn = [&own](const VNKNode& node) {
     return std::ranges::any_of(node.visuals, [&own](const DKVisual* each) { return own.contains(each); });
   };
+  const auto stays = [&own](const DKVisual* each) {
+    return own.contains(each) || own.contains(vnkGetTextOfShadow(each));
+  };
   DKMatrix upright;
   calcInverseMatrix(upright, moves.turn());
   for (int i = 0; i < dkPageGetAnnotCount(page); ++i) {
@@ -176,11 +180,11 @@ std::unordered_map<const DKVisual*, Point> vnkPageMoveNodes(DKPage* page, const 
   Mover mover(page, moves.turn(), damage);
   for (const auto& [node, longer] : moves.longer())
     for (DKVisual* each : node->visuals)
-      if (!own.contains(each)) mover.Lengthen(each, longer);
+      if (!stays(each)) mover.Lengthen(each, longer);
   std::unordered_map<DKVisual*, double> all;
   for (const auto& [node, down] : moves.down())
     for (DKVisual* each : node->visuals)
-      if (!own.contains(each) && std::fabs(down) > kLeast) all[each] = down;
+      if (!stays(each) && std::fabs(down) > kLeast) all[each] = down;
   mover.MoveAll(moves, all);
   return std::move(mover.moved);
 }

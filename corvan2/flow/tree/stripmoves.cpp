@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "corvan2/flow/state/flowheads.h"
+#include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/readpage.h"
 #include "dkd/document/dkdocpages.h"
@@ -155,7 +156,7 @@ class Mover {
   void moveWhole(std::size_t i) {
     std::vector<DKVisual*> objects;
     for (DKVisual* each : item(i).pieces.empty() ? item(i).node->visuals : std::vector{item(i).pieces.front().visual})
-      if (!own_.contains(each)) objects.push_back(each);
+      if (!own_.contains(each) && !own_.contains(vnkGetTextOfShadow(each))) objects.push_back(each);
     DKPage* from = page(item(i).page);
     const Point by = moveOf(i);
     if (page(thing(i).page) == from) {

@@ -133,7 +133,9 @@ std::vector<std::unique_ptr<VNKNode>> vnkPageReadPieces(DKPage* page, const std:
                                                         const DKMatrix& upright, bool isFromBrowser) {
   std::vector<Piece> drawn, pieces;
   const DKGroup* root = dkPageGetContent(page)->root;
+  DKVisual* shadow = nullptr;  // of the next words
   for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    if (vnkGetTextOfShadow(each)) shadow = each;
     if (each->kind != DKVisualKind::Text) continue;
     Piece piece{std::make_unique<VNKNode>(VNKNodeKind::Text)};
     if (!readPiece(page, static_cast<const DKText*>(each), upright, piece)) {
@@ -142,6 +144,7 @@ std::vector<std::unique_ptr<VNKNode>> vnkPageReadPieces(DKPage* page, const std:
     }
     piece.node->first = static_cast<int>(drawn.size());
     piece.node->visuals.push_back(each);
+    if (shadow) piece.node->visuals.push_back(std::exchange(shadow, nullptr));
     drawn.push_back(std::move(piece));
   }
   Ends ends;

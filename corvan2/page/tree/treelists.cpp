@@ -26,7 +26,7 @@ Rect findWords(const VNKNode& text) {
 
 // Those of a row from left to right. Some may have several lines.
 std::vector<VNKTreeCell> readCells(const VNKNode& row) {
-  constexpr double kWhite = 0.45, kLevel = 0.35;  // ems
+  constexpr double kWhite = 0.45, kLevel = 0.35, kTight = 0.1;  // ems
   std::vector<const VNKNode*> texts = vnkNodeGetTexts(row);
   const auto isAboveWords = [all = texts](const VNKNode* sign) {
     return !vnkTextSays(*sign) && std::ranges::any_of(all, [sign](const VNKNode* text) {
@@ -39,7 +39,10 @@ std::vector<VNKTreeCell> readCells(const VNKNode& row) {
   for (const VNKNode* text : texts) {
     const double size = std::max(text->size, texts.front()->size);
     const bool behindSign = !cells.empty() && vnkTextSays(*text) && !vnkTextSays(*cells.back().text);
-    if (cells.empty() || behindSign || text->box.left - cells.back().box.right >= kWhite * size) {
+    // Cells of a browser may stand no farther apart than words: the tree knows that they are two texts.
+    const bool isLevel = !cells.empty() && std::fabs(text->base - cells.back().base) < kLevel * size;
+    const double white = (isLevel ? kTight : kWhite) * size;
+    if (cells.empty() || behindSign || text->box.left - cells.back().box.right >= white) {
       cells.push_back({findWords(*text), text->base, text->size, text});
       continue;
     }

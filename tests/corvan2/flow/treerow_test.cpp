@@ -384,3 +384,26 @@ TEST(TreeRow, ComesInARoundBorder) {
   EXPECT_EQ(placeOf(edited.page(), u"Debt 666"), "64 643");
   EXPECT_EQ(placeOf(edited.page(), u"All of"), "60 577");
 }
+
+// Browsers write words with a soft shadow twice, and nobody sees the first ones.
+TEST(TreeRow, SoftShadowsGoAlongWithTheirWords) {
+  std::string content;
+  for (const int y : {700, 680, 660, 640})
+    for (const auto& [x, text] : {std::pair{60, "Name "}, {200, "Place "}, {300, "Price "}}) {
+      const std::string words = "BT /F 9 Tf " + at(x, y, text + std::to_string(y)) + "ET ";
+      content += "q /M gs " + std::to_string(x) + " " + std::to_string(y - 2) + " 40 10 re f Q q /N gs " + words +
+                 "Q " + words;
+    }
+  PdfBuilder pdf =
+      letterPage(content, std::string(kFonts) + "/ExtGState<</N<</ca 0>>/M<</SMask<</S/Luminosity/G 5 0 R>>>>>>");
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 612 792]/Group<</S/Transparency/CS/DeviceGray>>",
+                "1 g 0 0 612 792 re f");
+  const EditedPage edited(pdf);
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {62, 682}, made), 0);
+  std::set<long> shadows;
+  for (const DKVisual* each = edited.root()->first; each; each = dkVisGetNextInTree(each, edited.root()))
+    if (each->kind == DKVisualKind::Path) shadows.insert(std::lround(each->bbox.bottom));
+  EXPECT_EQ(shadows, (std::set<long>{698, 678, 638, 618}));
+  EXPECT_EQ(made.cells.front().opacity, 1);
+}
