@@ -50,14 +50,16 @@ class Row {
   double Grow(double by) const {
     constexpr double kMore = 18;  // points; then its author gave it a height
     double own = edited_.box.bottom, others = HUGE_VAL, top = edited_.box.top;
+    for (const Cell& cell : cells_)
+      if (endsHere(cell)) top = std::max(top, cell.text->box.top);
+    const double above = std::max(own_.top - top, 0.0);
     for (const Cell& cell : cells_) {
-      if (std::fabs(cell.box.bottom - foot_) > kSame) continue;
-      top = std::max(top, cell.text->box.top);
-      double& lowest = IsBelow(cell.text->box) ? own : others;
-      if (cell.text != &edited_) lowest = std::min(lowest, cell.text->box.bottom);
+      if (!endsHere(cell) || cell.text == &edited_) continue;
+      const bool isOwn = IsBelow(cell.text->box);
+      double& lowest = isOwn ? own : others;
+      lowest = std::min(lowest, isOwn ? cell.text->box.bottom : findLowest(cell, above));
     }
-    const double before = std::min(own, others), now = std::min(own - by, others);
-    const double above = std::max(own_.top - top, 0.0), below = before - foot_;
+    const double before = std::min(own, others), now = std::min(own - by, others), below = before - foot_;
     return below - above > kMore ? foot_ - std::min(foot_, now - above) : before - now;
   }
 
@@ -73,13 +75,31 @@ class Row {
   }
 
  private:
-  // Of the white that a cell gets, so much comes above its text: half of it in the middle, all of it at the foot. None
-  // where too little white tells.
-  std::optional<double> partAbove(const Cell& cell) const {
+  bool endsHere(const Cell& cell) const { return std::fabs(cell.box.bottom - foot_) < kSame; }
+
+  // Where a cell would end that begins as far below the line above it as the fullest one. Its text may be in the
+  // middle.
+  double findLowest(const Cell& cell, double above) const {
+    constexpr double kMore = 6;  // points
+    const auto [top, bottom] = findTexts(cell);
+    const double white = cell.box.top - top;
+    const bool isInMiddle = white > above + kMore && std::fabs(white - bottom + cell.box.bottom) < 2 * kSame;
+    return isInMiddle ? cell.box.top - above - top + bottom : cell.text->box.bottom;
+  }
+
+  // From the first line of a cell to its last one.
+  std::pair<double, double> findTexts(const Cell& cell) const {
     double top = -HUGE_VAL, bottom = HUGE_VAL;
     for (const Cell& each : cells_)
       if (rectInsideTol(each.box, cell.box, kSame) && rectInsideTol(cell.box, each.box, kSame))
         top = std::max(top, each.text->box.top), bottom = std::min(bottom, each.text->box.bottom);
+    return {top, bottom};
+  }
+
+  // Of the white that a cell gets, so much comes above its text: half of it in the middle, all of it at the foot. None
+  // where too little white tells.
+  std::optional<double> partAbove(const Cell& cell) const {
+    const auto [top, bottom] = findTexts(cell);
     const double above = cell.box.top - top, below = bottom - cell.box.bottom;
     if (above < cell.text->size) return {};
     if (std::fabs(above - below) < 2 * kSame) return 0.5;
