@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "corvan2/flow/frames/beginedit.h"
+#include "corvan2/flow/state/knownstories.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "dkd/edit/dkparaformat.h"
@@ -343,6 +344,7 @@ std::optional<VNKEmptyCell> vnkPageGetEmptyCell(DKPage* page, const Rect& table,
 }
 
 int vnkBeginInCell(const VNKEmptyCell& cell, DKTLSelection& at) {
+  const VNKOtherStories others(at.story->galleys.front().page->doc, at.story);
   DKTLSelection typed{at.story, 0, at.last};
   if (dkTLSelectSetFormat(typed, cell.letters)) vnkErrorClear();  // the letter stands there all the same
   const istr text = dkTLGetStr(*at.story, typed.begin(), typed.end());

@@ -16,6 +16,7 @@
 namespace {
 
 constexpr double kPixel = 0.8;  // points; browsers draw lines at whole pixels, but not their texts
+constexpr double kExact = 0.2;  // points; one column may stand nearly there by chance
 constexpr std::array kSides{VNKSide::Left, VNKSide::Right, VNKSide::Centre};
 
 // Reads the table around a text.
@@ -28,20 +29,44 @@ class TableReader {
   bool Run() {
     table_.page = page_;
     for (const VNKGrid& grid : reading_->grids)
-      if (dkMatrixIsIdentity(reading_->turns[grid.turn]) && findCell(grid, story_.lines.front()) >= 0) grid_ = &grid;
-    if (!grid_ || grid_->columns.size() < 3 || !findCells() || !findEdges() || !obeys()) return false;
+      if (dkMatrixIsIdentity(reading_->turns[grid.turn]) && findColumns(grid, story_.lines.front())) grid_ = &grid;
+    if (!grid_ || grid_->columns.size() < 3) return false;
+    drawn_ = vnkPageFindDrawn(page_);
+    if (!findCells() || !findEdges() || !(isShared() || (trimCells() && isShared()))) return false;
     findFree();
     const Rect& box = table_.box;
     const Rect around{box.top + kVNKOnSharedEdge, box.left - kVNKOnSharedEdge, box.bottom - kVNKOnSharedEdge,
                       box.right + kVNKOnSharedEdge};  // lines on its edges have no width of their own
-    for (const VNKDrawn& each : vnkPageFindDrawn(page_))
+    for (const VNKDrawn& each : drawn_)
       if (rectInsideTol(each.box, around, 0)) table_.drawn.insert(each.visual);
     return true;
   }
 
  private:
-  static int findCell(const VNKGrid& grid, const DKTLLine& line) {
-    return vnkGridFindCell(grid, {line.x + line.width / 2, line.y + static_cast<double>(line.size) / 4});
+  // The first one and the end of those in which a line stands.
+  std::optional<std::pair<int, int>> findColumns(const VNKGrid& grid, const DKTLLine& line) const {
+    const Point middle{line.x + line.width / 2, line.y + static_cast<double>(line.size) / 4};
+    int number = vnkGridFindCell(grid, middle);
+    if (number < 0 && isNextRow(grid, line.y))
+      number = vnkGridFindCell(grid, {middle.x, (grid.rows[grid.rows.size() - 2] + grid.rows.back()) / 2});
+    if (number < 0) return {};
+    const VNKGridCell& cell = grid.cells[static_cast<std::size_t>(number)];
+    return std::pair(cell.column, cell.column + cell.columnSpan);
+  }
+
+  // A new row below all others is read as one only when most of its cells have texts. It is like the last one, and
+  // stands as far below that as that below the row above it.
+  bool isNextRow(const VNKGrid& grid, double base) const {
+    double last = HUGE_VAL, above = HUGE_VAL;
+    for (const VNKLine& line : reading_->lines) {
+      if (!dkMatrixIsIdentity(reading_->turns[line.turn]) || vnkGridFindCell(grid, {line.left + 1, line.base + 1}) < 0)
+        continue;
+      if (line.base < last - kVNKNear)
+        above = std::exchange(last, line.base);
+      else if (line.base > last + kVNKNear)
+        above = std::min(above, line.base);
+    }
+    return std::fabs(last - base - above + last) < kVNKNear;
   }
 
   bool findCells() {
@@ -58,20 +83,21 @@ class TableReader {
     std::optional<VNKSharedCell> cell;
     for (const DKTLLine& line : story->lines) {
       const DKTLGalley& galley = story->galleys[line.galley];
-      const int number = galley.page == page_ && dkMatrixIsIdentity(galley.turn) ? findCell(*grid_, line) : -1;
-      if (number < 0 && !cell) continue;
-      if (number < 0 || story->galleys.size() > 1) return false;
-      const VNKGridCell& place = grid_->cells[static_cast<std::size_t>(number)];
+      const bool isHere = galley.page == page_ && dkMatrixIsIdentity(galley.turn);
+      const auto columns = isHere ? findColumns(*grid_, line) : std::nullopt;
+      if (!columns && !cell) continue;
+      if (!columns || story->galleys.size() > 1) return false;
       if (!cell)
         cell = VNKSharedCell{.story = own ? nullptr : story,
-                             .first = place.column,
-                             .end = place.column + place.columnSpan,
+                             .first = columns->first,
+                             .end = columns->second,
                              .needs = vnkStoryGetNeeds(*story),
                              .left = line.x,
                              .right = line.x + line.width};
-      if (cell->first != place.column) return false;
+      if (cell->first != columns->first) return false;
       cell->left = std::min(cell->left, line.x);
       cell->right = std::max(cell->right, line.x + line.width);
+      addGrounds(line, *cell);
     }
     if (!cell || cell->needs.most == 0) return !own;
     if (own) table_.own = table_.cells.size();
@@ -79,17 +105,41 @@ class TableReader {
     return true;
   }
 
+  // Those around words, not around their cell: they end where the words do, but for those of a text that begins.
+  void addGrounds(const DKTLLine& line, VNKSharedCell& cell) {
+    constexpr double kWhite = 0.7, kHigh = 1.8;  // ems
+    const double size = static_cast<double>(line.size), left = line.x, right = line.x + line.width;
+    for (const VNKDrawn& each : drawn_) {
+      const Rect& box = each.box;
+      if (each.visual->kind != DKVisualKind::Path || box.height() > kHigh * size || box.height() < size / 2 ||
+          box.bottom > line.y || box.top < line.y || box.left < left - kWhite * size ||
+          (box.right > right + kWhite * size && !isOfWords(box)) || box.width() < size / 2)
+        continue;
+      words_.push_back(box);
+      cell.before = std::max(cell.before, left - box.left);
+      cell.behind = std::max(cell.behind, std::min(box.right - right, kWhite * size));
+    }
+  }
+
+  bool isOfWords(const Rect& drawn) const {
+    return std::ranges::any_of(words_, [&drawn](const Rect& ground) {
+      return std::fabs(drawn.height() - ground.height()) < kVNKExactly ||
+             (rectHasPointTol(ground, rectCentre(drawn), kPixel) && drawn.height() < ground.height());
+    });
+  }
+
   // The lines and grounds of its rows end where it does.
   bool findEdges() {
     constexpr double kAround = 4;  // points
     constexpr double kMost = 2;    // ems; short texts in the middle of wide columns don't show the white of these
-    left_ = std::ranges::min(table_.cells, {}, &VNKSharedCell::left).left;
-    right_ = std::ranges::max(table_.cells, {}, &VNKSharedCell::right).right;
+    left_ = HUGE_VAL, right_ = -HUGE_VAL;
+    for (const VNKSharedCell& cell : table_.cells)
+      left_ = std::min(left_, cell.left - cell.before), right_ = std::max(right_, cell.right + cell.behind);
     Rect& box = table_.box;
     box = {grid_->box.top, -HUGE_VAL, grid_->box.bottom, HUGE_VAL};
-    for (const VNKDrawn& each : vnkPageFindDrawn(page_)) {
+    for (const VNKDrawn& each : drawn_) {
       const double middle = rectCentre(each.box).y;
-      if (each.visual->kind != DKVisualKind::Path || middle > grid_->box.top + kAround ||
+      if (isOfWords(each.box) || each.visual->kind != DKVisualKind::Path || middle > grid_->box.top + kAround ||
           middle < grid_->box.bottom - kAround || each.box.height() > grid_->box.height() + 2 * kAround)
         continue;
       if (each.box.left < left_ + kVNKNear) box.left = std::max(box.left, each.box.left);
@@ -99,7 +149,7 @@ class TableReader {
     }
     for (const Rect& rule : vnkPageFindRules(page_))
       if (rule.height() > kAround && rule.width() < kVNKRuleThin && rectOverlapY(rule, box) && rule.left > box.left &&
-          rule.right < box.right)
+          rule.right < box.right && !isOfWords(rule))
         walls_.push_back(rectCentre(rule).x);
     mostWhite_ = kMost * static_cast<double>(story_.lines.front().size);
     if (std::isinf(box.left) && std::isinf(box.right)) return findUnseenEdges();
@@ -144,6 +194,109 @@ class TableReader {
   bool isIn(const VNKSharedCell& cell, std::size_t column) const {
     return cell.first == static_cast<int>(column) && cell.end == cell.first + 1;
   }
+  bool isShared() { return obeys() || learns(); }
+
+  // Beside an empty cell a text seems to have both. False where none ends before the next column.
+  bool trimCells() {
+    std::vector<double> lefts(table_.CountColumns() + 1, HUGE_VAL);
+    for (const VNKSharedCell& cell : table_.cells)
+      if (cell.end == cell.first + 1) {
+        double& left = lefts[static_cast<std::size_t>(cell.first)];
+        left = std::min(left, cell.left);
+      }
+    bool any = false;
+    for (VNKSharedCell& cell : table_.cells)
+      for (; cell.end > cell.first + 1 && cell.right < lefts[static_cast<std::size_t>(cell.end) - 1]; any = true)
+        --cell.end;
+    return any;
+  }
+
+  // Columns that are wider than their texts ask for have others that nobody sees here, on the next page, or a width of
+  // their own. The others tell that a browser has shared out the rest.
+  bool learns() {
+    if (!vnkDocIsFromBrowser(page_->doc)) return false;
+    const double before = std::max(left_ - table_.box.left, 0.0);
+    std::vector<double> whites{before};
+    if (const double white = findLeastWhite() / 2; white > 0 && white < mostWhite_) whites.push_back(white);
+    return std::ranges::any_of(whites, [&](double white) {
+      table_.before = table_.behind = white;
+      return learnNeeds(white != before);
+    });
+  }
+
+  struct Column {
+    double left = HUGE_VAL, right = -HUGE_VAL;  ///< of its texts, with their grounds
+    int texts = 0, level = 0;                   ///< so many of them begin at the left one
+    bool isBroken = false;
+  };
+  std::vector<Column> readColumns() const {
+    std::vector<Column> columns(table_.CountColumns());
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      Column& column = columns[i];
+      for (const VNKSharedCell& cell : table_.cells) {
+        if (!isIn(cell, i)) continue;
+        column.left = std::min(column.left, cell.left - cell.before);
+        column.right = std::max(column.right, cell.right + cell.behind);
+        column.isBroken |= cell.right - cell.left < cell.needs.most - kVNKNear;
+        ++column.texts;
+      }
+      for (const VNKSharedCell& cell : table_.cells)
+        column.level += isIn(cell, i) && std::fabs(cell.left - cell.before - column.left) < kVNKNear;
+    }
+    return columns;
+  }
+
+  double findLeastWhite() const {
+    const std::vector<Column> columns = readColumns();
+    double least = HUGE_VAL;
+    for (std::size_t i = 1; i < columns.size(); ++i) least = std::min(least, columns[i].left - columns[i - 1].right);
+    return least;
+  }
+
+  // By the lines between columns, and where most of their texts begin. None where neither tells.
+  std::vector<double> findSeenEdges(const std::vector<Column>& columns) const {
+    std::vector<double> edges{table_.box.left};
+    for (std::size_t i = 1; i < columns.size(); ++i) {
+      const auto wall = std::ranges::find_if(walls_, [&](double each) {
+        return each > columns[i - 1].right - kVNKNear && each < columns[i].left + kVNKNear;
+      });
+      if (wall == walls_.end() && 2 * columns[i].level <= columns[i].texts) return {};
+      edges.push_back(wall == walls_.end() ? columns[i].left - table_.before : *wall);
+    }
+    edges.push_back(table_.box.right);
+    return edges;
+  }
+
+  // `guessed`: one column has told how wide the white is.
+  bool learnNeeds(bool guessed) {
+    const std::vector<Column> columns = readColumns();
+    const std::vector<double> edges = findSeenEdges(columns);
+    table_.whole.assign(table_.CountColumns(), false);
+    table_.unseen.clear();
+    if (edges.empty()) return false;
+    std::vector<VNKColumnNeeds> needs = table_.GetNeeds();
+    const auto widthOf = [&edges](std::size_t i) { return edges[i + 1] - edges[i]; };
+    const bool isBroken = std::ranges::any_of(columns, &Column::isBroken);
+    double scale = isBroken ? 1 : HUGE_VAL;
+    for (std::size_t i = 0; !isBroken && i < columns.size(); ++i)
+      if (needs[i].most > 0) scale = std::min(scale, widthOf(i) / needs[i].most);
+    table_.unseen.resize(columns.size());
+    if (std::fabs(scale - 1) * table_.box.width() < kPixel) scale = 1;  // it is as wide as its texts
+    int told = 0;
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      if (columns[i].isBroken) continue;
+      const double own = widthOf(i) / scale;
+      if (std::fabs(own - needs[i].most) * scale < kPixel) {
+        ++told;
+      } else if (own < needs[i].most) {
+        return false;
+      } else {
+        table_.unseen[i] = {isBroken ? own : 0, own};
+      }
+    }
+    return told > (isBroken ? 0 : 1) + (guessed ? 1 : 0) && standsSo();
+  }
+
   // Amounts with their currency, which end below each other.
   bool isOfFigures(std::size_t column) const {
     double leftmost = HUGE_VAL, rightmost = -HUGE_VAL, right = HUGE_VAL, left = -HUGE_VAL;
@@ -179,7 +332,7 @@ class TableReader {
     for (std::uint32_t others = 0; others < 1U << open.size(); ++others) {
       for (std::size_t i = 0; i < open.size(); ++i)
         table_.whole[open[i]] = static_cast<char>((usual[open[i]] != 0) != ((others >> i & 1) != 0));
-      if (standsSo()) return true;
+      if (standsSo() && tells()) return true;
     }
     return false;
   }
@@ -211,11 +364,11 @@ class TableReader {
     return std::ranges::any_of(table_.edges, [wall](double edge) { return std::fabs(edge - wall) < kVNKOnSharedEdge; });
   }
 
+  // Whether all texts stand at a side of their columns, and lines between these.
   bool standsSo() {
     table_.edges = table_.ShareOut();
-    tells_ = 0;
-    if ((!fits_ && areEven()) || !std::ranges::all_of(walls_, [this](double wall) { return isEdge(wall); }))
-      return false;
+    if (!std::ranges::all_of(walls_, [this](double wall) { return isEdge(wall); })) return false;
+    constexpr std::size_t kFirst = 2;  // with the end of its paragraph
     const auto counts = countSides();
     for (VNKSharedCell& cell : table_.cells) {
       // What fills its column stands at all sides of it: there it goes with the others.
@@ -228,16 +381,24 @@ class TableReader {
       if (side == sides.end()) return false;
       cell.side = *side;
       cell.off = offOf(cell, *side);
+      // The first letter of a new text may stand nearly in the middle.
+      if (!cell.story && story_.chars.size() <= kFirst && std::fabs(cell.off) > kExact)
+        cell.side = sides.front(), cell.off = 0;
     }
-    constexpr double kExact = 0.2;  // points; one column may stand nearly there by chance
+    return true;
+  }
+
+  // Whether only this rule puts them there.
+  bool tells() {
     const bool exact = std::ranges::all_of(table_.cells, [](const auto& cell) { return std::fabs(cell.off) < kExact; });
+    tells_ = 0;
     // What stands at the edges of the table would do so in any.
     for (std::size_t column = 0; column < table_.CountColumns(); ++column)
       tells_ += std::ranges::any_of(table_.cells, [&](const VNKSharedCell& cell) {
         return isIn(cell, column) && !(column == 0 && cell.side == VNKSide::Left) &&
                !(column + 1 == table_.CountColumns() && cell.side == VNKSide::Right);
       });
-    return tells_ > (exact ? 0 : 1);
+    return (fits_ || !areEven()) && tells_ > (exact ? 0 : 1);
   }
 
   // The text around it has as much white at one side of the page as at the other.
@@ -258,6 +419,8 @@ class TableReader {
   std::shared_ptr<const VNKPage> reading_;
   VNKSharedTable& table_;
   const VNKGrid* grid_ = nullptr;
+  std::vector<VNKDrawn> drawn_;
+  std::vector<Rect> words_;      ///< grounds that are as wide as words
   double left_ = 0, right_ = 0;  ///< of all its texts
   bool fits_ = false;            ///< no column is wider than its texts
   double mostWhite_ = 0;         ///< beside the texts of a cell
@@ -291,12 +454,13 @@ std::vector<VNKColumnNeeds> VNKSharedTable::GetNeeds() const {
   for (const VNKSharedCell& cell : cells) {
     const auto column = static_cast<std::size_t>(cell.first);
     if (cell.end == cell.first + 1)
-      needs[column].Join({whole[column] ? cell.needs.most : cell.needs.least, cell.needs.most});
+      needs[column].Join({whole[column] ? cell.GetNeeds().most : cell.GetNeeds().least, cell.GetNeeds().most});
   }
   for (VNKColumnNeeds& each : needs) {
     each.least += before + behind;
     each.most += before + behind;
   }
+  for (std::size_t i = 0; i < unseen.size(); ++i) needs[i].Join(unseen[i]);
   // What a text over several columns lacks they get in proportion to the most that they need, and evenly where they
   // have no texts of their own.
   for (const VNKSharedCell& cell : cells) {
@@ -304,8 +468,8 @@ std::vector<VNKColumnNeeds> VNKSharedTable::GetNeeds() const {
     const std::span own(needs.begin() + cell.first, needs.begin() + cell.end);
     VNKColumnNeeds all;
     for (const VNKColumnNeeds& each : own) all.least += each.least, all.most += each.most;
-    const double least = std::max(cell.needs.least + before + behind - all.least, 0.0);
-    const double most = std::max(cell.needs.most + before + behind - all.most, 0.0);
+    const double least = std::max(cell.GetNeeds().least + before + behind - all.least, 0.0);
+    const double most = std::max(cell.GetNeeds().most + before + behind - all.most, 0.0);
     for (VNKColumnNeeds& each : own) {
       const double part = all.most > 0 ? each.most / all.most : 1 / static_cast<double>(own.size());
       each.least += part * least;

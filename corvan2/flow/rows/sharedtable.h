@@ -21,7 +21,10 @@ struct VNKSharedCell {
   VNKColumnNeeds needs;              ///< of its text alone
   double left = 0, right = 0;        ///< of its lines, when the table was read
   VNKSide side = VNKSide::Left;
-  double off = 0;  ///< so far right of where the rule puts it
+  double off = 0;                 ///< so far right of where the rule puts it
+  double before = 0, behind = 0;  ///< white within a ground around its words, such as that of a keyboard's key
+
+  VNKColumnNeeds GetNeeds() const { return {needs.least + before + behind, needs.most + before + behind}; }
 };
 
 struct VNKSharedTable {
@@ -32,6 +35,7 @@ struct VNKSharedTable {
   double before = 0, behind = 0;               ///< white between the edges of a column and its texts
   std::vector<double> edges;                   ///< of its columns
   std::vector<char> whole;                     ///< columns whose texts are never broken
+  std::vector<VNKColumnNeeds> unseen;          ///< what else columns need, such as for texts on other pages
   std::vector<VNKSharedCell> cells;
   std::size_t own = 0;  ///< the cell of the edited text
 
@@ -50,8 +54,8 @@ struct VNKSharedTable {
   std::vector<double> ShareOut() const;
   /// Where the text of a cell may begin and has to end.
   std::pair<double, double> GetRoom(const VNKSharedCell& cell, const std::vector<double>& columns) const {
-    return {columns[static_cast<std::size_t>(cell.first)] + before,
-            columns[static_cast<std::size_t>(cell.end)] - behind};
+    return {columns[static_cast<std::size_t>(cell.first)] + before + cell.before,
+            columns[static_cast<std::size_t>(cell.end)] - behind - cell.behind};
   }
 };
 

@@ -111,6 +111,34 @@ TEST(SharedColumns, TheNextColumnsMakeRoomWithoutAnyLines) {
   EXPECT_NEAR(boxOf(page, u"Price").left, 79, 0.1);
 }
 
+// The last column is as wide as for a price of 9 letters, which stands on the next page.
+TEST(SharedColumns, TextsOnOtherPagesKeepTheirRoom) {
+  const double part = 102 / 61.0;
+  EditedPage page(tableOf(kParts, {10, 10 + 19 * part, 10 + 32 * part, 112}));
+  dkDocSetInfo(page.doc(), "Producer", u"Skia/PDF m150");
+  Typed(page, u"Bolts").Type(u" of steel");
+  EXPECT_NEAR(boxOf(page, u"Qty").right, 10 + 102 * 59 / 88.0 - 2, 0.1);
+}
+
+TEST(SharedColumns, GroundsAroundWordsNeedTheirWhite) {
+  const double edge = 10 + 102 * 22 / 47.0;  // the columns need 22 and 25 points
+  const auto textAt = [](double x, int y, const char* text) {
+    return "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
+  };
+  const std::string wall = std::to_string(edge);
+  const std::string content = ".5 w 10 65 102 27 re S 10 83 m 112 83 l S 10 74 m 112 74 l S " + wall + " 65 m " + wall +
+                              " 92 l S .9 g 12 78.5 m 12 82 30 82 30 78.5 c 30 75 12 75 12 78.5 c f 12 69.5 m 12 73 24 "
+                              "73 24 69.5 c 24 66 12 66 12 "
+                              "69.5 c f 0 g BT /F 5 Tf " +
+                              textAt(12, 86, "Key") + textAt(edge + 2, 86, "Does") + textAt(15, 77, "Home") +
+                              textAt(edge + 2, 77, "goes up") + textAt(15, 68, "Up") + textAt(edge + 2, 68, "same") +
+                              "ET";
+  EditedPage page(PdfBuilder::Page(content, kCourier));
+  dkDocSetInfo(page.doc(), "Producer", u"Skia/PDF m150");
+  Typed(page, u"goes up").Type(u" once more");
+  EXPECT_NEAR(boxOf(page, u"goes").left, 12 + 102 * 22 / 77.0, 1);
+}
+
 TEST(SharedColumns, ATextOverSeveralColumnsMakesThemWider) {
   VNKSharedTable table;
   table.whole = {0, 0, 0};
