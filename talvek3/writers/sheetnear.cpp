@@ -57,10 +57,13 @@ bool isProse(const SheetCell& text, double mainSize) {
          vnkGetCaptionLabel(text.text) == 0;
 }
 
-// "Table 6:", and much white before what it is called.
+// "Table 6:", and much white before what it is called; or a question of one line behind its number.
 bool isLabelled(const SheetCell& text, const std::vector<SheetCell>& texts) {
-  return std::ranges::any_of(texts, [&text](const SheetCell& label) {
-    return label.place.text.right < text.place.text.left && vnkGetCaptionLabel(label.text) > 0 &&
+  constexpr double kOneLine = 1.8;
+  const bool one = text.place.text.height() < kOneLine * text.place.line;
+  return std::ranges::any_of(texts, [&](const SheetCell& label) {
+    return label.place.text.right < text.place.text.left &&
+           (one ? !isWordy(label) : vnkGetCaptionLabel(label.text) > 0) &&
            std::fabs(label.place.text.top - text.place.text.top) < text.place.line / 2;
   });
 }
