@@ -7,6 +7,7 @@
 #include "global/icharorder.h"
 #include "global/ichartype.h"
 #include "talvek3/writers/raiseddigits.h"
+#include "talvek3/writers/sheetblocks.h"
 #include "talvek3/writers/sheetnear.h"
 #include "talvek3/writers/sheetnumbers.h"
 #include "talvek3/writers/sheetothers.h"
@@ -150,6 +151,20 @@ void turnRound(SheetTable& table) {
   std::ranges::sort(table.cells, {}, [](const SheetCell& cell) { return std::pair(cell.row, cell.column); });
 }
 
+// Cells in which texts stand beside each other are several. The last ones come first: the others keep their numbers.
+void partCells(const VNKTable& table, double left, const std::vector<CharStyle>& styles, SheetTable& sheet) {
+  std::vector<const VNKTableCell*> cells;
+  for (const auto& row : table.rows)
+    for (const VNKTableCell& cell : row) cells.push_back(&cell);
+  if (cells.size() != sheet.cells.size()) return;  // some had no room
+  for (std::size_t i = cells.size(); i-- > 0;) {
+    std::vector<SheetCell> texts;
+    for (const DItem& item : cells[i]->items)
+      if (SheetCell text = sheetReadCell({item}, styles); !text.text.empty()) texts.push_back(std::move(text));
+    if (sheetStandBeside(texts)) sheetPartCell(sheet, left, i, std::move(texts));
+  }
+}
+
 void collect(const std::vector<DItem>& items, const std::vector<CharStyle>& styles, std::vector<SheetTable>& tables) {
   for (const DItem& item : items) {
     const VNKTable* found = std::get_if<VNKTable>(&item.what);
@@ -162,6 +177,7 @@ void collect(const std::vector<DItem>& items, const std::vector<CharStyle>& styl
     }
     tables.push_back({sheetFindTitle(items, item, styles), table->columns, static_cast<int>(table->rows.size()),
                       cellsOf(*table, styles)});
+    partCells(*table, item.box.left, styles, tables.back());
     for (SheetCell& cell : tables.back().cells) cell.place.column = item.column.number;
     dropUnused(tables.back());
     turnRound(tables.back());

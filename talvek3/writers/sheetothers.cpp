@@ -4,11 +4,11 @@
 #include <cmath>
 #include <deque>
 #include <optional>
-#include <set>
 #include <tuple>
 #include <utility>
 
 #include "global/ichartype.h"
+#include "talvek3/writers/sheetblocks.h"
 #include "talvek3/writers/sheetplaced.h"
 
 namespace {
@@ -30,8 +30,9 @@ class OthersReader {
     if (texts_.empty()) return {};
     findRows();
     SheetTable table{.rows = texts_.back().cell.row + 1};
-    table.columns = findColumns();
     for (Text& text : texts_) table.cells.push_back(std::move(text.cell));
+    const std::vector<double> edges = sheetFindColumns(table.cells);
+    for (std::size_t i = 0; i + 1 < edges.size(); ++i) table.columns.push_back(edges[i + 1] - edges[i]);
     return table;
   }
 
@@ -46,7 +47,8 @@ class OthersReader {
         const std::size_t first = texts_.size();
         addAll(picture->captions, false);
         for (std::size_t i = first; i < texts_.size(); ++i) texts_[i].cell.place.drawn = true;
-        if (!picture->words.empty()) texts_.push_back({&item, item.box.top - kLine / 2, {.text = picture->words}});
+        if (!picture->words.empty())
+          texts_.push_back({&item, item.box.top - kLine / 2, {.text = picture->words, .place = {.text = item.box}}});
       }
       if (const auto* table = std::get_if<VNKTable>(&item.what)) {
         const bool isRead = haveSheets && (!table->placed || sheetReadPlaced(*table));
@@ -112,59 +114,6 @@ class OthersReader {
         for (auto text = begin; text != next; ++text) text->cell.row = row;
       }
     }
-  }
-
-  // As few columns as there can be: each has an edge in the white between texts of one row. Returns their widths.
-  std::vector<double> findColumns() {
-    constexpr double kPart = 0.3, kMost = 9;  // of a text, points: it has one cell all the same
-    std::vector<Gap> gaps;
-    for (std::size_t i = 0; i + 1 < texts_.size(); ++i) {
-      if (texts_[i].cell.row != texts_[i + 1].cell.row) continue;
-      const double to = leftOf(texts_[i + 1]);
-      gaps.push_back({std::min(texts_[i].item->box.right, to - 1), to});
-    }
-    std::ranges::sort(gaps, {}, &Gap::to);
-    std::vector<Gap> common;  // white that all of some gaps have
-    for (const Gap& gap : gaps) {
-      if (common.empty() || gap.from >= common.back().to)
-        common.push_back(gap);
-      else
-        common.back().from = std::max(common.back().from, gap.from);
-    }
-    double left = HUGE_VAL, right = -HUGE_VAL;
-    for (const Text& text : texts_) left = std::min(left, leftOf(text)), right = std::max(right, text.item->box.right);
-    std::vector<double> edges = {left};
-    for (const Gap& gap : common) edges.push_back(findEdge(gap));
-    edges.push_back(std::max(right, edges.back() + 1));
-    for (Text& text : texts_) {
-      const Rect& box = text.item->box;
-      const double beyond = std::min(kPart * box.width(), kMost);
-      const auto columnOf = [&edges](double at) {
-        return static_cast<int>(std::upper_bound(edges.begin() + 1, edges.end() - 1, at) - edges.begin()) - 1;
-      };
-      text.cell.column = columnOf(box.left + beyond);
-      text.cell.columnSpan = std::max(columnOf(box.right - beyond), text.cell.column) - text.cell.column + 1;
-    }
-    std::vector<double> widths;
-    for (std::size_t i = 0; i + 1 < edges.size(); ++i) widths.push_back(edges[i + 1] - edges[i]);
-    return widths;
-  }
-
-  struct Gap {
-    double from, to;
-  };
-  // Where fewest texts of other rows reach over it, and most begin.
-  double findEdge(const Gap& gap) const {
-    double best = gap.to;
-    std::ptrdiff_t fewest = std::ssize(texts_) + 1;
-    for (const Text& each : texts_) {
-      const double at = leftOf(each);
-      if (at <= gap.from || at > gap.to) continue;
-      const std::ptrdiff_t over = std::ranges::count_if(
-          texts_, [at](const Text& text) { return leftOf(text) < at && text.item->box.right > at; });
-      if (over < fewest || (over == fewest && at < best)) best = at, fewest = over;
-    }
-    return best;
   }
 
   static double leftOf(const Text& text) { return text.item->box.left; }
