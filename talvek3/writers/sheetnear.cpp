@@ -39,7 +39,7 @@ bool isWordy(const SheetCell& text) {
 struct Others {
   std::vector<SheetCell> texts = {};
   std::vector<Rect> prose = {};
-  bool few = false;  ///< less than in tables, as on a form: all stand with these
+  bool few = false;  ///< less running text than else, as on a form: all stand with its tables
 };
 
 // That of the running text; 0 for none.
@@ -286,12 +286,19 @@ void sheetTakeNear(std::vector<SheetTable>& tables, SheetTable& rest) {
     (cell.place.line > 0 && cell.place.turn == 0 && !cell.place.drawn ? pages[cell.place.page].texts : left)
         .push_back(std::move(cell));
   for (auto& [page, others] : pages) {
-    std::size_t beside = 0;
+    constexpr std::size_t kMost = 3;  // times as much
+    std::size_t prose = 0, names = 0;
     for (const SheetCell& text : others.texts) {
-      beside += text.text.size();
-      if (isProse(text, mainSize) && !isLabelled(text, others.texts)) others.prose.push_back(text.place.box);
+      const bool runs = isProse(text, mainSize) && !isLabelled(text, others.texts);
+      if (runs) others.prose.push_back(text.place.box);
+      (runs ? prose : names) += text.text.size();
     }
-    others.few = letters[page] > beside;
+    const auto isColumn = [&prose = others.prose](const Rect& box) {
+      return std::ranges::any_of(
+          prose, [&box](const Rect& other) { return rectOverlapY(box, other) && !rectOverlapX(box, other); });
+    };
+    others.few = letters[page] > names + prose ||
+                 (letters[page] + names > kMost * prose && std::ranges::none_of(others.prose, isColumn));
     std::vector<NearTable> near;
     for (SheetTable& table : tables)
       if (std::ranges::any_of(table.cells, [page](const SheetCell& cell) { return cell.place.page == page; }))
