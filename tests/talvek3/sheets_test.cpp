@@ -301,6 +301,11 @@ TEST(Sheets, TextsAtATableStandInItsRowsAndColumns) {
   addText(content, u"Stoves", {146, 50, 136, 84});
   addText(content, u"213.50", {132, 250, 122, 280});
   addText(content, u"Far below", {80, 50, 70, 90});
+  VNKContent bill = content;
+  addText(content,
+          u"This is a text that runs on and on, as it has so much to say of what we did in May and in all of the "
+          u"months before it that nobody would ever look for it in a table",
+          {60, 50, 50, 280});
   const std::vector<SheetTable> tables = sheetReadTables(content, true);
   ASSERT_EQ(tables.size(), 2U);
   std::string found;
@@ -310,7 +315,8 @@ TEST(Sheets, TextsAtATableStandInItsRowsAndColumns) {
     found += std::to_string(each.column) + ":" + istrtoUTF8(each.text) + " ";
   }
   EXPECT_EQ(found, "0:Sales in May \n1:Count 2:Price \n0:Tents 1:3 2:189.00 \n0:Stoves 1:1 2:24.50 \n2:213.50 ");
-  ASSERT_EQ(tables[1].cells.size(), 1U) << "what is left keeps its sheet";
+  ASSERT_EQ(tables[1].cells.size(), 2U) << "what is left keeps its sheet";
+  EXPECT_EQ(sheetReadTables(bill, true).size(), 1U) << "a page without running text is one";
   EXPECT_EQ(sheetReadTables(content)[0].columns.size(), 2U) << "as other formats have it";
 }
 
