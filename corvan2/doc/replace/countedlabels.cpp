@@ -364,8 +364,6 @@ VNKCountedLabels::VNKCountedLabels(DKPage* page, const DKPageText& text, const D
                         now.size() != label.text.size() && std::ranges::any_of(labels, isModel),
                         label.IsCalled(label.text) && std::ranges::none_of(labels, isOther)});
     last_ = std::max(last_, label.page);
-    flows_ |= label.number.parts.size() > 1 ||
-              std::ranges::none_of(labels, [&label](const Label& each) { return each.goes && each.IsBeside(label); });
   }
 }
 

@@ -22,8 +22,6 @@ class VNKCountedLabels {
   const DKTextRange& range() const { return range_; }
   /// Whether others get new ones.
   bool HasChanges() const { return !changes_.empty(); }
-  /// Whether they number running text: it has clauses with parts, or goes on in another column.
-  bool HaveFlow() const { return flows_; }
   /// When it has gone. Returns 0 or an error code.
   int CountOn();
 
@@ -45,7 +43,6 @@ class VNKCountedLabels {
   DKDoc* doc_;
   int first_, last_;  ///< pages with such numbers
   DKTextRange range_;
-  bool flows_ = false;
   std::vector<Change> changes_;
   std::vector<std::pair<istr, Rect>> gone_;  ///< numbers, and where they stood
 };

@@ -8,11 +8,10 @@
 #include <vector>
 
 #include "corvan2/doc/recognise/showscanned.h"
-#include "corvan2/doc/replace/closeup.h"
-#include "corvan2/doc/replace/closingplan.h"
 #include "corvan2/doc/replace/countedlabels.h"
 #include "corvan2/doc/replace/deletetrial.h"
 #include "corvan2/doc/replace/labelnumber.h"
+#include "corvan2/doc/replace/partletters.h"
 #include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/newrows.h"
 #include "corvan2/flow/rows/rowflow.h"
@@ -270,34 +269,24 @@ static std::unordered_set<const DKVisual*> findWholeTexts(const DKPageText& text
   return marked;
 }
 
-// Whole lines go as they stand where nothing can come back from the next column or page, where boxes or pictures go
-// with them, and where texts don't close up soundly by themselves. Where neither way does, the place is only emptied.
-static int deleteSoundly(DKPage* page, const DKPageText& text, const DKTextRange& range, bool flows) {
+// What stands by itself in the tree of the page goes with all that is drawn for it. Else texts close up by themselves;
+// where that would harm others, the place is only emptied.
+static int deleteSoundly(DKPage* page, const DKPageText& text, const DKTextRange& range) {
   if (const std::unordered_set<const DKVisual*> whole = findWholeTexts(text, range); !whole.empty()) {
     const int error = vnkPageTakeNodes(page, whole);
     if (error != VNK_NOT_IN_SCOPE) return error;
     vnkErrorClear();
   }
-  VNKClosingPlan plan(page, text, range);
-  const bool closes = plan.Find();
-  const auto closesSoundly = [&] {
-    const VNKDeletion closed = closes ? vnkTryDeletion(page, text, range, vnkPageCloseUp, &plan) : VNKDeletion::Failed;
-    return closed == VNKDeletion::Sound || closed == VNKDeletion::LeavesHole;
-  };
-  const bool last = dkDocFindPage(page->doc, page->ref) + 1 == dkDocGetPageCount(page->doc);
-  const bool first = (last && !flows) || plan.HasDrawn();
-  if (first && closesSoundly()) return vnkPageCloseUp(page, text, range);
   const VNKDeletion seen = vnkTryDeletion(page, text, range, deleteSeen);
-  if (seen == VNKDeletion::Sound || seen == VNKDeletion::Failed) return deleteSeen(page, text, range);
-  if (!first && closesSoundly()) return vnkPageCloseUp(page, text, range);
-  return seen == VNKDeletion::LeavesHole ? deleteSeen(page, text, range) : vnkPageEmptyText(page, text, range);
+  const bool harms = seen == VNKDeletion::Harmful || seen == VNKDeletion::Refused;
+  return harms ? vnkPageEmptyText(page, text, range) : deleteSeen(page, text, range);
 }
 
 // Forms keep their numbers, for their instructions name them.
 static int deleteAndCountOn(DKPage* page, const DKPageText& text, const DKTextRange& range) {
-  if (vnkPageKeepsPlaces(page)) return deleteSoundly(page, text, range, false);
+  if (vnkPageKeepsPlaces(page)) return deleteSoundly(page, text, range);
   VNKCountedLabels numbers(page, text, range);
-  const int error = deleteSoundly(page, text, numbers.range(), numbers.HaveFlow());
+  const int error = deleteSoundly(page, text, numbers.range());
   return error ? error : numbers.CountOn();
 }
 
@@ -363,9 +352,7 @@ bool vnkSelectionHasSign(const DKTLSelection& selection) {
     return false;
   const Selected selected(selection);
   if (!selected.range) return false;
-  if (vnkPageCanTakeNodes(selected.page, findWholeTexts(selected.text, *selected.range))) return true;
-  VNKClosingPlan plan(selected.page, selected.text, *selected.range);
-  return (plan.Find() && plan.HasSign()) ||
+  return vnkPageCanTakeNodes(selected.page, findWholeTexts(selected.text, *selected.range)) ||
          (!vnkPageKeepsPlaces(selected.page) &&
           VNKCountedLabels(selected.page, selected.text, *selected.range).HasChanges());
 }

@@ -8,7 +8,6 @@
 #include <tuple>
 #include <vector>
 
-#include "corvan2/doc/replace/closingplan.h"
 #include "corvan2/doc/replace/markedplaces.h"
 #include "corvan2/flow/net/pageguard.h"
 #include "corvan2/page/basics/alike.h"
@@ -37,7 +36,7 @@ struct PageRest {
   std::map<ichar, int> letters;  ///< that aren't marked
   bool partly = false;           ///< something of a line is marked
 
-  explicit PageRest(DKPage* page, const VNKMarkedPlaces* marked = nullptr, const VNKClosingPlan* plan = nullptr) {
+  explicit PageRest(DKPage* page, const VNKMarkedPlaces* marked = nullptr) {
     const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
     const std::vector<DKPageText> texts = vnkPageGetLineTexts(*read);
     for (std::size_t i = 0; i < texts.size(); ++i) {
@@ -45,7 +44,7 @@ struct PageRest {
       std::size_t in = 0, out = 0;
       for (std::size_t at = 0; at < text.text.size(); ++at) {
         if (text.text[at] == u' ' || !text.owners[at]) continue;
-        const bool goes = (marked && marked->Have(text.boxes[at])) || (plan && plan->HasLabel(text.boxes[at]));
+        const bool goes = marked && marked->Have(text.boxes[at]);
         ++(goes ? in : out);
         if (!goes && vnkIsAlpha(char32_t{text.text[at]})) ++letters[text.text[at]];
       }
@@ -220,12 +219,11 @@ std::unique_ptr<DKDoc> copyDoc(DKDoc* doc) {
 
 }  // namespace
 
-VNKDeletion vnkTryDeletion(DKPage* page, const DKPageText& text, const DKTextRange& range, const VNKTakeText& take,
-                           const VNKClosingPlan* plan) {
+VNKDeletion vnkTryDeletion(DKPage* page, const DKPageText& text, const DKTextRange& range, const VNKTakeText& take) {
   const VNKErrorGuard guard;
   const VNKMarkedPlaces marked(text, range);
-  const PageRest before(page, &marked, plan);
-  if (before.partly && !plan) return VNKDeletion::Sound;
+  const PageRest before(page, &marked);
+  if (before.partly) return VNKDeletion::Sound;
   const std::unique_ptr<DKDoc> copy = copyDoc(page->doc);
   DKPage* tried = copy ? dkDocGetPage(copy.get(), dkDocFindPage(page->doc, page->ref)) : nullptr;
   if (!tried) return VNKDeletion::Failed;
@@ -237,7 +235,7 @@ VNKDeletion vnkTryDeletion(DKPage* page, const DKPageText& text, const DKTextRan
   const PageRest after(tried);
   const VNKHarm now = vnkPageCountHarm(tried);
   constexpr int kPressed = 3;  // letters that may come near others
-  const bool apart = plan || (areValuesInPlace(before, after, before.IsRowMarked()) && areLinesApart(before, after));
+  const bool apart = areValuesInPlace(before, after, before.IsRowMarked()) && areLinesApart(before, after);
   if (!areLettersThere(before, after) || !apart || now.lying > harm.lying + 1 || now.hidden > harm.hidden ||
       now.pressed > harm.pressed + kPressed || now.crossed > harm.crossed + 1 || now.unseen > harm.unseen + 1)
     return VNKDeletion::Harmful;

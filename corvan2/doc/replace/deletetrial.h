@@ -10,8 +10,6 @@
 /// Takes a range of a page's text out. Returns 0 or an error code.
 using VNKTakeText = std::function<int(DKPage* page, const DKPageText& text, const DKTextRange& range)>;
 
-class VNKClosingPlan;
-
 enum class VNKDeletion : std::uint8_t {
   Sound,
   LeavesHole,  ///< nothing came up to where the text was
@@ -19,7 +17,5 @@ enum class VNKDeletion : std::uint8_t {
   Refused,     ///< it can't be done
   Failed,      ///< nobody knows
 };
-/// `whole`: it takes lines as they stand, so what belongs together stays so. For all others it is sound where only
-/// parts of lines are marked: what is left of them flows together, in sight.
-VNKDeletion vnkTryDeletion(DKPage* page, const DKPageText& text, const DKTextRange& range, const VNKTakeText& take,
-                           const VNKClosingPlan* plan = nullptr);
+/// Sound where only parts of lines are marked: what is left of them flows together, in sight.
+VNKDeletion vnkTryDeletion(DKPage* page, const DKPageText& text, const DKTextRange& range, const VNKTakeText& take);

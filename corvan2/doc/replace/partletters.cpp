@@ -29,3 +29,9 @@ std::vector<DKVisual*> vnkPagePartLetters(DKPage* page, const VNKMarkedPlaces& m
   }
   return parts;
 }
+
+int vnkPageEmptyText(DKPage* page, const DKPageText& text, const DKTextRange& range) {
+  for (DKVisual* each : vnkPagePartLetters(page, VNKMarkedPlaces(text, range)))
+    if (const int error = dkPageRemoveVisObject(page, each)) return error;
+  return 0;
+}

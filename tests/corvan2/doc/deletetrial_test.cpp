@@ -1,7 +1,8 @@
 // Marked text goes, and all else stays sound.
 #include "corvan2/doc/replace/deletetrial.h"
 
-#include "corvan2/doc/replace/closeup.h"
+#include "corvan2/doc/replace/deletetext.h"
+#include "corvan2/doc/replace/partletters.h"
 #include "corvan2/page/markedtext.h"
 #include "dkd/visual/dktreeedit.h"
 #include "tests/corvan2/flowingpages.h"
@@ -39,7 +40,7 @@ TEST(DeleteTrial, SeesWhatADeletionDoesToTheRest) {
       return vnkPageEmptyText(page, now, range);
     };
   };
-  EXPECT_EQ(vnkTryDeletion(edited.page(), text, fire, vnkPageCloseUp), VNKDeletion::Sound);
+  EXPECT_EQ(vnkTryDeletion(edited.page(), text, fire, vnkPageEmptyText), VNKDeletion::Sound);
   EXPECT_EQ(vnkTryDeletion(edited.page(), text, fire, alsoTakes(u"Power")), VNKDeletion::Harmful);
   EXPECT_EQ(vnkTryDeletion(edited.page(), text, fire, movesText(u"555 105", 10)), VNKDeletion::Harmful)
       << "beside no name";
@@ -58,10 +59,8 @@ TEST(DeleteTrial, RowsWithEmptyCellsGoSoundly) {
   }
   const EditedPage edited(PdfBuilder::Page(content + "ET", kFonts));
   const DKPageText text = vnkPageGetMarkedText(edited.page());
-  const auto closesUp = [](DKPage* page, const DKPageText& now, const DKTextRange& range) {
-    return vnkPageCloseUp(page, now, range);
-  };
-  EXPECT_EQ(vnkTryDeletion(edited.page(), text, rangeOf(text, u"Goods1", u"15.20"), closesUp), VNKDeletion::Sound);
+  EXPECT_EQ(vnkTryDeletion(edited.page(), text, rangeOf(text, u"Goods1", u"15.20"), vnkPageDeleteText),
+            VNKDeletion::Sound);
 }
 
 TEST(DeleteTrial, EmptiedPlacesLeaveTheirLinesWhereTheyAre) {
