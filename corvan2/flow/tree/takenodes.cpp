@@ -33,12 +33,18 @@ bool hasMarked(const VNKNode& text, const Texts& marked) {
   return std::ranges::any_of(text.visuals, [&marked](const DKVisual* each) { return marked.contains(each); });
 }
 
-// Words may be drawn one by one, and some of them stay. Signs before them needn't be marked.
+// Words may be drawn one by one, and some of them stay. Signs before them needn't be marked, nor what lies below them,
+// such as their shadow.
 bool isMarked(const VNKNode& text, const Texts& marked) {
   const std::vector<DKVisual*> signs = vnkTextGetSigns(text);
+  const auto liesBelow = [&](const DKVisual* each) {
+    return std::ranges::any_of(text.visuals, [&](const DKVisual* other) {
+      return marked.contains(other) && rectHasPoint(other->bbox, rectCentre(each->bbox));
+    });
+  };
   return hasMarked(text, marked) && std::ranges::all_of(text.visuals, [&](DKVisual* each) {
            return marked.contains(each) || vnkVisualGetLetters(each).empty() ||
-                  std::ranges::find(signs, each) != signs.end();
+                  std::ranges::find(signs, each) != signs.end() || liesBelow(each);
          });
 }
 

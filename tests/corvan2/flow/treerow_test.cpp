@@ -406,4 +406,13 @@ TEST(TreeRow, SoftShadowsGoAlongWithTheirWords) {
     if (each->kind == DKVisualKind::Path) shadows.insert(std::lround(each->bbox.bottom));
   EXPECT_EQ(shadows, (std::set<long>{698, 678, 638, 618}));
   EXPECT_EQ(made.cells.front().opacity, 1);
+  std::unordered_set<const DKVisual*> seen;  // of the first row
+  for (const DKVisual* each = edited.root()->first; each; each = dkVisGetNextInTree(each, edited.root()))
+    if (each->kind == DKVisualKind::Text && each->gstate->fillAlpha > 0 && each->bbox.bottom > 690) seen.insert(each);
+  ASSERT_EQ(vnkPageTakeNodes(edited.page(), seen), 0);
+  EXPECT_EQ(vnkPageFindDrawn(edited.page()).size(), 0U);
+  std::size_t left = 0;
+  for (const DKVisual* each = edited.root()->first; each; each = dkVisGetNextInTree(each, edited.root()))
+    left += each->kind == DKVisualKind::Path;
+  EXPECT_EQ(left, 9U);
 }
