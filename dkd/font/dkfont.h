@@ -86,9 +86,13 @@ class DKFont {
   /// The height of the characters' boxes, in units of the font's size.
   double ascent() const { return ascent_; }
   double descent() const { return descent_; }
-  /// What distances between letters are measured by, in units of the font's size. Glyphs that are little pages have any
-  /// size of their own.
-  double em() const { return kind_ == Kind::Type3 ? ascent_ - descent_ : 1; }
+  /// What distances between letters are measured by, in units of the font's size. Glyphs that are little pages may have
+  /// any size of their own, but where their box is about as high as that of letters, they have that of the font.
+  double em() const {
+    constexpr double kLeast = 0.5, kMost = 1.6;
+    const double high = ascent_ - descent_;
+    return kind_ == Kind::Type3 && (high < kLeast || high > kMost) ? high : 1;
+  }
 
   // ---- Type 3: each character is a little page
   const DKMatrix& matrix() const { return matrix_; }

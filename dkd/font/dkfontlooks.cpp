@@ -27,11 +27,58 @@ struct Stroke {
 
 // ---- Outlines
 
+// Of a letter that is a picture of dots, as old programs for papers have them: each run of black dots is a box.
+std::optional<DKGlyphOutline> readDottedLetter(const DKFont& font, std::string_view page) {
+  constexpr std::string_view kBegin = "BI", kData = "ID ";
+  constexpr unsigned kMost = 2000;  // dots
+  const std::size_t begin = page.find(kBegin), data = page.find(kData, begin);
+  if (begin == std::string_view::npos || data == std::string_view::npos) return {};
+  const std::string_view head = page.substr(begin, data - begin);
+  const auto numberOf = [head](std::string_view key) {
+    const std::size_t at = head.find(key);
+    unsigned number = 0;
+    if (at != std::string_view::npos) std::from_chars(head.data() + at + key.size(), head.data() + head.size(), number);
+    return number;
+  };
+  const unsigned width = numberOf("/W "), height = numberOf("/H "), row = (width + 7) / 8;
+  const std::string_view dots = page.substr(data + kData.size());
+  double place[6] = {};  // of the picture
+  std::string_view before = page.substr(0, page.find(" cm"));
+  for (int i = 6; i-- > 0;) {
+    const std::size_t at = before.find_last_of(" \r\n");
+    if (at == std::string_view::npos) return {};
+    std::from_chars(before.data() + at + 1, before.data() + before.size(), place[i]);
+    before = before.substr(0, at);
+  }
+  const bool packed = head.find("/F") != std::string_view::npos;
+  if (packed || width == 0 || height == 0 || std::max(width, height) > kMost || dots.size() < std::size_t{row} * height)
+    return {};
+  const double across = place[0] / width * font.matrix().a, down = place[3] / height * font.matrix().d;
+  const Point corner{place[4] * font.matrix().a, (place[5] + place[3]) * font.matrix().d};
+  DKGlyphOutline outline;
+  const auto isBlack = [&](unsigned x, unsigned y) {
+    return x < width && static_cast<unsigned char>(dots[std::size_t{y} * row + x / 8]) >> (7 - x % 8) & 1;
+  };
+  for (unsigned y = 0; y < height; ++y)
+    for (unsigned x = 0, end = 0; x < width; x = end + 1) {
+      for (end = x; isBlack(end, y); ++end) {
+      }
+      if (end == x) continue;
+      const double left = corner.x + across * x, right = corner.x + across * end;
+      const double top = corner.y - down * y, bottom = top - down;
+      using enum DKGlyphOutline::Op;
+      outline.ops.insert(outline.ops.end(), {Move, Line, Line, Line, Close});
+      outline.points.insert(outline.points.end(), {{left, bottom}, {left, top}, {right, top}, {right, bottom}});
+    }
+  return outline;
+}
+
 // Of a letter that is a little page: where programs draw the letters of a font, they write nothing but one path.
 std::optional<DKGlyphOutline> readDrawnLetter(const DKFont& font, std::uint32_t code) {
   DKStreamData data;
   const DKStream* letter = font.CharProc(code);
   if (!letter || dkStreamDecode(letter, data) != 0) return {};
+  if (data.bytes.find("BI") != std::string::npos) return readDottedLetter(font, data.bytes);
   DKGlyphOutline outline;
   std::vector<double> numbers;
   const auto add = [&](DKGlyphOutline::Op op, std::size_t points) {
@@ -173,8 +220,9 @@ DKFontLooks measure(const OutlineOf& outlineOf) {
   std::ranges::nth_element(widths, middle);
   looks.stem = *middle;
   looks.serif = 2 * feet > widths.size();
+  looks.leans = 2 * leaning > widths.size();
   // Italics end in a stroke of the pen, and have no feet.
-  if (!looks.serif && 2 * leaning > widths.size()) {
+  if (!looks.serif && looks.leans) {
     widths.clear();
     feet = 0;
     measureAll("o0Oe", measureRound);
@@ -256,6 +304,24 @@ const DKFontLooks& dkInstalledFontGetLooks(const DKInstalledFont& font) {
     if (const std::shared_ptr<DKFontFace> face = DKFontFace::FromFile(font.path, font.index))
       known->second = measureFace(*face);
   return known->second;
+}
+
+// Programs make up names for fonts that they only have as outlines or dots, or whose names they don't pass on:
+// "CairoFont-1-0", "F3", "TT5".
+static bool hasMadeUpName(const DKFont* font) {
+  constexpr std::size_t kLongest = 4;
+  const std::string_view name = font->wish().name;
+  return name.starts_with("CairoFont") ||
+         (name.size() <= kLongest && name.find_first_of("0123456789") != std::string_view::npos) || name.empty();
+}
+
+bool dkFontLooksBold(const DKFont* font) {
+  constexpr double kBold = 0.1;  // ems: few plain letters have more
+  return hasMadeUpName(font) && dkFontGetLooks(font).stem > kBold;
+}
+
+bool dkFontLooksItalic(const DKFont* font) {
+  return hasMadeUpName(font) && dkFontGetLooks(font).leans;
 }
 
 bool dkFontHasSerifs(const DKFont* font) {

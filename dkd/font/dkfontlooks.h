@@ -11,6 +11,7 @@ struct DKInstalledFont;
 struct DKFontLooks {
   bool serif = false;             ///< its stems have feet
   double stem = 0;                ///< how thick these are; 0 where no letter tells
+  bool leans = false;             ///< they do, as those of italics
   std::map<char, double> widths;  ///< of its letters and digits, as far as it has them
 
   bool known() const { return stem > 0; }
@@ -22,6 +23,10 @@ struct DKFontLooks {
 const DKFontLooks& dkFontGetLooks(const DKFont* font);
 /// Of an installed font, likewise.
 const DKFontLooks& dkInstalledFontGetLooks(const DKInstalledFont& font);
+
+/// Whether letters of a font whose name says nothing look bold or italic.
+bool dkFontLooksBold(const DKFont* font);
+bool dkFontLooksItalic(const DKFont* font);
 
 /// As the letters show it, else as the file or the font's name says.
 bool dkFontHasSerifs(const DKFont* font);

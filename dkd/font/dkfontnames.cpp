@@ -6,6 +6,7 @@
 
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontaliases.h"
+#include "dkd/font/dkfontlooks.h"
 #include "global/vnkutils.h"
 
 namespace {
@@ -242,7 +243,9 @@ DKFontStyle dkFontGetStyleCode(std::string_view raw) {
 }
 
 DKFontStyle dkFontGetStyleCode(const DKFont* font) {
-  return font->style();
+  const DKFontStyle style = font->style();
+  return dkFontStyleMake(dkFontStyleIsBold(style) || dkFontLooksBold(font),
+                         dkFontStyleIsItalic(style) || dkFontLooksItalic(font));
 }
 
 std::string dkFontGetReadableName(const DKFont* font) {

@@ -71,18 +71,6 @@ bool isFixed(const DKFont* font) {
   return font->kind() == DKFont::Kind::Composite ? font->HasOneWidth() : dkFontIsFixedPitch(font);
 }
 
-// Programs make up names for fonts that they only have as outlines, or whose names they don't pass on: "CairoFont-1-0",
-// "F3", "TT5". These say nothing of bold letters, but the letters do.
-bool isMadeUp(std::string_view name) {
-  constexpr std::size_t kLongest = 4;
-  return name.starts_with("CairoFont") ||
-         (name.size() <= kLongest && name.find_first_of("0123456789") != std::string_view::npos) || name.empty();
-}
-bool hasThickStems(const DKFont* font) {
-  constexpr double kBold = 0.115;  // ems: most plain letters have less than 0.1, and most bold ones more than 0.13
-  return dkFontGetLooks(font).stem > kBold;
-}
-
 double rounded(double value, double unit) {
   return std::round(value / unit) * unit;
 }
@@ -110,8 +98,8 @@ std::string vnkFontGetFamily(const DKFont* font, bool sameWidths, bool variable)
   for (const std::string& family : dkFontStandInFamilies(wish.name))
     if (const char* const other = like(family)) return other;
   if (isFixed(font)) return "Courier New";
-  // Fonts of dots without a name were set for paper, mostly long ago.
-  const bool dots = font->kind() == DKFont::Kind::Type3 && isMadeUp(wish.name) && !dkFontGetLooks(font).known();
+  // Fonts that only draw their letters, as dots that can't be measured, were set for paper, mostly long ago.
+  const bool dots = font->kind() == DKFont::Kind::Type3 && !dkFontGetLooks(font).known();
   return dots || dkFontHasSerifs(font) ? "Times New Roman" : "Arial";
 }
 
@@ -124,11 +112,10 @@ CharStyle VNKDocFonts::GetStyle(const DKTLFormat& format) {
     known->second.family = vnkFontGetFamily(font, sameWidths_, variable_);
     known->second.fixed = isFixed(font) || known->second.family == "Courier New";
     known->second.serif = dkFontHasSerifs(font);
-    known->second.bold = isMadeUp(font->wish().name) && hasThickStems(font);
   }
   CharStyle style = known->second;
   style.size = rounded(format.size.value_or(0), kSizes);
-  style.bold |= format.bold.value_or(false);
+  style.bold = format.bold.value_or(false);
   style.italic = format.italic.value_or(false);
   style.underline = format.underline && format.underline->on;
   style.strike = format.strike && format.strike->on;

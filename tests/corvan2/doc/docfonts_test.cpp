@@ -16,3 +16,30 @@ TEST(DocFonts, WeightsOfAVariableFontAreThoseOfAnother) {
   EXPECT_EQ(familyOf("Inter-Bold", false), "Arial");
   EXPECT_EQ(familyOf("DejaVuSans-Bold", false), "DejaVu Sans");
 }
+
+// Old papers have their letters as dots, in fonts without a name: what looks bold or italic is it.
+TEST(DocFonts, LettersOfDotsTellTheirLook) {
+  // An "l" with feet, 100 dots high; each row moves it `lean` dots to the right of the one below.
+  const auto styleOf = [](int thick, double lean) {
+    std::string dots;
+    for (int y = 0; y < 100; ++y) {
+      std::string row(16, '\0');
+      const int first = 20 + static_cast<int>(lean * (100 - y));
+      for (int x = first; x < first + thick; ++x)
+        row[static_cast<std::size_t>(x) / 8] |= static_cast<char>(128 >> x % 8);
+      dots += row;
+    }
+    PdfBuilder pdf = PdfBuilder::Page(
+        "BT /F 10 Tf 10 80 Td (l) Tj ET",
+        "/Font<</F<</Type/Font/Subtype/Type3/FontBBox[0 0 128 100]/FontMatrix[.01 0 0 .01 0 0]/FirstChar 108/LastChar "
+        "108/Widths[50]/Encoding<</Differences[108/l]>>/CharProcs<</l 5 0 R>>>>>>");
+    pdf.AddStream(
+        "", "50 0 0 0 128 100 d1\nq\n128 0 0 100 0 0 cm\nBI\n/W 128\n/H 100\n/IM true\n/BPC 1\n/D [1 0]\nID " + dots +
+                "\nEI\nQ");
+    return readFile(pdf, {}).styles.at(0);
+  };
+  EXPECT_FALSE(styleOf(7, 0).bold);
+  EXPECT_TRUE(styleOf(12, 0).bold);
+  EXPECT_FALSE(styleOf(7, 0).italic);
+  EXPECT_TRUE(styleOf(7, .25).italic);
+}
