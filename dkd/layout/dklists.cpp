@@ -106,6 +106,13 @@ double sizeOf(const DKTLStory& story, const DKTLChar& c) {
   return std::abs(style.size) * std::hypot(style.shape.c, style.shape.d);
 }
 
+// Whether letters of a text are as wide as each other, as in programs, though files round them.
+bool isFixed(const DKTLStory& story, std::uint32_t one, std::uint32_t other) {
+  constexpr double kSame = 0.03;
+  const double width = dkTLCharWidth(story, story.chars[one]);
+  return std::abs(dkTLCharWidth(story, story.chars[other]) - width) < kSame * width;
+}
+
 Candidate candidateOf(const DKTLStory& story, std::uint32_t para) {
   const std::uint32_t start = dkTLParaStart(story, para), end = story.paras[para].end;
   const std::size_t number = dkTLLineOf(story, {start, false});
@@ -139,6 +146,8 @@ Candidate candidateOf(const DKTLStory& story, std::uint32_t para) {
     // Somebody speaks: lists with dashes hang.
     if (isPlainSign(found.label) && next.x < line.x + kAligned * found.size) found.kind = DKTLList::None;
   }
+  // "> print(x)": a program asks for input.
+  if (found.label == u">" && isFixed(story, start, at)) found.kind = DKTLList::None;
   return found;
 }
 

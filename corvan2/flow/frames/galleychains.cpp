@@ -72,6 +72,9 @@ bool isMain(const VNKPage& page, const VNKGalley& galley, double size) {
     if (std::abs(page.lines[i].size - size) < 0.06 * size) width += own;
     widest = std::max(widest, own);
   }
+  // The last line of a paragraph that began on the page before may stand alone above a picture.
+  if (galley.lines.size() == 1 && page.lines[galley.lines[0]].lower && width == widest && isWide(page, galley))
+    return true;
   // The frame of a title at the right reaches as far to the left as its text may grow; no chapter is passed for that.
   const bool right = galley.paras.front().props.align == DKTLAlign::Right;
   return width > (right ? widest : galley.box.width()) * 0.9;
