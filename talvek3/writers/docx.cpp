@@ -9,6 +9,8 @@
 #include <utility>
 
 #include "corvan2/doc/content/contentbackdrops.h"
+#include "corvan2/doc/content/pagebegins.h"
+#include "corvan2/page/basics/alike.h"
 #include "global/icharencode.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
@@ -94,40 +96,35 @@ class DocxWriter {
     return found == sectionOf_.end() ? 0 : found->second;
   }
 
-  bool hasSides() const { return !content_.evenHeader.empty() || !content_.evenFooter.empty(); }
+  bool hasSides() const { return std::ranges::any_of(content_.heads, &VNKHeads::sides); }
 
   // Text in columns is a section of its own, and the next one `continues` on the same page.
   std::string sectionProperties(const ExportSection& section, const VNKTextColumn& columns = {},
                                 bool continues = false) {
     std::string xml = "<w:sectPr>";
+    const VNKHeads* heads = section.heads;
     const bool ownFirst =
-        !continues && !section.placed && &section == &sections_[0] &&
-        (content_.bareHeader || content_.bareFooter || !headers_.first.empty() || !footers_.first.empty());
-    const auto refer = [&](const char* kind, const char* pages, const std::string& name) {
-      xml += std::string("<w:") + kind + "Reference w:type=\"" + pages + "\" r:id=\"" + name + "\"/>";
+        heads && heads->ownFirst && !continues && !section.placed && section.pages.front() == heads->page;
+    const auto refer = [&](const char* kind, const char* pages, const std::vector<DItem>& items) {
+      const auto part = running_.find({kind, section.placed || items.empty() ? nullptr : &items});
+      if (part == running_.end()) return;  // no page has any
+      xml += std::string("<w:") + kind + "Reference w:type=\"" + pages + "\" r:id=\"" + part->second.id + "\"/>";
     };
-    const auto referAll = [&](const char* kind, const RunningNames& names, bool bare) {
-      if (section.placed) {  // these have theirs among their texts
-        if (!names.none.empty()) refer(kind, "default", names.none), refer(kind, "even", names.none);
-        return;
-      }
-      const bool isLeft = section.number % 2 == 0 && !names.even.empty();
-      const std::string& first = bare || !names.first.empty() ? names.first : isLeft ? names.even : names.all;
-      if (ownFirst && !first.empty()) refer(kind, "first", first);
-      if (names.all.empty()) return;
-      refer(kind, "default", names.all);
-      if (hasSides()) refer(kind, "even", names.even.empty() ? names.all : names.even);
-    };
-    referAll("header", headers_, content_.bareHeader);
-    referAll("footer", footers_, content_.bareFooter);
+    for (const char* kind : {"header", "footer"}) {  // without one, a section would have that of the section before
+      if (!heads) break;
+      const VNKRunning& running = *kind == 'h' ? heads->header : heads->footer;
+      if (ownFirst) refer(kind, "first", running.first);
+      refer(kind, "default", running.all);
+      if (hasSides()) refer(kind, "even", heads->sides ? running.even : running.all);
+    }
     const auto twip = [](double points) { return "\"" + number(twips(points)) + "\""; };
     xml += noteNumbers_ + "<w:type w:val=\"" + (continues ? "continuous" : "nextPage") +
            "\"/><w:pgSz w:w=" + twip(section.width) + " w:h=" + twip(section.height);
     if (section.width > section.height) xml += " w:orient=\"landscape\"";
     return xml + "/><w:pgMar w:top=" + twip(section.top) + " w:right=" + twip(section.right) +
            " w:bottom=" + twip(section.bottom) + " w:left=" + twip(section.left) +
-           " w:header=" + twip(exportFindHeaderPlace(section, content_.header)) +
-           " w:footer=" + twip(exportFindFooterPlace(section, content_.footer)) + " w:gutter=\"0\"/>" +
+           " w:header=" + twip(exportFindHeaderPlace(section)) + " w:footer=" + twip(exportFindFooterPlace(section)) +
+           " w:gutter=\"0\"/>" +
            (content_.countsLines ? "<w:lnNumType w:countBy=\"1\" w:restart=\"continuous\"/>" : "") +
            (continues ? "" : docxWriteNumbers(section)) +
            (columns.count > 1 ? "<w:cols w:num=\"" + number(columns.count) + "\" w:space=" + twip(columns.gap) + "/>"
@@ -138,21 +135,13 @@ class DocxWriter {
   // ---- The text
 
   int writeBody(std::string& xml) {
-    const auto relate = [this](const std::vector<DItem>& items, const char* kind, const char* file) {
-      return items.empty() ? std::string() : file_.Relate(kDocument, kind, file);
-    };
-    headers_ = {relate(content_.header, "header", "header1.xml"), relate(content_.evenHeader, "header", "header2.xml"),
-                relate(content_.firstHeader, "header", "header3.xml")};
-    footers_ = {relate(content_.footer, "footer", "footer1.xml"), relate(content_.evenFooter, "footer", "footer2.xml"),
-                relate(content_.firstFooter, "footer", "footer3.xml")};
-    if (!content_.placed.empty() && !headers_.all.empty())
-      headers_.none = file_.Relate(kDocument, "header", "header4.xml");
-    if (!content_.placed.empty() && !footers_.all.empty())
-      footers_.none = file_.Relate(kDocument, "footer", "footer4.xml");
+    relateRunning();
     const double step = progress_.total() / 2 / static_cast<double>(std::max<std::size_t>(content_.items.size(), 1));
     const std::vector<DItem>& items = content_.items;
     white_ = exportFindWhite(content_, sections_);
-    pageBegins_ = exportFindPageBegins(content_, white_);
+    std::set<int> whitePages;
+    for (const auto& [item, white] : white_) whitePages.insert(item->page);
+    pageBegins_ = vnkContentFindPageBegins(content_, whitePages);
     titles_ = docxFindTitles(content_);
     widths_.emplace(content_, ExportSteps());
     findBeside();
@@ -252,6 +241,10 @@ class DocxWriter {
   void addPara(std::string& xml, const DItem& item, const ParaInfo& para, int after, const std::string& section) {
     constexpr double kOneLine = 1.6, kBesideText = 2;  // of its leading; points from the edges of a cell
     const DocxStyle& style = styles_[static_cast<std::size_t>(docxStyleOf(para))];
+    const bool isLine = item.turn == 0 && item.box.height() > 0 && item.box.height() < kOneLine * para.props.leading;
+    const bool staysWhole =
+        titles_.contains(&item) || para.props.keepLines || ((inCell_ || reachBeyond(item) > 0) && isLine);
+    const double beyond = staysWhole ? reachBeyond(item) : 0;
     bool newPage = para.newPage || pageBegins_.contains(&item);
     double above = newPage || &item == first_ ? whiteAbove(item) : 0;
     // Pictures that go with it count from the top of a paragraph, with its white.
@@ -261,7 +254,7 @@ class DocxWriter {
     }
     const std::string properties =
         paraProperties(para, style,
-                       {titles_.contains(&item), newPage, isInBox(item), above, fitOf(item).leading, after}) +
+                       {titles_.contains(&item), newPage, isInBox(item), above, fitOf(item).leading, after, beyond}) +
         section;
     xml += "<w:p>";
     if (!properties.empty()) xml += "<w:pPr>" + properties + "</w:pPr>";
@@ -272,11 +265,21 @@ class DocxWriter {
       xml += kNoteRun + std::string("</w:rPr>") + (sign.empty() ? "<w:footnoteRef/>" : sign) +
              "</w:r><w:r><w:t xml:space=\"preserve\"> </w:t></w:r>";
     }
-    const bool isLine = item.turn == 0 && item.box.height() > 0 && item.box.height() < kOneLine * para.props.leading;
-    const bool staysWhole = titles_.contains(&item) || para.props.keepLines || (inCell_ && isLine);
-    fit_ = staysWhole ? docxFitToLine(para, *widths_, width_ - (inCell_ ? kBesideText : 0)) : 1;
+    const double room = width_ + beyond - (inCell_ ? kBesideText : 0);
+    fit_ = staysWhole ? docxFitToLine(para, *widths_, room)
+           : widths_  ? docxFitToLines(content_, para, *widths_, room)
+                      : 1;
     addRuns(xml, para, style);
     xml += "</w:p>";
+  }
+
+  // Long lines of program text and addresses run into the margin, up to the edge of the paper.
+  double reachBeyond(const DItem& item) const {
+    constexpr double kEdge = 6;  // points
+    if (inCell_ || item.turn != 0 || item.column.count > 1 || item.box.width() <= 0) return 0;
+    const ExportSection& section = sections_[sectionOf(item)];
+    const double beyond = item.box.right - (section.width - section.right);
+    return beyond > kVNKNear ? std::min(beyond + kVNKNear, section.right - kEdge) : 0;
   }
 
   // How far a text on its side reaches down from the top of what follows it, as the label of an axis does, which goes
@@ -355,6 +358,7 @@ class DocxWriter {
     bool keepsNext = false, newPage = false, inBox = false;
     double before = 0, tight = 1;  ///< the latter as DocxFit::leading
     int after = 0;
+    double beyond = 0;  ///< its lines reach so far into the margin
   };
   // What a paragraph has and its style hasn't, in the standard's order.
   std::string paraProperties(const ParaInfo& para, const DocxStyle& style, const ParaPlace& place) {
@@ -387,7 +391,7 @@ class DocxWriter {
       if (ownLeading) xml += " w:line=\"" + number(leading) + "\" w:lineRule=\"" + (exact ? "exact" : "atLeast") + "\"";
       xml += "/>";
     }
-    xml += indents(para, list);
+    xml += indents(para, list, place.beyond);
     if (look.align != style.para.align) xml += "<w:jc w:val=\"" + look.align + "\"/>";
     return xml + (list ? labelProperties(para, style) : "");
   }
@@ -408,9 +412,9 @@ class DocxWriter {
     return xml.empty() ? xml : "<w:rPr>" + xml + "</w:rPr>";
   }
 
-  std::string indents(const ParaInfo& para, int list) const {
+  std::string indents(const ParaInfo& para, int list, double beyond) const {
     constexpr int kSame = 20;
-    int start = twips(para.props.start), end = twips(para.props.end), first = twips(para.props.first) - start;
+    int start = twips(para.props.start), end = twips(para.props.end - beyond), first = twips(para.props.first) - start;
     if (para.props.align == DKTLAlign::Centre) {  // only where its middle lies elsewhere
       const int more = start - end;
       start = std::max(more, 0);
@@ -425,7 +429,7 @@ class DocxWriter {
       xml += " w:left=\"" + number(start) + "\"";
       xml += (first < 0 ? " w:hanging=\"" : " w:firstLine=\"") + number(std::abs(first)) + "\"";
     }
-    if (end > kSame) xml += " w:right=\"" + number(end) + "\"";
+    if (std::abs(end) > kSame) xml += " w:right=\"" + number(end) + "\"";
     return xml.empty() ? xml : "<w:ind" + xml + "/>";
   }
 
@@ -937,13 +941,32 @@ class DocxWriter {
     }
   }
 
-  void writeRunning(const char* name, const char* count, const char* element, const std::vector<DItem>& items) {
-    if (items.empty()) return;
-    part_ = std::string("word/") + name + count + ".xml";
+  // Each head and foot is a part of its own, and one for pages that have none.
+  void relateRunning() {
+    for (const char* kind : {"header", "footer"}) {
+      int count = 0;
+      const auto relate = [&](const std::vector<DItem>* items) {
+        RunningPart& part = running_[{kind, items}];
+        part.file = kind + number(++count) + ".xml";
+        part.id = file_.Relate(kDocument, kind, part.file);
+      };
+      for (const VNKHeads& heads : content_.heads) {
+        const VNKRunning& running = *kind == 'h' ? heads.header : heads.footer;
+        for (const std::vector<DItem>* items : {&running.all, &running.even, &running.first})
+          if (!items->empty()) relate(items);
+      }
+      if (count > 0) relate(nullptr);
+    }
+  }
+
+  void writeRunning(const std::string& kind, const std::string& file, const std::vector<DItem>& items) {
+    const std::string element = kind == "header" ? "w:hdr" : "w:ftr";
+    part_ = "word/" + file;
     const auto found = std::ranges::find(sections_, false, &ExportSection::placed);
     const ExportSection& section = found == sections_.end() ? sections_[0] : *found;
     width_ = section.width - section.left - section.right;
     std::string xml = std::string(kXMLStart) + "<" + element + kSpaces;
+    if (items.empty()) xml += lowLine();  // more would push away what fills a page
     findBesideHeads(items);
     for (std::size_t i = 0; i < items.size(); ++i) {
       if (standsBeside(items[i])) continue;
@@ -961,12 +984,7 @@ class DocxWriter {
         addItem(xml, items[i], after);
       }
     }
-    add(part_, (std::string(name) + "+xml").c_str(), xml + "</" + element + ">");
-  }
-
-  void writeBare(const std::string& name, const std::string& element) {
-    add("word/" + name + "4.xml", (name + "+xml").c_str(),
-        std::string(kXMLStart) + "<" + element + kSpaces + "<w:p/></" + element + ">");
+    add(part_, (kind + "+xml").c_str(), xml + "</" + element + ">");
   }
 
   void writeNotes() {
@@ -987,14 +1005,8 @@ class DocxWriter {
   }
 
   void writeOthers() {
-    writeRunning("header", "1", "w:hdr", content_.header);
-    writeRunning("header", "2", "w:hdr", content_.evenHeader);
-    writeRunning("header", "3", "w:hdr", content_.firstHeader);
-    writeRunning("footer", "1", "w:ftr", content_.footer);
-    writeRunning("footer", "2", "w:ftr", content_.evenFooter);
-    writeRunning("footer", "3", "w:ftr", content_.firstFooter);
-    if (!headers_.none.empty()) writeBare("header", "w:hdr");
-    if (!footers_.none.empty()) writeBare("footer", "w:ftr");
+    for (const auto& [key, part] : running_)
+      writeRunning(key.first, part.file, key.second ? *key.second : std::vector<DItem>());
     writeNotes();
     add("word/styles.xml", "styles+xml", kXMLStart + docxWriteStyles(styles_, content_.language));
     relate("styles", "styles.xml");
@@ -1022,11 +1034,10 @@ class DocxWriter {
   int marks_ = 0;                         ///< watermarks that were written
   bool inCell_ = false;
   std::optional<double> cellEdge_ = {};  ///< see DocxTablePlace::edge
-  struct RunningNames {                  ///< of the parts that have them; empty for none
-    std::string all, even, first;
-    std::string none = {};  ///< for pages that have none, where others do
+  struct RunningPart {
+    std::string file, id;
   };
-  RunningNames headers_, footers_;
+  std::map<std::pair<std::string, const std::vector<DItem>*>, RunningPart> running_;  ///< null: for pages without one
   std::vector<ExportSection> sections_;
   std::map<int, std::size_t> sectionOf_;  ///< by page
   std::map<std::pair<std::string, int>, std::string> linkNames_;
@@ -1049,8 +1060,15 @@ class DocxWriter {
 int exportWriteDocx(DKDoc* doc, const VNKContent& content, const ExportSettings& settings, const std::string& path,
                     VNKProgress& progress) {
   if (settings.retainLayout) return DocxWriter(doc, content, settings, progress).Run(path);
-  const std::optional<VNKContent> turned = exportTurnPages(content);
-  const VNKContent& upright = turned ? *turned : content;
+  VNKContent headed;
+  const bool same = content.heads.empty() && !(content.header.empty() && content.footer.empty());  // on all pages
+  if (same) {
+    headed = content;
+    headed.heads = {{.header = {content.header}, .footer = {content.footer}}};
+  }
+  const VNKContent& own = same ? headed : content;
+  const std::optional<VNKContent> turned = exportTurnPages(own);
+  const VNKContent& upright = turned ? *turned : own;
   const std::optional<VNKContent> counted = docxCountClauses(upright);
   return DocxWriter(doc, counted ? *counted : upright, settings, progress).Run(path);
 }

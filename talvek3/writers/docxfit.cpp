@@ -5,12 +5,47 @@
 #include <numeric>
 #include <utility>
 
+#include "global/ichartype.h"
 #include "talvek3/writers/docxstyles.h"
 #include "talvek3/writers/exportletters.h"
 #include "talvek3/writers/exportsections.h"
 #include "talvek3/writers/exportturned.h"
 
 namespace {
+
+constexpr istrview kEnds = u" \u2028\t";
+
+// Those of East Asia have no blanks.
+bool mayEndLine(ichar c) {
+  return kEnds.find(c) != istrview::npos || vnkIsIdeograph(char32_t{c});
+}
+
+// As office programs break them. `fit`: how much wider all letters are.
+int countLines(const VNKContent& content, const ParaInfo& para, const ExportLetterWidths& widths, double width,
+               double fit) {
+  const double room = width - para.props.end - std::max(para.props.start, 0.0);
+  double line = para.props.first - para.props.start;
+  int lines = 1;
+  bool led = false;  // to the end of its line
+  double word = 0;   // as far as it was read: it may have several looks
+  for (const TextRun& run : para.runs) {
+    const CharStyle& look = content.styles[static_cast<std::size_t>(run.style)];
+    for (std::size_t at = 0, end; at < run.text.size(); at = end) {
+      end = at;
+      while (end + 1 < run.text.size() && !mayEndLine(run.text[end])) ++end;
+      const ichar last = run.text[end++];
+      const std::size_t white = kEnds.find(last) != istrview::npos;
+      word += widths.GetOwn(run.style, istrview(run.text).substr(at, end - at - white)) * fit +
+              look.apart * static_cast<double>(end - at);
+      if (!mayEndLine(last)) continue;
+      if (line > 0 && line + word > room && !led) ++lines, line = 0;
+      line += std::exchange(word, 0) + (last == u' ' ? widths.GetOwn(run.style, u" ") * fit : 0);
+      led |= last == u'\t';
+      if (last == u'\u2028') ++lines, line = 0, led = false;
+    }
+  }
+  return lines + (line > 0 && line + word > room && !led);
+}
 
 struct Height {
   double texts = 0, white = 0;
@@ -32,27 +67,11 @@ class Heights {
  private:
   double ofPara(const ParaInfo& para, double width) const {
     constexpr double kNatural = 1.15;  // times the size of letters, in the fonts that all programs have
-    constexpr istrview kEnds = u" \u2028\t";
-    const double room = width - para.props.end - std::max(para.props.start, 0.0);
-    double line = para.props.first - para.props.start, size = 0;
-    int lines = 1;
-    bool led = false;  // to the end of its line
-    for (const TextRun& run : para.runs) {
-      const CharStyle& look = content_.styles[static_cast<std::size_t>(run.style)];
-      size = std::max(size, look.size);
-      for (std::size_t at = 0, end; at < run.text.size(); at = end) {
-        end = std::min(run.text.find_first_of(kEnds, at), run.text.size() - 1) + 1;
-        const ichar last = run.text[end - 1];
-        const std::size_t white = kEnds.find(last) != istrview::npos;
-        const double word = widths_.GetOwn(run.style, istrview(run.text).substr(at, end - at - white)) +
-                            look.apart * static_cast<double>(end - at);
-        if (line > 0 && line + word > room && !led) ++lines, line = 0;
-        line += word + (last == u' ' ? widths_.GetBlank(run.style) : 0);
-        led |= last == u'\t';
-        if (last == u'\u2028') ++lines, line = 0, led = false;
-      }
-    }
-    return lines *
+    double size = 0;
+    for (const TextRun& run : para.runs)
+      size = std::max(size, content_.styles[static_cast<std::size_t>(run.style)].size);
+    const double fit = docxFitToLines(content_, para, widths_, width);
+    return countLines(content_, para, widths_, width, fit) *
            (docxIsTight(para.props.leading, size) ? para.props.leading : std::max(para.props.leading, kNatural * size));
   }
 
@@ -108,6 +127,20 @@ class Heights {
 };
 
 }  // namespace
+
+double docxFitToLines(const VNKContent& content, const ParaInfo& para, const ExportLetterWidths& widths,
+                      double column) {
+  constexpr double kSteps[] = {1, .99, 1.01, .98, 1.02, .97, .96, .95};  // more would be seen
+  constexpr double kSpare = 0.997;                                       // for what programs round
+  if (para.lineCount < 2 || para.props.keepLines) return 1;
+  double best = 1;
+  for (const double step : kSteps) {
+    const int lines = countLines(content, para, widths, column * kSpare, step);
+    if (lines == para.lineCount) return step;
+    if (lines < para.lineCount && step < 1 && best == 1) best = step;
+  }
+  return best;
+}
 
 double docxFitToLine(const ParaInfo& para, const ExportLetterWidths& widths, double column) {
   constexpr double kLeast = 0.7, kSpare = 0.99;

@@ -27,6 +27,10 @@ std::map<int, DocxFit> docxFitPages(const VNKContent& content, const ExportLette
                                     const std::function<double(std::size_t)>& white,
                                     const std::set<const DItem*>& begins, std::vector<ExportSection>& sections);
 
+/// How much wider letters have to be for a paragraph to have as many lines as it had: other fonts, and words that
+/// aren't parted, would move all that follows, and take another page in the end.
+double docxFitToLines(const VNKContent& content, const ParaInfo& para, const ExportLetterWidths& widths, double column);
+
 /// How much narrower the letters of titles and lines of program text have to be to stay whole in a column, in fonts
 /// that are wider than theirs.
 double docxFitToLine(const ParaInfo& para, const ExportLetterWidths& widths, double column);

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "corvan2/doc/content/contentheads.h"
+#include "corvan2/doc/items/itemtexts.h"
 #include "global/icharencode.h"
 #include "global/ichartype.h"
 #include "global/vnknumbers.h"
@@ -75,6 +75,7 @@ std::string docxWriteNumbers(const ExportSection& section) {
   const char* form = section.numbers == 'r'   ? " w:fmt=\"lowerRoman\""
                      : section.numbers == 'R' ? " w:fmt=\"upperRoman\""
                                               : "";
-  const std::string start = section.countsAnew ? " w:start=\"" + std::to_string(section.number) + "\"" : "";
+  const std::string start =
+      section.countsAnew && section.number > 0 ? " w:start=\"" + std::to_string(section.number) + "\"" : "";
   return *form || !start.empty() ? "<w:pgNumType" + (form + start) + "/>" : "";
 }

@@ -44,8 +44,7 @@ class PieceWriter {
     common_.pages = content.pages;
     common_.header = content.header;
     common_.footer = content.footer;
-    common_.evenHeader = content.evenHeader;
-    common_.evenFooter = content.evenFooter;
+    common_.heads = content.heads;
     common_.bareHeader = content.bareHeader;
     common_.bareFooter = content.bareFooter;
     common_.targets = content.targets;
@@ -74,10 +73,6 @@ class PieceWriter {
     });
     if (const int page = pieces_[index].page; page >= 0)
       std::erase_if(part.pages, [page](const VNKPageLook& each) { return each.page != page; });
-    if (!part.pages.empty() && part.pages.front().page == whole_.pages.front().page) {
-      part.firstHeader = whole_.firstHeader;
-      part.firstFooter = whole_.firstFooter;
-    }
     if (!pieces_[index].title.empty()) part.title = pieces_[index].title;
     std::map<int, int> notes, links;
     // The number of something in the piece, where it is added when it is used for the first time.

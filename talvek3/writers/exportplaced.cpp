@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
-#include "corvan2/doc/content/contentheads.h"
+#include "corvan2/doc/items/itemtexts.h"
 
 namespace {
 

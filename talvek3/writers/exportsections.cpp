@@ -2,14 +2,18 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <map>
 #include <utility>
 
+#include "corvan2/doc/content/pageheads.h"
+
 namespace {
+
+constexpr double kLeast = 18;  // points, of a margin
 
 // `part`: of the pages, that may have less.
 double usualMargin(std::vector<double> margins, double otherwise, double part) {
-  constexpr double kLeast = 18;
   if (margins.empty()) return otherwise;
   const auto usual = margins.begin() + static_cast<std::ptrdiff_t>(part * static_cast<double>(margins.size()));
   std::ranges::nth_element(margins, usual);
@@ -49,8 +53,10 @@ std::vector<ExportSection> exportFindSections(const VNKContent& content) {
         if (page->left + page->right > 0) margins.push_back(page->*side);
       return usualMargin(std::move(margins), otherwise, part);
     };
-    section.left = std::min(usual(&VNKPageLook::left, section.left), section.width / 3);
-    section.right = std::min(usual(&VNKPageLook::right, section.right), section.width / 3);
+    if (const auto [left, right] = vnkFindSideMargins(pages); left + right > 0) {
+      section.left = std::clamp(left, kLeast, section.width / 3);
+      section.right = std::clamp(right, kLeast, section.width / 3);
+    }
     section.top = std::min(usual(&VNKPageLook::top, section.top), section.height / 3);
     section.bottom = std::min(usual(&VNKPageLook::bottom, section.bottom, kFull), section.height / 3);
     if (section.placed || fillsPage(content, *pages[0]))
@@ -66,10 +72,14 @@ std::vector<ExportSection> exportFindSections(const VNKContent& content) {
     constexpr double kSlack = 18;
     section.bottom -= std::min(kSlack, section.bottom / 4);
     for (const VNKPageLook* page : pages) {
-      const bool first = sections.empty();
-      if (page == pages.front() || sections.back().numbers != page->numbers) {
-        section.countsAnew =
-            first ? page->number != 1 || page->numbers != 'D' : sections.back().numbers != page->numbers;
+      const VNKPageLook* before = page == &content.pages.front() ? nullptr : page - 1;
+      const auto behind = std::ranges::upper_bound(content.heads, page->page, {}, &VNKHeads::page);
+      const VNKHeads* heads = behind == content.heads.begin() ? nullptr : &*std::prev(behind);
+      if (page == pages.front() || before->numbers != page->numbers || section.heads != heads) {
+        const bool wasCounted = !before || before->number > 0;
+        section.countsAnew = !wasCounted || page->numbers != (before ? before->numbers : 'D') ||
+                             page->number != (before ? before->number + 1 : 1);
+        section.heads = heads;
         section.number = page->number;
         section.numbers = page->numbers;
         sections.push_back(section);
@@ -79,15 +89,6 @@ std::vector<ExportSection> exportFindSections(const VNKContent& content) {
   }
   if (sections.empty()) sections.emplace_back();
   return sections;
-}
-
-// What the beginning of a page would have taken at the end of the one before, in points.
-static double findRoomFor(const DItem& first) {
-  constexpr double kLines = 3, kNextLines = 48;  // a paragraph may be parted behind two; what a title keeps with it
-  const auto* para = std::get_if<ParaInfo>(&first.what);
-  if (!para) return first.box.height();
-  if (para->heading) return first.box.height() + kNextLines;
-  return std::min(first.box.height(), kLines * std::max(para->props.leading, 1.0));
 }
 
 // What the lines of two paragraphs take of the white between them.
@@ -133,51 +134,6 @@ std::map<const DItem*, double> exportFindWhite(const VNKContent& content, const 
   return found;
 }
 
-// Where the text of full pages ends. What reaches further down on one page alone isn't text.
-static double findFoot(const VNKContent& content) {
-  constexpr double kMost = 0.15, kNear = 12;  // of a page; points
-  std::vector<double> ends;
-  double otherwise = 0;  // where none is full
-  for (const VNKPageLook& look : content.pages) {
-    if (look.bottom < kMost * look.height) ends.push_back(look.bottom);
-    otherwise = kMost * look.height;
-  }
-  if (ends.empty()) return otherwise;
-  std::ranges::sort(ends);
-  const auto foot = std::ranges::adjacent_find(ends, [](double a, double b) { return b - a < kNear; });
-  return foot == ends.end() ? ends.front() : *foot;
-}
-
-std::set<const DItem*> exportFindPageBegins(const VNKContent& content, const std::map<const DItem*, double>& white) {
-  constexpr double kFree = 0.2;                  // of a page; text would have found room in more
-  constexpr double kFirstLine = 18, kSure = 30;  // points; that are free beyond what would have found room
-  struct Page {
-    double end = 0;
-    const DItem* first = nullptr;
-    bool white = false;
-  };
-  std::map<int, Page> pages;
-  for (const DItem& item : content.items) {
-    const auto [page, fresh] = pages.try_emplace(item.page, Page{item.box.bottom, &item});
-    page->second.end = std::min(page->second.end, item.box.bottom);
-    page->second.white |= white.contains(&item);
-  }
-  const double foot = findFoot(content);
-  std::set<const DItem*> begins;
-  double before = 0;  // how much of the last page is free; blank ones don't count
-  for (const VNKPageLook& look : content.pages) {
-    const auto page = pages.find(look.page);
-    if (page == pages.end()) continue;
-    const auto& [end, first, hasWhite] = page->second;
-    // A paragraph from the page before may go on above it.
-    const bool isAtTop = first->box.top > look.height - look.top - kFirstLine;
-    const double needed = std::min(findRoomFor(*first) + kSure, kFree * look.height);
-    if (before > needed && isAtTop) begins.insert(first);
-    before = hasWhite ? HUGE_VAL : std::min(end, look.bottom) - foot;
-  }
-  return begins;
-}
-
 bool exportBeginsList(const DItem& before, const DItem& item) {
   return before.column.list && item.column.list &&
          (before.column.number != item.column.number || before.page != item.page);
@@ -198,16 +154,16 @@ static Rect boxOf(const std::vector<DItem>& items) {
   return box;
 }
 
-double exportFindHeaderPlace(const ExportSection& section, const std::vector<DItem>& header) {
-  const Rect head = boxOf(header);
+double exportFindHeaderPlace(const ExportSection& section) {
+  const Rect head = section.heads ? boxOf(section.heads->header.all) : Rect();
   constexpr double kTaller = 1.25;  // lines of other fonts may be, and would push the text away
   if (head.height() <= 0) return section.top / 2;
   const double place = std::min(section.height - head.top, section.top - kTaller * head.height());
   return std::clamp(place, 0.0, section.top / 2);
 }
 
-double exportFindFooterPlace(const ExportSection& section, const std::vector<DItem>& footer) {
-  const Rect foot = boxOf(footer);
+double exportFindFooterPlace(const ExportSection& section) {
+  const Rect foot = section.heads ? boxOf(section.heads->footer.all) : Rect();
   if (foot.height() <= 0) return section.bottom / 2;
   return std::clamp(section.bottom - foot.height(), 0.0, std::max(foot.bottom, 0.0));
 }

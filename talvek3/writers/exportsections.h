@@ -16,6 +16,7 @@ struct ExportSection {
   char numbers = 'D';       ///< how they are written, as DKPageLabel::style
   bool countsAnew = false;  ///< its numbers don't go on from those before
   bool placed = false;      ///< one page, whose texts are in VNKContent::placed
+  const VNKHeads* heads = nullptr;
 };
 
 /// At least one, in the order of the pages. Margins are those that most of its pages keep free.
@@ -25,10 +26,6 @@ std::vector<ExportSection> exportFindSections(const VNKContent& content);
 /// write in. What stood there still has room on its page.
 std::map<const DItem*, double> exportFindWhite(const VNKContent& content, const std::vector<ExportSection>& sections);
 
-/// Paragraphs that begin a page because the one before ended early, or had much white: behind titles, dedications and
-/// chapters.
-std::set<const DItem*> exportFindPageBegins(const VNKContent& content, const std::map<const DItem*, double>& white);
-
 /// Whether the second of two items that follow each other begins another of the lists that stand beside each other.
 bool exportBeginsList(const DItem& before, const DItem& item);
 
@@ -37,5 +34,5 @@ bool exportBeginsList(const DItem& before, const DItem& item);
 bool exportLevelsColumns(const std::vector<DItem>& items, const ExportSection& section);
 
 /// From the upper and the lower edge: they stand where they did, but leave the text its room.
-double exportFindHeaderPlace(const ExportSection& section, const std::vector<DItem>& header);
-double exportFindFooterPlace(const ExportSection& section, const std::vector<DItem>& footer);
+double exportFindHeaderPlace(const ExportSection& section);
+double exportFindFooterPlace(const ExportSection& section);

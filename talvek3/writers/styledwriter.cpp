@@ -5,7 +5,7 @@
 #include <tuple>
 #include <utility>
 
-#include "corvan2/doc/content/contentheads.h"
+#include "corvan2/doc/items/itemtexts.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dktag.h"
 #include "dkd/object/dknames.h"

@@ -8,8 +8,10 @@
 #include "global/vnkfile.h"
 #include "global/vnkprogress.h"
 #include "global/vnkzip.h"
+#include "talvek3/writers/docxfit.h"
 #include "talvek3/writers/docxstyles.h"
 #include "talvek3/writers/exportkinds.h"
+#include "talvek3/writers/exportletters.h"
 #include "talvek3/writers/exportplaced.h"
 #include "tests/support/tempfolder.h"
 #include "tests/talvek3/textitem.h"
@@ -300,8 +302,7 @@ TEST(Docx, HeadersOfBothSidesHaveTheWatermark) {
   mark.turn = 45;
   mark.box = {100, 0, 0, 100};
   std::get<ParaInfo>(mark.what).entity = "Watermark";
-  content.header = {mark, text(u"Right")};
-  content.evenHeader = {mark, text(u"Left")};
+  content.heads = {{.sides = true, .header = {.all = {mark, text(u"Right")}, .even = {mark, text(u"Left")}}}};
   for (const auto& [part, words] : {std::pair("word/header1.xml", "Right"), {"word/header2.xml", "Left"}}) {
     const std::string xml = partOf(content, part);
     EXPECT_NE(xml.find("string=\"Draft &amp; more\""), std::string::npos) << xml;
@@ -315,10 +316,10 @@ TEST(Docx, HeadersOfBothSidesHaveTheWatermark) {
 TEST(Docx, TheFirstPageMayHaveItsOwnHeader) {
   VNKContent content = contentOf({text(u"Apples are red.")});
   content.pages.emplace_back();
-  content.header = {text(u"On fruit")};
-  content.footer = {text(u"May")};
-  content.firstHeader = {text(u"Fruit news, pp. 1-3")};
-  EXPECT_NE(partOf(content, "word/header3.xml").find("Fruit news"), std::string::npos);
+  content.heads = {{.ownFirst = true,
+                    .header = {.all = {text(u"On fruit")}, .first = {text(u"Fruit news, pp. 1-3")}},
+                    .footer = {.all = {text(u"May")}, .first = {text(u"May")}}}};
+  EXPECT_NE(partOf(content, "word/header2.xml").find("Fruit news"), std::string::npos);
   const std::string xml = partOf(content, "word/document.xml");
   EXPECT_EQ(countOf(xml, "<w:titlePg/>"), 1U);
   EXPECT_EQ(countOf(xml, "w:type=\"first\""), 2U) << "its footer is that of the others";
@@ -600,6 +601,32 @@ TEST(Docx, TitlesStayOnTheirLineInWiderFonts) {
   EXPECT_EQ(narrowed(40), 1U);
 }
 
+// Else the last words of each paragraph would make a line more, and all paragraphs a page.
+TEST(Docx, ParagraphsKeepTheirLinesInWiderFonts) {
+  VNKContent content =
+      contentOf({text(u"All that we know of apples is that they are red and round, and not of pears")});
+  content.styles = {{.family = "Liberation Sans", .size = 10}};
+  ParaInfo& para = std::get<ParaInfo>(content.items[0].what);
+  const ExportLetterWidths widths(content, {});
+  const auto fitTo = [&](double column) { return docxFitToLines(content, para, widths, column); };
+  EXPECT_EQ(fitTo(180), 1) << "nobody knows how many they were";
+  para.lineCount = 2;
+  double narrowest = 400;  // where they have room as they are
+  while (fitTo(narrowest) == 1) narrowest -= 0.5;
+  EXPECT_GT(narrowest, 150);
+  EXPECT_LT(fitTo(narrowest), 1);
+  EXPECT_EQ(fitTo(100), 1) << "it can't be";
+}
+
+TEST(Docx, LongLinesOfProgramsRunIntoTheMargin) {
+  VNKContent content = contentOf({text(u"if (apples > pears) then buy more pears"), text(u"Text")});
+  content.pages = {{0, 400, 400, 50, 100, 50, 50}};
+  std::get<ParaInfo>(content.items[0].what).props.keepLines = true;
+  content.items[0].box = {350, 50, 340, 350};
+  content.items[1].box = {330, 50, 320, 300};
+  EXPECT_EQ(countOf(partOf(content, "word/document.xml"), "w:right=\"-1020\""), 1U);
+}
+
 // A poster in Word is there to have its words changed, not to be set anew.
 TEST(Docx, DesignedPagesKeepTheirPlaces) {
   const auto hasBoxes = [](const std::string& ground) {
@@ -649,7 +676,7 @@ TEST(Docx, ACoverKeepsItsPlacesThoughTheTextBehindItFlows) {
   EXPECT_EQ(xml.find("set anew"), std::string::npos);
   EXPECT_LT(xml.find("Poster"), section) << "its own look";
   EXPECT_LT(xml.find("_Place0"), section) << "is still led to";
-  EXPECT_LT(xml.find("w:type=\"even\""), running) << "a bare head: the cover has all that it shows";
+  EXPECT_LT(xml.find("<w:headerReference"), section + 20) << "a bare head: the cover has all that it shows";
   EXPECT_NE(xml.find("<w:footnoteReference w:id=\"1\"/>"), std::string::npos) << "the cover's note is gone";
 }
 

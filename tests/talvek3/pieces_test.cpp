@@ -3,7 +3,7 @@
 
 #include <gtest/gtest.h>
 
-#include "corvan2/doc/content/contentheads.h"
+#include "corvan2/doc/items/itemtexts.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/form/dkthread.h"
 #include "dkd/object/dknames.h"
@@ -82,10 +82,10 @@ TEST(Pieces, LeftPagesHaveTheirOwnHeads) {
   ASSERT_EQ(exportWriteEachPage(edited.doc(), {0, 1, 2, 3, 4, 5}, kind, {}, folder.path(), "fruit", progress, count),
             0);
   ASSERT_EQ(written.size(), 6U);
-  EXPECT_EQ(vnkItemsGetText(written[1].evenHeader), u"\uFFFC\tA Book of Fruit");
+  EXPECT_EQ(vnkItemsGetText(written[1].heads.at(0).header.even), u"\uFFFC\tA Book of Fruit");
   ASSERT_EQ(exportWriteArticles(edited.doc(), {0}, kind, {}, folder.file("one.txt"), "fruit", progress), 0);
   ASSERT_EQ(written.size(), 7U);
-  EXPECT_TRUE(written[6].header.empty() && written[6].evenHeader.empty());
+  EXPECT_TRUE(written[6].header.empty() && written[6].heads.at(0).header.even.empty());
 }
 
 TEST(Pieces, DrawingsBehindTextsStayOnTheirPageOrAreCounted) {

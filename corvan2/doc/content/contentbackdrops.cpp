@@ -81,7 +81,7 @@ Boxes findShown(VNKContent& content) {
       boxes[item.page].push_back(item.box);
   };
   vnkForEachItem(content.items, look);
-  for (std::vector<DItem>* heads : {&content.header, &content.footer, &content.evenHeader, &content.evenFooter})
+  for (const std::vector<DItem>* heads : {&content.header, &content.footer})
     for (const DItem& head : *heads)
       if (std::holds_alternative<PictureInfo>(head.what))
         for (const VNKPageLook& page : content.pages) boxes[page.page].push_back(head.box);
@@ -106,12 +106,12 @@ Boxes findTexts(VNKContent& content, bool onlyLight) {
     if (counts(item) && std::ranges::none_of(grounds[item.page], isBehind)) boxes[item.page].push_back(item.box);
   });
   if (!onlyLight) return boxes;
-  for (std::vector<DItem>* heads : {&content.header, &content.footer, &content.evenHeader, &content.evenFooter,
-                                    &content.firstHeader, &content.firstFooter})
-    vnkForEachItem(*heads, [&](const DItem& item) {
-      if (!counts(item)) return;
-      for (const VNKPageLook& page : content.pages) boxes[page.page].push_back(item.box);
-    });
+  for (std::vector<DItem>* heads : vnkContentListTexts(content))
+    if (heads != &content.items)
+      vnkForEachItem(*heads, [&](const DItem& item) {
+        if (!counts(item)) return;
+        for (const VNKPageLook& page : content.pages) boxes[page.page].push_back(item.box);
+      });
   return boxes;
 }
 

@@ -9,7 +9,7 @@
 #include <utility>
 #include <vector>
 
-#include "corvan2/doc/content/contentheads.h"
+#include "corvan2/doc/items/itemtexts.h"
 #include "corvan2/doc/items/pageitems.h"
 #include "corvan2/doc/items/paratext.h"
 #include "corvan2/page/basics/alike.h"

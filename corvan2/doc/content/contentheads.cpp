@@ -1,14 +1,16 @@
 #include "corvan2/doc/content/contentheads.h"
+#include "corvan2/doc/items/itemtexts.h"
 
 #include <algorithm>
 #include <cmath>
 #include <functional>
 #include <iterator>
 #include <map>
+#include <optional>
 #include <set>
 #include <utility>
 
-#include "corvan2/doc/content/textsbeside.h"
+#include "corvan2/doc/content/pageheads.h"
 #include "corvan2/doc/items/pageitems.h"
 #include "corvan2/doc/items/paratext.h"
 #include "corvan2/page/basics/alike.h"
@@ -111,119 +113,46 @@ void findNumbers(DKDoc* doc, std::vector<DItem>& running, std::vector<VNKPageLoo
   std::vector<Numbering> all;
   for (const char style : {'D', 'r', 'R'})
     if (Numbering each = findNumbering(running, style); style == 'D' || each.found) all.push_back(each);
-  std::map<int, const Numbering*> known;
+  const std::vector<DKPageLabel> labels = dkDocGetPageLabels(doc);
+  // The document itself may say how its pages are numbered, also where only one of them shows its number.
+  const auto findTold = [&labels](int page) -> std::optional<Numbering> {
+    const auto behind = std::ranges::upper_bound(labels, page, {}, &DKPageLabel::start);
+    if (behind == labels.begin()) return {};
+    const DKPageLabel& label = *std::prev(behind);
+    if (!label.prefix.empty() || istrview(u"DrR").find(static_cast<ichar>(label.style)) == istr::npos) return {};
+    return Numbering{label.style, label.first - label.start - 1, true};
+  };
+  std::map<int, Numbering> known;
   std::map<istr, std::set<int>> texts;
   std::set<int> headed;
   for (const DItem& item : running) texts[vnkItemGetText(item)].insert(item.page), headed.insert(item.page);
-  for (DItem& item : running) {
+  // "Pages 1-3" isn't the number of the first page when that stands beside it.
+  std::vector<DItem*> shortest;
+  for (DItem& item : running) shortest.push_back(&item);
+  std::ranges::stable_sort(shortest, {}, [](const DItem* item) { return vnkItemGetText(*item).size(); });
+  std::set<std::pair<int, long>> shown;  // the lines that have theirs
+  for (DItem* each : shortest) {
+    DItem& item = *each;
     // A date on many pages has the number of one of them by chance.
     const std::size_t same = texts[vnkItemGetText(item)].size();
-    if (same > 1 && 3 * same >= headed.size()) continue;
-    const auto own = std::ranges::find_if(
-        all, [&item](const Numbering& each) { return markPageNumber(item, each.TextOf(item.page)); });
-    if (own != all.end())
-      known.emplace(item.page, &*own);
-    else
-      markPageNumber(item, dkDocGetPageLabel(doc, item.page));
+    const std::pair line(item.page, std::lround(item.box.bottom));
+    if ((same > 1 && 3 * same >= headed.size()) || shown.contains(line)) continue;
+    std::vector<Numbering> own = all;
+    if (const std::optional<Numbering> told = findTold(item.page)) own.insert(own.begin(), *told);
+    const auto numbering = std::ranges::find_if(
+        own, [&item](const Numbering& numbers) { return markPageNumber(item, numbers.TextOf(item.page)); });
+    if (numbering != own.end()) known.emplace(item.page, *numbering);
+    if (numbering != own.end() || markPageNumber(item, dkDocGetPageLabel(doc, item.page))) shown.insert(line);
   }
   // Pages without a number count back from the next one that has it, as far as there are numbers.
-  const Numbering* next = known.empty() ? &all.front() : known.rbegin()->second;
+  Numbering next = known.empty() ? all.front() : known.rbegin()->second;
   for (std::size_t i = pages.size(); i-- > 0;) {
-    auto before = known.upper_bound(pages[i].page);
-    if (before != known.begin() && (std::prev(before)->first == pages[i].page || next->NumberOf(pages[i].page) < 1))
+    const auto before = known.upper_bound(pages[i].page);
+    if (before != known.begin() && (std::prev(before)->first == pages[i].page || next.NumberOf(pages[i].page) < 1))
       next = std::prev(before)->second;
-    pages[i].number = std::max(next->NumberOf(pages[i].page), 0);
-    pages[i].numbers = next->style;
+    pages[i].number = std::max(next.NumberOf(pages[i].page), 0);
+    pages[i].numbers = next.style;
   }
-}
-
-// What stands on one line becomes one, with tabs between its parts.
-DItem joinLine(std::vector<DItem>& line, const VNKPageLook& look) {
-  std::ranges::stable_sort(line, {}, [](const DItem& item) { return item.box.left; });
-  const Rect area{look.height, look.left, 0, look.width - look.right};
-  DItem joined = line.front();
-  ParaInfo& para = std::get<ParaInfo>(joined.what);
-  para.props.start = para.props.first = para.props.end = para.props.spaceAfter = 0;
-  if (line.size() == 1) {
-    para.props.align = vnkAlignIn(area, joined.box);
-    return joined;
-  }
-  para.props.align = DKTLAlign::Left;
-  std::vector<DKTLTab> tabs;
-  para.runs.clear();
-  for (const DItem& item : line) {
-    const ParaInfo& each = std::get<ParaInfo>(item.what);
-    const std::vector<TextRun>& runs = each.runs;
-    if (each.ruleAbove) para.ruleAbove = each.ruleAbove;
-    if (each.ruleBelow) para.ruleBelow = each.ruleBelow;
-    if (runs.empty()) continue;
-    const DKTLAlign align = vnkAlignIn(area, item.box);
-    if (align == DKTLAlign::Right && &item == &line.back())
-      tabs.push_back({area.width(), DKTLTabKind::End});
-    else if (align != DKTLAlign::Left)
-      tabs.push_back({rectCentre(item.box).x - area.left, DKTLTabKind::Centre});
-    // Lines to write on are tabs that lead to their end.
-    if (align == DKTLAlign::Left && each.props.tabs)
-      for (DKTLTab tab : *each.props.tabs) {
-        tab.at += item.box.left - each.props.first - area.left;
-        tabs.push_back(tab);
-      }
-    if (align != DKTLAlign::Left || !para.runs.empty())
-      para.runs.push_back({align == DKTLAlign::Left ? u" " : u"\t", runs.front().style});
-    para.runs.insert(para.runs.end(), runs.begin(), runs.end());
-  }
-  para.props.tabs = std::move(tabs);
-  return joined;
-}
-
-// The lines of each column are one text: the firm, its board, its bank.
-void joinRows(VNKTable& table) {
-  for (std::size_t row = 1; row < table.rows.size(); ++row)
-    for (std::size_t i = 0; i < table.rows[row].size(); ++i)
-      std::ranges::move(table.rows[row][i].items, std::back_inserter(table.rows[0][i].items));
-  table.rows.resize(1);
-  table.heights.clear();
-  for (VNKTableCell& cell : table.rows[0])
-    for (DItem& item : cell.items)
-      if (auto* para = std::get_if<ParaInfo>(&item.what)) para->props.spaceAfter = 0;
-}
-
-// From top to bottom. What stands on one line stays one, with tabs; what stands on its side has its own place.
-std::vector<DItem> joinLines(std::vector<DItem> items, const VNKPageLook& look) {
-  constexpr double kSameLine = 2;       // points: smaller letters beside a title reach less far down
-  constexpr std::size_t kMostTabs = 3;  // parts of lines below each other
-  const auto turned = std::ranges::stable_partition(items, [](const DItem& item) { return item.turn == 0; });
-  std::vector<DItem> joined(turned.begin(), turned.end());
-  items.erase(turned.begin(), turned.end());
-  for (DItem& item : vnkArrangeBeside(items, look.width - look.right)) {
-    std::vector<DItem> parts;
-    if (auto* table = std::get_if<VNKTable>(&item.what)) {
-      joinRows(*table);
-      std::size_t lines = 0;
-      for (const VNKTableCell& cell : table->rows[0]) {
-        lines = std::max(lines, cell.items.size());
-        std::ranges::copy(cell.items, std::back_inserter(parts));
-      }
-      const auto isText = [](const DItem& part) { return std::holds_alternative<ParaInfo>(part.what); };
-      if (lines > 2 || (lines == 2 && table->columns.size() > kMostTabs) || !std::ranges::all_of(parts, isText)) {
-        joined.push_back(std::move(item));
-        continue;
-      }
-    } else {
-      parts.push_back(std::move(item));
-    }
-    std::ranges::stable_sort(parts, std::greater(), [](const DItem& part) { return part.box.bottom; });
-    std::vector<DItem> line;
-    for (DItem& part : parts) {
-      if (!line.empty() && std::fabs(line.back().box.bottom - part.box.bottom) > kSameLine) {
-        joined.push_back(joinLine(line, look));
-        line.clear();
-      }
-      line.push_back(std::move(part));
-    }
-    joined.push_back(joinLine(line, look));
-  }
-  return joined;
 }
 
 // Heads of chapters may have other numbers, capitals and blanks than the titles that they name.
@@ -298,43 +227,7 @@ std::vector<DItem> findShared(std::vector<DItem>& running, bool head, const std:
   std::vector<DItem> found;
   for (const DItem* item : *best)
     if (!isRare(item)) found.push_back(*item);  // else of one chapter only
-  return joinLines(std::move(found), *looks[best->front()->page]);
-}
-
-bool areAlike(const std::vector<DItem>& one, const std::vector<DItem>& other) {
-  return std::ranges::equal(one, other, [](const DItem& a, const DItem& b) {
-    const auto *para = std::get_if<ParaInfo>(&a.what), *next = std::get_if<ParaInfo>(&b.what);
-    return vnkItemsGetText({a}) == vnkItemsGetText({b}) && !para == !next &&
-           (!para || para->props.align == next->props.align);
-  });
-}
-
-// Books have the number of a page at its outer edge, and the title of the chapter facing that of its section.
-void findSides(const std::vector<DItem>& running, const std::set<istr>& titles, VNKContent& content) {
-  constexpr std::size_t kFewest = 3;  // pages of a book
-  if (content.pages.size() < kFewest) return;
-  struct Side {
-    std::vector<VNKPageLook> pages;
-    std::vector<DItem> running;
-    std::set<int> numbers;
-  } left, right;
-  for (const VNKPageLook& look : content.pages) {
-    Side& side = look.number % 2 == 0 ? left : right;
-    side.pages.push_back(look);
-    side.numbers.insert(look.page);
-  }
-  for (const DItem& item : running) (left.numbers.contains(item.page) ? left : right).running.push_back(item);
-  if (left.pages.empty() || right.pages.empty()) return;
-  const auto part = [&](bool head, std::vector<DItem>& all, std::vector<DItem>& even) {
-    bool bare = false;  // is known of all pages
-    std::vector<DItem> ofLeft = findShared(left.running, head, left.pages, titles, bare),
-                       ofRight = findShared(right.running, head, right.pages, titles, bare);
-    if (ofLeft.empty() || ofRight.empty() || areAlike(ofLeft, ofRight)) return;
-    all = std::move(ofRight);
-    even = std::move(ofLeft);
-  };
-  part(true, content.header, content.evenHeader);
-  part(false, content.footer, content.evenFooter);
+  return vnkJoinHeadLines(std::move(found), *looks[best->front()->page]);
 }
 
 }  // namespace
@@ -480,9 +373,13 @@ void vnkContentAddLogos(const std::vector<DItem>& logos, VNKContent& content) {
     const bool head = logo.turn != 0 || rectCentre(logo.box).y > look->height / 2;
     std::vector<DItem>& all = head ? content.header : content.footer;
     all.insert(head ? all.begin() : all.end(), logo);
-    for (std::vector<DItem>* own :
-         {head ? &content.evenHeader : &content.evenFooter, head ? &content.firstHeader : &content.firstFooter})
-      if (!own->empty()) own->insert(head ? own->begin() : own->end(), logo);
+    for (VNKHeads& heads : content.heads) {
+      VNKRunning& running = head ? heads.header : heads.footer;
+      const auto add = [&](std::vector<DItem>& own) { own.insert(head ? own.begin() : own.end(), logo); };
+      add(running.all);
+      if (heads.sides) add(running.even);
+      if (!running.first.empty()) add(running.first);
+    }
   }
 }
 
@@ -633,7 +530,7 @@ void vnkContentFindHeads(DKDoc* doc, std::vector<DItem> running, bool sides, VNK
       titles.insert(lettersOf(vnkItemGetText(item)));
   content.header = findShared(all, true, content.pages, titles, content.bareHeader);
   content.footer = findShared(all, false, content.pages, titles, content.bareFooter);
-  if (sides) findSides(running, titles, content);
+  if (sides) content.heads = vnkFindPageHeads(running, content);
 }
 
 // What was a head or a foot stands in the text without the number of its page.
@@ -645,15 +542,6 @@ static void makeText(const VNKPageItems& items, DItem& item) {
   const int number = readNumber(istrview(last).substr(behind), 'D');
   if (number > 0 && look != items.content.pages.end() && look->number == number) last.resize(behind);
   vnkParaTrimEnd(para);
-}
-
-// All that the first page has there.
-static std::vector<DItem> findFirst(const std::vector<DItem>& running, bool head, const VNKPageLook& look) {
-  std::vector<DItem> own;
-  std::ranges::copy_if(running, std::back_inserter(own), [&](const DItem& item) {
-    return item.page == look.page && (rectCentre(item.box).y > look.height / 2) == head;
-  });
-  return joinLines(std::move(own), look);
 }
 
 void vnkItemsKeepNotes(VNKPageItems& items) {
@@ -676,8 +564,6 @@ void vnkItemsKeepNotes(VNKPageItems& items) {
     return false;
   };
   std::set<istr> seen;
-  const VNKPageLook& first = items.content.pages.front();
-  const bool mayHaveOwn = items.options.sides && items.content.pages.size() > 1;
   const std::vector<DItem> running = std::exchange(items.running, {});
   for (DItem item : running) {
     const istr text = vnkItemGetText(item);
@@ -691,11 +577,6 @@ void vnkItemsKeepNotes(VNKPageItems& items) {
     if (isKnown) continue;
     known += lettersOf(text) + u'|';
     all += text + u' ';
-    if (mayHaveOwn && item.page == first.page && item.turn == 0) {
-      const bool head = rectCentre(item.box).y > first.height / 2;
-      (head ? items.content.firstHeader : items.content.firstFooter) = findFirst(running, head, first);
-      continue;
-    }
     makeText(items, item);
     items.InsertByHeight(std::move(item));
   }
@@ -753,37 +634,4 @@ void vnkItemsKeepWatermarks(VNKPageItems& items) {
     const auto place = std::ranges::lower_bound(items.content.items, item.page, {}, &DItem::page);
     items.Insert(static_cast<std::size_t>(place - items.content.items.begin()), std::move(item));
   }
-}
-
-istr vnkItemGetText(const DItem& item) {
-  istr text;
-  for (const TextRun& run : std::get<ParaInfo>(item.what).runs) text += run.text;
-  return text;
-}
-
-istr vnkItemsGetText(const std::vector<DItem>& items) {
-  istr all;
-  const auto add = [&all](const istr& text) {
-    if (!all.empty() && !text.empty()) all += u' ';
-    all += text;
-  };
-  for (const DItem& item : items) {
-    if (std::holds_alternative<ParaInfo>(item.what)) add(vnkItemGetText(item));
-    if (const auto* picture = std::get_if<PictureInfo>(&item.what)) {
-      add(picture->words);
-      add(vnkItemsGetText(picture->captions));
-    }
-    if (const auto* table = std::get_if<VNKTable>(&item.what))
-      for (const auto& row : table->rows)
-        for (const VNKTableCell& cell : row) add(vnkItemsGetText(cell.items));
-  }
-  return all;
-}
-
-DKTLAlign vnkAlignIn(const Rect& area, const Rect& box) {
-  constexpr double kCentred = 0.15;  // of the area; what is farther off belongs to one of its sides
-  const double left = box.left - area.left, right = area.right - box.right;
-  return std::fabs(left - right) < kCentred * area.width() ? DKTLAlign::Centre
-         : left < right                                    ? DKTLAlign::Left
-                                                           : DKTLAlign::Right;
 }

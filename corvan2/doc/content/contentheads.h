@@ -41,10 +41,3 @@ void vnkItemsCountLines(VNKPageItems& items);
 std::vector<DItem> vnkItemsTakeWatermarks(VNKPageItems& items);
 /// Else it is said on the first page that has it.
 void vnkItemsKeepWatermarks(VNKPageItems& items);
-
-/// Of a paragraph.
-istr vnkItemGetText(const DItem& item);
-/// All that they say, one behind the other.
-istr vnkItemsGetText(const std::vector<DItem>& items);
-/// Where something stands in an area that is wider.
-DKTLAlign vnkAlignIn(const Rect& area, const Rect& box);

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "corvan2/doc/content/contentheads.h"
+#include "corvan2/doc/items/itemtexts.h"
 #include "corvan2/doc/items/pageitems.h"
 #include "corvan2/doc/items/paratext.h"
 #include "corvan2/page/basics/alike.h"
@@ -193,8 +194,8 @@ void vnkItemsKeepDistances(VNKPageItems& items) {
     DItem &above = items[i - 1], &below = items[i];
     const bool isBesideTable =
         std::holds_alternative<VNKTable>(above.what) || std::holds_alternative<VNKTable>(below.what);
-    const double distance =
-        std::clamp(above.box.bottom - below.box.top - (isBesideTable ? vnkItemGetWhiteAbove(below) : 0), 0.0, kVNKMostWhite);
+    const double distance = std::clamp(
+        above.box.bottom - below.box.top - (isBesideTable ? vnkItemGetWhiteAbove(below) : 0), 0.0, kVNKMostWhite);
     if (auto* table = std::get_if<VNKTable>(&above.what))
       table->spaceAfter = distance;
     else if (auto* para = std::get_if<ParaInfo>(&above.what); para && std::holds_alternative<VNKTable>(below.what))

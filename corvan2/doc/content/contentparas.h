@@ -38,6 +38,7 @@ class VNKParaReader {
   void readFrames(DKTLStory& story);
   void readPara(DKTLStory& story, std::uint32_t para, const std::vector<const DKTLLine*>& lines);
   void readLines(DKTLStory& story, const std::vector<const DKTLLine*>& lines, const DKMatrix& turn, ParaInfo& info);
+  void addRunningParts(DKTLStory& story, const DKTLLine& line, double scale, const DItem& whole);
   double findRoom(const Rect& line) const;
   void partInitial(const DItem& item, ParaInfo& info, Point start);
   bool isCovered(const DKTLLine& line, bool byPictures) const;

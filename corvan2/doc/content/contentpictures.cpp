@@ -6,10 +6,10 @@
 #include <utility>
 #include <vector>
 
-#include "corvan2/doc/content/contentheads.h"
 #include "corvan2/doc/content/figures.h"
 #include "corvan2/doc/content/linecharts.h"
 #include "corvan2/doc/content/scanmarks.h"
+#include "corvan2/doc/items/itemtexts.h"
 #include "corvan2/doc/items/pageitems.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"

@@ -181,7 +181,7 @@ void vnkContentFindDesigned(VNKContent& content, const std::map<int, int>& lost,
   constexpr double kLarge = 0.6;      // of the page: a frame around all of it
   constexpr std::size_t kFew = 1000;  // letters of an invitation or a menu; else the frame adorns what flows in it
   Letters heads;
-  for (const std::vector<DItem>* items : {&content.header, &content.footer, &content.firstHeader, &content.firstFooter})
+  for (const std::vector<DItem>* items : {&content.header, &content.footer})
     for (const DItem& item : *items) countLetters(content, item, false, false, {}, heads);
   for (VNKPageLook& page : content.pages) {
     Letters letters = countLetters(content, page, grounds);

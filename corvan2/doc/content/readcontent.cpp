@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <iterator>
 #include <utility>
 
@@ -99,16 +100,28 @@ void findBlocks(VNKPage& page, bool inTurn) {
   vnkPagePartFormulas(page);
 }
 
+// The outermost place where several lines end; 0 for none.
+double findCommonEnd(std::vector<double>& ends) {
+  constexpr std::ptrdiff_t kFewest = 3;
+  std::ranges::sort(ends, std::greater());
+  for (auto first = ends.begin(); std::distance(first, ends.end()) >= kFewest; ++first)
+    if (*first - first[kFewest - 1] < kVNKNear) return *first;
+  return 0;
+}
+
 // The margins of a page are around its text. Narrow notes beside it stand in them.
 Rect findTextArea(const VNKPageItems& items, const std::vector<DKTLStory*>& stories) {
   constexpr double kWide = 0.35, kNarrow = 0.25;  // of the page
   std::vector<Rect> frames;
+  std::vector<double> ends;  // of justified lines; others may run into the margin
   for (const DKTLStory* story : stories) {
     std::vector<Rect> own(story->galleys.size());
     for (const DKTLLine& line : story->lines) {
       const DKTLGalley& galley = story->galleys[line.galley];
       if (galley.page != items.page || galley.running || !(line.width > 0)) continue;
-      own[line.galley] = rectAddRect(own[line.galley], items.GetShownBox(*story, line));
+      const Rect box = items.GetShownBox(*story, line);
+      own[line.galley] = rectAddRect(own[line.galley], box);
+      if (story->paras[dkTLParaOf(*story, line.first)].props.align == DKTLAlign::Justify) ends.push_back(box.right);
     }
     std::ranges::copy_if(own, std::back_inserter(frames), [](const Rect& box) { return box.width() > 0; });
   }
@@ -120,6 +133,7 @@ Rect findTextArea(const VNKPageItems& items, const std::vector<DKTLStory*>& stor
     const bool beside = (box.right < wide.left || box.left > wide.right) && rectOverlapY(box, wide);
     if (!(wide.width() > 0 && beside && box.width() < kNarrow * width)) area = rectAddRect(area, box);
   }
+  if (const double end = findCommonEnd(ends); end > area.left + kWide * width) area.right = std::min(area.right, end);
   return area;
 }
 

@@ -4,7 +4,6 @@
 // with a document of five lines. Only pictures are still in the document: writers load them one by one.
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -80,6 +79,7 @@ struct ParaInfo {
   bool firstItem = false;  ///< its list begins here
   bool newPage = false;    ///< a heading that begins a page, as its like do
   bool fromRight = false;  ///< read from the right: `props` count from there
+  int lineCount = 0;       ///< on its pages; 0 where nobody knows
   bool vertical = false;   ///< its letters stand upright in lines that go down, about the middle of these
   DKTLParaProps props;
   std::optional<ParaRule> ruleAbove = {}, ruleBelow = {};
@@ -177,13 +177,24 @@ struct VNKPageLook {
   bool runs = false;                                ///< most of it is running text, or some goes on from page to page
 };
 
+/// What stands at the heads or the feet of pages that follow each other. Texts with U+FFFC have the number of the page.
+struct VNKRunning {
+  std::vector<DItem> all = {};
+  std::vector<DItem> even = {};   ///< of left pages, where VNKHeads::sides
+  std::vector<DItem> first = {};  ///< of the first page, where VNKHeads::ownFirst
+};
+struct VNKHeads {
+  int page = 0;  ///< the first of them; they end before those of the next VNKHeads
+  bool sides = false, ownFirst = false;
+  VNKRunning header = {}, footer = {};
+};
+
 struct VNKContent {
   std::vector<DItem> items;                     ///< in the order in which people read them
   std::vector<DItem> placed;                    ///< of pages where all keeps its place; `items` has none of these then
   std::vector<DItem> header, footer;            ///< what most pages have; U+FFFC in a text is the number of the page
-  std::vector<DItem> evenHeader, evenFooter;    ///< of left pages that have others, with VNKReadOptions::sides
-  std::vector<DItem> firstHeader, firstFooter;  ///< of a first page that has others, with VNKReadOptions::sides
   bool bareHeader = false, bareFooter = false;  ///< the first page has none
+  std::vector<VNKHeads> heads;                  ///< those of all pages, with VNKReadOptions::sides
   std::vector<std::vector<DItem>> notes;
   std::vector<DItem> signs;      ///< pictures that stand among letters
   std::vector<DItem> backdrops;  ///< pictures that lie behind texts, which no item shows
@@ -202,6 +213,9 @@ struct VNKContent {
 /// What stands on its pages, with all heads and feet; notes stand apart.
 template <class Content>
 auto vnkContentListTexts(Content& content) {
-  return std::array{&content.items,      &content.header,      &content.footer,     &content.evenHeader,
-                    &content.evenFooter, &content.firstHeader, &content.firstFooter};
+  std::vector texts{&content.items, &content.header, &content.footer};
+  for (auto& heads : content.heads)
+    for (auto* running : {&heads.header, &heads.footer})
+      texts.insert(texts.end(), {&running->all, &running->even, &running->first});
+  return texts;
 }

@@ -13,6 +13,7 @@ void vnkParaAppend(ParaInfo& para, const ParaInfo& rest) {
   if (!para.runs.empty() && !para.runs.back().text.ends_with(u'\u2028')) para.runs.back().text += u' ';
   para.runs.insert(para.runs.end(), rest.runs.begin(), rest.runs.end());
   para.props.spaceAfter = rest.props.spaceAfter;
+  para.lineCount = para.lineCount > 0 && rest.lineCount > 0 ? para.lineCount + rest.lineCount : 0;
 }
 
 void vnkParaEndLine(ParaInfo& para) {

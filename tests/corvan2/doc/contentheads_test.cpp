@@ -1,5 +1,6 @@
 // Headers and footers, and what seems to be some.
 #include "corvan2/doc/content/contentheads.h"
+#include "corvan2/doc/items/itemtexts.h"
 
 #include <gtest/gtest.h>
 
@@ -174,11 +175,12 @@ TEST(ContentHeads, LeftAndRightPagesHaveTheirOwn) {
   const std::vector<std::string> pages = bookWithTwoHeads();
   VNKReadOptions options;
   const VNKContent one = readPages(pages, options);
-  EXPECT_TRUE(one.evenHeader.empty()) << "nobody asked";
+  EXPECT_TRUE(one.heads.empty()) << "nobody asked";
   options.sides = true;
   const VNKContent content = readPages(pages, options);
-  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.header)), "How they grow\t\uFFFC");
-  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.evenHeader)), "\uFFFC\tA Book of Fruit");
+  ASSERT_EQ(content.heads.size(), 1U);
+  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.heads[0].header.all)), "How they grow\t\uFFFC");
+  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.heads[0].header.even)), "\uFFFC\tA Book of Fruit");
   EXPECT_EQ(content.items.size(), 6U);
 }
 
@@ -193,7 +195,7 @@ TEST(ContentHeads, EachPartHasItsPlace) {
   EXPECT_EQ(istrtoUTF8(textOf(content.header[0])), "Ann\tProblem set\tDr. Hill\t\uFFFC");
   const auto& tabs = std::get<ParaInfo>(content.header[0].what).props.tabs;
   ASSERT_TRUE(tabs && tabs->size() == 3);
-  EXPECT_NEAR((*tabs)[1].at, 195, 5);
+  EXPECT_NEAR((*tabs)[1].at, 180, 1);
   EXPECT_EQ(tabs->back().kind, DKTLTabKind::End);
 }
 
@@ -212,7 +214,15 @@ TEST(ContentHeads, NumbersOfCasesAreSaidOnce) {
   }
 }
 
-TEST(ContentHeads, ThoseOfBooksNameNoChapter) {
+// What a page of a copy has above its text.
+std::string headOf(const VNKContent& content, int page) {
+  const VNKHeads& heads = *std::prev(std::ranges::upper_bound(content.heads, page, {}, &VNKHeads::page));
+  const bool even = heads.sides && content.pages.at(static_cast<std::size_t>(page)).number % 2 == 0;
+  const bool first = heads.ownFirst && page == heads.page;
+  return istrtoUTF8(vnkItemsGetText(first ? heads.header.first : even ? heads.header.even : heads.header.all));
+}
+
+TEST(ContentHeads, ChaptersOfBooksHaveTheirOwn) {
   constexpr struct {
     int pages, second, bare;  // where the second chapter begins, and pages without heads
   } kBooks[] = {{10, 6, 10}, {16, 10, 12}};
@@ -231,8 +241,11 @@ TEST(ContentHeads, ThoseOfBooksNameNoChapter) {
     VNKReadOptions options;
     options.sides = true;
     const VNKContent content = readPages(pages, options);
-    EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.header)), "\uFFFC") << book.pages;
-    EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.evenHeader)), "\uFFFC") << book.pages;
+    EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.header)), "\uFFFC") << "others have one for all";
+    for (int i = 0; i < book.pages; ++i) {
+      const std::string chapter = i < book.second ? "Growing them" : "Eating them";
+      EXPECT_EQ(headOf(content, i), i >= book.bare ? "" : i % 2 ? "\uFFFC\t" + chapter : "\uFFFC") << i;
+    }
   }
 }
 
@@ -247,7 +260,7 @@ TEST(ContentHeads, NumbersThatCountOnMakeAHead) {
       readPages({page("Fruit, vol. 3) Tj 250 0 Td (1", "Apples"), page("2) Tj 200 0 Td (On growing it", "Pears"),
                  page("Fruit, vol. 3) Tj 250 0 Td (3", "Plums")},
                 options);
-  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.evenHeader)), "\uFFFC\tOn growing it");
+  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.heads.at(0).header.even)), "\uFFFC\tOn growing it");
   EXPECT_EQ(content.items.size(), 3U);
 }
 
@@ -293,7 +306,7 @@ TEST(ContentHeads, FirstPagesMayHaveTheirOwn) {
   VNKReadOptions options;
   options.sides = true;
   const VNKContent content = readPages(pages, options);
-  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.firstHeader)), "Fruit news, May, pp. 1-3\t1");
+  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.heads.at(0).header.first)), "Fruit news, May, pp. 1-3\t\uFFFC");
   EXPECT_EQ(istrtoUTF8(vnkItemsGetText(readPages(pages).items)).find("Fruit news"), 0U) << "others say it in the text";
 }
 
@@ -333,7 +346,7 @@ TEST(ContentHeads, TheNumberOfAPageIsNoPartOfTheirCount) {
   options.sides = true;
   const VNKContent content = readPages(pages, options);
   EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.footer)), "Page \uFFFC of 14");
-  EXPECT_TRUE(content.evenFooter.empty());
+  EXPECT_FALSE(content.heads.at(0).sides);
 }
 
 TEST(ContentHeads, LogosOfAllPagesAreOne) {

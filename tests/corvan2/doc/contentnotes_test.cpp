@@ -47,6 +47,21 @@ TEST(ContentNotes, TheyLeaveTheTextWhenItHasTheirMark) {
 }
 
 // A figure stands in the column, with its notes, and the text goes on below these.
+// Where the authors of a paper have such marks, too.
+TEST(ContentNotes, AreNoLinesOfContents) {
+  VNKContent content;
+  content.styles = {{.size = 12}, {.size = 12, .script = 1}, {.size = 10}};
+  for (const bool leads : {true, false}) {
+    ParaInfo author, line;
+    author.runs = {{u"Ann Hill"}, {u"1", 1}};
+    line.runs = {{u"1\tOn apples\t2", 2}};
+    if (leads) line.props.tabs = {{.at = 300, .leader = U'.'}};
+    content.items = {{.what = author}, {.what = line}};
+    vnkContentFindNotes(content);
+    EXPECT_EQ(content.notes.size(), leads ? 0U : 1U);
+  }
+}
+
 TEST(ContentNotes, EndWhereLargerTextGoesOn) {
   VNKContent content;
   content.styles = {{.size = 10}, {.size = 8, .script = 1}, {.size = 8}};

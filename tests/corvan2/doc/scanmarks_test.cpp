@@ -1,6 +1,6 @@
 #include "corvan2/doc/content/scanmarks.h"
 
-#include "corvan2/doc/content/contentheads.h"
+#include "corvan2/doc/items/itemtexts.h"
 #include "tests/corvan2/readcontents.h"
 
 namespace {

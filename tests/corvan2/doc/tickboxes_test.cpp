@@ -5,7 +5,7 @@ namespace {
 
 std::string readLine(const std::string& drawn) {
   VNKContent content = readFile(PdfBuilder::Page("BT /F 10 Tf 30 80 Td (yes) Tj 40 0 Td (no) Tj ET " + drawn,
-                                                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
+                                                 "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
   std::string all;
   vnkForEachItem(content.items, [&all](DItem& item) {
     if (std::holds_alternative<ParaInfo>(item.what)) all += istrtoUTF8(textOf(item)) + "|";

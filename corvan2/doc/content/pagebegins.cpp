@@ -1,0 +1,60 @@
+#include "corvan2/doc/content/pagebegins.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <vector>
+
+#include "corvan2/doc/items/ditem.h"
+
+// What the beginning of a page would have taken at the end of the one before, in points.
+static double findRoomFor(const DItem& first) {
+  constexpr double kLines = 3, kNextLines = 48;  // a paragraph may be parted behind two; what a title keeps with it
+  const auto* para = std::get_if<ParaInfo>(&first.what);
+  if (!para) return first.box.height();
+  if (para->heading) return first.box.height() + kNextLines;
+  return std::min(first.box.height(), kLines * std::max(para->props.leading, 1.0));
+}
+
+// Where the text of full pages ends. What reaches further down on one page alone isn't text.
+static double findFoot(const VNKContent& content) {
+  constexpr double kMost = 0.15, kNear = 12;  // of a page; points
+  std::vector<double> ends;
+  double otherwise = 0;  // where none is full
+  for (const VNKPageLook& look : content.pages) {
+    if (look.bottom < kMost * look.height) ends.push_back(look.bottom);
+    otherwise = kMost * look.height;
+  }
+  if (ends.empty()) return otherwise;
+  std::ranges::sort(ends);
+  const auto foot = std::ranges::adjacent_find(ends, [](double a, double b) { return b - a < kNear; });
+  return foot == ends.end() ? ends.front() : *foot;
+}
+
+std::set<const DItem*> vnkContentFindPageBegins(const VNKContent& content, const std::set<int>& white) {
+  constexpr double kFree = 0.2;                  // of a page; text would have found room in more
+  constexpr double kFirstLine = 18, kSure = 30;  // points; that are free beyond what would have found room
+  struct Page {
+    double end = 0;
+    const DItem* first = nullptr;
+  };
+  std::map<int, Page> pages;
+  for (const DItem& item : content.items) {
+    const auto [page, fresh] = pages.try_emplace(item.page, Page{item.box.bottom, &item});
+    page->second.end = std::min(page->second.end, item.box.bottom);
+  }
+  const double foot = findFoot(content);
+  std::set<const DItem*> begins;
+  double before = 0;  // how much of the last page is free; blank ones don't count
+  for (const VNKPageLook& look : content.pages) {
+    const auto page = pages.find(look.page);
+    if (page == pages.end()) continue;
+    const auto& [end, first] = page->second;
+    // A paragraph from the page before may go on above it.
+    const bool isAtTop = first->box.top > look.height - look.top - kFirstLine;
+    const double needed = std::min(findRoomFor(*first) + kSure, kFree * look.height);
+    if (before > needed && isAtTop) begins.insert(first);
+    before = white.contains(look.page) ? HUGE_VAL : std::min(end, look.bottom) - foot;
+  }
+  return begins;
+}
