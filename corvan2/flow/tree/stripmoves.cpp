@@ -173,6 +173,8 @@ class Mover {
       for (const DKVisual* each : objects)
         copyTo(page(thing(i).page - 1), each, {0, item(i).at - strip_.GetEnd(thing(i).page - 1)});
     for (const DKVisual* each : objects) note(from, each);
+    // There they are drawn in this order, and words stand on their ground.
+    std::ranges::stable_partition(objects, [](const DKVisual* each) { return each->kind != DKVisualKind::Text; });
     DKVisAway away;
     if (dkVisMoveToPage(from, to, asWholes(objects), dkMatrixTranslation(by.x, by.y), nullptr, away))
       return vnkErrorClear();
