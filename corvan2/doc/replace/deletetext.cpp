@@ -269,9 +269,31 @@ static std::unordered_set<const DKVisual*> findWholeTexts(const DKPageText& text
   return marked;
 }
 
+// Whether all words of one line of a program are marked: it stays as an empty one, as in any editor.
+static bool isLineOfProgram(DKPage* page, const DKPageText& text, const DKTextRange& range) {
+  const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
+  const auto isMarked = [&](const VNKLine& line) {
+    std::size_t on = 0;
+    for (std::size_t i = 0; i < text.text.size(); ++i) {
+      if (!text.owners[i] || text.text[i] == u' ') continue;
+      const Point middle = rectCentre(text.boxes[i]);
+      const bool isOn = rectHasPoint({line.top, line.left, line.bottom, line.right}, middle);
+      if (isOn != (i >= range.first && i < range.first + range.length)) return false;
+      on += isOn;
+    }
+    return on > 0;
+  };
+  for (const VNKGalley& galley : read->galleys)
+    for (const VNKPara& para : galley.paras)
+      for (std::uint32_t i = para.first; para.props.keepLines && para.end - para.first > 1 && i < para.end; ++i)
+        if (dkMatrixIsIdentity(read->turns[galley.turn]) && isMarked(read->lines[galley.lines[i]])) return true;
+  return false;
+}
+
 // What stands by itself in the tree of the page goes with all that is drawn for it. Else texts close up by themselves;
 // where that would harm others, the place is only emptied.
 static int deleteSoundly(DKPage* page, const DKPageText& text, const DKTextRange& range) {
+  if (isLineOfProgram(page, text, range)) return vnkPageEmptyText(page, text, range);
   if (const std::unordered_set<const DKVisual*> whole = findWholeTexts(text, range); !whole.empty()) {
     const int error = vnkPageTakeNodes(page, whole);
     if (error != VNK_NOT_IN_SCOPE) return error;
@@ -351,7 +373,7 @@ bool vnkSelectionHasSign(const DKTLSelection& selection) {
       (selection.begin() > dkTLLabelEnd(story, first) && !isBehindNumber(story, first, selection.begin())))
     return false;
   const Selected selected(selection);
-  if (!selected.range) return false;
+  if (!selected.range || isLineOfProgram(selected.page, selected.text, *selected.range)) return false;
   return vnkPageCanTakeNodes(selected.page, findWholeTexts(selected.text, *selected.range)) ||
          (!vnkPageKeepsPlaces(selected.page) &&
           VNKCountedLabels(selected.page, selected.text, *selected.range).HasChanges());

@@ -127,11 +127,14 @@ double findHeight(const Run& run) {
   const auto findLike = [&run](std::size_t own, std::size_t at) {
     return at < run.stack->kids.size() && vnkNodeIsLike(run.At(own), run.At(at)) ? &run.At(at) : nullptr;
   };
-  const VNKNode *above = findLike(last, run.first - 1), *below = findLike(first, run.end);
+  const std::size_t before = run.first - 1 - (run.first > 1 && run.IsRule(run.first - 1));
+  const VNKNode *above = findLike(last, before), *below = findLike(first, run.end + run.IsRule(run.end));
   const double down = below ? vnkNodeGetBase(run.At(first), true) - vnkNodeGetBase(*below, true) : HUGE_VAL;
   const double up = above ? vnkNodeGetBase(*above, false) - vnkNodeGetBase(run.At(last), false) : HUGE_VAL;
   // More white on one side of three alike ones is there for another reason, such as blank lines.
-  if (above && below && isSameLook(*above, *below) && isSameLook(*above, run.At(last))) return std::min(up, down);
+  const bool upper = above && isSameLook(*above, run.At(last)), lower = below && isSameLook(run.At(first), *below);
+  if (upper && lower) return std::min(up, down);
+  if (upper || lower) return lower ? down : up;
   if (above || below) return below ? down : up;
   const double top = run.At(run.first).box.top, bottom = run.At(run.end - 1).box.bottom;
   if (run.first == 0) return top - (run.end < run.stack->kids.size() ? run.At(run.end).box.top : bottom);

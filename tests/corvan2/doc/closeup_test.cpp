@@ -299,3 +299,27 @@ TEST(CloseUp, SelectedItemsGoWithTheirDrawnBullets) {
     EXPECT_EQ(placeOf(edited.page(), u"Left2"), "60 637");
   }
 }
+
+TEST(CloseUp, TheLastRowLeavesTheWhiteBelowItsTable) {
+  std::string content = "BT /F 10 Tf ", rules;
+  for (int row = 0; row < 4; ++row) {
+    content += at(60, 700 - 20 * row, "Day" + std::to_string(row)) + at(300, 700 - 20 * row, "open from nine");
+    rules += "50 " + std::to_string(693 - 20 * row) + " 380 1 re f ";
+  }
+  const Closed page(content + at(60, 600, "Note") + at(300, 600, "bring a hat") + "ET " + rules, u"Day3", u"nine");
+  EXPECT_EQ(page.Way(u"Note"), 20);
+}
+
+TEST(CloseUp, ALineOfAProgramStaysAsAnEmptyOne) {
+  std::string content = "BT /F 10 Tf ";
+  int y = 712;
+  for (const char* line :
+       {"int main\\(\\) {", "  int sum = 0;", "  while \\(read\\(&next\\)\\) sum += next;", "  return sum;", "}"})
+    content += at(60, y -= 12, line);
+  PdfBuilder pdf = PdfBuilder::Page(content + "ET", "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 595 842]>>");
+  const EditedPage edited(pdf);
+  ASSERT_EQ(closeUp(edited, u"int sum", u"0;"), 0);
+  EXPECT_EQ(placeOf(edited.page(), u"sum = 0"), "");
+  EXPECT_EQ(placeOf(edited.page(), u"while").substr(3), "673");
+}
