@@ -410,31 +410,28 @@ void dkDocUpdateMetadata(DKDoc* doc) {
   packet.Store();
 }
 
-std::string dkDocGetMetadataText(DKDoc* doc, std::string_view key) {
-  const Packet packet(doc);
-  PacketReader reader(packet.text);
-  reader.Run();
-  const auto* entry = std::ranges::find(kEntries, key, &Entry::key);
-  std::string text;
-  for (const Property& property : reader.properties) {
-    if (entry == std::end(kEntries) || property.space != entry->space || property.name != entry->name) continue;
-    if (property.items.empty()) text += trimmed(plainText(cut(packet.text, property.value)));
-    for (const Property::Item& item : property.items) text += trimmed(plainText(cut(packet.text, item.text)));
-  }
-  return text;
-}
-
-std::set<std::string> dkDocGetOtherMetadata(DKDoc* doc) {
+std::set<std::string> dkDocGetMetadataTexts(DKDoc* doc) {
   constexpr std::string_view kHistory = "http://ns.adobe.com/xap/1.0/mm/";
+  constexpr std::ptrdiff_t kFacts = 4;  // the first entries, which people read
   const Packet packet(doc);
   PacketReader reader(packet.text);
   reader.Run();
   std::set<std::string> texts;
+  std::string facts[kFacts];
   for (const Property& property : reader.properties) {
     const std::string& space = property.space;
-    if (space == kDublinCore || space == kPdf || space == kBasic || space == kHistory) continue;
-    texts.insert(space + property.name + ' ' + std::string(trimmed(plainText(cut(packet.text, property.value)))));
+    const auto* entry = std::ranges::find_if(
+        kEntries, [&](const Entry& each) { return space == each.space && property.name == each.name; });
+    if (entry - kEntries < kFacts) {
+      std::string& text = facts[entry - kEntries];
+      if (property.items.empty()) text += trimmed(plainText(cut(packet.text, property.value)));
+      for (const Property::Item& item : property.items) text += trimmed(plainText(cut(packet.text, item.text)));
+    } else if (space != kDublinCore && space != kPdf && space != kBasic && space != kHistory) {
+      texts.insert(space + property.name + ' ' + std::string(trimmed(plainText(cut(packet.text, property.value)))));
+    }
   }
+  for (std::ptrdiff_t i = 0; i < kFacts; ++i)
+    if (!facts[i].empty()) texts.insert(kEntries[i].key + (' ' + facts[i]));
   return texts;
 }
 

@@ -11,12 +11,9 @@
 /// byte. Nothing happens to a document without metadata, or where these are no XML.
 void dkDocUpdateMetadata(DKDoc* doc);
 
-/// What the metadata say of an entry of the document information, such as "Title"; empty when they don't.
-std::string dkDocGetMetadataText(DKDoc* doc, std::string_view key);
-
-/// All that they say beyond the document information and the history of the file, such as which of the attached files
-/// is the invoice.
-std::set<std::string> dkDocGetOtherMetadata(DKDoc* doc);
+/// What the metadata say, each with its name: title, author, subject and keywords, and all beyond the history of the
+/// file, such as which of the attached files is the invoice.
+std::set<std::string> dkDocGetMetadataTexts(DKDoc* doc);
 
 /// What metadata say of the standard for archives that a file follows: part 2 and "B". The part is 0 when they say
 /// nothing.

@@ -225,12 +225,10 @@ class Comparison {
   void facts() {
     for (const char* key : {"Title", "Author", "Subject", "Keywords"}) {
       const Step info(*this, "Info"), step(*this, key);
-      if (dkDocGetInfo(old_, key) != dkDocGetInfo(now_, key) ||
-          dkDocGetMetadataText(old_, key) != dkDocGetMetadataText(now_, key))
-        differs();
+      if (dkDocGetInfo(old_, key) != dkDocGetInfo(now_, key)) differs();
     }
     const Step metadata(*this, "Metadata");
-    if (dkDocGetOtherMetadata(old_) != dkDocGetOtherMetadata(now_)) differs();
+    if (dkDocGetMetadataTexts(old_) != dkDocGetMetadataTexts(now_)) differs();
   }
 
   // ---- What has to be the same
