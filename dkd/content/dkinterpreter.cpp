@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 
 #include "dkd/font/dkfont.h"
 #include "dkd/object/dknames.h"
@@ -160,16 +161,17 @@ void DKInterpreter::Run(std::string_view program, const DKDict* resources) {
 
 // Whether all programs do the same with the operands.
 bool DKInterpreter::isPlain(const Operator& operation) const {
-  if (operation.run == &DKInterpreter::opFillColour || operation.run == &DKInterpreter::opStrokeColour) return true;
-  constexpr double kFar = 5e5;  // for a matrix: some programs draw nothing then
-  const bool matrix = operation.run == &DKInterpreter::opConcat || operation.run == &DKInterpreter::opTextMatrix;
+  if (operation.run == &DKInterpreter::opFillColour || operation.run == &DKInterpreter::opStrokeColour)
+    return !operands_.empty();
+  // Some programs draw nothing that is farther away, but for boxes to clip by.
+  const double far = operation.run == &DKInterpreter::opRectangle ? 1e9 : 5e5;
   const std::string_view kinds = operation.kinds;
   if (operands_.size() != (kinds.empty() ? operation.operands : kinds.size())) return false;
   for (std::size_t i = 0; i < operands_.size(); ++i) {
     const DKObj& value = operands_[i];
     const char kind = kinds.empty() ? 'n' : kinds[i];
     if (kind == '2' || kind == '7' ? value.type != DKType::Int || value.integer < 0 || value.integer > kind - '0'
-        : kind == 'n'              ? !value.isNumber() || (matrix && std::fabs(value.asReal()) > kFar)
+        : kind == 'n'              ? !value.isNumber() || std::fabs(value.asReal()) > far
         : kind == 'N'              ? value.type != DKType::Name
         : kind == 's'              ? value.type != DKType::String
         : kind == 'a'              ? value.type != DKType::Array
@@ -328,6 +330,7 @@ void DKInterpreter::opDash() {
     all += dkArrayGet(lengths, i).asReal();
     least = std::min(least, dkArrayGet(lengths, i).asReal());
   }
+  doubt(lengths && !std::all_of(lengths->begin(), lengths->end(), std::mem_fn(&DKObj::isNumber)));
   doubt(least < 0 || (dkArrayGetCount(lengths) > 0 && all == 0));
   setDash(pool_, gstate_.dash, operand(1).asArray(), number(0));
   touch();

@@ -1,5 +1,6 @@
 // Colour operators.
 #include <algorithm>
+#include <functional>
 
 #include "dkd/content/dkinterpreter.h"
 #include "dkd/object/dknames.h"
@@ -49,6 +50,8 @@ void DKInterpreter::setColour(DKColour& colour) {
     if (!pattern.isNull() && !colour.isPattern()) colour.space = dkColourLoadSpace(doc_, DKObj(DKN.Pattern), nullptr);
     colour.pattern = pattern;
   }
+  doubt(!std::all_of(operands_.begin(), operands_.begin() + static_cast<std::ptrdiff_t>(count),
+                     std::mem_fn(&DKObj::isNumber)));
   double values[kMostComponents] = {};
   const std::size_t wanted = std::min(colour.space->components, kMostComponents);
   doubt(!colour.isPattern() && operands_.size() != wanted);

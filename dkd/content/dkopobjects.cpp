@@ -275,6 +275,11 @@ void DKInterpreter::opInlineImage() {
   while (behind < program.size() && behind < end + 4 && isSpace(program, behind)) ++behind;
   if (program.substr(behind, 2) != "EI") end = start;
   const std::size_t mark = dkContentFindImageEnd(program, start, end, ascii, imagePatience_);
+  // Some programs take the first mark that stands by itself, and some read none with anything else behind it.
+  std::size_t first = program.find("EI", start);
+  while (first < mark && !(isSpace(program, first - 1) && isSpace(program, first + 2)))
+    first = program.find("EI", first + 1);
+  doubt(first != mark || !isSpace(program, mark + 2));
   if (end == start) end = mark > start && isSpace(program, mark - 1) ? mark - 1 : mark;
 
   const char* bytes = pool_.Strdup(program.substr(start, end - start));

@@ -30,6 +30,17 @@ bool hasAllSamples(const DKStream* stream, std::size_t outputs) {
   return bits > 0 && dkStreamDecode(stream, data) == 0 && static_cast<double>(data.bytes.size()) * 8 >= bits;
 }
 
+// Whether all that it gives lies between 0 and 1.
+bool givesUnits(const DKObj& function) {
+  constexpr double kRounded = 0.01;
+  const DKArray* parts = function.asArray() ? function.array : dkDictGetArray(function.asDict(), DKN.Functions);
+  for (std::uint32_t i = 0; i < dkArrayGetCount(parts); ++i)
+    if (!givesUnits(dkArrayGet(parts, i))) return false;
+  const auto isUnit = [](double value) { return value >= -kRounded && value <= 1 + kRounded; };
+  return std::ranges::all_of(std::initializer_list<DKName>{DKN.C0, DKN.C1, DKN.Range},
+                             [&](DKName key) { return std::ranges::all_of(numbers(function.asDict(), key), isUnit); });
+}
+
 // As people see it: 0 for black, 1 for white.
 double lightOf(const DKRGB& colour) {
   return 0.3 * colour.r + 0.59 * colour.g + 0.11 * colour.b;
@@ -69,6 +80,12 @@ bool dkFunctionIsPlain(const DKObj& function) {
   }
 }
 
+bool dkFunctionStaysIn(const DKObj& function, const DKObj& space) {
+  // What can be loaded has no end of parts within parts.
+  return dkArrayGet(space.asArray(), 0).isName(dkNameCreate("Lab")) ||
+         (DKFunction::Load(function) && givesUnits(function));
+}
+
 bool dkShadingIsPlain(const DKDict* shading) {
   constexpr double kLeast = 1e-3;
   const std::int64_t kind = dkDictGetInt(shading, DKN.ShadingType);
@@ -80,6 +97,7 @@ bool dkShadingIsPlain(const DKDict* shading) {
   const std::vector<double> known = numbers(function, DKN.Domain);
   const DKName space = dkArrayGet(dkDictGetArray(shading, DKN.ColorSpace), 0).asName();
   if (dkDictFind(shading, dkNameCreate("Background")) || space == DKN.Indexed) return false;
+  if (!dkFunctionStaysIn(functions, dkDictGet(shading, DKN.ColorSpace))) return false;
   if (kind > 3) return true;
   if (domain.size() != known.size()) return false;
   for (std::size_t i = 0; i + 1 < domain.size(); i += 2)

@@ -8,6 +8,8 @@ struct DKVisual;
 
 /// The kinds and numbers that a function has to have are there, and none is at the edge of what can be worked out.
 bool dkFunctionIsPlain(const DKObj& function);
+/// What it gives are colours of that space: some programs cut off what is beyond them, and others go on.
+bool dkFunctionStaysIn(const DKObj& function, const DKObj& space);
 /// It has an extent, and colours along all of that.
 bool dkShadingIsPlain(const DKDict* shading);
 /// Black is dark and white is light, and colours are what their device has: some programs pass over profiles.

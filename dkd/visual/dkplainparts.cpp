@@ -217,6 +217,10 @@ bool DKPlainParts::Has(DKPage* page) {
   const DKArray* annots = dkDictGetArray(page->dict, DKN.Annots);
   turned_ = page->rotation != 0;
   const DKObj* own = dkDictFind(page->dict, DKN.Resources);
+  double box[4];
+  if ((!annots && !dkDictGet(page->dict, DKN.Annots).isNull()) ||
+      dkArrayGetReals(dkPageGetInherited(page, DKN.MediaBox).asArray(), box, 4) != 4)
+    return false;
   return (!own || is(*own, "Resources")) && !dkPageGetContent(page)->uncoloured &&
          isDrawnAlike(dkPageGetContent(page)) && isPart(DKObj(page->resources), "Resources") &&
          (!annots || std::all_of(annots->begin(), annots->end(), [this](const DKObj& each) {
@@ -350,6 +354,9 @@ bool DKPlainParts::isColourSpace(const DKObj& value) {
     if (family == DKN.Indexed && !hasAllColours(array)) return false;
     if (family == DKN.Separation && !isInkAsNamed(array)) return false;
     if (name == "ICCBased" && !isProfile(array)) return false;
+    if ((family == DKN.Separation || family == DKN.DeviceN) &&
+        !dkFunctionStaysIn(dkArrayGet(array, 3), dkArrayGet(array, 2)))
+      return false;
     return array->count == count || (family == DKN.DeviceN && array->count == count + 1);
   }
   return false;
@@ -465,9 +472,9 @@ bool DKPlainParts::isFont(const DKDict* dict) {
   const DKFont* font = dkDocGetFont(doc_, DKObj(const_cast<DKDict*>(dict)));
   if (!font || !dkFontIsAlike(*font)) return false;
   if (kind == DKN.Type0) return has({DKN.BaseFont, DKN.Encoding, DKN.DescendantFonts});
-  if (kind == DKN.Type3) return has({DKN.Encoding, DKN.CharProcs, DKN.FontMatrix, DKN.FirstChar, DKN.Widths});
   const DKObj first = dkDictGet(dict, DKN.FirstChar), last = dkDictGet(dict, DKN.LastChar);
   const bool told = widths && std::cmp_equal(widths->count, last.asInt() - first.asInt() + 1);
+  if (kind == DKN.Type3) return told && has({DKN.Encoding, DKN.CharProcs, DKN.FontMatrix});
   return has({DKN.BaseFont}) && (told || !(has({DKN.FirstChar}) || has({DKN.LastChar}) || widths));
 }
 
