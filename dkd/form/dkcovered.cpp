@@ -11,6 +11,7 @@
 #include "dkd/form/dkannot.h"
 #include "dkd/form/dkannotdraw.h"
 #include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkboxtext.h"
 #include "dkd/form/dkfield.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkplaincolour.h"
@@ -223,6 +224,15 @@ Rect placeOf(const DKPage* page, const DKDict* annot) {
   if (!dkAnnotGetAppearance(annot) && !note) {
     double more = kBroadest * dkAnnotGetLineWidth(annot);
     for (const char* key : {"LL", "LLE", "LLO"}) more += std::fabs(dkDictGetReal(annot, dkNameCreate(key)));
+    const DKArray* margins = dkDictGetArray(annot, dkNameCreate("RD"));
+    for (std::uint32_t i = 0; i < dkArrayGetCount(margins); ++i) {
+      const double margin = dkArrayGet(margins, i).asReal();
+      if (margin < 0 || margin > std::min(place.width(), place.height()) / 2) more += std::fabs(margin);
+    }
+    if (dkDictGet(annot, DKN.Subtype).isName(DKN.FreeText)) {
+      const double size = dkTextStyleRead(dkDictGet(annot, DKN.DA).asString()).size;
+      if (size > place.height()) more += size;
+    }
     rectGrow(reach, more, more);
   }
   return reach;
