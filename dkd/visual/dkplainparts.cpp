@@ -26,6 +26,7 @@
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkplaincolour.h"
+#include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dkvisquery.h"
 
 namespace {
@@ -85,7 +86,9 @@ constexpr Entry kEntries[] = {
     {"ExtGState", "Font", "[Font|n]2"},
     {"ExtGState", "CA", "u"},
     {"ExtGState", "ca", "u"},
-    {"ExtGState", "BM", "N"},
+    {"ExtGState", "BM",
+     "/Normal|/Compatible|/Multiply|/Screen|/Overlay|/Darken|/Lighten|/ColorDodge|/ColorBurn|/HardLight|/SoftLight|"
+     "/Difference|/Exclusion|/Hue|/Saturation|/Color|/Luminosity"},
     {"ExtGState", "SMask", "/None|Mask"},
     {"ExtGState", "TR", "N"},
     {"ExtGState", "TR2", "N"},
@@ -204,6 +207,14 @@ bool staysInBox(const DKStream* letter, const DKPageContent& content) {
          rectInsideTol(content.root->bbox, box, kBeyond * std::max(box.width(), box.height()));
 }
 
+// For a letter that a font lacks some programs draw the one before, and others nothing.
+bool hasLetters(const DKText* text) {
+  bool all = true;
+  if (text->font->kind() == DKFont::Kind::Type3)
+    dkTextForEachChar(text, [&](const DKPlacedChar& c) { all &= text->font->CharProc(c.code) != nullptr; });
+  return all;
+}
+
 // In a tile some programs draw it with what was set for those around it.
 bool hasText(const DKPageContent& content) {
   const DKVisual* each = content.root;
@@ -231,7 +242,9 @@ bool DKPlainParts::Has(DKPage* page) {
 // Its inks and blendings, and the pictures that stand in the content itself.
 bool DKPlainParts::isDrawnAlike(const DKPageContent* content) {
   for (const DKVisual* each = content->root; each; each = dkVisGetNextInTree(each, content->root)) {
-    if (!dkVisualIsBlendedAlike(each)) return false;
+    if (!dkVisualIsBlendedAlike(each) ||
+        (each->kind == DKVisualKind::Text && !hasLetters(static_cast<const DKText*>(each))))
+      return false;
     const auto* image = each->kind == DKVisualKind::Image ? static_cast<const DKImage*>(each) : nullptr;
     DKStreamData data;
     if (image && !image->ref &&
@@ -449,16 +462,20 @@ bool DKPlainParts::isPicture(const DKStream* image, const DKColourSpace* space) 
                          return value >= 0 && value <= highest;
                        })));
   };
+  // Two different ends of each channel.
+  const DKArray* ends = dkDictGetArray(dict, DKN.Decode);
+  for (std::uint32_t i = 0; i + 1 < dkArrayGetCount(ends); i += 2)
+    if (dkArrayGet(ends, i).asReal() == dkArrayGet(ends, i + 1).asReal()) return false;
+  const DKDict* cover = dkDictGetDict(dict, DKN.SMask);
+  if (cover && !dkDictGet(cover, DKN.ColorSpace).isName(DKN.DeviceGray)) return false;
   const bool indexed = space && space->family == DKColourSpace::Family::Indexed;
-  const DKArray* decode = dkDictGetArray(dict, DKN.Decode);
-  if (indexed && decode && (dkArrayGet(decode, 0).asReal() != 0 || dkArrayGet(decode, 1).asReal() != most))
-    return false;
-  if (!hasPairs(decode, stencil || space->isDevice() ? 1 : -1) || (stencil && dkDictFind(dict, DKN.SMask)) ||
+  if (indexed && ends && (dkArrayGet(ends, 0).asReal() != 0 || dkArrayGet(ends, 1).asReal() != most)) return false;
+  if (!hasPairs(ends, stencil || space->isDevice() ? 1 : -1) || (stencil && dkDictFind(dict, DKN.SMask)) ||
       !hasPairs(mask.asArray(), most) ||
       (mask.asStream() && (!dkDictGet(mask.asDict(), DKN.ImageMask).asBool() || dkDictFind(dict, DKN.SMask))))
     return false;
   if (last != DKN.DCTDecode) return bits == 1 || (!stencil && (bits == 2 || bits == 4 || bits == 8 || bits == 16));
-  return (bits == 0 || bits == 8) && dkStreamDecode(image, data) == 0 && data.bytes.starts_with("\xFF\xD8\xFF") &&
+  return bits == 8 && dkStreamDecode(image, data) == 0 && data.bytes.starts_with("\xFF\xD8\xFF") &&
          !dkDictFind(data.imageParameters, DKN.ColorTransform) && dkJPEGReadSize(data.bytes, samples) &&
          samples.width == width && samples.height == height && std::cmp_equal(samples.components, channels);
 }
@@ -474,7 +491,12 @@ bool DKPlainParts::isFont(const DKDict* dict) {
   if (kind == DKN.Type0) return has({DKN.BaseFont, DKN.Encoding, DKN.DescendantFonts});
   const DKObj first = dkDictGet(dict, DKN.FirstChar), last = dkDictGet(dict, DKN.LastChar);
   const bool told = widths && std::cmp_equal(widths->count, last.asInt() - first.asInt() + 1);
-  if (kind == DKN.Type3) return told && has({DKN.Encoding, DKN.CharProcs, DKN.FontMatrix});
+  if (kind == DKN.Type3) {
+    double matrix[6] = {};
+    dkArrayGetReals(dkDictGetArray(dict, DKN.FontMatrix), matrix, 6);
+    return told && dkDictGetDict(dict, DKN.Encoding) && has({DKN.CharProcs, DKN.FontMatrix}) && matrix[4] == 0 &&
+           matrix[5] == 0;
+  }
   return has({DKN.BaseFont}) && (told || !(has({DKN.FirstChar}) || has({DKN.LastChar}) || widths));
 }
 
@@ -578,6 +600,20 @@ bool DKPlainParts::isAnnot(const DKDict* annot) {
                : kind != DKN.Text || std::max(place.width(), place.height()) <= kLargestSign;
 }
 
+// A palette may end before the numbers do that stand in the data.
+static bool isInPalette(const DKDict* image, std::string_view data, std::size_t row) {
+  const DKArray* space = dkDictGetArray(image, DKN.ColorSpace);
+  const std::int64_t bits = dkDictGetInt(image, DKN.BitsPerComponent, 8), last = dkArrayGet(space, 2).asInt(),
+                     width = dkDictGetInt(image, DKN.Width);
+  if (!dkArrayGet(space, 0).isName(DKN.Indexed) || bits < 1 || bits > 8 || last >= (1 << bits) - 1) return true;
+  for (std::size_t begin = 0; row > 0 && begin + row <= data.size(); begin += row)
+    for (std::int64_t i = 0; i < width; ++i) {
+      const auto byte = static_cast<unsigned char>(data[begin + static_cast<std::size_t>(i * bits / 8)]);
+      if ((byte >> (8 - bits - i * bits % 8) & ((1 << bits) - 1)) > last) return false;
+    }
+  return true;
+}
+
 bool dkPictureIsWhole(const DKStream* stream, const DKStreamData& data) {
   const DKDict* dict = stream->dict;
   if (!dkDictGet(dict, DKN.Subtype).isName(DKN.Image) || data.imageFilter) return true;
@@ -585,5 +621,6 @@ bool dkPictureIsWhole(const DKStream* stream, const DKStreamData& data) {
   const double bits =
                    dkDictGetReal(dict, DKN.BitsPerComponent, 1) * (space ? static_cast<double>(space->components) : 1),
                row = std::ceil(dkDictGetReal(dict, DKN.Width) * bits / 8);
-  return static_cast<double>(data.bytes.size()) >= row * dkDictGetReal(dict, DKN.Height);
+  return static_cast<double>(data.bytes.size()) >= row * dkDictGetReal(dict, DKN.Height) &&
+         isInPalette(dict, data.bytes, static_cast<std::size_t>(std::max(row, 0.0)));
 }

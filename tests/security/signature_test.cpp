@@ -834,6 +834,7 @@ TEST_F(Signatures, AllProgramsDrawTheSameParts) {
   const std::string page = "/XObject<</I 5 0 R>>",
                     font = "/Font<</F<</Subtype/Type1/BaseFont/Helvetica/Encoding<</Differences[";
   const std::string ink = "/ColorSpace<</C[/Separation/Black/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 ";
+  const std::string palette = "/Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace";
   const std::string calculated = "/FunctionType 4/Domain[0 1]/Range[0 1 0 1 0 1]",
                     tint = "/ColorSpace<</C[/Separation/Red/DeviceRGB 5 0 R]>>",
                     tile = "/PatternType 1/TilingType 1/BBox[0 0 9 9]/XStep 9/YStep 9",
@@ -855,6 +856,8 @@ TEST_F(Signatures, AllProgramsDrawTheSameParts) {
                            {picture + "/BitsPerComponent 8", "ab", page, "/I Do", "unclear"},
                            {grey, "a", page, "/I Do", "unclear"},
                            {grey + "/Decode[0]", "ab", page, "/I Do", "unclear"},
+                           {palette + "[/Indexed/DeviceGray 1<00FF>]", "\1", page, "/I Do", ""},
+                           {palette + "[/Indexed/DeviceGray 0<00>]", "\1", page, "/I Do", "unclear"},
                            {grey + "/Alternates[<<>>]", "ab", page, "/I Do", "unclear"},
                            {form, "0 0 9 9 re f", page, "/I Do", ""},
                            {form + "/OC 6 0 R", "0 0 9 9 re f", page, "/I Do", ""},
@@ -873,6 +876,7 @@ TEST_F(Signatures, AllProgramsDrawTheSameParts) {
                            {form, "", axis + "[0 0 9 0]>>>>", "0 g", ""},
                            {form, "", axis + "[9 0 9 0]>>>>", "0 g", "unclear"},
                            {form, "", "/ExtGState<</G<</BM/ColorBurn>>>>", "/G gs 0 0 9 9 re f", "unclear"},
+                           {form, "", "/ExtGState<</G<</BM/Odd>>>>", "0 g", "unclear"},
                            {form, "", "/ExtGState<</G<</OP true>>>>", "/G gs 0 0 0 1 k 0 0 9 9 re f", ""},
                            {form, "", "/ExtGState<</G<</OP true>>>>", "/G gs 0 0 0 0 k 0 0 9 9 re f", "unclear"},
                            {form, "", ink + "0]/C1[0 0 0 1]>>]>>", "0 g", ""},
