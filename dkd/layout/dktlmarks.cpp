@@ -397,9 +397,8 @@ static void takeAway(DKTLStory& story, DKTLMark& mark, std::uint32_t number, Poi
   const DKTLGalley &from = story.galleys[mark.galley], &to = story.galleys[number];
   const Point begin = dkPointTransform(mark.place, from.turn), end = dkPointTransform(place, to.turn);
   const auto away = std::make_shared<DKTLMarkAway>(mark.path, from.page, to.page, mark.galley, mark.place);
-  const auto home = std::ranges::find(story.homePages, to.page);
-  const DKVisual* above = home == story.homePages.end() ? nullptr : story.homes[home - story.homePages.begin()];
-  if (above && above->parent != dkPageGetContent(to.page)->root) above = nullptr;
+  const DKVisual* above = dkPageGetContent(to.page)->root->first;
+  while (above && std::ranges::find(story.homes, above) == story.homes.end()) above = above->next;
   dkTLAddDamageOf(story, from.page, mark.path);
   const DKMatrix matrix = dkMatrixTranslation(end.x - begin.x, end.y - begin.y);
   if (dkVisMoveToPage(from.page, to.page, {mark.path}, matrix, above, away->objects)) return vnkErrorClear();

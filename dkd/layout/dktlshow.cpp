@@ -173,18 +173,22 @@ DKTLStory dkTLStoryCopy(const DKTLStory& story) {
   return copy;
 }
 
-std::uint32_t dkTLHomeOn(DKTLStory& story, DKPage* page) {
-  const auto known = std::find(story.homePages.begin(), story.homePages.end(), page);
-  if (known != story.homePages.end()) return static_cast<std::uint32_t>(known - story.homePages.begin());
+static std::uint32_t makeHome(DKTLStory& story, DKPage* page, DKGroup* group, DKVisual* after) {
   auto* home = static_cast<DKText*>(dkVisCopyToPage(page, story.homes.front()));
   home->pieces = nullptr;
   home->pieceCount = 0;
   home->excluded = true;
-  DKGroup* root = dkPageGetContent(page)->root;
-  dkVisLinkAfter(root, root->last, home);
+  dkVisLinkAfter(group, after, home);
   story.homes.push_back(home);
   story.homePages.push_back(page);
   return static_cast<std::uint32_t>(story.homes.size() - 1);
+}
+
+std::uint32_t dkTLHomeOn(DKTLStory& story, DKPage* page, const DKVisual* next) {
+  const auto known = std::find(story.homePages.begin(), story.homePages.end(), page);
+  if (known != story.homePages.end()) return static_cast<std::uint32_t>(known - story.homePages.begin());
+  DKGroup* root = dkPageGetContent(page)->root;
+  return makeHome(story, page, next ? next->parent : root, next ? next->prev : root->last);
 }
 
 void dkTLForgetOriginals(DKTLStory& story) {
@@ -330,12 +334,24 @@ class Show {
   std::uint32_t homeOn(DKPage* page, std::uint32_t home, const DKTLLine& line) {
     if (story_.homePages[home] == page) return home;
     for (std::size_t i = line.end; i < story_.chars.size(); ++i) {
-      if (story_.homePages[story_.chars[i].home] == page) return story_.chars[i].home;
+      if (story_.homePages[story_.chars[i].home] == page) return homeBefore(page, story_.chars[i].home);
     }
     for (std::size_t i = line.first; i-- > 0;) {
       if (story_.homePages[story_.chars[i].home] == page) return story_.chars[i].home;
     }
     return dkTLHomeOn(story_, page);
+  }
+
+  // An empty one in front of it: a line may consist of many objects, and nothing is to stand between them.
+  std::uint32_t homeBefore(DKPage* page, std::uint32_t number) {
+    const DKText* next = story_.homes[number];
+    DKVisual* before = next->prev;
+    while (before && before->kind == DKVisualKind::Text && shown_.made.contains(static_cast<DKText*>(before)))
+      before = before->prev;
+    const auto known = std::ranges::find(story_.homes, before);
+    if (known != story_.homes.end() && (*known)->excluded)
+      return static_cast<std::uint32_t>(known - story_.homes.begin());
+    return makeHome(story_, page, next->parent, next->prev);
   }
 
   // A graphics state lies in the memory of its page, and goes with it. Letters that look alike have one style on all

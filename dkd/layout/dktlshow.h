@@ -36,8 +36,9 @@ void dkTLLineTouch(DKTLStory& story, DKTLLine& line);
 /// The same for one that only goes to another page: its letters stand there as they did.
 void dkTLLineLeave(DKTLStory& story, DKTLLine& line);
 
-/// New lines need an object of their page to stand behind: gives its number among the story's homes, or makes one.
-std::uint32_t dkTLHomeOn(DKTLStory& story, DKPage* page);
+/// New lines need an object of their page to stand behind: gives its number among the story's homes, or makes one, in
+/// front of `next` or over all of the page.
+std::uint32_t dkTLHomeOn(DKTLStory& story, DKPage* page, const DKVisual* next = nullptr);
 
 /// Frames have got other numbers: how lines were before the first edit is forgotten.
 void dkTLForgetOriginals(DKTLStory& story);

@@ -224,6 +224,23 @@ bool VNKPageStrip::Flows() const {
   return false;
 }
 
+const DKVisual* VNKPageStrip::FindNext(const DKPage* page) const {
+  const DKVisual* next = nullptr;
+  double at = HUGE_VAL;
+  for (std::size_t i = 0; i < things_.size(); ++i) {
+    const VNKStripThing& thing = things_[i];
+    const VNKStripItem& item = items_[i];
+    if (thing.kind != VNKStripKind::Line || item.line || thing.page != item.page || thing.from >= at ||
+        pages()[item.page].page != page)
+      continue;
+    next = item.node->visuals.front();
+    at = thing.from;
+  }
+  while (next && next->parent && next->parent->parent) next = next->parent;
+
+  return next;
+}
+
 bool VNKPageStrip::LeavesCover() const {
   constexpr int kText = 3;       // lines of a paragraph
   constexpr double kWide = 15;   // ems

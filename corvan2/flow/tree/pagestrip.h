@@ -45,6 +45,9 @@ class VNKPageStrip {
   /// Pages remember where they were cut, so that text that comes back stands where it was.
   void Note(const std::vector<DKPage*>& pages) const;
   double GetBase(std::size_t thing) const;  ///< of a line, on its page
+  /// What was there and is read behind all that comes to a page from those before it: an object right on its paper.
+  /// nullptr where nothing is.
+  const DKVisual* FindNext(const DKPage* page) const;
   /// Whether something leaves a cover: its author ended that page, and nothing on it runs on.
   bool LeavesCover() const;
   /// Whether the last page would change, whose columns end where nobody knows: their text may be shared out anew.

@@ -196,6 +196,6 @@ std::uint32_t VNKStripFlow::galleyOn(DKPage* page, std::uint32_t from, double as
   galley.boxesOver = 0;
   story_.galleys.push_back(std::move(galley));
   dkTLNotePage(story_, page);
-  dkTLHomeOn(story_, page);
+  dkTLHomeOn(story_, page, strip_->FindNext(page));
   return static_cast<std::uint32_t>(story_.galleys.size() - 1);
 }

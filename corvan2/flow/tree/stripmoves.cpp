@@ -108,12 +108,13 @@ class Mover {
   }
 
   // On its own paper it comes below what was drawn on it, for that may go along later.
-  DKVisual* copyTo(DKPage* to, const DKVisual* visual, Point by) const {
+  DKVisual* copyTo(DKPage* to, const DKVisual* visual, Point by, const DKVisual* next = nullptr) const {
     DKVisual* copy = dkVisCopyToPage(to, visual);
     DKGroup* root = dkPageGetContent(to)->root;
-    const DKVisual* own = visual;
-    while (own->parent && own->parent != root) own = own->parent;
-    if (dkVisInsertAfter(to, root, own->parent ? own->prev : root->last, copy)) return vnkErrorClear(), nullptr;
+    const DKVisual* above = visual;
+    while (above->parent && above->parent != root) above = above->parent;
+    if (!above->parent) above = next;
+    if (dkVisInsertAfter(to, root, above ? above->prev : root->last, copy)) return vnkErrorClear(), nullptr;
     change(to, copy, dkMatrixTranslation(by.x, by.y));
     return copy;
   }
@@ -153,6 +154,11 @@ class Mover {
     return wholes;
   }
 
+  // What comes from the pages before is drawn before all that was there, as it is read.
+  const DKVisual* findAbove(std::size_t i) const {
+    return thing(i).page > item(i).page ? strip_.FindNext(page(thing(i).page)) : nullptr;
+  }
+
   void moveWhole(std::size_t i) {
     std::vector<DKVisual*> objects;
     for (DKVisual* each : item(i).pieces.empty() ? item(i).node->visuals : std::vector{item(i).pieces.front().visual})
@@ -176,7 +182,7 @@ class Mover {
     // There they are drawn in this order, and words stand on their ground.
     std::ranges::stable_partition(objects, [](const DKVisual* each) { return each->kind != DKVisualKind::Text; });
     DKVisAway away;
-    if (dkVisMoveToPage(from, to, asWholes(objects), dkMatrixTranslation(by.x, by.y), nullptr, away))
+    if (dkVisMoveToPage(from, to, asWholes(objects), dkMatrixTranslation(by.x, by.y), findAbove(i), away))
       return vnkErrorClear();
     for (const DKVisual* each : away.copies) note(to, each);
     result_.gone.insert(objects.begin(), objects.end());
@@ -254,7 +260,7 @@ class Mover {
       if (same != pieces.end()) {
         reshape(to, same->visual, same->box, placeOn(number, *same));
         pieces.erase(same);
-      } else if (DKVisual* copy = copyTo(to, model.visual, {})) {
+      } else if (DKVisual* copy = copyTo(to, model.visual, {}, number > model.page ? strip_.FindNext(to) : nullptr)) {
         reshape(to, copy, model.box, placeOn(number, model));
       }
     }

@@ -272,6 +272,19 @@ TEST(StripCut, ATitleComesBackToThePageOfABrowserWithTheWhiteAboveIt) {
   EXPECT_GT(std::stoi(last.substr(3)) - std::stoi(title.substr(3)), 40);
 }
 
+// Other programs read a page in the order in which it is drawn, and browsers draw a word in parts.
+TEST(StripCut, LinesThatComeToAPageAreReadBeforeWhatWasThere) {
+  const EditedPage edited(twoPages(textOf(0, 51), "BT /F 10 Tf 1 0 0 1 50 767.5 Tm (T) Tj 6 0 Td (ags follow) Tj ET"));
+  dkDocSetInfo(edited.doc(), "Producer", u"Skia/PDF m150");
+  Typed(edited, u"103 goes").Type(kSentence, 2);
+  istr said;
+  const DKGroup* root = dkPageGetContent(edited.page(1))->root;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
+    if (each->kind == DKVisualKind::Text && !each->excluded) said += vnkVisualGetLetters(each);
+  EXPECT_TRUE(said.starts_with(u"1")) << istrtoUTF8(said);
+  EXPECT_TRUE(said.ends_with(u"Tagsfollow")) << istrtoUTF8(said);
+}
+
 // As a browser prints them: each through one window.
 static PdfBuilder pagesOfBrowser(const std::string& first, const std::string& second) {
   const std::string window = "q 28 56 539 758 re W n ";
