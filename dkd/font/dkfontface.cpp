@@ -226,6 +226,7 @@ DKFaceMetrics DKFontFace::metrics() const {
   const double scale = 1.0 / (face_->units_per_EM ? face_->units_per_EM : 1000);
   metrics.ascent = face_->ascender * scale;
   metrics.descent = face_->descender * scale;
+  metrics.gap = (face_->height - face_->ascender + face_->descender) * scale;
   metrics.capHeight = metrics.ascent * 0.8;
   if (const auto* os2 = static_cast<const TT_OS2*>(FT_Get_Sfnt_Table(face_, FT_SFNT_OS2)); os2 && os2->sCapHeight > 0)
     metrics.capHeight = os2->sCapHeight * scale;

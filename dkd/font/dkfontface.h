@@ -22,6 +22,7 @@ struct DKGlyphOutline {
 /// What a program says of the font as a whole, in units of the font's size.
 struct DKFaceMetrics {
   double ascent = 0, descent = 0, capHeight = 0;
+  double gap = 0;          ///< that its author wants between lines
   double italicAngle = 0;  ///< in degrees, negative when it leans to the right
   Rect box;                ///< around all glyphs
   bool fixed = false;

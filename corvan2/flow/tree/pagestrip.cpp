@@ -102,17 +102,14 @@ void VNKPageStrip::Cut(const VNKTreeMoves& moves, const std::unordered_set<const
         add(thing, {item.page, item.at, item.node, {{item.page, each, each->bbox}}});
       }
   }
-  --paras;
   const VNKStripThing* last = nullptr;
   for (std::size_t i = 0; i < lines.size(); ++i) {
     const VNKStripLine& line = lines[i];
-    if (line.begins || i == 0) ++paras;
     const auto was = line.node ? known.find(line.node) : known.end();
-    const double height = was != known.end() ? read_.things[was->second].to - read_.things[was->second].from
-                          : last             ? last->to - last->from
-                                             : read_.leading * line.size;
-    const double from =
-        pages()[line.page].begin + pages().TopOf(line.page) - line.base - kVNKMiddleOfLine * line.size - height / 2;
+    const VNKStripThing* like = was != known.end() ? &read_.things[was->second] : last;
+    const double height = like ? like->to - like->from : read_.leading * line.size;
+    const double up = like ? like->up : kVNKMiddleOfLine * line.size + height / 2;
+    const double from = pages()[line.page].begin + pages().TopOf(line.page) - line.base - up;
     const double left = pages().LeftOf(line.page);
     VNKStripThing thing{VNKStripKind::Line, 0, 0, 0, 0};
     if (was != known.end())
@@ -121,7 +118,8 @@ void VNKPageStrip::Cut(const VNKTreeMoves& moves, const std::unordered_set<const
       thing.footless = last->footless, thing.title = last->title;  // it looks as that does
     thing.left = line.left - left, thing.right = line.right - left;
     thing.from = from, thing.to = from + height;
-    thing.size = line.size, thing.para = paras;
+    thing.size = line.size, thing.up = up;
+    if (was == known.end()) thing.para = last && !line.begins ? last->para : paras++;
     add(thing, {line.page, from - pages()[line.page].begin, line.node, {}, i});
     last = &things_.back();
   }
@@ -285,5 +283,5 @@ bool VNKPageStrip::IsOpen() const {
 
 double VNKPageStrip::GetBase(std::size_t i) const {
   const VNKStripThing& line = things_[i];
-  return pages().TopOf(line.page) - line.at - (line.to - line.from) / 2 - kVNKMiddleOfLine * line.size;
+  return pages().TopOf(line.page) - line.at - line.up;
 }

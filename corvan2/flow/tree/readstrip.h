@@ -24,6 +24,8 @@ struct VNKStripItem {
   const VNKNode* node = nullptr;      ///< in the tree of that page; none of a new line
   std::vector<Piece> pieces{};        ///< of a ground: one for each page
   std::optional<std::size_t> line{};  ///< of an edited text
+  /// What a tagged document has of its first and its last words.
+  const DKDict *begins = nullptr, *ends = nullptr;
 };
 
 struct VNKReadStrip {

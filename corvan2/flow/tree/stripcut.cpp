@@ -118,7 +118,7 @@ class Cutter {
                           std::ranges::none_of(rest_, isBetween);
     if (hasTitle || (above && isCaption(*above, **first))) earlier = std::min(earlier, above->from);
     if (above && endsRow(**first)) earlier = std::min(earlier, above->from);
-    if (!fits_) earlier = std::min(earlier, findLone(next));
+    if (!fits_ || habits_.feet) earlier = std::min(earlier, findLone(next));
     if (!habits_.feet) earlier = std::min(earlier, findRow(**first));  // browsers part them
     for (const VNKStripThing* ground : grounds_)
       if (!ground->empty && ground->from > begin_ + kHair && ground->from < next - kHair && ground->to > next + kHair &&
@@ -177,14 +177,16 @@ class Cutter {
       if (line->para < 0 || line->from < next - kHair) continue;
       if (line->from > next + kHair) break;
       int above = 0, below = 0;
-      double last = next;
+      double last = next, before = -HUGE_VAL;
       for (const VNKStripThing* each : all_) {
-        if (each->para != line->para || each->from < begin_ - kHair) continue;
+        if (each->para != line->para || each->from < std::max(begin_ - kHair, before + kHair)) continue;
+        before = each->from;
         each->from < next - kHair ? (++above, last = each->from) : ++below;
       }
       // Browsers rather leave the last line of three alone than the first one.
       const int least = habits_.feet ? 2 : 1;
-      if (above == 1 ? !habits_.first : above > least && below == 1 && !habits_.last) earlier = std::min(earlier, last);
+      if (above == 1 ? !fits_ && !habits_.first : above > least && below == 1 && !habits_.last)
+        earlier = std::min(earlier, last);
     }
     return earlier;
   }

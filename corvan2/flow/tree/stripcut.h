@@ -21,6 +21,7 @@ struct VNKStripThing {
   double from, to;         ///< how far below the head of the strip it begins and ends; lines with their leading
   double size = 0;         ///< of letters
   int para = -1;           ///< the same number for the lines of one paragraph
+  double up = 0;           ///< of a line: so far its upper end is from its baseline
   bool title = false;      ///< stands above some of its text
   double needs = 0;        ///< so much room below its head; HUGE_VAL: it begins a page
   double keeps = 0;        ///< likewise, for what is below it

@@ -48,16 +48,6 @@ std::optional<Rect> findWindow(const VNKReadStrip& strip) {
   return window;
 }
 
-// Where the first lines of its pages begin: whole pixels bring them a little above or below the head of the window.
-double findFirstLines(const VNKReadStrip& strip, double top) {
-  std::vector<double> tops;
-  for (const VNKStripThing& thing : strip.things)
-    if (thing.kind == VNKStripKind::Line && vnkStripIsNear(-thing.from, top)) tops.push_back(-thing.from);
-  if (tops.empty()) return top;
-  std::ranges::sort(tops);
-  return tops[tops.size() / 2];
-}
-
 // Text ends as near to notes as on any page, or a little nearer: where it ends higher up, there was no room for a line.
 void findWhiteAboveNotes(VNKReadStrip& strip, const std::vector<double>& feet) {
   VNKStripPages& pages = strip.pages;
@@ -116,7 +106,7 @@ void findLowHeads(VNKStripPages& pages, const std::vector<double>& tops) {
 void vnkStripFindEnds(VNKReadStrip& strip) {
   VNKStripPages& pages = strip.pages;
   if (const std::optional<Rect> window = findWindow(strip)) {
-    pages.top = findFirstLines(strip, window->top), pages.foot = window->bottom;
+    pages.top = window->top, pages.foot = window->bottom;
     return;
   }
   if (pages.HasColumns()) return findColumnEnds(strip);

@@ -12,6 +12,7 @@
 #include "corvan2/flow/tree/stripparagraphs.h"
 #include "corvan2/flow/tree/stripwhite.h"
 #include "corvan2/page/basics/labels.h"
+#include "corvan2/page/basics/pagetags.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/readpage.h"
@@ -45,16 +46,29 @@ void addGround(VNKReadStrip& strip, const VNKNode& node, DKVisual* visual, int p
   strip.items.push_back({page, 0, &node, {{page, visual, box}}});
 }
 
-void readNode(VNKReadStrip& strip, const VNKNode& node, int page) {
+using Tags = std::unordered_map<const DKVisual*, std::vector<const DKDict*>>;
+
+void readTags(VNKStripItem& item, const Tags& tags) {
+  double left = HUGE_VAL, right = -HUGE_VAL;
+  for (const DKVisual* each : item.node->visuals) {
+    const auto found = tags.find(each);
+    if (found == tags.end()) continue;
+    if (each->bbox.left < left) left = each->bbox.left, item.begins = found->second.back();
+    if (each->bbox.right > right) right = each->bbox.right, item.ends = found->second.back();
+  }
+}
+
+void readNode(VNKReadStrip& strip, const VNKNode& node, int page, const Tags& tags) {
   if (node.kind == VNKNodeKind::Text) {
     const double left = strip.pages.LeftOf(page);
     strip.things.push_back(
         {VNKStripKind::Line, node.box.left - left, node.box.right - left, -node.base, -node.base, node.size});
     strip.items.push_back({page, 0, &node});
+    readTags(strip.items.back(), tags);
   } else if (node.up) {
     for (DKVisual* each : node.visuals) addGround(strip, node, each, page);
   }
-  for (const auto& kid : node.kids) readNode(strip, *kid, page);
+  for (const auto& kid : node.kids) readNode(strip, *kid, page, tags);
 }
 
 // How far the first thing of a page stood below the last one of the page before. `rest`: the white below that.
@@ -227,7 +241,8 @@ bool shrinkLines(VNKReadStrip& strip, const VNKStripThing& last, double end) {
     VNKStripThing& each = strip.things[i];
     const double less = (each.to - each.from - height) / 2;
     if (each.kind != VNKStripKind::Line || std::fabs(each.size - size) > 0.1 || less <= 0) continue;
-    if (&each == &last || lines[{each.para, strip.items[i].page}] == 1) each.from += less, each.to -= less;
+    if (&each == &last || lines[{each.para, strip.items[i].page}] == 1)
+      each.from += less, each.up -= less, each.to -= less;
   }
   return true;
 }
@@ -458,13 +473,14 @@ bool endsEarly(const VNKReadStrip& strip) {
 
 }  // namespace
 
-bool vnkStripLearn(VNKReadStrip& strip) {
+bool vnkStripRead(VNKReadStrip& strip) {
   constexpr double kLeast = 100;  // points that a page holds
   VNKStripPages& pages = strip.pages;
   if (!pages.MayBeStrip()) return false;
   strip.habits.feet = pages.browser;
   strip.habits.rules = !pages.browser && std::ranges::any_of(pages.all, &VNKStripPage::head);
-  for (int i = 0; i < std::ssize(pages.all); ++i) readNode(strip, *pages[i].tree.root, i);
+  for (int i = 0; i < std::ssize(pages.all); ++i)
+    readNode(strip, *pages[i].tree.root, i, pages.browser ? vnkPageReadTags(pages[i].page) : Tags());
   if (strip.things.empty()) return false;
   vnkStripFindParagraphs(strip);
   vnkStripFindSpacing(strip);
@@ -478,10 +494,15 @@ bool vnkStripLearn(VNKReadStrip& strip) {
   joinGrounds(strip);
   pages.browser ? vnkStripFindWhiteOfRows(strip) : vnkStripFindBlankLines(strip);
   if (pages.browser) vnkStripFindWhiteOfButtons(strip);
+  return true;
+}
+
+bool vnkStripLearn(VNKReadStrip& strip) {
+  if (!vnkStripRead(strip)) return false;
   if (!endsEarly(strip)) return explainCut(strip);
   const std::vector<VNKStripThing> things = strip.things;
   const VNKStripHabits habits = strip.habits;
-  strip.habits.level = pages.columns;
+  strip.habits.level = strip.pages.columns;
   if (explainCut(strip)) return true;
   strip.things = things;
   strip.habits = habits;

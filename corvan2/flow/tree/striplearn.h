@@ -4,5 +4,7 @@
 
 #include "corvan2/flow/tree/readstrip.h"
 
-/// Reads all that stands on its pages. False where the cut isn't known.
+/// Reads all that stands on its pages, and joins them. False where they are no strip.
+bool vnkStripRead(VNKReadStrip& strip);
+/// The same, and finds out why each page ends where it does. False where that isn't known.
 bool vnkStripLearn(VNKReadStrip& strip);

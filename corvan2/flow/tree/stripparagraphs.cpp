@@ -4,8 +4,11 @@
 #include <cmath>
 #include <map>
 
+#include "corvan2/flow/tree/browserlines.h"
 #include "corvan2/flow/tree/treemoves.h"
 #include "corvan2/page/tree/nodeslike.h"
+#include "dkd/document/dktag.h"
+#include "dkd/object/dknames.h"
 #include "dkd/visual/dktextchars.h"
 
 namespace {
@@ -59,6 +62,26 @@ bool goesOn(const VNKNode& last, const VNKNode& next, double right, double aside
   const double indent = next.box.left - aside - last.box.left;
   return std::fabs(next.size - size) < 0.05 * size && indent < kIndent * size && -indent < kOutdent * size &&
          right - last.box.right < widthOfFirstWord(next) + 0.5 * size;
+}
+
+// The paragraph, item, heading or cell around words of a tagged document.
+const DKDict* findBlock(const DKDict* element) {
+  constexpr std::string_view kInline[] = {"Link", "Code", "Strong", "Em", "Span"};
+  for (element = dkDictGetDict(element, DKN.P); element; element = dkDictGetDict(element, DKN.P))
+    if (const DKName tag = dkTagGetName(element); !tag || std::ranges::find(kInline, tag->view()) == std::end(kInline))
+      break;
+  return element;
+}
+
+// Whether a line goes on in the next one. Browsers have no tags for some boxes: those in them look like one text.
+bool isTaggedAsOne(const VNKReadStrip& strip, std::size_t last, std::size_t next) {
+  constexpr double kNear = 3;  // ems
+  const VNKStripItem &one = strip.items[last], &other = strip.items[next];
+  if (one.ends == other.begins) return true;
+  if (findBlock(one.ends) != findBlock(other.begins)) return false;
+  return std::fabs(strip.things[last].left - strip.things[next].left) < kNear * other.node->size ||
+         std::fabs(one.node->base - other.node->base) < other.node->size / 2 ||
+         goesOn(*one.node, *other.node, std::max(findRight(*one.node), findRight(*other.node)));
 }
 
 // How far lines of each size stand apart mostly, in quarters of points. More white parts paragraphs, though a line
@@ -117,8 +140,9 @@ void joinNumbers(VNKReadStrip& strip) {
 
 void vnkStripFindParagraphs(VNKReadStrip& strip) {
   std::vector<VNKStripThing>& things = strip.things;
-  constexpr double kMost = 2;  // ems
+  constexpr double kMost = 2, kLevel = 0.3;  // ems
   std::map<const VNKNode*, std::size_t> places;
+  std::map<const DKDict*, std::size_t> blocks;  // their last lines
   std::vector<double> leadings;
   std::vector<double> heights(things.size());
   int paras = 0;
@@ -132,14 +156,22 @@ void vnkStripFindParagraphs(VNKReadStrip& strip) {
     if (things[i].kind != VNKStripKind::Line) continue;
     const VNKNode& text = *strip.items[i].node;
     places[&text] = i;
-    const VNKNode* above = findLineAbove(text);
-    const double leading = above ? above->base - text.base : 0;
-    if (above && places.contains(above) && leading < kMost * text.size && leading > 0 && !isApart(text, leading) &&
-        goesOn(*above, text, findRight(text))) {
-      const std::size_t last = places[above];
-      things[i].para = things[last].para;
+    std::optional<std::size_t> last;
+    if (strip.items[i].begins) {
+      if (const auto known = blocks.find(findBlock(strip.items[i].begins));
+          known != blocks.end() && isTaggedAsOne(strip, known->second, i))
+        last = known->second;
+      blocks[findBlock(strip.items[i].ends)] = i;
+    } else if (const auto above = places.find(findLineAbove(text)); above != places.end()) {
+      if (goesOn(*above->first, text, findRight(text))) last = above->second;
+    }
+    const double leading = last ? strip.items[*last].node->base - text.base : 0;
+    if (last && std::fabs(leading) < kLevel * text.size) {
+      things[i].para = things[*last].para;
+    } else if (leading < kMost * text.size && leading > 0 && !isApart(text, leading)) {
+      things[i].para = things[*last].para;
       heights[i] = leading;
-      if (heights[last] == 0) heights[last] = leading;
+      if (heights[*last] == 0) heights[*last] = leading;
       leadings.push_back(leading / text.size);
     } else {
       things[i].para = paras++;
@@ -149,6 +181,8 @@ void vnkStripFindParagraphs(VNKReadStrip& strip) {
     std::ranges::nth_element(leadings, leadings.begin() + static_cast<std::ptrdiff_t>(leadings.size() / 2));
     strip.leading = leadings[leadings.size() / 2];
   }
+  const std::optional<VNKBrowserLines> browser =
+      strip.pages.browser ? std::optional<VNKBrowserLines>(strip) : std::nullopt;
   std::map<int, int> lines;
   for (const VNKStripThing& thing : things)
     if (thing.para >= 0) ++lines[thing.para];
@@ -156,9 +190,15 @@ void vnkStripFindParagraphs(VNKReadStrip& strip) {
     VNKStripThing& thing = things[i];
     if (thing.kind != VNKStripKind::Line) continue;
     const VNKNode& text = *strip.items[i].node;
-    const double height = heights[i] > 0 ? heights[i] : findHeight(strip, i);
-    thing.from -= kVNKMiddleOfLine * text.size + height / 2;
-    thing.to = thing.from + height;
+    if (const auto reach = browser ? browser->Find(i) : std::nullopt) {
+      thing.up = reach->up;
+      thing.to += reach->down;
+    } else {
+      const double height = heights[i] > 0 ? heights[i] : findHeight(strip, i);
+      thing.up = kVNKMiddleOfLine * text.size + height / 2;
+      thing.to += height - thing.up;
+    }
+    thing.from -= thing.up;
     if (i + 1 < things.size() && things[i + 1].kind == VNKStripKind::Line && !strip.pages.browser) {
       const VNKNode& below = *strip.items[i + 1].node;
       thing.title =
@@ -171,6 +211,7 @@ void vnkStripFindParagraphs(VNKReadStrip& strip) {
 bool vnkStripIsOneText(const VNKReadStrip& strip, std::size_t last, std::size_t next) {
   if (strip.things[last].kind != VNKStripKind::Line || strip.things[next].kind != VNKStripKind::Line) return false;
   const VNKNode &text = *strip.items[last].node, &goes = *strip.items[next].node;
+  if (strip.items[last].ends && strip.items[next].begins) return isTaggedAsOne(strip, last, next);
   if (vnkTextFindBullet(goes)) return false;
   const double aside = strip.pages.LeftOf(strip.items[next].page) - strip.pages.LeftOf(strip.items[last].page);
   return goesOn(text, goes, std::max(findRight(text), findRight(goes) - aside), aside);

@@ -102,9 +102,11 @@ TEST(StripCut, GroundsAreCutAndPicturesAreNot) {
   EXPECT_EQ(cut({line(0, 0), thing(Whole, 15, 52), line(54, 1)}), "0:0 1:0 1:39 ");
   // A box doesn't begin without anything in it.
   EXPECT_EQ(cut({line(0, 0), thing(Ground, 35, 75), line(45, 1), line(55, 2)}), "0:0 1:0 to 1:40 1:10 1:20 ");
-  // Nor does it end so: its last line goes along.
-  const std::vector<VNKStripThing> card{thing(Ground, 20, 60), line(25, 0), line(35, 0), line(62, 1)};
-  EXPECT_EQ(cut(card, {.feet = true}), "0:20 to 1:25 0:25 1:0 1:27 ");
+  // Nor does it end so: its last line goes along, or its last two where more of their paragraph stay.
+  const std::vector<VNKStripThing> small{thing(Ground, 20, 60), line(25, 0), line(35, 0), line(62, 1)};
+  EXPECT_EQ(cut(small, {.feet = true}), "0:20 to 1:25 0:25 1:0 1:27 ");
+  const std::vector<VNKStripThing> card{thing(Ground, 0, 52), line(2, 0), line(12, 0), line(22, 0), line(32, 0)};
+  EXPECT_EQ(cut(card, {.feet = true}), "0:0 to 1:30 0:2 0:12 1:0 1:10 ");
   // A browser may draw a line below each row, which is the foot of that.
   const std::vector<VNKStripThing> row{line(0, 0), line(38, 1), thing(Whole, 51, 52)};
   EXPECT_EQ(cut(row), "0:0 0:38 1:0 ");
@@ -335,14 +337,24 @@ TEST(StripCut, TwoLinesOfAnItemAreOneParagraph) {
   EXPECT_NEAR(last->from, first->to, 0.1);
 }
 
-// Whole pixels bring them a little below the head of the window, and what comes to a page begins there, too.
-TEST(StripCut, PagesOfABrowserBeginWhereTheirFirstLinesDo) {
-  const EditedPage edited(pagesOfBrowser(itemsOf(0, 31), itemsOf(31, 5)));
+// What a line has more than its letters is above and below them, and the odd pixel below.
+TEST(StripCut, LinesOfABrowserReachAsFarAsTheirFontAndTheirLeadingSay) {
+  std::string widths;
+  for (int i = 32; i <= 126; ++i) widths += "500 ";
+  const std::string font = "/Font<</F<</Type/Font/Subtype/TrueType/BaseFont/Own/FirstChar 32/LastChar 126/Widths[" +
+                           widths +
+                           "]/FontDescriptor<</Type/FontDescriptor/FontName/Own/Flags 32/Ascent 880/Descent -210>>>>>>";
+  const std::string text(100, 'a');
+  const EditedPage edited(letterPage("q 28 56 539 758 re W n BT /F 10 Tf 15 TL 1 0 0 1 40 700 Tm (" + text +
+                                         ") Tj T* (" + text + ") Tj T* (ends) Tj ET Q",
+                                     font));
   dkDocSetInfo(edited.doc(), "Producer", u"Skia/PDF m150");
-  VNKReadStrip strip{{edited.page(), 1, nullptr, {}}};
-  ASSERT_TRUE(vnkStripLearn(strip));
-  EXPECT_NEAR(strip.pages.top, 804 + 3.5 + 6, 0.1);
-  EXPECT_NEAR(strip.pages.foot, 56, 0.1);
+  VNKReadStrip strip{{edited.page(), 0, nullptr, {}}};
+  ASSERT_TRUE(vnkStripRead(strip));
+  const auto line = std::ranges::find(strip.things, VNKStripKind::Line, &VNKStripThing::kind);
+  ASSERT_NE(line, strip.things.end());
+  EXPECT_NEAR(line->up, 9 + 2, 0.01);
+  EXPECT_NEAR(line->to - line->from, 15, 0.01);
 }
 
 // Browsers print what has its place in their window on each page anew, beside or over the text that goes on.
