@@ -43,3 +43,15 @@ TEST(DocFonts, LettersOfDotsTellTheirLook) {
   EXPECT_FALSE(styleOf(7, 0).italic);
   EXPECT_TRUE(styleOf(7, .25).italic);
 }
+
+// Some programs map these to what has their codes in Latin.
+TEST(DocFonts, GreekLettersOfFormulasAreReadByTheirNames) {
+  PdfBuilder pdf = PdfBuilder::Page(
+      "BT /F 10 Tf 10 80 Td (\x12 x) Tj ET",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding<</Differences[18/theta]>>/ToUnicode 5 0 R>>>>");
+  pdf.AddStream(
+      "",
+      "begincmap 1 begincodespacerange <00><ff> endcodespacerange 2 beginbfchar <12><00b9> <78><0078> endbfchar "
+      "endcmap");
+  EXPECT_EQ(istrtoUTF8(textOf(readFile(pdf).items.at(0))), "θ x");
+}
