@@ -188,7 +188,7 @@ bool VNKFormulas::isOfSigns(const DKFont* font) const {
 
 bool VNKFormulas::Is(std::span<const std::uint32_t> lines, const Rect& box, const VNKColumn& column, bool built,
                      bool among) const {
-  constexpr std::size_t kMostLetters = 300, kWord = 4;
+  constexpr std::size_t kMostLetters = 300, kWord = 4, kMostWords = 7;
   constexpr double kShare = 0.4;  // of its words may be words of a text
   std::size_t words = 0, inWords = 0, ofSigns = 0, letters = 0, signs = 0;
   double size = 0;
@@ -210,8 +210,8 @@ bool VNKFormulas::Is(std::span<const std::uint32_t> lines, const Rect& box, cons
   }
   const bool most = 2 * ofSigns > words;
   if ((among && !most) || (beside && ofSigns == 0)) return false;
-  return (box.left > column.box.left + size || most) && letters < kMostLetters && (signs > 0 || built) &&
-         static_cast<double>(inWords) < kShare * static_cast<double>(words);
+  return (box.left > column.box.left + size || most) && letters < kMostLetters && inWords <= kMostWords &&
+         (signs > 0 || built) && static_cast<double>(inWords) < kShare * static_cast<double>(words);
 }
 
 bool VNKFormulas::MayHave(const VNKLine& line) const {
