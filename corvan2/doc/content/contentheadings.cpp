@@ -212,6 +212,11 @@ void vnkItemsMarkHeadings(VNKPageItems& items, const VNKHeadings& headings) {
     if (heading && heading == last && to > 0) {
       ParaInfo& above = *items.GetPara(to - 1);
       if (endsEarly(items, items[to - 1], items[i])) vnkParaEndLine(above);
+      // "Chapter 1" stands high above its title.
+      constexpr double kWhite = 0.8;  // of a line
+      if (items.options.grounds && !above.runs.empty() && above.runs.back().text.ends_with(u'\u2028') &&
+          items[to - 1].box.bottom - items[i].box.top > kWhite * above.props.leading)
+        above.runs.back().text += u'\u2028';
       vnkParaAppend(above, *items.GetPara(i));
       continue;
     }

@@ -281,8 +281,28 @@ static void takeFirstFoot(VNKPageItems& items) {
   if (any) fitMargins(items, look);
 }
 
+// The number of a page may stand a little higher or lower than the head beside it, and only there.
+static void takeNumbersBeside(VNKPageItems& items) {
+  constexpr std::size_t kLongest = 4;
+  const std::vector<DItem> heads = items.running;
+  for (std::size_t i = items.size(); i-- > 0;) {
+    const ParaInfo* para = items.GetPara(i);
+    const DItem item = items[i];
+    const istr text = para ? vnkItemGetText(item) : istr();
+    if (text.size() > kLongest || (readNumber(text, 'D') == 0 && readNumber(text, 'r') == 0)) continue;
+    const auto isBeside = [&item](const DItem& head) {
+      return head.page == item.page && rectOverlapY(head.box, item.box) && !rectOverlapX(head.box, item.box);
+    };
+    if (std::ranges::none_of(heads, isBeside)) continue;
+    items.running.push_back(item);
+    items.Erase(i);
+    fitMargins(items, *std::ranges::find(items.content.pages, item.page, &VNKPageLook::page));
+  }
+}
+
 void vnkItemsTakeHeads(VNKPageItems& items) {
   takeFirstFoot(items);
+  takeNumbersBeside(items);
   constexpr double kEdge = 0.12, kNear = 12;  // of the page; points: left pages may lie a little higher than right ones
   std::map<istr, std::vector<std::pair<int, double>>> said;  // pages and heights, by what they say there
   const auto note = [&said](const DItem& item) {

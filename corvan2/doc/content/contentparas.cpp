@@ -18,6 +18,7 @@
 #include "dkd/layout/dkinitials.h"
 #include "dkd/layout/dklists.h"
 #include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dktlstyle.h"
 #include "dkd/visual/dkvisquery.h"
 
 namespace {
@@ -65,6 +66,22 @@ std::uint32_t countLetters(const ParaInfo& para) {
   std::size_t count = 0;
   for (const TextRun& run : para.runs) count += run.text.size();
   return static_cast<std::uint32_t>(count);
+}
+
+// In contents the titles of chapters stand behind their numbers, at one place.
+void markNumber(const DKTLStory& story, const DKTLLine& line, ParaInfo& para) {
+  constexpr double kWide = 0.8;  // of the size: more than a blank
+  if (!para.props.tabs || para.props.tabs->empty() || para.runs.empty() || para.props.list != DKTLList::None) return;
+  istr& text = para.runs.front().text;
+  const std::size_t end = text.find_first_not_of(u"0123456789.");
+  if (end == 0 || end >= text.size() || text[end] != u' ') return;
+  const std::uint32_t at = line.first + static_cast<std::uint32_t>(end);
+  if (at >= line.end || !(story.chars[at].flags & kWhite)) return;
+  if (dkTLCharGetWidth(story, line, at) < kWide * dkTLStyleGetSize(story.styles[story.chars[at].style])) return;
+  double behind = para.props.first;
+  for (std::uint32_t i = line.first; i <= at; ++i) behind += dkTLCharGetWidth(story, line, i);
+  text[end] = u'\t';
+  para.props.tabs->insert(para.props.tabs->begin(), DKTLTab{behind});
 }
 
 // The lines of an item may go on below its label, as in contracts.
@@ -213,6 +230,7 @@ void VNKParaReader::readPara(DKTLStory& story, std::uint32_t para, const std::ve
   wraps_ = wraps_ || (isFull && !info.props.keepLines);
   info.lineCount = static_cast<int>(lines.size());
   readLines(story, lines, turn, info);
+  if (!options_.layout && options_.grounds) markNumber(story, *lines.front(), info);
   if (info.runs.empty() && info.label.empty()) return;
   if (options_.layout && std::ranges::all_of(lines, [this](const DKTLLine* line) { return isCovered(*line, true); }))
     vnkParaHide(items_.content, info);
@@ -369,10 +387,17 @@ void VNKParaReader::countFromColumn(const Rect& frame, const Rect& box, std::siz
     props.start = props.first = props.end = 0;
     return;
   }
-  const double middle = rectCentre(box).x;
+  const double middle = rectCentre(box).x, page = dkPageGetShownWidth(items_.page);
+  constexpr double kNarrow = 0.5, kAside = 0.05;  // of the page, whose margins may differ
+  if (lines == 1 && props.align != DKTLAlign::Centre && props.list == DKTLList::None && !props.keepLines &&
+      items_.columns.size() == 1 && column.width() < kNarrow * page && std::fabs(middle - page / 2) < kAside * page &&
+      box.width() > column.width() - 2 * kVNKNear) {  // a title that has its page for itself
+    props.align = DKTLAlign::Centre;
+    props.start = props.first = props.end = 0;
+    return;
+  }
   if (props.align == DKTLAlign::Centre &&  // whatever else is there
-      std::min(std::fabs(middle - dkPageGetShownWidth(items_.page) / 2),
-               std::fabs(middle - rectCentre(items_.text).x)) < 2 * kVNKNear) {
+      std::min(std::fabs(middle - page / 2), std::fabs(middle - rectCentre(items_.text).x)) < 2 * kVNKNear) {
     props.start = props.first = props.end = 0;
     return;
   }

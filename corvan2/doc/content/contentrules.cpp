@@ -9,6 +9,7 @@
 #include "corvan2/doc/items/grounds.h"
 #include "corvan2/doc/items/pageitems.h"
 #include "corvan2/doc/items/paratext.h"
+#include "dkd/document/dkpage.h"
 #include "global/ichartype.h"
 
 namespace {
@@ -223,6 +224,33 @@ double takeNext(const Neighbour& next, const VNKGroundLine& line, bool isBelow) 
   return distance;
 }
 
+// A line that parts sections or pages, with white on both sides: a paragraph of nothing else.
+void addAlone(VNKPageItems& items, const VNKGroundLine& line) {
+  constexpr double kEdge = 0.12, kShortest = 100, kHigh = 2;  // of the page; points
+  const double page = dkPageGetShownHeight(items.page), y = rectCentre(line.box).y;
+  Rect own = line.box;
+  rectGrow(own, 0, kHigh);
+  const auto isOnPage = [&items](const DItem& item) { return item.page == items.index; };
+  const auto crosses = [&](const DItem& item) { return isOnPage(item) && rectOverlap(item.box, own); };
+  if (!items.options.grounds || items.columns.size() > 1 || line.box.width() < kShortest ||
+      items.content.styles.empty() || std::ranges::any_of(items.content.items, crosses))
+    return;
+  DItem item{.page = items.index, .box = own};
+  ParaInfo& para = item.what.emplace<ParaInfo>();
+  para.runs.push_back({});
+  para.props.leading = kHigh;
+  para.props.start = para.props.first = std::max(line.box.left - items.text.left, 0.0);
+  para.props.end = std::max(items.text.right - line.box.right, 0.0);
+  para.ruleBelow = {line.height, 0, line.colour, line.dashed};
+  const bool isOuter = std::ranges::none_of(items.content.items, [&](const DItem& other) {
+    return isOnPage(other) && (y < page / 2 ? other.box.bottom < y : other.box.top > y);
+  });
+  if (isOuter && std::min(y, page - y) < kEdge * page)
+    items.running.push_back(std::move(item));
+  else
+    items.InsertByHeight(std::move(item));
+}
+
 void takeAcross(VNKPageItems& items, const VNKGroundLine& line, const Box& box) {
   Neighbour above, below;
   for (std::size_t i = items.before; i < items.size(); ++i) look(items[i], line.box, above, below);
@@ -230,6 +258,8 @@ void takeAcross(VNKPageItems& items, const VNKGroundLine& line, const Box& box) 
     if (head.page == items.index) look(head, line.box, above, below);
   const bool isBelow = box.above == box.below ? above.distance <= below.distance : box.above;
   const Neighbour& next = isBelow ? above : below;
+  const bool isFar = std::min(above.distance, below.distance) >= kFar;
+  if (isFar && !box.above && !box.below) addAlone(items, line);
   if (!next.item) return;
   const double distance = takeNext(next, line, isBelow);
   const auto takeBelow = [distance](DItem& item) {
@@ -302,5 +332,7 @@ void vnkItemsTakeRules(VNKPageItems& items, const VNKGrounds& grounds) {
       takeAcross(items, line, box);
     else if (VNKTable* table = toWriteOn ? findPlaced(items, line.box) : nullptr)
       takeIntoCells(*table, line);
+    else if (toWriteOn && std::fabs(rectCentre(line.box).x - rectCentre(items.text).x) < kSlack)
+      addAlone(items, line);
   }
 }

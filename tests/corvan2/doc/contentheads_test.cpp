@@ -526,6 +526,24 @@ TEST(ContentHeads, OfThoseThatNameChaptersTheFirstOneIsText) {
   EXPECT_EQ(text.rfind("Millers manual"), 0U) << text;
 }
 
+TEST(ContentHeads, NumbersMayStandALittleLower) {
+  VNKContent content;
+  const VNKReadOptions options;
+  VNKPageItems items{content, options};
+  const auto text = [](const istr& words, double bottom, double left) {
+    DItem item{.box = {bottom + 10, left, bottom, left + 40}};
+    item.what.emplace<ParaInfo>().runs = {{words}};
+    return item;
+  };
+  content.pages = {{.width = 300, .height = 200}};
+  content.items = {text(u"12", 178, 250), text(u"Apples are red", 120, 20), text(u"7", 100, 20)};
+  items.starts.resize(3);
+  items.running = {text(u"On fruit", 182, 130)};
+  vnkItemsTakeHeads(items);
+  EXPECT_EQ(vnkItemsGetText(content.items), u"Apples are red 7");
+  EXPECT_EQ(items.running.size(), 2U);
+}
+
 TEST(ContentHeads, WhatStandsAboveATitleBeginsItsPage) {
   VNKContent content;
   const VNKReadOptions options;

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "corvan2/doc/content/readcontent.h"
+#include "corvan2/doc/items/itemtexts.h"
 #include "corvan2/doc/items/paratext.h"
 #include "global/icharencode.h"
 #include "tests/corvan2/readcontents.h"
@@ -172,4 +173,18 @@ TEST(ContentParas, AChineseBracketGoesOnBehindAQuotationMark) {
                                 "/Encoding/Differences[97/uni4E01/quotedblright/uniFF08]>>>>>>"));
   ASSERT_EQ(content.items.size(), 1U);
   EXPECT_EQ(textOf(content.items[0]), u"\u4E01\u4E01\u4E01\u4E01\u201D\uFF08\u4E01\u4E01\u4E01\u4E01");
+}
+
+TEST(ContentParas, InContentsChaptersStandBehindTheirNumbers) {
+  std::string page = "BT /F 10 Tf 20 184 Td ";
+  for (const char* chapter : {"1", "2", "3"}) {
+    const std::string number = chapter;
+    page += "0 -14 Td (" + number + ") Tj 18 0 Td (Fruit) Tj 232 0 Td (" + number + ") Tj -250 -12 Td 18 0 Td (" +
+            number +
+            ".1) Tj 22 0 Td (Apples and pears) Tj 90 0 Td (. . . . . . . . . . . . . . . . . . . .) Tj 120 0 Td (" +
+            number + ") Tj -250 0 Td ";
+  }
+  const VNKContent content = readPages({page + "ET"}, {.grounds = true});
+  ASSERT_FALSE(content.items.empty());
+  EXPECT_EQ(istrtoUTF8(vnkItemsGetText({content.items[0]})), "1\tFruit\t1");
 }

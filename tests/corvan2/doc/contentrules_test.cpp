@@ -184,3 +184,22 @@ TEST(ContentRules, WhoSignsStandsWithHisTitleBelowOneLine) {
     EXPECT_EQ(title.props.end, name.props.end);
   }
 }
+
+TEST(ContentRules, PartSectionsAndPagesByThemselves) {
+  std::vector<std::string> pages;
+  const char* const kTexts[][2] = {{"Apples are what this page is about, and nothing else", "They are red and round"},
+                                   {"Nobody knows how many pears there are in the world", "A market sells them"}};
+  for (const auto& text : kTexts)
+    pages.push_back("0.5 w 20 10 m 280 10 l S BT /F 8 Tf 20 180 Td (" + std::string(text[0]) +
+                    ") Tj ET 90 120 m 210 120 l S BT /F 8 Tf 20 70 Td (" + std::string(text[1]) + ") Tj ET");
+  const VNKContent content = readPages(pages, {.sides = true, .grounds = true});
+  const auto isLine = [](const DItem& item) {
+    const auto* para = std::get_if<ParaInfo>(&item.what);
+    return para && para->ruleBelow && textOf(item).empty();
+  };
+  ASSERT_EQ(content.items.size(), 6U);
+  EXPECT_TRUE(isLine(content.items[1]) && isLine(content.items[4]));
+  ASSERT_EQ(content.heads.size(), 1U);
+  ASSERT_EQ(content.heads[0].footer.all.size(), 1U);
+  EXPECT_TRUE(isLine(content.heads[0].footer.all[0]));
+}
