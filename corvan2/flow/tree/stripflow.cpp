@@ -20,12 +20,13 @@ VNKStripFound VNKStripFlow::findOn(int pages) {
   std::unordered_set<const DKVisual*> frame;
   for (const VNKFlowMark& line : change_.before)
     if (line.galley == change_.galley && line.text) frame.insert(line.text);
-  const DKVisual* last = nullptr;  // that was edited
-  for (std::size_t i = change_.before.size() - change_.behind; i-- > 0 && !last;)
-    if (change_.before[i].galley == change_.galley) last = change_.before[i].text;
+  const VNKFlowMark* line = nullptr;  // the last one that was edited
+  for (std::size_t i = change_.before.size() - change_.behind; i-- > 0 && !line;)
+    if (change_.before[i].galley == change_.galley && change_.before[i].text) line = &change_.before[i];
+  const DKVisual* last = line ? line->text : nullptr;
   strip_ = std::make_unique<VNKPageStrip>(story_.galleys[change_.galley].page, pages, last, frame);
   if (!strip_->Learn()) return VNKStripFound::Nothing;
-  const VNKNode* edited = last ? tree().Find(last) : nullptr;
+  const VNKNode* edited = line ? vnkTreeFindLine(tree(), *line) : nullptr;
   if (!edited) return last ? findForNote(last) : VNKStripFound::Nothing;
   VNKTreeMoves moves(tree(), foot());
   moves.GrowText(*edited, change_.by, change_.begun.has_value());

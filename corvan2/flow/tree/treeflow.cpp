@@ -191,7 +191,7 @@ std::optional<VNKTreeFlow::Change> VNKTreeFlow::findChange(const VNKPageTree& tr
     if (isOwn ? own++ >= edited : story_.galleys[before_[i].galley].page == story_.galleys[grown].page)
       change.others.push_back({&before_[i], i + static_cast<std::size_t>(own > 0 ? more : 0)});
   }
-  while (edited-- > 0 && !change.text) change.text = tree.Find(before[edited].text);
+  while (edited-- > 0 && !change.text) change.text = vnkTreeFindLine(tree, before[edited]);
   if (!change.text) return {};
   return change;
 }

@@ -169,6 +169,12 @@ bool isInRowWithLevelFeet(const VNKNode& stack) {
 
 }  // namespace
 
+const VNKNode* vnkTreeFindLine(const VNKPageTree& tree, const VNKFlowMark& line) {
+  const VNKNode* text = tree.Find(line.text);
+  const VNKNode* words = text ? vnkSignFindWords(*text) : nullptr;
+  return words && line.length > vnkTextGetLetters(*text).size() + 1 ? words : text;  // a number may be a cell
+}
+
 const VNKNode* vnkTextFindBullet(const VNKNode& text) {
   constexpr double kLargest = 0.6;  // ems
   if (text.kind != VNKNodeKind::Text || !text.up || text.up->kind != VNKNodeKind::Row || text.PlaceInUp() == 0)

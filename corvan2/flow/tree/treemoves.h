@@ -11,6 +11,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "corvan2/flow/state/flowtext.h"
 #include "corvan2/page/tree/pagetree.h"
 
 struct DKPage;
@@ -37,6 +38,8 @@ struct VNKTreeSteps {
   bool laidOut = false;  ///< its pages stand as their tree has them
 };
 
+/// What a line of an edited text says, behind its bullet or number; nullptr when that isn't there.
+const VNKNode* vnkTreeFindLine(const VNKPageTree& tree, const VNKFlowMark& line);
 /// What is drawn before a text and marks its first line; nullptr without that.
 const VNKNode* vnkTextFindBullet(const VNKNode& text);
 

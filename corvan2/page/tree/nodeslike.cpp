@@ -5,6 +5,7 @@
 
 #include "dkd/font/dkfontnames.h"
 #include "dkd/layout/dkfigures.h"
+#include "dkd/layout/dklists.h"
 #include "dkd/visual/dktextchars.h"
 #include "global/ichartype.h"
 
@@ -31,6 +32,16 @@ bool vnkVisualSays(const DKVisual* visual) {
 
 bool vnkTextSays(const VNKNode& text) {
   return std::ranges::any_of(text.visuals, vnkVisualSays);
+}
+
+const VNKNode* vnkSignFindWords(const VNKNode& sign) {
+  constexpr double kWide = 3, kLevel = 0.2;  // ems
+  if (!sign.up || sign.up->kind != VNKNodeKind::Row || sign.box.width() > kWide * sign.size ||
+      sign.PlaceInUp() + 1 == sign.up->kids.size() || (vnkTextSays(sign) && !dkTLIsLabel(vnkTextGetLetters(sign))))
+    return nullptr;
+  for (const VNKNode* text : vnkNodeGetTexts(*sign.up->kids[sign.PlaceInUp() + 1]))
+    if (std::fabs(text->base - sign.base) < kLevel * sign.size) return text;
+  return nullptr;
 }
 
 double vnkNodeGetBase(const VNKNode& node, bool first) {

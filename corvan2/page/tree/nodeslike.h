@@ -27,6 +27,8 @@ bool vnkNodeIsLike(const VNKNode& node, const VNKNode& other);
 const VNKNode* vnkNodeFindLike(const VNKNode& node, bool below);
 
 bool vnkTextIsBold(const VNKNode& text);
+/// The words behind the bullet or number of an item; nullptr for other texts.
+const VNKNode* vnkSignFindWords(const VNKNode& sign);
 /// All that it says, without blanks; nothing for what is no text.
 istr vnkTextGetLetters(const VNKNode& text);
 istr vnkVisualGetLetters(const DKVisual* visual);
