@@ -115,7 +115,7 @@ void VNKPageStrip::Cut(const VNKTreeMoves& moves, const std::unordered_set<const
     if (was != known.end())
       thing = read_.things[was->second];  // with all that tells why its page was cut there
     else if (last)
-      thing.footless = last->footless, thing.title = last->title;  // it looks as that does
+      thing.footless = last->footless, thing.title = last->title, thing.spare = last->spare;  // it looks as that does
     thing.left = line.left - left, thing.right = line.right - left;
     thing.from = from, thing.to = from + height;
     thing.size = line.size, thing.up = up;
@@ -243,6 +243,7 @@ bool VNKPageStrip::LeavesCover() const {
   constexpr int kText = 3;       // lines of a paragraph
   constexpr double kWide = 15;   // ems
   constexpr double kFull = 0.5;  // of the page has lines
+  constexpr double kLarge = 2;   // times a usual line
   std::map<int, int> lines;
   std::map<long, double> filled;  // by lines that begin at one place, as those of forms don't
   bool ends = pages().all.size() < 2, leaves = false;
@@ -250,13 +251,16 @@ bool VNKPageStrip::LeavesCover() const {
     const VNKStripThing& thing = read_.things[i];
     const bool runs = thing.para >= 0 && (pages().browser || thing.right - thing.left > kWide * thing.size);
     if (read_.items[i].page == 0 && runs && ++lines[thing.para] >= kText) return false;
-    if (read_.items[i].page == 0 && thing.kind == VNKStripKind::Line)
+    const bool isTitle = thing.to - thing.from > kLarge * read_.line;
+    if (read_.items[i].page == 0 && thing.kind == VNKStripKind::Line && !isTitle)
       filled[std::lround(thing.left)] += thing.to - thing.from;
     ends |= read_.items[i].page == 1 && read_.things[i].needs == HUGE_VAL;
+    ends |= read_.items[i].page == 0 && read_.things[i].parts && !pages().browser;
   }
   const double most = kFull * pages().HeightOf(0);
   if (std::ranges::any_of(filled, [most](const auto& lines) { return lines.second > most; })) return false;
-  for (std::size_t i = 0; i < things_.size(); ++i) leaves |= items_[i].page == 0 && things_[i].last > 0;
+  for (std::size_t i = 0; i < things_.size(); ++i)
+    leaves |= items_[i].page == 0 ? things_[i].last > 0 : things_[i].page == 0 && !pages().browser;
   return ends && leaves;
 }
 

@@ -48,7 +48,7 @@ class VNKPageStrip {
   /// What was there and is read behind all that comes to a page from those before it: an object right on its paper.
   /// nullptr where nothing is.
   const DKVisual* FindNext(const DKPage* page) const;
-  /// Whether something leaves a cover: its author ended that page, and nothing on it runs on.
+  /// Whether something leaves a cover or comes to it: its author ended that page, and nothing on it runs on.
   bool LeavesCover() const;
   /// Whether the last page would change, whose columns end where nobody knows: their text may be shared out anew.
   bool ChangesLevelColumns() const;

@@ -56,6 +56,8 @@ class Cutter {
  private:
   double heightOf(std::size_t page) const { return heights_[std::min(page, heights_.size() - 1)]; }
   double end() const { return begin_ + heightOf(begins_.size() - 1); }
+  // The lines of office programs are known exactly.
+  double over() const { return habits_.feet ? kHair : kHair / 3; }
 
   // The last thing in a box needs room for its foot, too. More white than that is no padding.
   void findLast(const VNKStripThing& ground) {
@@ -74,14 +76,14 @@ class Cutter {
   double footOf(const VNKStripThing& thing) const {
     const auto foot = feet_.find(&thing);
     return std::min(thing.from + thing.fits, std::max(thing.from + std::max(thing.needs, thing.keeps),
-                                                      foot == feet_.end() ? thing.to : foot->second));
+                                                      foot == feet_.end() ? thing.to - thing.spare : foot->second));
   }
 
   // The first thing that has no room.
   double findNext() {
     for (const VNKStripThing* each : rest_)
-      if (each->from > head_ + kHair && footOf(*each) > end() + kHair) {
-        fits_ = each->to < end() + kHair;
+      if (each->from > head_ + kHair && footOf(*each) > end() + over()) {
+        fits_ = each->to - each->spare < end() + over();
         return each->from;
       }
     return HUGE_VAL;
@@ -226,9 +228,9 @@ class Cutter {
 
   // In another column than all that has no room.
   bool staysBeside(const VNKStripThing& thing, const Things& over) const {
-    return thing.to < end() + kHair && !over.empty() && std::ranges::none_of(over, [&thing](const auto* each) {
-             return overlapX(*each, thing) || areLevel(*each, thing);
-           });
+    return thing.to - thing.spare < end() + kHair && !over.empty() &&
+           std::ranges::none_of(
+               over, [&thing](const auto* each) { return overlapX(*each, thing) || areLevel(*each, thing); });
   }
 
   // From its first content to its last, and as far as it goes on without any.

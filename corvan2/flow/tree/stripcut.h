@@ -34,6 +34,7 @@ struct VNKStripThing {
   bool begins = false;     ///< its page, with nothing above it but its inset
   bool footless = false;   ///< the box that ends with it may do so on the next page
   bool empty = false;      ///< a ground that begins on a page where nothing stands on it
+  double spare = 0;        ///< so much white at its foot may lie beyond that of its page
   // Where it comes to.
   int page = -1;   ///< the first one, counted from the head of the strip
   int last = -1;   ///< of a ground

@@ -50,9 +50,16 @@ std::optional<Rect> findWindow(const VNKReadStrip& strip) {
 
 // Text ends as near to notes as on any page, or a little nearer: where it ends higher up, there was no room for a line.
 void findWhiteAboveNotes(VNKReadStrip& strip, const std::vector<double>& feet) {
+  constexpr double kExact = 0.1;  // points
   VNKStripPages& pages = strip.pages;
   const double size = strip.line / strip.leading, line = strip.line;
-  pages.foot = std::min(pages.foot, pages.lowest + (kVNKBlockDown + kVNKMiddleOfLine) * size - line / 2);
+  const auto usual = std::ranges::find_if(
+      strip.things, [=](const VNKStripThing& thing) { return std::fabs(thing.to - thing.from - line) < kExact; });
+  const double down = usual == strip.things.end() ? 0 : line - usual->spare - usual->up;
+  // Fonts that tell how far they reach end where their page does; of others only the usual size is known.
+  pages.foot = std::min(pages.foot, pages.last.down > 0
+                                        ? pages.last.base - pages.last.down
+                                        : std::min(pages.last.base - down, pages.lowest + kVNKBlockDown * size - down));
   double most = line, least = 0;
   std::vector<double> whites;
   for (std::size_t i = 0; i < pages.all.size(); ++i)
@@ -71,7 +78,7 @@ void findColumnEnds(VNKReadStrip& strip) {
   for (std::size_t i = 0; i < strip.things.size(); ++i) {
     const auto page = static_cast<std::size_t>(strip.items[i].page);
     tops[page] = std::max(tops[page], -strip.things[i].from);
-    feet[page] = std::min(feet[page], -strip.things[i].to);
+    feet[page] = std::min(feet[page], strip.things[i].spare - strip.things[i].to);
   }
   pages.top = std::ranges::max(tops);
   for (std::size_t i = 0; i < pages.all.size(); ++i) {
@@ -113,16 +120,19 @@ void vnkStripFindEnds(VNKReadStrip& strip) {
   if (pages.browser && dkDocGetPageCount(pages.all.front().page->doc) == 1) return;  // nothing tells
   const Rect& paper = pages.all.front().tree.root->box;
   std::vector<double> tops(pages.all.size(), -HUGE_VAL);
-  const auto& [base, size] = pages.lineBefore;
+  const auto& [base, size, reach] = pages.lineBefore;
   std::vector<double> feet(pages.all.size() + 1, HUGE_VAL);
-  feet.front() = base + (kVNKMiddleOfLine - strip.leading / 2) * size;
+  feet.front() = base - (reach ? reach->down : (strip.leading / 2 - kVNKMiddleOfLine) * size);
   for (std::size_t i = 0; i < strip.things.size(); ++i) {
     const auto page = static_cast<std::size_t>(strip.items[i].page);
     const bool isBesideHead = pages.all[page].head && strip.things[i].kind == VNKStripKind::Ground;
     if (!isBesideHead && -strip.things[i].from < paper.top - kVNKStripSame)
       tops[page] = std::max(tops[page], -strip.things[i].from);
     double& foot = feet[page + 1];
-    foot = std::min(foot, -strip.things[i].to);
+    // Pictures may have their place on the paper.
+    const bool isPicture = !pages.browser && !strip.items[i].pieces.empty() &&
+                           strip.items[i].pieces.front().visual->kind == DKVisualKind::Image;
+    if (!isPicture) foot = std::min(foot, strip.things[i].spare - strip.things[i].to);
   }
   pages.top = std::ranges::max(tops);
   findLowHeads(pages, tops);
@@ -132,7 +142,7 @@ void vnkStripFindEnds(VNKReadStrip& strip) {
   const double foot = std::ranges::min(feet);
   const auto full = std::span(feet).first(feet.size() - (pages.more ? 0 : 1));  // the last page may end anywhere
   const auto together = std::ranges::count_if(full, [=](double each) { return each < foot + several; });
-  const bool higher = together > 1 && foot - even > several && foot < rectCentre(paper).y;
+  const bool higher = together > 1 && pages.filled && foot - even > several && foot < rectCentre(paper).y;
   const bool isEven = even < foot + kVNKStripSame && !higher && pages.feetTop < even + kVNKStripSame;
   pages.foot = std::max(paper.bottom, isEven ? even : std::min(foot, paper.top));
   feet.erase(feet.begin());

@@ -74,11 +74,12 @@ void readNode(VNKReadStrip& strip, const VNKNode& node, int page, const Tags& ta
 // How far the first thing of a page stood below the last one of the page before. `rest`: the white below that.
 double findGap(const VNKReadStrip& strip, const std::optional<VNKStripMargins>& margins, std::size_t last,
                std::size_t first, double rest) {
-  constexpr double kCutWhite = 20, kPixel = 1;  // points
+  constexpr double kCutWhite = 20, kPixel = 1, kWhole = 0.85;  // points; of a line
   const double white = strip.things[first].from;
   if (!strip.pages.browser) {
-    // More white than the half of a line belongs to it: an empty paragraph.
-    if (white > strip.line / 2) return strip.spacing;
+    // More white than the half of a line belongs to it: an empty paragraph, which had no room on the page before.
+    const bool hadNoRoom = white > kWhole * strip.line && rest < 2 * strip.line;
+    if (white > strip.line / 2) return std::max(strip.spacing, hadNoRoom ? rest - strip.line + 1 : 0);
     const double gap = vnkStripFindGap(strip, last, first);
     if (strip.things[last].kind == VNKStripKind::Line || strip.things[first].kind != VNKStripKind::Line) return gap;
     return vnkStripFindWhiteInRow(strip, first).value_or(std::max(gap, strip.line / 2));
@@ -153,7 +154,8 @@ void joinPages(VNKReadStrip& strip) {
             if (things[i].kind != VNKStripKind::Ground && things[i].from < white + kVNKStripSame)
               things[i].inset = things[i].from;
           const int para = things[*first].para;
-          const bool isOneText = vnkStripIsOneText(strip, *last, *first);
+          const bool isOneText =
+              (strip.pages.browser || white < strip.line / 2) && vnkStripIsOneText(strip, *last, *first);
           for (std::size_t i = begin; i < end && isOneText; ++i)
             if (things[i].para == para) things[i].para = things[*last].para;
         }
@@ -323,20 +325,40 @@ bool beginThere(VNKReadStrip& strip) {
   return any;
 }
 
+// What looks like a title, but ends a page, is none, nor is anything that looks like it.
+bool takeForText(VNKReadStrip& strip, std::size_t first) {
+  constexpr double kSameSize = 0.1;  // points
+  const std::vector<VNKStripThing> before = strip.things;
+  bool any = false;
+  for (std::size_t i = 0; i < before.size(); ++i) {
+    if (strip.items[i].page != strip.items[first].page || !before[i].title ||
+        before[i].from < before[first].from - kVNKStripSame)
+      continue;
+    any = true;
+    const bool isBold = vnkTextIsBold(*strip.items[i].node);
+    for (std::size_t j = 0; j < before.size(); ++j)
+      if (before[j].title && std::fabs(before[j].size - before[i].size) < kSameSize &&
+          vnkTextIsBold(*strip.items[j].node) == isBold)
+        strip.things[j].title = false;
+  }
+  return any;
+}
+
 bool explain(VNKReadStrip& strip, std::size_t wrong) {
   constexpr double kWide = 0.15;  // of a page; so much white was wanted
   VNKStripThing& thing = strip.things[wrong];
   if (thing.page > strip.items[wrong].page) {
     const int page = strip.items[wrong].page;
     const double end = strip.pages[page].begin + strip.pages.HeightOf(page);
-    if (thing.kind == VNKStripKind::Line && thing.to > end && shrinkLines(strip, thing, end)) return true;
+    if (thing.kind == VNKStripKind::Line && thing.to - thing.spare > end && shrinkLines(strip, thing, end)) return true;
     if (strip.pages.browser && !std::exchange(thing.footless, true)) return true;
+    if (takeForText(strip, wrong)) return true;
     const bool begins = std::ranges::none_of(strip.things, [&thing](const auto& each) {
       return each.para == thing.para && each.from < thing.from - kVNKStripSame;
     });
     if (thing.kind == VNKStripKind::Line && !std::exchange(begins ? strip.habits.first : strip.habits.last, true))
       return true;
-    return strip.pages.browser && breakThere(strip, wrong);
+    return breakThere(strip, wrong);
   }
   // It could have stood there. Where columns are level, only a hair may have been missing.
   if (strip.habits.level > 0 && strip.pages[thing.page].page == strip.pages.all.back().page) {
@@ -485,6 +507,8 @@ bool vnkStripRead(VNKReadStrip& strip) {
   vnkStripFindParagraphs(strip);
   vnkStripFindSpacing(strip);
   vnkStripFindEnds(strip);
+  strip.habits.first |= pages.loneFirst;
+  strip.habits.last |= pages.loneLast;
   pages.ReadCut(strip.habits);
   if (pages.top - pages.foot < kLeast || (pages.browser && hasHeadAgain(strip))) return false;
   findRests(strip);

@@ -245,7 +245,13 @@ void VNKStripPages::readColumns(const DKVisual* text, const std::vector<std::uno
     any |= !page.notes.empty();
     across |= std::ranges::any_of(page.notes, [](const VNKFootnote& note) { return !note.column; });
   }
-  for (const VNKTextPage& page : read) lowest = std::min(lowest, page.end);
+  for (const VNKTextPage& page : read) {
+    filled |= page.filled;
+    loneFirst |= page.loneFirst;
+    loneLast |= page.loneLast;
+  }
+  for (const VNKTextPage& page : read)
+    if (page.last.base - page.last.down < last.base - last.down) last = page.last;
   if (lefts.size() < 2 && !any) return;
   for (const VNKTextPage& page : read) lowest = std::min(lowest, page.lowest);
   std::vector<VNKStripPage> parts;
@@ -313,7 +319,8 @@ std::vector<double> VNKStripPages::GetHeights() const {
 void VNKStripPages::findLineBefore(const VNKPageTree& tree) {
   const std::unordered_set<const DKVisual*> fixed = vnkTreeFindSame(tree, all.front().tree);
   for (const VNKNode* text : vnkNodeGetTexts(*tree.root))
-    if (!fixed.contains(text->visuals.front()) && text->base < lineBefore.base) lineBefore = {text->base, text->size};
+    if (!fixed.contains(text->visuals.front()) && text->base < lineBefore.base)
+      lineBefore = {text->base, text->size, browser ? std::nullopt : vnkTextGetReach(*text)};
 }
 
 bool VNKStripPages::GoesOn(const VNKNode& text) const {

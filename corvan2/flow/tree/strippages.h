@@ -9,6 +9,7 @@
 
 #include "corvan2/flow/tree/stripcut.h"
 #include "corvan2/flow/tree/stripnotes.h"
+#include "corvan2/page/tree/linereach.h"
 #include "corvan2/page/tree/pagetree.h"
 
 struct DKDoc;
@@ -68,10 +69,14 @@ struct VNKStripPages {
   VNKStripNotes notes;       ///< at their feet
   double top = 0, foot = 0;  ///< of most text
   double whiteAboveNotes = 0;
-  double feetTop = -HUGE_VAL;  ///< of what stands below the text of all pages
-  double lowest = HUGE_VAL;    ///< where text ends on the pages around, as blocks do
+  double feetTop = -HUGE_VAL;                ///< of what stands below the text of all pages
+  double lowest = HUGE_VAL;                  ///< where text of several columns ends on the pages around, as blocks do
+  VNKLastLine last;                          ///< on the pages around
+  bool filled = false;                       ///< text goes on there
+  bool loneFirst = false, loneLast = false;  ///< lines of paragraphs that a page around has by themselves
   struct {
     double base = HUGE_VAL, size = 0;
+    std::optional<VNKLineReach> reach = {};
   } lineBefore;  ///< the last one of the page before
 
  private:

@@ -6,6 +6,7 @@
 
 #include "corvan2/flow/tree/browserlines.h"
 #include "corvan2/flow/tree/treemoves.h"
+#include "corvan2/page/tree/linereach.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "dkd/document/dktag.h"
 #include "dkd/object/dknames.h"
@@ -126,6 +127,42 @@ double findHeight(const VNKReadStrip& strip, std::size_t i) {
   return strip.pages.browser && height < kMost * text.size ? height : strip.leading * text.size;
 }
 
+// Whether a text is a bullet or a number with words behind it, or these words.
+bool beginsItem(const VNKNode& text) {
+  const VNKNode& sign = *vnkNodeGetTexts(vnkTextGetRow(text)).front();
+  const VNKNode* words = vnkSignFindWords(sign);
+  return words && (&text == &sign || &text == words);
+}
+
+// What stands on one baseline, such as a bullet and its text, is one line.
+std::vector<std::optional<VNKLineReach>> findReaches(const VNKReadStrip& strip) {
+  constexpr double kLevel = 0.1;  // points
+  std::vector<std::optional<VNKLineReach>> reaches(strip.things.size());
+  for (std::size_t i = 0; i < reaches.size() && !strip.pages.browser; ++i) {
+    if (strip.things[i].kind != VNKStripKind::Line) continue;
+    const VNKNode& text = *strip.items[i].node;
+    reaches[i] = vnkTextGetReach(text);
+    for (std::size_t j = i; reaches[i] && j-- > 0 && reaches[j];) {
+      if (strip.items[j].page != strip.items[i].page || std::fabs(strip.items[j].node->base - text.base) > kLevel)
+        break;
+      reaches[i]->up = reaches[j]->up = std::max(reaches[i]->up, reaches[j]->up);
+      reaches[i]->down = reaches[j]->down = std::max(reaches[i]->down, reaches[j]->down);
+    }
+  }
+  return reaches;
+}
+
+// How much farther lines stand apart than their fonts reach, mostly.
+double findSpread(const std::vector<double>& heights, const std::vector<std::optional<VNKLineReach>>& reaches) {
+  std::vector<double> spreads;
+  for (std::size_t i = 0; i < heights.size(); ++i)
+    if (heights[i] > 0 && reaches[i]) spreads.push_back(heights[i] / (reaches[i]->up + reaches[i]->down));
+  if (spreads.empty()) return 1;
+  const auto middle = spreads.begin() + static_cast<std::ptrdiff_t>(spreads.size() / 2);
+  std::ranges::nth_element(spreads, middle);
+  return *middle;
+}
+
 // The number of a title is one with it.
 void joinNumbers(VNKReadStrip& strip) {
   std::vector<VNKStripThing>& things = strip.things;
@@ -183,6 +220,8 @@ void vnkStripFindParagraphs(VNKReadStrip& strip) {
   }
   const std::optional<VNKBrowserLines> browser =
       strip.pages.browser ? std::optional<VNKBrowserLines>(strip) : std::nullopt;
+  const std::vector<std::optional<VNKLineReach>> reaches = findReaches(strip);
+  const double spread = findSpread(heights, reaches);
   std::map<int, int> lines;
   for (const VNKStripThing& thing : things)
     if (thing.para >= 0) ++lines[thing.para];
@@ -193,6 +232,12 @@ void vnkStripFindParagraphs(VNKReadStrip& strip) {
     if (const auto reach = browser ? browser->Find(i) : std::nullopt) {
       thing.up = reach->up;
       thing.to += reach->down;
+    } else if (reaches[i]) {
+      // Office programs put all white that they want between lines below them.
+      const double height = heights[i] > 0 ? heights[i] : spread * (reaches[i]->up + reaches[i]->down);
+      thing.up = std::min(reaches[i]->up, height - reaches[i]->down);
+      thing.spare = height - thing.up - reaches[i]->down;
+      thing.to += height - thing.up;
     } else {
       const double height = heights[i] > 0 ? heights[i] : findHeight(strip, i);
       thing.up = kVNKMiddleOfLine * text.size + height / 2;
@@ -212,7 +257,7 @@ bool vnkStripIsOneText(const VNKReadStrip& strip, std::size_t last, std::size_t 
   if (strip.things[last].kind != VNKStripKind::Line || strip.things[next].kind != VNKStripKind::Line) return false;
   const VNKNode &text = *strip.items[last].node, &goes = *strip.items[next].node;
   if (strip.items[last].ends && strip.items[next].begins) return isTaggedAsOne(strip, last, next);
-  if (vnkTextFindBullet(goes)) return false;
+  if (vnkTextFindBullet(goes) || beginsItem(goes)) return false;
   const double aside = strip.pages.LeftOf(strip.items[next].page) - strip.pages.LeftOf(strip.items[last].page);
   return goesOn(text, goes, std::max(findRight(text), findRight(goes) - aside), aside);
 }

@@ -6,6 +6,7 @@
 #include <ranges>
 
 #include "corvan2/flow/tree/stripparagraphs.h"
+#include "corvan2/page/tree/nodeslike.h"
 
 namespace {
 
@@ -109,9 +110,11 @@ static std::vector<double> findLikeGaps(const VNKReadStrip& strip, std::size_t l
   const std::vector<VNKStripItem>& items = strip.items;
   const auto isLike = [&](std::size_t i, std::size_t other) {
     return things[i].kind == VNKStripKind::Line && std::fabs(things[i].size - things[other].size) < kSameSize &&
-           vnkStripIsNear(things[i].left, things[other].left);
+           vnkStripIsNear(things[i].left, things[other].left) &&
+           (strip.pages.browser || items[other].node->kind != VNKNodeKind::Text ||
+            vnkTextIsBold(*items[i].node) == vnkTextIsBold(*items[other].node));
   };
-  std::vector<double> gaps;
+  std::vector<double> gaps, near;
   for (std::size_t i = 0; i < things.size(); ++i) {
     if (i == next || !isLike(i, next)) continue;
     std::optional<std::size_t> above;
@@ -120,9 +123,10 @@ static std::vector<double> findLikeGaps(const VNKReadStrip& strip, std::size_t l
           (!above || things[j].to > things[*above].to))
         above = j;
     if (above && things[*above].para != things[i].para && isLike(*above, last))
-      gaps.push_back(things[i].from - things[*above].to);
+      (items[i].page == items[last].page || items[i].page == items[next].page ? near : gaps)
+          .push_back(things[i].from - things[*above].to);
   }
-  return gaps;
+  return near.empty() ? gaps : near;
 }
 
 double vnkStripFindGap(const VNKReadStrip& strip, std::size_t last, std::size_t next) {
@@ -148,6 +152,8 @@ double vnkStripFindGap(const VNKReadStrip& strip, std::size_t last, std::size_t 
   std::vector<double>& known = !like.empty() ? like : gaps.empty() ? any : gaps;
   if (known.empty()) return 0.5 * strip.leading * 10;
   std::ranges::sort(known);
+  const auto blank = std::ranges::lower_bound(known, strip.line);  // more white has blank lines
+  if (!strip.pages.browser && blank != known.begin()) known.erase(blank, known.end());
   return known[known.size() / 2];
 }
 

@@ -17,7 +17,10 @@ class Reader {
   explicit Reader(DKPage* page) : read_(*vnkPageRead(page)) {
     const VNKSurroundings around = vnkPageLookAround(read_, kPagesAround);
     result_.lowest = around.lowest;
-    result_.end = around.end;
+    result_.last = around.last;
+    result_.filled = around.filled;
+    result_.loneFirst = around.loneFirst;
+    result_.loneLast = around.loneLast;
     vnkPageFindBlocks(read_, around);
   }
 

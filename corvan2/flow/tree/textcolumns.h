@@ -6,6 +6,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "corvan2/page/sheet/surroundings.h"
 #include "global/ichar.h"
 #include "global/quad.h"
 
@@ -30,7 +31,9 @@ struct VNKTextPage {
   std::vector<VNKReadColumn> columns;  ///< in the order in which they are read
   std::vector<VNKFootnote> notes;      ///< from top to bottom. The first one of a foot has what is drawn above it
   std::unordered_set<const DKVisual*> running;  ///< heads and feet
-  double end = 0;                               ///< where the last line of the pages around ends, as blocks do
+  VNKLastLine last;                             ///< of the pages around
+  bool filled = false;                          ///< text goes on there
+  bool loneFirst = false, loneLast = false;     ///< lines of paragraphs that a page has by themselves
   double lowest = 0;                            ///< or may end, where none of them is full
 };
 

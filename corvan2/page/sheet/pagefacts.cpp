@@ -8,6 +8,7 @@
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/lines/linefacts.h"
 #include "corvan2/page/lines/storedgalleys.h"
+#include "corvan2/page/tree/linereach.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfont.h"
@@ -266,6 +267,8 @@ VNKPageFacts vnkPageGetFacts(const VNKPage& page) {
       at = end + 1;
     }
     rows.back().size = std::max(rows.back().size, line->size);
+    if (const auto reach = vnkFontGetReach(line->font))
+      rows.back().down = std::max(rows.back().down, reach->down * line->size);
     rows.back().width = std::max(rows.back().width, line->right - line->left);
     rows.back().goesOn = !line->sentenceEnd;
     widest = std::max(widest, rows.back().width);

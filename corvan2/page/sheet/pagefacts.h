@@ -15,6 +15,7 @@ struct VNKMarginRow {
   istr letters;                  ///< without digits
   istr text;                     ///< with them
   double size = 0;               ///< of its largest line
+  double down = 0;               ///< how far its fonts reach below its baseline; 0 where nobody knows
   double width = 0;              ///< of its widest line
   bool goesOn = false;           ///< within a sentence
   bool apart = false;            ///< white space parts it from the text

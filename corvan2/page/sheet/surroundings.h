@@ -12,6 +12,11 @@
 /// How often each distance between baselines comes, in tenths of points, by size in quarters.
 using VNKLeadings = std::map<int, std::map<int, int>>;
 
+/// That text has on a page.
+struct VNKLastLine {
+  double base = 1e9, down = 0;  ///< the latter: how far its fonts reach below that; 0 where nobody knows
+};
+
 struct VNKSurroundings {
   /// Where headers and footers of pages stand, and how large their letters are at most.
   struct Running {
@@ -42,8 +47,11 @@ struct VNKSurroundings {
   std::vector<Extent> extents;
   VNKLeadings leadings;
   VNKVocabulary vocabulary;
-  double lowest = 1e9;        ///< where text ends at the foot of a page
-  double end = 1e9;           ///< and where it really does on any of them
+  double lowest = 1e9;  ///< where text ends at the foot of a page
+  VNKLastLine last;     ///< that text really has on any of them
+  bool filled = false;  ///< it goes on there
+  /// Whether some paragraph has only its first line on a page, or only its last one on the next.
+  bool loneFirst = false, loneLast = false;
   double lowestBeside = 1e9;  ///< where it really does on the other pages, to the boxes of their letters
   double below = 0;           ///< how much farther down its letters reach there than VNKBlock::box does
   double size = 0;            ///< of most text; 0 without any

@@ -1,0 +1,30 @@
+#include "corvan2/page/tree/linereach.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "corvan2/page/tree/nodeslike.h"
+#include "dkd/font/dkfontface.h"
+#include "dkd/visual/dktextchars.h"
+
+std::optional<VNKLineReach> vnkFontGetReach(const DKFont* font) {
+  if (!font || !font->embedded() || !font->face() || !font->face()->isTrueType()) return {};
+  const DKFaceMetrics metrics = font->face()->metrics();
+  if (metrics.ascent <= 0 || metrics.descent >= 0) return {};
+  return VNKLineReach{metrics.ascent + std::max(metrics.gap, 0.0), -metrics.descent};
+}
+
+std::optional<VNKLineReach> vnkTextGetReach(const VNKNode& text) {
+  std::optional<VNKLineReach> reach;
+  for (const DKVisual* each : text.visuals) {
+    if (each->kind != DKVisualKind::Text || vnkVisualGetLetters(each).empty()) continue;
+    const auto* shown = static_cast<const DKText*>(each);
+    const std::optional<VNKLineReach> own = vnkFontGetReach(shown->font);
+    if (!own) return {};
+    const double size = std::min(shown->size * std::hypot(shown->matrix.c, shown->matrix.d), text.size);
+    if (!reach) reach.emplace();
+    reach->up = std::max(reach->up, own->up * size);
+    reach->down = std::max(reach->down, own->down * size);
+  }
+  return reach;
+}
