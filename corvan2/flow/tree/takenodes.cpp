@@ -7,6 +7,7 @@
 #include "corvan2/flow/rows/stripes.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/tree/nodechange.h"
+#include "corvan2/page/tree/linereach.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "corvan2/page/tree/treelists.h"
 #include "dkd/document/dkpage.h"
@@ -146,6 +147,35 @@ double findHeight(const Run& run) {
   return top - bottom + (more < less + kFar ? more : less);
 }
 
+// From the head of the first line of a node, or to the foot of the last one, as an office program has them.
+double findEdge(const VNKNode& node, bool head) {
+  const std::vector<const VNKNode*> texts = vnkNodeGetTexts(node);
+  double edge = head ? -HUGE_VAL : HUGE_VAL;
+  for (const VNKNode* text : texts) {
+    const std::optional<VNKLineReach> reach = vnkTextGetReach(*text);
+    const double up = reach ? reach->up : text->box.top - text->base;
+    const double down = reach ? reach->down : text->base - text->box.bottom;
+    edge = head ? std::max(edge, text->base + up) : std::min(edge, text->base - down);
+  }
+  return texts.empty() || node.kind == VNKNodeKind::Card ? (head ? node.box.top : node.box.bottom) : edge;
+}
+
+// The same for paragraphs of office programs: blank lines above or below are no part of them, nor is the white of a
+// title. What is less is their own.
+double findHeightOfParagraph(const Run& run) {
+  const double top = findEdge(run.At(run.first), true), bottom = findEdge(run.At(run.end - 1), false);
+  const double above = run.first > 0 ? findEdge(run.At(run.first - 1), false) - top : HUGE_VAL;
+  const double below = run.end < run.stack->kids.size() ? bottom - findEdge(run.At(run.end), true) : HUGE_VAL;
+  // Tables want no white, so that above one belongs to the paragraph.
+  const auto isTable = [&run](std::size_t i) { return i < run.stack->kids.size() && run.At(i).table; };
+  if (isTable(run.end)) return top - bottom + below + (isTable(run.first - 1) && above < top - bottom ? above : 0);
+  // Between paragraphs that are alike the white below one is its own, though a title stands nearer above it.
+  const bool isOwn = run.end < run.stack->kids.size() && vnkNodeIsLike(run.At(run.end - 1), run.At(run.end)) &&
+                     isSameLook(run.At(run.end - 1), run.At(run.end)) &&
+                     below < above + vnkNodeGetTexts(run.At(run.first)).front()->size;
+  return top - bottom + (isOwn ? below : std::min(above, below));
+}
+
 // How a page is laid out without some of its nodes.
 class Removal {
  public:
@@ -177,7 +207,9 @@ class Removal {
     if (vnkPageKeepsPlaces(page_) || !findRun(tree, texts, run)) return false;
     takeRule(run);
     if (run.first == 0 && run.end == run.stack->kids.size()) return false;
-    nodes.moves.Grow(run.At(run.end - 1), -findHeight(run));
+    const bool isParagraph = !vnkDocIsFromBrowser(page_->doc) && run.At(run.first).kind == VNKNodeKind::Text &&
+                             run.At(run.end - 1).kind == VNKNodeKind::Text;
+    nodes.moves.Grow(run.At(run.end - 1), -(isParagraph ? findHeightOfParagraph(run) : findHeight(run)));
     gone_.clear();
     for (std::size_t i = run.first; i < run.end; ++i)
       vnkNodeForEach(run.At(i), [this](const VNKNode& node) {
