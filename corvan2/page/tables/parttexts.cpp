@@ -16,7 +16,7 @@ using Gap = std::pair<double, double>;
 
 // White between texts that are beside each other, through all lines.
 std::vector<Gap> findGaps(const VNKPage& page, const VNKWalls& walls, const std::vector<const VNKWord*>& words) {
-  constexpr double kApart = 2, kWithLine = 0.5;  // ems
+  constexpr double kApart = 2, kAmidLines = 1.2, kWithLine = 0.5;  // ems
   const std::vector<VNKBand> bands = vnkFindBands(page, words, kWithLine);
   const double size = vnkGetUsualSize(words);
   std::vector<const VNKPiece*> pieces;
@@ -34,8 +34,9 @@ std::vector<Gap> findGaps(const VNKPage& page, const VNKWalls& walls, const std:
     const auto isBetween = [&](const VNKWall& wall) {
       return wall.at > right && wall.at < piece->left && wall.from < piece->top && wall.to > piece->bottom;
     };
-    const double least = size * (std::ranges::any_of(walls.upright, isBetween) ? kWithLine : kApart);
-    if (piece->left > right + least && std::ranges::any_of(bands, isBeside)) gaps.emplace_back(right, piece->left);
+    const auto lines = std::ranges::count_if(bands, isBeside);
+    const double least = std::ranges::any_of(walls.upright, isBetween) ? kWithLine : lines > 1 ? kAmidLines : kApart;
+    if (lines > 0 && piece->left > right + least * size) gaps.emplace_back(right, piece->left);
     right = std::max(right, piece->end());
   }
   return gaps;
