@@ -499,7 +499,7 @@ class ContentReader {
     if (withPictures && options_.drawings && !options_.layout && !options_.table) pictures.AddMissed(page);
     if (withPictures && !options_.layout && !options_.table) pictures.AddScanMarks(page);
     if (options_.layout) return;
-    vnkItemsTakeRules(items_, *grounds);
+    if (!options_.onlyTables) vnkItemsTakeRules(items_, *grounds);
     if (options_.grounds) vnkItemsFindTextGrounds(items_, *grounds);
     if (options_.pictures) pictures.DrawUnreadable(page, runs_.unreadable());
   }

@@ -381,6 +381,24 @@ VNKTableCell* findWidest(const VNKTableCell& cell, const Field& field, std::vect
   return nullptr;
 }
 
+DItem itemOf(const Field& field, int page, VNKContent& content) {
+  DItem item;
+  item.page = page;
+  item.box = field.box;
+  ParaInfo para;
+  para.runs = {runOf(field, styleOf(field, content))};
+  para.props.align = field.align;
+  item.what = std::move(para);
+  return item;
+}
+
+// Spreadsheets have what was filled in where it stands, in a cell of its own.
+void addToSheet(const Field& field, int page, VNKContent& content) {
+  if (isOnPage(field, page, content.items)) return;
+  VNKTableCell* cell = field.alone ? nullptr : findCell(field.box, page, content.items).cell;
+  insertItem(itemOf(field, page, content), cell && cell->items.empty() ? cell : nullptr, content.items);
+}
+
 void addField(Field field, int page, VNKContent& content) {
   std::vector<DItem>& items = content.items;
   if (!field.text.empty() && isOnPage(field, page, items)) return;
@@ -412,13 +430,7 @@ void addField(Field field, int page, VNKContent& content) {
     para.runs.push_back(runOf(field, style));
     return;
   }
-  DItem item;
-  item.page = page;
-  item.box = field.box;
-  ParaInfo para;
-  para.runs = {runOf(field, styleOf(field, content))};
-  para.props.align = field.align;
-  item.what = std::move(para);
+  DItem item = itemOf(field, page, content);
   if (!above || !insertBelow(above, item, items)) insertItem(std::move(item), cell, items);
 }
 
@@ -531,7 +543,7 @@ std::set<const DKDict*> vnkPageFindFieldTexts(DKPage* page) {
 
 void vnkPageReadFields(DKPage* page, int index, const VNKReadOptions& options,
                        const std::set<std::pair<int, int>>& written, VNKContent& content) {
-  std::vector<Field> fields = findFields(page, !options.layout);
+  std::vector<Field> fields = findFields(page, !options.layout && !options.onlyTables);
   std::erase_if(fields, [&](const Field& each) { return written.contains({index, each.number}); });
   if (fields.empty()) return;
   if (content.styles.empty()) content.styles.push_back({.family = "Arial", .size = 10});
@@ -544,6 +556,8 @@ void vnkPageReadFields(DKPage* page, int index, const VNKReadOptions& options,
   for (const Field& field : fields) {
     if (options.layout)
       placeField(page, field, index, content);
+    else if (options.onlyTables)
+      addToSheet(field, index, content);
     else if (isSignature(field.annot))
       addSignature(page, field, index, content);
     else
