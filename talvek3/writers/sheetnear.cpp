@@ -167,21 +167,36 @@ class NearTable {
 
   int findRow(const SheetCell& text) {
     const double middle = middleOf(text);
+    const Span line{text.place.box.top - text.place.line, text.place.box.top};
     const auto found = std::ranges::find_if(rows_, [middle](const Span& row) { return row.Has(middle); });
     if (found != rows_.end()) {
-      found->Add(text.place.box.top - text.place.line, text.place.box.top);
-      return static_cast<int>(found - rows_.begin());
+      const int row = static_cast<int>(found - rows_.begin());
+      const SheetCell* other = findInColumn(text, row);
+      if (other) return addRow(middle < middleOf(*other) ? row + 1 : row, line);
+      found->Add(line.from, line.to);
+      return row;
     }
     const auto isHere = [](const Span& row) { return row.from < row.to; };  // others are on other pages
     auto next = std::ranges::find_if(rows_, isHere);
     for (auto each = next; each != rows_.end(); ++each)
       if (isHere(*each) && each->from > middle) next = each + 1;
-    const int row = static_cast<int>(next - rows_.begin());
-    makeRoom(table_.cells, row, &SheetCell::row, &SheetCell::rowSpan);
-    rows_.insert(next, {text.place.box.top - text.place.line, text.place.box.top});
-    ++table_.rows;
     down_.Add(text.place.text.bottom, text.place.text.top);
+    return addRow(static_cast<int>(next - rows_.begin()), line);
+  }
+  int addRow(int row, const Span& line) {
+    makeRoom(table_.cells, row, &SheetCell::row, &SheetCell::rowSpan);
+    rows_.insert(rows_.begin() + row, line);
+    ++table_.rows;
     return row;
+  }
+  // What stands above or below a text isn't in its row, though that is high.
+  const SheetCell* findInColumn(const SheetCell& text, int row) const {
+    const auto found = std::ranges::find_if(table_.cells, [&](const SheetCell& cell) {
+      return cell.row == row && cell.rowSpan == 1 && cell.place.page == page_ && !cell.text.empty() &&
+             rectOverlapX(cell.place.text, text.place.text) &&
+             std::fabs(middleOf(cell) - middleOf(text)) > text.place.line / 2;
+    });
+    return found == table_.cells.end() ? nullptr : &*found;
   }
 
   bool isFree(int row, int column) const {
