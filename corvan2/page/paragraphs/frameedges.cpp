@@ -81,6 +81,47 @@ void VNKFrameEdges::GiveRoom(bool verses) {
   }
   box.right = std::min(box.right, std::max(limit_, edge_));
   if (!cell) setIn();
+  if (facts_.browser.isTold() && !(cell && facts_.browser.IsInTable(line(0)))) setAsBrowser();
+}
+
+// Each paragraph has a box of its own, and the frame holds them all.
+void VNKFrameEdges::setAsBrowser() {
+  if (!galley_.around.empty()) return;
+  const double left = facts_.beside.FindLeft(galley_), right = facts_.beside.FindRight(galley_);
+  const double width = galley_.box.width(), edge = galley_.box.right;
+  std::vector<std::pair<double, double>> places;  // of each paragraph
+  for (const VNKPara& para : galley_.paras) {
+    const std::span<const std::uint32_t> lines = std::span(galley_.lines).subspan(para.first, para.end - para.first);
+    const VNKLine& head = line(para.first);
+    if (para.props.align == DKTLAlign::Justify && lines.size() > 1) {
+      places.emplace_back(galley_.box.left, head.right);
+    } else if ((para.props.align == DKTLAlign::Left || para.props.align == DKTLAlign::Justify) &&
+               !para.props.keepLines) {
+      places.emplace_back(galley_.box.left, facts_.browser.FindEdge(lines, facts_.linesAround, false, edge, right));
+    } else if (para.props.align == DKTLAlign::Centre) {
+      const double middle = (head.left + head.right) / 2, free = 2 * std::min(right - middle, middle - left);
+      const double half = facts_.browser.FindEdge(lines, facts_.linesAround, true, width, free) / 2;
+      places.emplace_back(middle - half, middle + half);
+    } else {
+      places.emplace_back(galley_.box.left, 0);
+    }
+  }
+  double most = 0, least = galley_.box.left;
+  for (const auto& [from, to] : places) least = std::min(least, from), most = std::max(most, to);
+  if (most == 0) return;
+  const auto isCentred = [](const VNKPara& para) { return para.props.align == DKTLAlign::Centre; };
+  if (std::ranges::all_of(galley_.paras, isCentred)) galley_.box.left = least = std::ranges::min_element(places)->first;
+  moveLeft(least);
+  for (std::size_t i = 0; i < places.size(); ++i)
+    if (places[i].second == 0) most = std::max(most, galley_.box.right);
+  galley_.box.right = most;
+  setIn();
+  for (std::size_t i = 0; i < places.size(); ++i) {
+    if (places[i].second == 0) continue;
+    DKTLParaProps& props = galley_.paras[i].props;
+    props.end = most - places[i].second;
+    if (props.align == DKTLAlign::Centre) props.start = props.first = places[i].first - least;
+  }
 }
 
 // The text of a row begins behind its number, however dots fill its cell. Amounts stand behind a number, too.

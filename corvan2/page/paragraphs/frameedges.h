@@ -34,6 +34,7 @@ class VNKFrameEdges {
   void widen();
   double findBreakOfLike() const;
   void widenVerses();
+  void setAsBrowser();
   void moveLeft(double left);
   double findSharedHalf() const;
   bool isInMiddle(const Rect& sheet) const;

@@ -14,7 +14,8 @@ VNKParaFacts::VNKParaFacts(VNKPage& page, const VNKSurroundings& around)
       figures(page),
       tables(page),
       columns(page),
-      rows(page) {
+      rows(page),
+      browser(page) {
   for (std::uint16_t turn = 0; turn < page.turns.size(); ++turn) {
     margins.emplace_back(page, turn);
     bullets.emplace_back(page.page, page.turns[turn]);

@@ -152,6 +152,7 @@ class ParaFinder {
 
   bool beginsAt(std::size_t first, std::size_t at) const {
     const VNKLine &head = line(first), &above = line(at - 1), &next = line(at);
+    if (const std::optional<bool> goesOn = facts_.browser.GoesOn(above, next)) return !*goesOn;
     const double size = std::max(above.size, next.size), aligned = kVNKAligned * size;
     // Chinese letters take a comma behind them along to the next line.
     const bool full = std::abs(above.right - edge_) < (above.full ? std::max(size, next.firstWord) : size);
@@ -666,8 +667,10 @@ class ParaFinder {
     return end;
   }
   VNKLineBlanks blanksOf(const VNKPara& para) const {
-    return {page_, std::span(galley_->lines).subspan(para.first, para.end - para.first),
-            facts_.linesAround.edge().has_value()};
+    return {page_, linesOf(para), facts_.linesAround.edge().has_value()};
+  }
+  std::span<const std::uint32_t> linesOf(const VNKPara& para) const {
+    return std::span(galley_->lines).subspan(para.first, para.end - para.first);
   }
   // From where to where the lines of a paragraph reach.
   struct Sides {
@@ -712,6 +715,7 @@ class ParaFinder {
         (lines > 2 && isSetRight(para.first, para.end) && !blanksOf(para).AreStretched()) || areTwoSetRight(para))
       return DKTLAlign::Right;
     if (lines == 1) return alignSingle(head);
+    if (facts_.browser.isTold()) return facts_.browser.GetAlign(linesOf(para));
     const double aligned = kVNKAligned * head.size;
     const bool twoCentred = lines == 2 && !head.label && !beginsLikeOthers(last) && areTwoCentred(head, last);
     const bool isProgram = para.props.keepLines && (!twoCentred || (head.fixed && last.fixed));
@@ -744,7 +748,7 @@ class ParaFinder {
     const VNKLine& head = line(para.first);
     const std::size_t lines = para.end - para.first;
     DKTLParaProps& props = para.props;
-    const std::span<const std::uint32_t> own = std::span(galley_->lines).subspan(para.first, lines);
+    const std::span<const std::uint32_t> own = linesOf(para);
     props.keepLines = vnkLinesAreProgram(page_, own);
     for (std::size_t i = para.first; i < para.end; ++i)
       if (line(i).endsAtEdge) props.tabs = {{line(i).right - galley_->box.left, DKTLTabKind::End}};

@@ -1,0 +1,231 @@
+#include "corvan2/page/paragraphs/browserlines.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <utility>
+
+#include "corvan2/page/basics/alike.h"
+#include "corvan2/page/basics/pagetags.h"
+#include "corvan2/page/basics/rules.h"
+#include "corvan2/page/tree/pagetree.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/document/dktag.h"
+#include "dkd/object/dknames.h"
+
+namespace {
+
+// What begins a line of its own, as text within a sentence never does.
+bool isBlock(DKDoc* doc, const DKDict* element) {
+  static const std::vector<DKName> kBlocks = [] {
+    std::vector<DKName> names;
+    for (const char* name : {"P", "H1", "H2", "H3", "H4", "H5", "H6", "LI", "TD", "TH", "BlockQuote", "Caption"})
+      names.push_back(dkNameCreate(name));
+    return names;
+  }();
+  return std::ranges::any_of(kBlocks, [&](DKName name) { return dkTagIs(doc, element, name); });
+}
+
+}  // namespace
+
+// How wide a line would be with the first word of the next one.
+double VNKBrowserLines::widthWithNext(const VNKLine& above, const VNKLine& next) const {
+  double end = next.left;
+  for (const std::uint32_t i : next.words) {
+    end = page_.words[i].right;
+    if (page_.words[i].blankBehind) break;
+  }
+  return above.right - above.left + (above.hyphen ? 0 : above.blank) + end - next.left;
+}
+
+VNKBrowserLines::VNKBrowserLines(const VNKPage& page) : page_(page) {
+  if (!vnkDocIsFromBrowser(page.page->doc)) return;
+  for (const auto& [visual, elements] : vnkPageReadTags(page.page)) elements_[visual] = elements.back();
+  findBreaks();
+}
+
+const DKDict* VNKBrowserLines::elementOf(const VNKLine& line, bool last) const {
+  const auto found = elements_.find(page_.words[last ? line.words.back() : line.words.front()].text);
+  return found == elements_.end() ? nullptr : found->second;
+}
+
+const DKDict* VNKBrowserLines::blockOf(const DKDict* element) const {
+  constexpr int kDeepest = 100;
+  for (int i = 0; element && i < kDeepest; ++i, element = dkDictGetDict(element, DKN.P))
+    if (isBlock(page_.page->doc, element)) return element;
+  return nullptr;
+}
+
+// A browser keeps the lines of program text. Some of those would have had room for more.
+void VNKBrowserLines::findBreaks() {
+  std::map<const DKDict*, std::vector<const VNKLine*>> texts;
+  for (const VNKLine& line : page_.lines)
+    for (const bool last : {false, true})
+      if (const DKDict* element = elementOf(line, last); element && (!last || element != elementOf(line, false)))
+        texts[element].push_back(&line);
+  for (auto& [element, lines] : texts) {
+    std::ranges::stable_sort(lines, std::greater<>(), &VNKLine::base);
+    std::vector<Break> breaks;
+    double longest = 0;
+    for (std::size_t i = 1; i < lines.size(); ++i) {
+      const VNKLine &above = *lines[i - 1], &next = *lines[i];
+      longest = std::max({longest, above.right - above.left, next.right - next.left});
+      if (elementOf(above, true) != element || elementOf(next, false) != element) continue;
+      breaks.push_back({std::min(above.left, next.left), (above.left + above.right) / 2, above.right - above.left,
+                        widthWithNext(above, next)});
+    }
+    if (std::ranges::any_of(breaks, [&](const Break& each) { return each.next < longest - kVNKNear; }))
+      kept_.insert(element);
+    else
+      std::ranges::copy(breaks, std::back_inserter(breaks_));
+  }
+}
+
+std::optional<bool> VNKBrowserLines::GoesOn(const VNKLine& above, const VNKLine& next) const {
+  const DKDict *own = elementOf(above, true), *other = elementOf(next, false);
+  if (!own || !other || kept_.contains(own) || kept_.contains(other)) return {};
+  if (own == other) return true;
+  if (blockOf(own) != blockOf(other) || (above.sentenceEnd && !next.lower && areNeighbours(own, other))) return false;
+  return {};
+}
+
+// Whether two texts have nothing between them, as those before and behind the end of a line that somebody has set.
+bool VNKBrowserLines::areNeighbours(const DKDict* own, const DKDict* other) const {
+  const DKDict* up = dkDictGetDict(own, DKN.P);
+  if (!up || up != dkDictGetDict(other, DKN.P)) return false;
+  const std::vector<DKObj> kids = dkTagGetKids(page_.page->doc, up);
+  const auto found = std::ranges::find(kids, own, [](const DKObj& kid) { return kid.asDict(); });
+  return found != kids.end() && std::next(found) != kids.end() && std::next(found)->asDict() == other;
+}
+
+// Lines of justified text have wider blanks, but the last one of each paragraph.
+bool VNKBrowserLines::isStretched(const VNKLine& line) const {
+  constexpr std::size_t kWords = 3;                // fewer don't tell how wide blanks are
+  constexpr double kStep = 0.01, kWider = 0.0151;  // ems
+  std::map<long, int> blanks;                      // how many lines have which
+  for (const VNKLine& other : page_.lines)
+    if (other.font == line.font && vnkIsSameSize(other.size, line.size) && other.words.size() >= kWords)
+      ++blanks[std::lround(other.blank / (kStep * line.size))];
+  const auto usual = std::ranges::max_element(blanks, {}, &std::pair<const long, int>::second);
+  return usual != blanks.end() && line.blank > (static_cast<double>(usual->first) * kStep + kWider) * line.size;
+}
+
+DKTLAlign VNKBrowserLines::GetAlign(std::span<const std::uint32_t> lines) const {
+  const auto areSame = [&](const auto& placeOf) {
+    return std::ranges::all_of(lines, [&](std::uint32_t i) {
+      return vnkIsSamePlace(placeOf(page_.lines[i]), placeOf(page_.lines[lines.front()]));
+    });
+  };
+  if (!areSame([](const VNKLine& line) { return line.left; })) {
+    if (areSame([](const VNKLine& line) { return (line.left + line.right) / 2; })) return DKTLAlign::Centre;
+    if (areSame([](const VNKLine& line) { return line.right; })) return DKTLAlign::Right;
+  }
+  const double right = page_.lines[lines.front()].right;
+  const auto isFull = [&](std::uint32_t i) {
+    return vnkIsSamePlace(page_.lines[i].right, right) && isStretched(page_.lines[i]);
+  };
+  return std::ranges::all_of(lines.first(lines.size() - 1), isFull) ? DKTLAlign::Justify : DKTLAlign::Left;
+}
+
+bool VNKBrowserLines::IsInTable(const VNKLine& line) const {
+  const DKDict* element = elementOf(line, false);
+  return !element || dkTagFindAncestor(page_.page->doc, element, dkNameCreate("Table"));
+}
+
+bool VNKBrowserLines::Room::Has(double width) const {
+  return width > least - kVNKSamePlace && width < most;
+}
+
+// What is drawn around a text, the smallest box first, and at last what its page shows of the browser's.
+std::vector<Rect> VNKBrowserLines::findBoxes(const Rect& box, std::uint16_t turn) const {
+  const VNKObstacles& obstacles = vnkPageGetObstacles(page_, turn);
+  std::vector<Rect> boxes;
+  for (const Rect& each : obstacles.pictures)
+    if (rectInsideTol(box, each, kVNKNear)) boxes.push_back(each);
+  for (const Rect& each : obstacles.frames)
+    if (rectInsideTol(box, each, kVNKNear)) boxes.push_back(each);
+  std::ranges::sort(boxes, {}, rectArea);
+  // Its window is as far from both sides of the paper, but is rounded to whole dots.
+  DKMatrix upright;
+  if (calcInverseMatrix(upright, page_.turns[turn])) boxes.push_back(dkRectTransform(page_.page->cropBox, upright));
+  return boxes;
+}
+
+// Of text that begins below itself the edge is looked for, and of centred text the width. Each place that may be it
+// counts for as much as other text says.
+double VNKBrowserLines::FindEdge(std::span<const std::uint32_t> lines, const VNKLinesAround& around, bool centred,
+                                 double edge, double most) const {
+  constexpr double kOver = 12;                  // points that text may come nearer to what stands beside it
+  constexpr double kFar = 0.02;                 // votes of each line on other pages
+  constexpr double kDrawn = -0.5, kEnd = -0.9;  // votes for the ends of boxes and lines that begin where it does
+  constexpr double kLess = 0.01;                // of a vote for each place farther away
+  Rect box{-HUGE_VAL, HUGE_VAL, HUGE_VAL, -HUGE_VAL};
+  Room own;
+  for (const std::uint32_t i : lines) {
+    const VNKLine& line = page_.lines[i];
+    box = {std::max(box.top, line.top), std::min(box.left, line.left), std::min(box.bottom, line.bottom),
+           std::max(box.right, line.right)};
+    if (!line.fixed) own.least = std::max(own.least, centred ? line.right - line.left : line.right);
+  }
+  const double middle = (box.left + box.right) / 2;
+  for (std::size_t i = 1; i < lines.size(); ++i) {
+    const VNKLine &above = page_.lines[lines[i - 1]], &next = page_.lines[lines[i]];
+    const double needed = widthWithNext(above, next) + (centred ? 0 : above.left);
+    if (GoesOn(above, next) == true && needed > own.least) own.most = std::min(own.most, needed);
+  }
+  std::vector<std::pair<Room, double>> others;  // with their votes
+  for (const Break& each : breaks_) {
+    const auto beginsThere = [&](std::uint32_t i) { return vnkIsSamePlace(page_.lines[i].left, each.left); };
+    const double from = centred ? 0 : each.left;
+    if ((centred ? vnkIsSamePlace(each.middle, middle) : std::ranges::any_of(lines, beginsThere)))
+      others.push_back({{from + each.width, from + each.next}, 1});
+  }
+  if (!centred)
+    for (const VNKLinesAround::Extent& each : around.BeginningAt(box.left))
+      if (each.next > each.right && !each.fixed)
+        others.push_back({{static_cast<double>(each.right), static_cast<double>(each.next)}, kFar});
+  double found = 0, best = -HUGE_VAL;
+  const auto add = [&](double place, double votes) {
+    if (!own.Has(place) || place > most + kOver) return;
+    for (const auto& [room, vote] : others) votes += room.Has(place) ? vote : -vote;
+    if (votes > best) best = votes, found = place;
+  };
+  // Boxes have as much white at the right as at the left, but lists are set in only there.
+  const std::uint16_t turn = page_.lines[lines.front()].turn;
+  const DKDict* element = elementOf(page_.lines[lines.front()], false);
+  const bool isItem = element && dkTagFindAncestor(page_.page->doc, element, dkNameCreate("LI"));
+  const std::vector<Rect> shapes = findBoxes(box, turn);
+  double vote = 0;
+  for (const Rect& shape : shapes) {
+    std::vector<double> lefts;
+    if (!centred) lefts.push_back(box.left);
+    for (const VNKLine& line : page_.lines)
+      if (line.turn == turn && line.base < shape.top && line.base > shape.bottom && line.left > shape.left &&
+          line.left < box.left - kVNKSamePlace)
+        lefts.push_back(line.left);
+    if (&shape == &shapes.back() && around.first() > shape.left && around.first() < box.left)
+      lefts.push_back(around.first());
+    std::ranges::sort(lefts, std::greater<>());
+    if (isItem) std::ranges::reverse(lefts);
+    for (std::size_t i = 0; i < lefts.size(); ++i) {
+      if (i > 0 && vnkIsSamePlace(lefts[i], lefts[i - 1])) continue;
+      add(centred ? 2 * (middle - lefts[i]) : shape.right - (lefts[i] - shape.left), vote);
+      vote -= kLess;
+    }
+  }
+  const VNKObstacles& obstacles = vnkPageGetObstacles(page_, turn);
+  const auto addDrawn = [&](const Rect& shape) {
+    if (rectInsideTol(box, shape, kVNKNear)) return;
+    if (centred ? vnkIsNear((shape.left + shape.right) / 2, middle) : vnkIsNear(shape.left, box.left))
+      add(centred ? shape.width() : shape.right, kDrawn);
+  };
+  std::ranges::for_each(obstacles.pictures, addDrawn);
+  std::ranges::for_each(obstacles.rules, addDrawn);
+  for (const auto& [room, votes] : others) add(room.least, kEnd);
+  if (best == -HUGE_VAL) return std::clamp(edge, own.least, std::max(own.least, own.most - kVNKSamePlace));
+  // The end of a line is only the least that its box may have.
+  if (std::ranges::none_of(others, [found](const auto& other) { return other.first.least == found; })) return found;
+  for (const auto& [room, votes] : others)
+    if (room.Has(found)) own = {std::max(own.least, room.least), std::min(own.most, room.most)};
+  return own.most < HUGE_VAL ? (own.least + own.most) / 2 : found;
+}
