@@ -224,6 +224,7 @@ std::optional<VNKTreeFlow::Layout> VNKTreeFlow::lay(const VNKPageTree& tree, Cha
   if (!steps.empty() && std::fabs(steps.back().by + change.by) < kSame &&
       steps.back().lines.size() == change.others.size() && layout.moves.TakeBack(steps.back())) {
     for (const double down : steps.back().lines) layout.down.push_back(-down);
+    layout.raised = -steps.back().raised;
     layout.isBack = true;
     return layout;
   }
@@ -233,13 +234,17 @@ std::optional<VNKTreeFlow::Layout> VNKTreeFlow::lay(const VNKPageTree& tree, Cha
     layout.moves = VNKTreeMoves(tree, cut);
     if (takesWhite) layout.moves.TakeWhite(head);
     if (squeezes) layout.moves.Squeeze();
-    if (!vnkDocIsFromBrowser(story_.galleys[change.galley].page->doc)) layout.moves.KeepLevel();
+    if (!vnkDocIsFromBrowser(story_.galleys[change.galley].page->doc))
+      layout.moves.KeepLevel();
+    else
+      layout.moves.KeepMiddle();
     return findRoom(tree, change, grown, layout.moves);
   };
   const bool stays = head && change.by > 0 && hasRoom(whole, true);
   const bool parted = !stays && !parts.empty() && (hasRoom(parts, false) || hasRoom(parts, true));
   if (!stays && !parted && !hasRoom(whole, false) && !hasRoom(whole, true)) return {};
   for (const Line& line : change.others) layout.down.push_back(downOf(line, tree, layout.moves));
+  layout.raised = layout.moves.raised();
   return layout;
 }
 
@@ -275,7 +280,7 @@ bool VNKTreeFlow::findRoom(const VNKPageTree& tree, const Change& change, const 
                            VNKTreeMoves& moves) const {
   for (const Grown& part : grown) moves.GrowText(*part.text, part.by, change.begun.has_value());
   std::vector<double> heights;
-  for (const DKTLLine& line : story_.lines) heights.push_back(line.y);
+  for (const DKTLLine& line : story_.lines) heights.push_back(line.y + moves.raised());
   for (const Line& line : change.others) heights[line.place] = line.was->y - downOf(line, tree, moves);
   std::vector<Rect> texts;
   for (std::size_t i = 0; i < story_.lines.size(); ++i)
@@ -292,11 +297,16 @@ static void lower(DKTLGalley& galley, double by) {
     *height -= by;
 }
 
-void VNKTreeFlow::moveLines(const Change& change, const std::vector<double>& down) {
+void VNKTreeFlow::moveLines(const Change& change, const Layout& layout) {
+  if (std::fabs(layout.raised) >= kSame) {
+    for (DKTLLine& line : story_.lines)
+      if (line.galley == change.galley) line.y += layout.raised, line.flags |= DKTL_LINE_MOVED;
+    lower(story_.galleys[change.galley], -layout.raised);
+  }
   for (std::size_t i = 0; i < change.others.size(); ++i) {
     const auto& [was, place] = change.others[i];
     DKTLLine& line = story_.lines[place];
-    const double y = was->y - down[i];
+    const double y = was->y - layout.down[i];
     if (std::fabs(y - line.y) < kSame) continue;
     if (line.galley != change.galley && (place == 0 || story_.lines[place - 1].galley != line.galley))
       lower(story_.galleys[line.galley], line.y - y);
@@ -315,7 +325,7 @@ int VNKTreeFlow::apply(const Change& change, const Layout& layout) {
     steps.push_back(layout.moves.GetStep(change.by, layout.down, own));
   story_.flow->steps->laidOut = true;
   widenWhiteAbove(change);
-  moveLines(change, layout.down);
+  moveLines(change, layout);
   const auto moved = vnkPageMoveNodes(
       page, layout.moves, own, [&](const Rect& area, bool annots) { dkTLAddDamage(story_, page, area, annots); });
   dkTLOriginalsFollow(story_, moved);

@@ -38,6 +38,7 @@ class VNKTreeFlow {
   struct Layout {
     VNKTreeMoves moves;
     std::vector<double> down;  ///< the other lines of the text
+    double raised = 0;         ///< how far the edited ones go up
     bool isBack = false;       ///< all goes back to where it was before
   };
 
@@ -72,7 +73,7 @@ class VNKTreeFlow {
   bool makeRoom(const std::vector<VNKFlowMark>& now, int& error);
   bool makeRoomOnPage(const VNKPageTree& tree, const Change& change, VNKStripFlow& pages, bool found, int& error);
   void widenWhiteAbove(const Change& change);
-  void moveLines(const Change& change, const std::vector<double>& down);
+  void moveLines(const Change& change, const Layout& layout);
 
   DKTLStory& story_;
   std::vector<VNKFlowMark> before_;

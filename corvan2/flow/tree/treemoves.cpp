@@ -140,6 +140,20 @@ bool isInMiddle(const VNKNode& row) {
   return above > kWide && std::fabs(above - below) < 2 * kSame;
 }
 
+// Whether a part of a row has as much white above as below it, beside a higher one.
+bool isInMiddleOf(const VNKNode& row, const VNKNode& node) {
+  const double above = row.box.top - node.box.top, below = node.box.bottom - row.box.bottom;
+  return above > kSame && std::fabs(above - below) < kSame && node.kind != VNKNodeKind::Card;
+}
+
+// Whether the same is true of all that a sheet has, as on slides: hardly any page is as full by chance.
+bool isInMiddleOfSheet(const VNKNode& paper) {
+  constexpr double kWide = 60;  // points
+  const Rect& all = contentOf(paper).box;
+  const double above = paper.box.top - all.top, below = all.bottom - paper.box.bottom;
+  return above > kWide && std::fabs(above - below) < 2 * kSame;
+}
+
 // Whether a cell has its text in the middle: more white is around that than others leave.
 bool hasMiddle(const VNKNode& card, double tight) {
   constexpr double kMore = 6;  // points
@@ -205,6 +219,12 @@ void VNKTreeMoves::Shift(const VNKNode& node, double down) {
   vnkNodeForEach(node, [&](const VNKNode& each) {
     if (!each.visuals.empty()) down_[&each] += down;
   });
+}
+
+// With what has grown in it.
+void VNKTreeMoves::raise(const VNKNode& node, double by) {
+  Shift(node, -by);
+  raised_ += by;
 }
 
 double VNKTreeMoves::Of(const VNKNode& node) const {
@@ -355,6 +375,10 @@ double VNKTreeMoves::growCard(const VNKNode& card, double by, double at) {
 
 // Likewise. `node` is a part of it that has grown by so much.
 double VNKTreeMoves::growRow(const VNKNode& row, const VNKNode& node, double by, bool isGrown) {
+  if (keepsMiddle_ && isInMiddleOf(row, node) && node.box.height() + by < row.box.height() + kSame) {
+    raise(node, by / 2);
+    return 0;
+  }
   double pad = 0, least = HUGE_VAL;  // that of the fullest one
   bool even = true;                  // its cards end at one height
   for (const auto& kid : row.kids) {
@@ -455,6 +479,7 @@ void VNKTreeMoves::Grow(const VNKNode& from, double by) {
     const VNKNode& up = *node->up;
     if (up.kind != VNKNodeKind::Card) at = (up.kind == VNKNodeKind::Stack ? *node : up).box.bottom;
     if (up.kind == VNKNodeKind::Card) {
+      if (keepsMiddle_ && !up.up && isInMiddleOfSheet(up)) raise(contentOf(up), by / 2);
       // Cards beside each other end at one height.
       const bool beside = up.up && (up.up->kind == VNKNodeKind::Row || up.up->kind == VNKNodeKind::Heap);
       if (!endsAtPage(up) && !(beside && endsWithRow(up))) by = growCard(up, by, at);
@@ -639,7 +664,7 @@ VNKTreeSteps::Step VNKTreeMoves::GetStep(double by, std::vector<double> lines,
   std::unordered_map<const VNKNode*, VNKTreeSteps::Thing> things;
   for (const auto& [node, down] : down_) things[node].down = down;
   for (const auto& [node, longer] : longer_) things[node].longer = longer;
-  VNKTreeSteps::Step step{by, {}, std::move(lines)};
+  VNKTreeSteps::Step step{by, {}, std::move(lines), raised_};
   for (const auto& [node, thing] : things)
     for (const DKVisual* visual : node->visuals)
       if (!own.contains(visual)) step.things.push_back({visual, thing.down, thing.longer});

@@ -33,6 +33,7 @@ struct VNKTreeSteps {
     double by;  ///< of the text
     std::vector<Thing> things;
     std::vector<double> lines;  ///< how far those of the text itself went down, from its last one on
+    double raised = 0;          ///< how far those that have grown went up
   };
   std::vector<Step> steps;
   bool laidOut = false;  ///< its pages stand as their tree has them
@@ -53,6 +54,8 @@ class VNKTreeMoves {
   void TakeWhite(bool next = false) { takesWhite_ = true, takesNext_ = next; }
   /// What stands level with texts beside it stays with them as long as there is wide white above it. Asked first.
   void KeepLevel() { keepsLevel_ = true; }
+  /// What has its middle in a row, or in the window of a browser, keeps it. Asked first.
+  void KeepMiddle() { keepsMiddle_ = true; }
   /// White between paragraphs, and things that aren't alike, gives up to half of itself. Asked first.
   void Squeeze() { squeezes_ = true; }
   /// A node is so much higher than it was; less than 0: lower.
@@ -69,6 +72,8 @@ class VNKTreeMoves {
   double Of(const VNKNode& node) const;
   /// The same for what stands at a height of a drawn thing, which may get longer.
   double At(const VNKNode& node, double height) const;
+  /// How far up what has grown goes itself, to keep its middle.
+  double raised() const { return raised_; }
   const DKMatrix& turn() const { return tree_->turn; }
   /// Whether something can be seen on the page.
   bool Knows(const DKVisual* visual) const { return tree_->Find(visual) != nullptr; }
@@ -100,6 +105,7 @@ class VNKTreeMoves {
  private:
   static constexpr double kLeast = 0.01;  // points
 
+  void raise(const VNKNode& node, double by);
   Rect boxOf(const VNKNode& node) const;
   bool bendsAny() const;  ///< such as the curves of a chart, which are no side of a box
   void lengthenFoot(const VNKNode& node, const VNKNode& row, double by);
@@ -118,7 +124,8 @@ class VNKTreeMoves {
   std::optional<double> cut_, part_;
   double foot_;              ///< of what a page may hold
   double feet_ = -HUGE_VAL;  ///< the upper end of what has its place there
-  bool takesWhite_ = false, takesNext_ = false, squeezes_ = false, keepsLevel_ = false;
+  double raised_ = 0;
+  bool takesWhite_ = false, takesNext_ = false, squeezes_ = false, keepsLevel_ = false, keepsMiddle_ = false;
   std::unordered_map<const VNKNode*, double> down_;
   std::unordered_map<const VNKNode*, std::vector<Longer>> longer_;
 };
