@@ -686,3 +686,22 @@ TEST(BesideText, BoxesToTickGoWithTheirAnswers) {
   ASSERT_EQ(now.size(), 4U);
   EXPECT_EQ(now, (std::vector<long>{first[0], first[1], first[2] - ways[0], first[3] - ways[1]}));
 }
+
+// A browser gives both as much white above as below.
+TEST(BesideText, WhatHasItsMiddleInARowOrOnASlideKeepsIt) {
+  const EditedPage row(letterPage(rectangle(50, 600, 100, 100, ".6") +
+                                  text(200, 661, 10, 14, {"Sent by", "Boat", "Two weeks"}) +
+                                  text(50, 500, 10, 14, {"Thank you for your order."})));
+  const EditedPage slide(letterPage(text(50, 431, 30, 30, {"Start"}) + text(50, 389, 10, 14, {"It is free."})));
+  for (const EditedPage* page : {&row, &slide}) dkDocSetInfo(page->doc(), "Producer", u"Skia/PDF m150");
+  const Ways ofRow(row, {u"Sent by", u"weeks", u"Thank"}), ofSlide(slide, {u"Start", u"free"});
+  Typed typed(row, u"Boat");
+  typed.Type(u"\nShip");
+  EXPECT_EQ(ofRow.Down(), (std::vector<long>{-7, 7, 0}));
+  typed.Delete(5);
+  EXPECT_EQ(ofRow.Down(), (std::vector<long>{0, 0, 0}));
+  Typed(slide, u"free.").Type(u"\nReally.");
+  const std::vector<long> ways = ofSlide.Down();
+  EXPECT_LT(ways[0], -5);
+  EXPECT_EQ(ways[0], ways[1]);
+}

@@ -1,0 +1,50 @@
+// What the pages of a browser tell about their lines.
+#include "corvan2/page/paragraphs/browserlines.h"
+
+#include "corvan2/page/readpage.h"
+#include "dkd/document/dkdoc.h"
+#include "tests/corvan2/flowingpages.h"
+
+namespace {
+
+// Texts of one element each, whose lines stand where `places` has them.
+VNKPage read(const EditedPage& edited) {
+  dkDocSetInfo(edited.doc(), "Producer", u"Skia/PDF m150");
+  return vnkPageAnalyse(edited.page());
+}
+
+PdfBuilder tagged(const std::string& content, int elements) {
+  PdfBuilder pdf = letterPage(content);
+  std::string kids;
+  for (int i = 0; i < elements; ++i) {
+    pdf.Add("<</S/P/K " + std::to_string(i) + ">>");
+    kids += std::to_string(5 + i) + " 0 R ";
+  }
+  pdf.Replace(1,
+              "<</Type/Catalog/Pages 2 0 R/StructTreeRoot<</K[" + kids + "]/ParentTree<</Nums[0[" + kids + "]]>>>>>>");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/StructParents 0/Resources<<" + std::string(kFonts) + ">>>>");
+  return pdf;
+}
+
+std::string line(int left, int base, const std::string& text) {
+  return "BT /F 10 Tf " + std::to_string(left) + " " + std::to_string(base) + " Td (" + text + ") Tj ET ";
+}
+
+}  // namespace
+
+// Nobody could tell by the look of these lines.
+TEST(BrowserLines, AreOneTextWhenTheirElementSaysSo) {
+  const std::string first = line(60, 700, "Open each day of the week"), second = line(60, 688, "Bring your own cup");
+  const EditedPage one(tagged("/P<</MCID 0>>BDC " + first + second + "EMC", 1));
+  const EditedPage two(tagged("/P<</MCID 0>>BDC " + first + "EMC /P<</MCID 1>>BDC " + second + "EMC", 2));
+  EXPECT_EQ(read(one).galleys.front().paras.size(), 1U);
+  EXPECT_EQ(read(two).galleys.front().paras.size(), 2U);
+}
+
+// Its boxes have as much white at the right as at the left.
+TEST(BrowserLines, BreakAsFarFromTheRightAsTheyBeginFromTheLeft) {
+  const EditedPage edited(tagged("/P<</MCID 0>>BDC " + line(60, 700, "A few words.") + "EMC", 1));
+  const VNKPage page = read(edited);
+  const VNKGalley& galley = page.galleys.front();
+  EXPECT_NEAR(galley.box.right - galley.paras.front().props.end, 595 - 60, 0.1);
+}
