@@ -9,10 +9,10 @@
 #include "corvan2/page/frames/formrows.h"
 #include "corvan2/page/frames/linesaround.h"
 #include "corvan2/page/lines/linefacts.h"
-#include "corvan2/page/paragraphs/browserlines.h"
 #include "corvan2/page/paragraphs/cellfigures.h"
 #include "corvan2/page/paragraphs/cellrooms.h"
 #include "corvan2/page/paragraphs/tablerows.h"
+#include "corvan2/page/paragraphs/taggedlines.h"
 #include "corvan2/page/sheet/margins.h"
 #include "dkd/layout/dkdrawnbullets.h"
 
@@ -28,7 +28,7 @@ struct VNKParaFacts {
   const VNKTableRows tables;
   const VNKColumnEnds columns;
   const VNKFormRows rows;
-  const VNKBrowserLines browser;
+  const VNKTaggedLines browser;
   std::vector<VNKMargins> margins;       ///< by turn
   std::vector<DKTLBulletPaths> bullets;  ///< likewise
   /// Whether sentences go on so far below, in letters of a size. The rows of a list tell nothing of that. `times`: one

@@ -12,9 +12,9 @@
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/frames/linesaround.h"
 
-class VNKBrowserLines {
+class VNKTaggedLines {
  public:
-  explicit VNKBrowserLines(const VNKPage& page);
+  explicit VNKTaggedLines(const VNKPage& page);
 
   bool isTold() const { return !elements_.empty(); }
   /// Whether a line goes on with the text of the one above it; nothing where nobody knows.

@@ -1,5 +1,5 @@
 // What the pages of a browser tell about their lines.
-#include "corvan2/page/paragraphs/browserlines.h"
+#include "corvan2/page/paragraphs/taggedlines.h"
 
 #include "corvan2/page/readpage.h"
 #include "dkd/document/dkdoc.h"
@@ -33,7 +33,7 @@ std::string line(int left, int base, const std::string& text) {
 }  // namespace
 
 // Nobody could tell by the look of these lines.
-TEST(BrowserLines, AreOneTextWhenTheirElementSaysSo) {
+TEST(TaggedLines, AreOneTextWhenTheirElementSaysSo) {
   const std::string first = line(60, 700, "Open each day of the week"), second = line(60, 688, "Bring your own cup");
   const EditedPage one(tagged("/P<</MCID 0>>BDC " + first + second + "EMC", 1));
   const EditedPage two(tagged("/P<</MCID 0>>BDC " + first + "EMC /P<</MCID 1>>BDC " + second + "EMC", 2));
@@ -42,7 +42,7 @@ TEST(BrowserLines, AreOneTextWhenTheirElementSaysSo) {
 }
 
 // Its boxes have as much white at the right as at the left.
-TEST(BrowserLines, BreakAsFarFromTheRightAsTheyBeginFromTheLeft) {
+TEST(TaggedLines, BreakAsFarFromTheRightAsTheyBeginFromTheLeft) {
   const EditedPage edited(tagged("/P<</MCID 0>>BDC " + line(60, 700, "A few words.") + "EMC", 1));
   const VNKPage page = read(edited);
   const VNKGalley& galley = page.galleys.front();

@@ -1,4 +1,4 @@
-#include "corvan2/page/paragraphs/browserlines.h"
+#include "corvan2/page/paragraphs/taggedlines.h"
 
 #include <algorithm>
 #include <cmath>
@@ -29,7 +29,7 @@ bool isBlock(DKDoc* doc, const DKDict* element) {
 }  // namespace
 
 // How wide a line would be with the first word of the next one.
-double VNKBrowserLines::widthWithNext(const VNKLine& above, const VNKLine& next) const {
+double VNKTaggedLines::widthWithNext(const VNKLine& above, const VNKLine& next) const {
   double end = next.left;
   for (const std::uint32_t i : next.words) {
     end = page_.words[i].right;
@@ -38,18 +38,18 @@ double VNKBrowserLines::widthWithNext(const VNKLine& above, const VNKLine& next)
   return above.right - above.left + (above.hyphen ? 0 : above.blank) + end - next.left;
 }
 
-VNKBrowserLines::VNKBrowserLines(const VNKPage& page) : page_(page) {
+VNKTaggedLines::VNKTaggedLines(const VNKPage& page) : page_(page) {
   if (!vnkDocIsFromBrowser(page.page->doc)) return;
   for (const auto& [visual, elements] : vnkPageReadTags(page.page)) elements_[visual] = elements.back();
   findBreaks();
 }
 
-const DKDict* VNKBrowserLines::elementOf(const VNKLine& line, bool last) const {
+const DKDict* VNKTaggedLines::elementOf(const VNKLine& line, bool last) const {
   const auto found = elements_.find(page_.words[last ? line.words.back() : line.words.front()].text);
   return found == elements_.end() ? nullptr : found->second;
 }
 
-const DKDict* VNKBrowserLines::blockOf(const DKDict* element) const {
+const DKDict* VNKTaggedLines::blockOf(const DKDict* element) const {
   constexpr int kDeepest = 100;
   for (int i = 0; element && i < kDeepest; ++i, element = dkDictGetDict(element, DKN.P))
     if (isBlock(page_.page->doc, element)) return element;
@@ -57,7 +57,7 @@ const DKDict* VNKBrowserLines::blockOf(const DKDict* element) const {
 }
 
 // A browser keeps the lines of program text. Some of those would have had room for more.
-void VNKBrowserLines::findBreaks() {
+void VNKTaggedLines::findBreaks() {
   std::map<const DKDict*, std::vector<const VNKLine*>> texts;
   for (const VNKLine& line : page_.lines)
     for (const bool last : {false, true})
@@ -81,7 +81,7 @@ void VNKBrowserLines::findBreaks() {
   }
 }
 
-std::optional<bool> VNKBrowserLines::GoesOn(const VNKLine& above, const VNKLine& next) const {
+std::optional<bool> VNKTaggedLines::GoesOn(const VNKLine& above, const VNKLine& next) const {
   const DKDict *own = elementOf(above, true), *other = elementOf(next, false);
   if (!own || !other || kept_.contains(own) || kept_.contains(other)) return {};
   if (own == other) return true;
@@ -90,7 +90,7 @@ std::optional<bool> VNKBrowserLines::GoesOn(const VNKLine& above, const VNKLine&
 }
 
 // Whether two texts have nothing between them, as those before and behind the end of a line that somebody has set.
-bool VNKBrowserLines::areNeighbours(const DKDict* own, const DKDict* other) const {
+bool VNKTaggedLines::areNeighbours(const DKDict* own, const DKDict* other) const {
   const DKDict* up = dkDictGetDict(own, DKN.P);
   if (!up || up != dkDictGetDict(other, DKN.P)) return false;
   const std::vector<DKObj> kids = dkTagGetKids(page_.page->doc, up);
@@ -99,7 +99,7 @@ bool VNKBrowserLines::areNeighbours(const DKDict* own, const DKDict* other) cons
 }
 
 // Lines of justified text have wider blanks, but the last one of each paragraph.
-bool VNKBrowserLines::isStretched(const VNKLine& line) const {
+bool VNKTaggedLines::isStretched(const VNKLine& line) const {
   constexpr std::size_t kWords = 3;                // fewer don't tell how wide blanks are
   constexpr double kStep = 0.01, kWider = 0.0151;  // ems
   std::map<long, int> blanks;                      // how many lines have which
@@ -110,7 +110,7 @@ bool VNKBrowserLines::isStretched(const VNKLine& line) const {
   return usual != blanks.end() && line.blank > (static_cast<double>(usual->first) * kStep + kWider) * line.size;
 }
 
-DKTLAlign VNKBrowserLines::GetAlign(std::span<const std::uint32_t> lines) const {
+DKTLAlign VNKTaggedLines::GetAlign(std::span<const std::uint32_t> lines) const {
   const auto areSame = [&](const auto& placeOf) {
     return std::ranges::all_of(lines, [&](std::uint32_t i) {
       return vnkIsSamePlace(placeOf(page_.lines[i]), placeOf(page_.lines[lines.front()]));
@@ -127,17 +127,17 @@ DKTLAlign VNKBrowserLines::GetAlign(std::span<const std::uint32_t> lines) const 
   return std::ranges::all_of(lines.first(lines.size() - 1), isFull) ? DKTLAlign::Justify : DKTLAlign::Left;
 }
 
-bool VNKBrowserLines::IsInTable(const VNKLine& line) const {
+bool VNKTaggedLines::IsInTable(const VNKLine& line) const {
   const DKDict* element = elementOf(line, false);
   return !element || dkTagFindAncestor(page_.page->doc, element, dkNameCreate("Table"));
 }
 
-bool VNKBrowserLines::Room::Has(double width) const {
+bool VNKTaggedLines::Room::Has(double width) const {
   return width > least - kVNKSamePlace && width < most;
 }
 
 // What is drawn around a text, the smallest box first, and at last what its page shows of the browser's.
-std::vector<Rect> VNKBrowserLines::findBoxes(const Rect& box, std::uint16_t turn) const {
+std::vector<Rect> VNKTaggedLines::findBoxes(const Rect& box, std::uint16_t turn) const {
   const VNKObstacles& obstacles = vnkPageGetObstacles(page_, turn);
   std::vector<Rect> boxes;
   for (const Rect& each : obstacles.pictures)
@@ -153,8 +153,8 @@ std::vector<Rect> VNKBrowserLines::findBoxes(const Rect& box, std::uint16_t turn
 
 // Of text that begins below itself the edge is looked for, and of centred text the width. Each place that may be it
 // counts for as much as other text says.
-double VNKBrowserLines::FindEdge(std::span<const std::uint32_t> lines, const VNKLinesAround& around, bool centred,
-                                 double edge, double most) const {
+double VNKTaggedLines::FindEdge(std::span<const std::uint32_t> lines, const VNKLinesAround& around, bool centred,
+                                double edge, double most) const {
   constexpr double kOver = 12;                  // points that text may come nearer to what stands beside it
   constexpr double kFar = 0.02;                 // votes of each line on other pages
   constexpr double kDrawn = -0.5, kEnd = -0.9;  // votes for the ends of boxes and lines that begin where it does
