@@ -339,6 +339,16 @@ static Quad seenQuad(const DKVisual* visual, bool lines) {
   return dkQuadTransform(quadFromRect(seen), axes);
 }
 
+Quad dkVisShowQuad(const DKVisual* visual, const Quad& quad, const DKMatrix& shown) {
+  const Quad turned = dkQuadTransform(quad, shown);
+  if (!dkVisHasAxes(visual)) return turned;
+  constexpr int kCorners = 4;
+  const int quarters = static_cast<int>(std::lround(dkMatrixGetAngle(shown) / (M_PI / 2))) + kCorners;
+  Quad level;
+  for (int i = 0; i < kCorners; ++i) level.p[i] = turned.p[(i + quarters) % kCorners];
+  return level;
+}
+
 Quad dkVisGetFrame(const DKVisual* visual) {
   return seenQuad(visual, false);
 }

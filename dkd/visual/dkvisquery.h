@@ -28,6 +28,9 @@ Quad dkVisGetSeenQuad(const DKVisual* visual);
 /// Whether an object has to remember how it was turned and slanted, as DKVisual::axes. Texts, images and straight
 /// lines tell it by themselves.
 bool dkVisHasAxes(const DKVisual* visual);
+/// Such a quad of an object as it is seen on a page, to which `shown` leads. What has to remember its turns is level on
+/// a page that lies on its side, too.
+Quad dkVisShowQuad(const DKVisual* visual, const Quad& quad, const DKMatrix& shown);
 double dkVisGetAngle(const DKVisual* visual);  ///< degrees, counter-clockwise
 
 /// The innermost clip around an object; nullptr when there is none.

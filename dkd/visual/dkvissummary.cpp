@@ -85,7 +85,7 @@ DKVisSummary dkVisListSummarise(const std::vector<DKVisual*>& objects, const DKM
   for (DKVisual* each : objects) {
     summary.AddPaint(each);
     const bool first = each == objects.front();
-    const Quad frame = dkQuadTransform(dkVisGetQuad(each), shown);
+    const Quad frame = dkVisShowQuad(each, dkVisGetQuad(each), shown);
     double scaleX = 1, scaleY = 1;
     if (dkVisIsForm(each)) dkMatrixGetScale(static_cast<DKGroup*>(each)->matrix, scaleX, scaleY);
     add(result.opacity, first, true, dkVisGetOpacity(each));

@@ -234,17 +234,16 @@ void ObjectTool::setPlaces(std::vector<VNKTextBox> boxes) const {
   places_ = Places{GetDocState(), {}, {}};
   places_->boxes = std::move(boxes);
   const DKMatrix shown = selected_.empty() ? DKMatrix() : dkPageGetMatrix(page());
-  const auto add = [&](const Quad& quad) {
-    const Quad frame = dkQuadTransform(quad, shown);
+  const auto add = [&](const Quad& frame) {
     places_->bounds |= boundsOf(frame);
     places_->frames.push_back(frame);
   };
   for (std::size_t i = 0; i < places_->boxes.size(); ++i) {
     for (const DKVisual* each : places_->boxes[i].objects) places_->boxOf[each] = i;
-    add(places_->boxes[i].frame);
+    add(dkQuadTransform(places_->boxes[i].frame, shown));
   }
   for (const DKVisual* each : selected_) {
-    if (!places_->boxOf.contains(each)) add(frameOf(page(), each));
+    if (!places_->boxOf.contains(each)) add(dkVisShowQuad(each, frameOf(page(), each), shown));
   }
   if (places_->frames.size() > kMostFrames) places_->frames = {quadOf(places_->bounds)};
 }
@@ -269,7 +268,8 @@ const DKVisual* ObjectTool::GetWhole(const DKVisual* visual) const {
 
 Quad ObjectTool::GetFrameOf(const DKVisual* visual) const {
   const VNKTextBox* box = boxOf(visual);
-  return dkQuadTransform(box ? box->frame : frameOf(page(), visual), dkPageGetMatrix(page()));
+  const DKMatrix shown = dkPageGetMatrix(page());
+  return box ? dkQuadTransform(box->frame, shown) : dkVisShowQuad(visual, frameOf(page(), visual), shown);
 }
 
 QRectF ObjectTool::GetBox(const DKVisual* visual) const {
