@@ -778,7 +778,7 @@ TEST_F(Comments, AreAnsweredUnderTheirText) {
   EXPECT_TRUE(answers->isHidden());
   answer->setFocus();
   QTest::keyClicks(answer, "Becau");
-  ASSERT_TRUE(document().leaveEditingState());
+  QTest::qWait(10);
   ASSERT_TRUE(run(Cmd::Save)) << "while it is being written";
   QTest::keyClicks(answer, "se");
   QTest::keyClick(answer, Qt::Key_Return);

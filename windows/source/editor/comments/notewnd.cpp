@@ -73,16 +73,16 @@ CNoteWnd::CNoteWnd(CAnnotMaster& master, const Comment& comment, QWidget* parent
   close_->setFocusPolicy(Qt::NoFocus);
   close_->setToolTip(translated("Close Note"));
   rest_.setSingleShot(true);
-  rest_.setInterval(kRest);
   connect(close_, &QToolButton::clicked, this, &CNoteWnd::Closed);
-  connect(&rest_, &QTimer::timeout, this, [this] { CBusyScope::busy() ? rest_.start() : Write(); });
+  connect(&rest_, &QTimer::timeout, this, [this] { CBusyScope::busy() ? rest_.start(kRest) : Write(); });
   connect(text_, &QPlainTextEdit::textChanged, this, [this] {
     const QString author = toQt(dkAnnotGetTitle(comment_.annot));
     if (!typed_ && !answer_->isHidden() && !author.isEmpty() && author != getUserName())
       SetStatusText(translated("These are the words of %1. Your own go below them, under \"Reply\".").arg(author));
     typed_ = true;
-    rest_.start();
+    writeSoon();
   });
+  connect(answer_, &QPlainTextEdit::textChanged, this, &CNoteWnd::writeSoon);
   SetComment(comment);
 }
 
@@ -153,6 +153,11 @@ void CNoteWnd::writeAnswer() {
   };
   const istr before = std::exchange(written_, text);
   if (!master_.Edit("Reply", comment_, write, CAnnotMaster::Typed)) written_ = before;
+}
+
+// An unchanged document can't be saved, so that the first letter goes into it at once.
+void CNoteWnd::writeSoon() {
+  rest_.start(GetMainFrame()->GetActiveDocument().IsModified() ? kRest : 0);
 }
 
 void CNoteWnd::Write() {

@@ -51,6 +51,7 @@ class CNoteWnd : public QFrame {
   void arrange();
   void showAnswers();
   DKDict* findOwnAnswer() const;
+  void writeSoon();
   void writeAnswer();
   void endAnswer();
 
