@@ -31,6 +31,10 @@ bool vnkIsUnspacedWord(char32_t c) {
   return c >= 0xE00 && u_getIntPropertyValue(static_cast<UChar32>(c), UCHAR_LINE_BREAK) == U_LB_COMPLEX_CONTEXT;
 }
 
+bool vnkIsMarkOnLetter(char32_t c) {
+  return vnkIsUnspacedWord(c) && (U_GET_GC_MASK(static_cast<UChar32>(c)) & U_GC_MN_MASK) != 0;
+}
+
 std::vector<std::uint32_t> istrFindWordEnds(istrview text) {
   std::vector<std::uint32_t> ends;
   const auto isUnspaced = [](ichar c) { return vnkIsUnspacedWord(char32_t{c}); };

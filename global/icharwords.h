@@ -12,6 +12,8 @@ std::size_t istrCountWords(istrview text);
 
 /// Thai and its neighbours: no blanks part their words, but lines end only between these.
 bool vnkIsUnspacedWord(char32_t c);
+/// Their vowels and tones that stand over or under a letter.
+bool vnkIsMarkOnLetter(char32_t c);
 /// Where Thai words and those of its neighbours meet, which have no blanks between them; lines may end there. Of other
 /// scripts it says nothing.
 std::vector<std::uint32_t> istrFindWordEnds(istrview text);

@@ -44,6 +44,7 @@
 #include "dkd/visual/dktextchars.h"
 #include "global/icharorder.h"
 #include "global/ichartype.h"
+#include "global/icharwords.h"
 #include "global/vnkerror.h"
 
 namespace {
@@ -527,6 +528,7 @@ class Edit {
       if (!code) return vnkErrorSet(VNK_NOT_AVAILABLE, "No font has the character '%s'", istrtoUTF8(text).c_str());
       style = styleWith(model.style, font);
     }
+    if (isTone(character) && isOverVowel(made)) style = raised(style);
     DKTLChar c = letter(model, *code, style, text[0]);
     if (character != typed) c.unit = static_cast<char16_t>(typed);
     if (character != typed || vnkIsRtl(character)) c.level = 1;
@@ -624,6 +626,19 @@ class Edit {
         upright == (standsUpright(character) || std::ranges::any_of(story_.chars, stands)))
       return like;
     style.shape = dkMatrixConcat(upright ? DKMatrix{0, -1, 1, 0, 0, 0} : DKMatrix{0, 1, -1, 0, 0, 0}, style.shape);
+    return dkTLStyleAdd(story_, style, like);
+  }
+
+  // Thai letters have their tone over the vowel that stands over them.
+  static bool isTone(char32_t c) { return c >= 0xE48 && c <= 0xE4C; }
+  bool isOverVowel(const std::vector<DKTLChar>& made) const {
+    const char16_t before = !made.empty() ? made.back().unit : place_ > 0 ? story_.chars[place_ - 1].unit : u'\0';
+    return before == 0xE31 || (before >= 0xE34 && before <= 0xE37) || before == 0xE47 || before == 0xE4D;
+  }
+  std::uint16_t raised(std::uint16_t like) {
+    constexpr double kHigher = 0.22;  // ems
+    DKTLStyle style = story_.styles[like];
+    style.rise += kHigher * style.size;
     return dkTLStyleAdd(story_, style, like);
   }
 
@@ -795,6 +810,8 @@ static std::uint32_t findBeforeReturn(const DKTLStory& story, std::uint32_t at) 
 
 std::uint32_t dkTLFindModel(const DKTLStory& story, std::uint32_t at, bool apart) {
   const auto& chars = story.chars;
+  // Marks over a letter have places of their own.
+  const auto isLetter = [](const DKTLChar& c) { return ::isLetter(c) && !vnkIsMarkOnLetter(char32_t{c.unit}); };
   const auto count = static_cast<std::uint32_t>(chars.size());
   if (const std::uint32_t before = findBeforeReturn(story, at); before != at) return before;
   std::uint32_t model = count, aside = count;

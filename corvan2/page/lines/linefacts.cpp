@@ -22,6 +22,19 @@
 #include "global/ichartype.h"
 #include "global/icharwords.h"
 
+std::pair<double, std::uint32_t> vnkWordFindPlace(const VNKPage& page, std::uint32_t word) {
+  const auto isMark = [&page](const VNKWord& each) {
+    const istrview text = vnkWordText(page, each);
+    return !text.empty() && vnkIsMarkOnLetter(char32_t{text[0]});
+  };
+  const std::vector<VNKWord>& words = page.words;
+  std::uint32_t letter = word;
+  while (letter > 0 && isMark(words[letter]) && words[letter - 1].turn == words[word].turn &&
+         std::abs(words[letter - 1].left - words[word].left) < words[word].size)
+    --letter;
+  return {words[letter].left, word};
+}
+
 namespace {
 
 // In ems.
@@ -58,7 +71,8 @@ class LineReader {
         std::all_of(line.words.begin(), line.words.end(), [&](std::uint32_t i) { return numberOf(word(i)) > 0; });
     std::stable_sort(line.words.begin(), line.words.end(), [&](std::uint32_t i, std::uint32_t j) {
       const VNKWord &a = word(i), &b = word(j);
-      return numbered && a.text != b.text ? numberOf(a) < numberOf(b) : a.left < b.left;
+      return numbered && a.text != b.text ? numberOf(a) < numberOf(b)
+                                          : vnkWordFindPlace(page_, i) < vnkWordFindPlace(page_, j);
     });
     // Somebody typed those that are stored.
     while (!line.stored && !line.words.empty() && word(line.words.front()).blank) line.words.erase(line.words.begin());

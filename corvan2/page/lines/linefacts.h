@@ -43,6 +43,9 @@ bool vnkLineHasOwnGround(const VNKPage& page, const VNKLine& line, const std::ve
 /// Between two words that follow each other.
 double vnkLineGetWidestBlank(const VNKPage& page, const VNKLine& line);
 
+/// By which words of a line are put in order: from the left, and of those in one place as they are drawn. The vowels and
+/// tones of Thai stand over, under or even beside their letter, which they are read behind.
+std::pair<double, std::uint32_t> vnkWordFindPlace(const VNKPage& page, std::uint32_t word);
 /// Puts the line's words in order and fills in all that is known of it.
 void vnkLineRead(VNKPage& page, const VNKRedactedWhite& white, VNKLine& line);
 /// "64.00 ₪" has no letters: it is read as the page is. All lines are known.

@@ -310,3 +310,24 @@ TEST(Directions, NumbersInCellsGrowToTheLeftWhereThePageIsReadFromTheRight) {
   typeBehind(edited.page(), u"12", u"345");
   EXPECT_NEAR(endOf(u"12345"), end, 0.5);
 }
+
+// Browsers draw each of them by itself, and the vowel under the first letter begins where the next letter does.
+TEST(Directions, VowelsAndTonesOfThaiStayAtTheirLetters) {
+  PdfBuilder pdf = PdfBuilder::Page(
+      "BT /F 10 Tf 20 80 Td (A) Tj 5.05 0 Td (B) Tj -.02 0 Td (C) Tj -.03 0 Td (D) Tj .02 0 Td (E) Tj 5 0 Td (A) Tj ET",
+      "/Font<</F 5 0 R>>");
+  pdf.Add(
+      "<</Type/Font/Subtype/TrueType/BaseFont/Sara/FirstChar 65/LastChar 69/Widths[500 1 1 500 1]/ToUnicode 8 0 R"
+      "/FontDescriptor 6 0 R>>");
+  pdf.Add("<</Type/FontDescriptor/FontName/Sara/Flags 4/FontFile2 7 0 R>>");
+  pdf.AddStream("", readWholeFile("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf"));
+  pdf.AddStream("", "5 beginbfchar <41> <0E23> <42> <0E39> <43> <0E49> <44> <0E08> <45> <0E35> endbfchar");
+  const EditedPage edited(pdf);
+  DKTLStory& story = onlyStory(edited);
+  EXPECT_EQ(dkTLGetStr(story, 0, dkTLStoryEnd(story)), u"รู้จีร");
+  DKTLSelection at{&story, 5, 5};
+  ASSERT_EQ(dkTLInsertText(at, u"้ร"), 0) << vnkErrorMessage();
+  const auto riseOf = [&story](std::uint32_t i) { return story.styles[story.chars[i].style].rise; };
+  EXPECT_GT(riseOf(5), riseOf(4)) << "the tone stands over the vowel";
+  EXPECT_EQ(riseOf(6), riseOf(0));
+}
