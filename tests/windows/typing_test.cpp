@@ -332,7 +332,7 @@ TEST_F(Typing, ReturnMakesARowBetweenLevelLines) {
   type("Crabs");
   key(Qt::Key_Tab);
   type("3.50");
-  const std::string all = text();
+  const std::string all = text(true);
   EXPECT_NE(all.find("7.25/Crabs/3.50/Birds/40.75"), std::string::npos) << all;
 }
 
@@ -394,7 +394,7 @@ TEST_F(Typing, TablesTakeRowsAndGiveThemBack) {
       "0.5 w 10 80 180 10 re S 10 70 180 10 re S 10 60 180 10 re S 100 60 m 100 90 l S BT /F 6 Tf 10 TL 12 82 Td "
       "(Seals) Tj 92 0 Td (12) Tj -92 0 Td T* (Bears) Tj 92 0 Td (7) Tj -92 0 Td T* (Birds) Tj 92 0 Td (40) Tj ET "
       "BT /F 6 Tf 10 45 Td (All of them live here.) Tj ET");
-  const std::string before = text();
+  const std::string before = text(true);
   click("Birds", 2);
   key(Qt::Key_Tab);
   type("0");
@@ -402,13 +402,13 @@ TEST_F(Typing, TablesTakeRowsAndGiveThemBack) {
   type("Frogs");
   key(Qt::Key_Tab);
   type("3");
-  EXPECT_EQ(text(), "Seals/12/Bears/7/Birds/400/Frogs/3/All of them live here.");
+  EXPECT_EQ(text(true), "Seals/12/Bears/7/Birds/400/Frogs/3/All of them live here.");
   key(Qt::Key_Backtab);
   type("!");
-  EXPECT_NE(text().find("Frogs!"), std::string::npos) << text();
-  while (text() != before && run(Cmd::Undo)) {
+  EXPECT_NE(text(true).find("Frogs!"), std::string::npos) << text(true);
+  while (text(true) != before && run(Cmd::Undo)) {
   }
-  EXPECT_EQ(text(), before);
+  EXPECT_EQ(text(true), before);
 
   // A line more in a cell, or a row in the middle.
   click("7", 1);
@@ -416,21 +416,21 @@ TEST_F(Typing, TablesTakeRowsAndGiveThemBack) {
   type("old");
   EXPECT_NEAR(placeOf("old").x(), placeOf("7").x(), 2);
   EXPECT_NEAR(placeOf("Bears").y(), placeOf("7").y(), 4);
-  while (text() != before && run(Cmd::Undo)) {
+  while (text(true) != before && run(Cmd::Undo)) {
   }
   click("7", 1);
   key(Qt::Key_Return);
   type("Frogs");
-  EXPECT_EQ(text(), "Seals/12/Bears/7/Frogs/Birds/40/All of them live here.");
+  EXPECT_EQ(text(true), "Seals/12/Bears/7/Frogs/Birds/40/All of them live here.");
   key(Qt::Key_Tab);  // the last cell stays empty
   key(Qt::Key_Return);
   type("Cats");
-  EXPECT_EQ(text(), "Seals/12/Bears/7/Frogs/Cats/Birds/40/All of them live here.");
+  EXPECT_EQ(text(true), "Seals/12/Bears/7/Frogs/Cats/Birds/40/All of them live here.");
 
   // An empty row goes: one that nobody has filled, or not for long, and one that was emptied.
   key(Qt::Key_Backspace);
   for (const char* words : {"", "Frogs"}) {
-    while (text() != before && run(Cmd::Undo)) {
+    while (text(true) != before && run(Cmd::Undo)) {
     }
     click("7", 1);
     key(Qt::Key_Return);
@@ -438,9 +438,9 @@ TEST_F(Typing, TablesTakeRowsAndGiveThemBack) {
     for (const char* each = words; *each; ++each) key(Qt::Key_Backspace);
     key(Qt::Key_Backspace);
     type("!");
-    EXPECT_EQ(text(), "Seals/12/Bears/7!/Birds/40/All of them live here.") << words;
+    EXPECT_EQ(text(true), "Seals/12/Bears/7!/Birds/40/All of them live here.") << words;
   }
-  while (text() != before && run(Cmd::Undo)) {
+  while (text(true) != before && run(Cmd::Undo)) {
   }
   const QPoint below = placeOf("All of them");
   click("7", 1);
@@ -449,11 +449,11 @@ TEST_F(Typing, TablesTakeRowsAndGiveThemBack) {
   for (int i = 0; i < 5; ++i) key(Qt::Key_Backspace);
   EXPECT_NEAR(placeOf("All of them").y(), below.y(), 2);
   key(Qt::Key_Backspace);
-  EXPECT_EQ(text(), "Seals/12/Birds/40/All of them live here.");
+  EXPECT_EQ(text(true), "Seals/12/Birds/40/All of them live here.");
   EXPECT_NEAR(placeOf("All of them").y(), below.y() - 30, 2) << "10 points at three times their size";
 
   // All of a row is marked and goes, and is back in one step.
-  while (text() != before && run(Cmd::Undo)) {
+  while (text(true) != before && run(Cmd::Undo)) {
   }
   const QPoint end = placeOf("All of them");
   QTest::mousePress(view().viewport(), Qt::LeftButton, {}, placeOf("Bears"));
@@ -464,10 +464,10 @@ TEST_F(Typing, TablesTakeRowsAndGiveThemBack) {
   QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, behind);
   EXPECT_EQ(copied(), "Bears\t7");
   key(Qt::Key_Delete);
-  EXPECT_EQ(text(), "Seals/12/Birds/40/All of them live here.");
+  EXPECT_EQ(text(true), "Seals/12/Birds/40/All of them live here.");
   EXPECT_NEAR(placeOf("All of them").y(), end.y() - 30, 2) << "10 points at three times their size";
   ASSERT_TRUE(run(Cmd::Undo));
-  EXPECT_EQ(text(), before);
+  EXPECT_EQ(text(true), before);
 }
 
 // Whoever corrects a slip there must not lose the row.

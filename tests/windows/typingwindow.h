@@ -35,10 +35,15 @@ class TypingWindow : public EditorWindow {
     QTest::qWait(30);
   }
 
-  // All text of the page, with "/" between stories.
-  std::string text() {
+  // All text of the page, with "/" between stories; in rows as people read a table, for new cells are the last stories.
+  std::string text(bool inRows = false) {
     std::vector<DKTLStory*> stories;
     EXPECT_EQ(vnkPageBeginEdit(view().GetCurrentDKPage(), stories), 0);
+    if (inRows)
+      std::ranges::sort(stories, {}, [](const DKTLStory* story) {
+        const DKTLLine& line = story->lines.front();
+        return std::pair(-std::round(line.y), line.x);
+      });
     std::string all;
     for (const DKTLStory* story : stories) {
       const istr read = dkTLGetStr(*story, 0, dkTLStoryEnd(*story));
