@@ -118,7 +118,8 @@ DKTLAlign findAlign(const VNKTreeColumn& column, bool first) {
   std::array<int, 3> same{};
   const Rect &own = column.cells.front().box, &whole = column.cells.front().text->box;
   for (const VNKTreeCell& cell : column.cells) {
-    same[0] += std::fabs(cell.box.left - own.left) < kNear || std::fabs(cell.text->box.left - whole.left) < kNear;
+    const bool isLevel = first && std::fabs(cell.text->box.left - whole.left) < kNear;  // with their numbers
+    same[0] += isLevel || std::fabs(cell.box.left - own.left) < kNear;
     same[1] += std::fabs(cell.box.right - own.right) < kNear;
     same[2] += std::fabs(cell.box.left + cell.box.right - own.left - own.right) < kNear;
   }

@@ -20,6 +20,7 @@ struct Piece {
   int way = 0;                                        ///< quarters that its letters are turned
   double level = 0, from = HUGE_VAL, to = -HUGE_VAL;  ///< across and along its line; with a blank at each end
   bool before = false, behind = false;                ///< whether there is one
+  bool any = false;                                   ///< or one between its words
 };
 
 // Where texts of a browser begin and end, as they are drawn. It writes all blanks, also those between two texts.
@@ -53,6 +54,7 @@ bool readPiece(const DKPage* page, const DKText* text, const DKMatrix& upright, 
     const auto [from, to] = std::minmax(start.x, end.x);
     const istr said = dkTextOfCode(text->font, c.code, c.length);
     if (said == u" " || said == u"\u00a0") {
+      piece.any = true;
       if (first) piece.from = from, piece.before = true;
       if (!first && !std::exchange(ended, true)) piece.to = std::max(piece.to, to);
       return;
@@ -147,8 +149,11 @@ std::vector<std::unique_ptr<VNKNode>> vnkPageReadPieces(DKPage* page, const std:
     if (shadow) piece.node->visuals.push_back(std::exchange(shadow, nullptr));
     drawn.push_back(std::move(piece));
   }
+  // Office programs on the web print in the same way, but write none.
+  const auto hasBlank = [](const Piece& piece) { return piece.any || piece.behind; };
+  const bool writesBlanks = isFromBrowser && std::ranges::any_of(drawn, hasBlank);
   Ends ends;
-  if (isFromBrowser)
+  if (writesBlanks)
     for (const Piece& piece : drawn) ends.push_back({piece.level, piece.from, piece.to});
   for (Piece& piece : drawn)
     if (!pieces.empty() && isOnePiece(pieces.back(), piece, true, rules, ends))
@@ -160,6 +165,7 @@ std::vector<std::unique_ptr<VNKNode>> vnkPageReadPieces(DKPage* page, const std:
   std::vector<std::unique_ptr<VNKNode>> nodes;
   for (Piece& piece : pieces) {
     piece.node->first = piece.node->last = static_cast<int>(nodes.size());
+    piece.node->hasBlanks = writesBlanks;
     nodes.push_back(std::move(piece.node));
   }
   return nodes;

@@ -39,9 +39,8 @@ std::vector<VNKTreeCell> readCells(const VNKNode& row) {
   for (const VNKNode* text : texts) {
     const double size = std::max(text->size, texts.front()->size);
     const bool behindSign = !cells.empty() && vnkTextSays(*text) && !vnkTextSays(*cells.back().text);
-    // Cells of a browser may stand no farther apart than words: the tree knows that they are two texts.
-    const bool isLevel = !cells.empty() && std::fabs(text->base - cells.back().base) < kLevel * size;
-    const double white = (isLevel ? kTight : kWhite) * size;
+    const bool isApart = !cells.empty() && text->hasBlanks && std::fabs(text->base - cells.back().base) < kLevel * size;
+    const double white = (isApart ? kTight : kWhite) * size;
     if (cells.empty() || behindSign || text->box.left - cells.back().box.right >= white) {
       cells.push_back({findWords(*text), text->base, text->size, text});
       continue;

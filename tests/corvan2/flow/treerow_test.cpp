@@ -91,9 +91,9 @@ TEST(TreeRow, WhatSticksOutOfItsBoxMakesRoomWithTheTextsAroundIt) {
 
 // Most tables of web pages have 3 points between their columns. Links beside each other have a blank there.
 TEST(TreeRow, CellsOfABrowserStandAsNearAsWords) {
-  const auto countTexts = [](const std::string& between, const istr& producer) {
+  const auto countTexts = [](const std::string& between, const istr& producer, const std::string& name = "Row ") {
     std::string content = "BT /F 10 Tf ";
-    for (int y = 700; y > 670; y -= 14) content += at(60, y, "noon") + between + at(85, y, "Row " + std::to_string(y));
+    for (int y = 700; y > 670; y -= 14) content += at(60, y, "noon") + between + at(85, y, name + std::to_string(y));
     const EditedPage edited(letterPage(content + "ET"));
     dkDocSetInfo(edited.doc(), "Producer", producer);
     return vnkNodeGetTexts(*vnkPageMakeTree(edited.page()).root).size();
@@ -101,6 +101,7 @@ TEST(TreeRow, CellsOfABrowserStandAsNearAsWords) {
   EXPECT_EQ(countTexts("", u"Skia/PDF m150"), 6U);
   EXPECT_EQ(countTexts("( ) Tj ", u"Skia/PDF m150"), 3U);
   EXPECT_EQ(countTexts("", u"Writer"), 3U);
+  EXPECT_EQ(countTexts("", u"Skia/PDF m117", "Row"), 3U) << "which writes no blanks at all";
 }
 
 // Two tables right below each other, as far apart as their rows.
