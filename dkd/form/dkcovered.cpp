@@ -4,7 +4,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <memory>
+#include <tuple>
 #include <vector>
 
 #include "dkd/document/dkpage.h"
@@ -20,10 +22,11 @@
 #include "global/icharexpand.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
+#include "global/vnkprogress.h"
 
 namespace {
 
-constexpr double kBeside = 3, kBelow = 0.5;  // heights of a line: where people read on
+constexpr double kBeside = 8, kBelow = 0.5;  // heights of a line: where people read on
 constexpr double kTallestLine = 36;          // points: frames and titles have no larger margin
 constexpr double kIcon = 32;                 // points: no icon of a note is larger
 constexpr double kBroadest = 10;             // widths of a line: its arrow heads and corners
@@ -65,10 +68,11 @@ void addWords(const DKText* text, std::vector<Thing>& things) {
   end();
 }
 
-// Grounds, frames and lines are there to write on.
+// Grounds, frames and lines are there to write on. Short strokes can be letters of a plotter.
 bool isDrawing(const DKPathObject* path) {
   constexpr std::uint32_t kBox = 5;
-  return path->path.opCount > kBox;
+  constexpr double kLargestLetter = 30;  // points
+  return path->path.opCount > kBox || std::max(path->bbox.width(), path->bbox.height()) < kLargestLetter;
 }
 
 void addThings(const DKPage* page, const DKGroup* root, std::vector<Thing>& things) {
@@ -176,13 +180,16 @@ bool liesOnWords(const Quad& quad, const std::vector<Thing>& things) {
          std::fabs(place.left - words.left) <= kOff * height && std::fabs(place.right - words.right) <= kOff * height;
 }
 
+constexpr std::size_t kMostQuads = 1000;  // nobody marks as many lines at once
+
 bool isPlainMark(DKPage* page, const DKDict* annot, const std::vector<Thing>& things) {
   const DKName kind = dkDictGetName(annot, DKN.Subtype);
   const bool marker = kind && kind->view() == "Highlight",
              line = kind && (kind->view() == "Underline" || kind->view() == "StrikeOut" || kind->view() == "Squiggly");
   if (!marker && !line) return false;
   const std::vector<Quad> quads = dkAnnotGetMarkedQuads(annot);
-  return !quads.empty() && quads.size() * 8 == dkArrayGetCount(dkDictGetArray(annot, DKN.QuadPoints)) &&
+  return !quads.empty() && quads.size() <= kMostQuads &&
+         quads.size() * 8 == dkArrayGetCount(dkDictGetArray(annot, DKN.QuadPoints)) &&
          std::ranges::all_of(quads, [&](const Quad& quad) { return liesOnWords(quad, things); }) &&
          hasColourOf(annot, marker) && isPlainLook(page, annot, quads, marker);
 }
@@ -238,15 +245,37 @@ Rect placeOf(const DKPage* page, const DKDict* annot) {
   return reach;
 }
 
-enum class Margin { None, Wide };
-
-bool touches(const Rect& place, const Thing& thing, Margin margin) {
-  constexpr double kEdge = 0.15;  // of a line's height: where nothing of a letter is
+// Nothing of a letter is at the edge of its line.
+bool isUnder(const Rect& place, const Thing& thing) {
+  constexpr double kEdge = 0.15;
   Rect box = thing.box;
-  const double height = std::min(thing.height(), kTallestLine), along = margin == Margin::Wide ? kBeside * height : 0,
-               across = margin == Margin::Wide ? kBelow * height : -kEdge * height;
-  if (!thing.text.empty()) thing.upright ? rectGrow(box, across, along) : rectGrow(box, along, across);
+  const double edge = thing.text.empty() ? 0 : std::min(thing.height(), kTallestLine) * kEdge;
+  thing.upright ? rectGrow(box, -edge, 0) : rectGrow(box, 0, -edge);
   return rectOverlap(place, box);
+}
+
+// In each line the words next to a place, before it and behind it.
+void addNeighbours(const Rect& place, const std::vector<Thing>& things, std::vector<bool>& found) {
+  struct Near {
+    std::size_t thing;
+    double gap;
+  };
+  std::map<std::tuple<bool, bool, std::int64_t>, Near> nearest;
+  for (std::size_t i = 0; i < things.size(); ++i) {
+    const Thing& each = things[i];
+    const double height = std::min(each.height(), kTallestLine);
+    Rect box = each.box;
+    each.upright ? rectGrow(box, kBelow * height, kBeside * height) : rectGrow(box, kBeside * height, kBelow * height);
+    if (each.text.empty() || !(height > 0) || !rectOverlap(place, box) || isUnder(place, each)) continue;
+    const double before = each.upright ? place.bottom - each.box.top : place.left - each.box.right,
+                 behind = each.upright ? each.box.bottom - place.top : each.box.left - place.right,
+                 line = each.upright ? each.box.left : each.box.bottom;
+    const Near near{i, std::max({before, behind, 0.0})};
+    const auto [known, isNew] =
+        nearest.try_emplace({each.upright, before > behind, std::llround(line / height * 2)}, near);
+    if (!isNew && near.gap < known->second.gap) known->second = near;
+  }
+  for (const auto& [line, near] : nearest) found[near.thing] = true;
 }
 
 bool hasFigure(istrview text) {
@@ -279,12 +308,13 @@ bool isSeen(const DKDict* annot) {
 
 }  // namespace
 
-std::string dkPageFindCovered(DKPage* before, DKPage* now, const std::set<DKRef>& added) {
+std::string dkPageFindCovered(DKPage* before, DKPage* now, const std::set<DKRef>& added, VNKProgress* progress) {
   std::vector<Thing> things;
   std::vector<bool> covered;
   for (int i = 0; i < dkPageGetAnnotCount(now); ++i) {
     const DKDict* annot = dkPageGetAnnot(now, i);
     if (!annot || !added.contains(annot->ref) || !isSeen(annot)) continue;
+    if (progress && progress->PollStep()) return {};
     if (things.empty()) things = thingsOf(before, added);
     covered.resize(things.size());
     if (isPlainMark(now, annot, things)) continue;
@@ -292,7 +322,8 @@ std::string dkPageFindCovered(DKPage* before, DKPage* now, const std::set<DKRef>
     // Signers write beside words that are there for them, and what they write is looked at.
     const bool apart = dkDictGet(annot, DKN.Subtype).isName(DKN.Widget) || isIcon(now, annot, place);
     for (std::size_t k = 0; k < things.size(); ++k)
-      if (touches(place, things[k], apart ? Margin::None : Margin::Wide)) covered[k] = true;
+      if (isUnder(place, things[k])) covered[k] = true;
+    if (!apart) addNeighbours(place, things, covered);
   }
   if (std::ranges::find(covered, true) == covered.end()) return {};
   std::vector<const Thing*> words;

@@ -9,7 +9,10 @@
 #include "dkd/object/dkobj.h"
 
 struct DKPage;
+class VNKProgress;
 
 /// `added` are comments and fields on the page `now`, 0 for all that are no objects of their own. Returns the page and
-/// its words, `page 1, "100 euros"`, or the page alone for pictures and drawings; nothing when none is touched.
-std::string dkPageFindCovered(DKPage* before, DKPage* now, const std::set<DKRef>& added);
+/// its words, `page 1, "100 euros"`, or the page alone for pictures and drawings; nothing when none is touched, or
+/// somebody stopped it.
+std::string dkPageFindCovered(DKPage* before, DKPage* now, const std::set<DKRef>& added,
+                              VNKProgress* progress = nullptr);

@@ -41,13 +41,14 @@ TEST(Covered, PlacesCountAndNotWhatIsDrawnThere) {
   } cases[] = {
       {"a square that draws nothing", "/Subtype/Square/Rect[46 38 62 48]", "n", "costs 100 EUR"},
       {"a remark far below", "/Subtype/FreeText/Rect[10 2 190 20]", "n", ""},
-      {"a fee behind the price", "/Subtype/FreeText/Rect[92 38 140 50]", "n", "100 EUR"},
+      {"a fee behind the price", "/Subtype/FreeText/Rect[92 38 140 50]", "n", "EUR"},
+      {"the end of the line, farther away", "/Subtype/FreeText/Rect[150 38 190 50]", "n", "EUR"},
       {"a line far from its place", "/Subtype/FreeText/Rect[150 1 190 9]/CL[0 45 99 45 150 5]", "n", "costs 100 EUR"},
       {"a broad line", "/Subtype/Line/Rect[10 5 90 15]/L[10 10 90 10]/BS<</W 9>>/AP null", "n", "costs 100 EUR"},
       {"a later signature on it", "/Subtype/Widget/FT/Sig/Rect[46 38 62 48]", "n", "100"},
       {"a later signature beside it", "/Subtype/Widget/FT/Sig/Rect[92 38 140 50]", "n", ""},
       {"the icon of a note", "/Subtype/Text/Rect[92 38 112 58]", "0 0 200 100 re f", ""},
-      {"a note that writes there", "/Subtype/Text/Rect[92 38 112 58]", "BT /F 99 Tf (9) Tj ET", "100 EUR"},
+      {"a note that writes there", "/Subtype/Text/Rect[92 38 112 58]", "BT /F 99 Tf (9) Tj ET", "EUR"},
       {"a hidden one", "/Subtype/Square/Rect[46 38 62 48]/F 2", "n", ""},
   };
   for (const auto& each : cases) {

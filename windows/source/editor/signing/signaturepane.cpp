@@ -48,10 +48,12 @@ const State& describe(DKSignedState state) {
   return states[static_cast<int>(state)];
 }
 
-// The engine names pages in English.
+// The engine names pages in English, and tells by a number how many words it leaves out.
 QString withPages(QString text) {
-  static const QRegularExpression page(QStringLiteral("(?:^|(?<=[\"\\d]; ))page (\\d+)"));
-  return text.replace(page, translated("Page %1").arg(QStringLiteral("\\1")));
+  static const QRegularExpression page(QStringLiteral("(?:^|(?<=[\"\\d]; ))page (\\d+)")),
+      more(QStringLiteral("(?<=\") \\+(\\d+)"));
+  text.replace(page, translated("Page %1").arg(QStringLiteral("\\1")));
+  return text.replace(more, u' ' + translated("and %1 more").arg(QStringLiteral("\\1")));
 }
 
 // What was changed. The engine says where that is: on a page, or in the objects of the file, which tell people nothing.
