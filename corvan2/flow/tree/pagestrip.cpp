@@ -149,7 +149,10 @@ bool VNKPageStrip::followSigns(const std::vector<VNKStripLine>& lines) {
   return read_.pages.notes.Follow(
       [&](const VNKFootnote& note, int home) {
         const std::optional<std::size_t> sign = findSign(note, home);
-        return sign ? pages().NotesOf(things_[*sign].page) : -1;
+        if (!sign) return -1;
+        // One that stands in another column than its sign stays there, unless that goes farther.
+        const int was = pages().NotesOf(items_[*sign].page), now = pages().NotesOf(things_[*sign].page);
+        return was == home || now > std::max(was, home) ? now : home;
       },
       [&](const VNKFootnote& note, int home) {
         if (const std::optional<std::size_t> sign = findSign(note, home)) things_[*sign].needs = HUGE_VAL;

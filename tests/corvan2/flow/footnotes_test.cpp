@@ -133,9 +133,9 @@ TEST(Footnotes, TakeTheirRuleAlongFromAPageThatEndsHigher) {
 }
 
 TEST(Footnotes, StayWhereTheyStoodInAnotherColumnThanTheirSign) {
-  EditedPage edited(pages(
-      "BT /F 5 Tf " + column(10, 90, 0, 9) + noteAt(10, "1", "Told by a friend.") + withSign(105, 12, 12, "1") + "ET",
-      "BT /F 5 Tf " + column(10, 90, 24, 12) + column(105, 90, 36, 6) + "ET"));
+  const PaperPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 9) + noteAt(10, "1", "Told by a friend.") +
+                                   withSign(105, 12, 6, "1") + column(105, 54, 18, 6) + "ET",
+                               "BT /F 5 Tf " + column(10, 90, 24, 12) + column(105, 90, 36, 6) + "ET"));
   const std::string place = placeOf(edited.page(0), u"Told by");
   Typed(edited, u"103 goes").Type(kSentence);
   EXPECT_EQ(placeOf(edited.page(0), u"Told by"), place);
