@@ -1,5 +1,6 @@
 // Text that is taken out leaves no hole, and what comes back stands as the author's program would have set it.
 #include "corvan2/doc/replace/deletetext.h"
+#include "corvan2/flow/tree/takenodes.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/markedtext.h"
 #include "tests/corvan2/flowingpages.h"
@@ -48,7 +49,7 @@ TEST(TakenOut, ABoxedTitleStaysWithItsText) {
   constexpr char kBold[] =
       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/B<</Type/Font/Subtype/Type1/BaseFont/"
       "Helvetica-Bold>>>>";
-  const EditedPage edited(pages(
+  const PaperPage edited(pages(
       "BT /F 5 Tf " + column(10, 90, 0, 13) + "ET",
       "0.5 w 10 84 80 10 re S BT /B 5 Tf 1 0 0 1 30 87 Tm (Boxed) Tj /F 5 Tf " + column(10, 76, 13, 10) + "ET", kBold));
   const std::string place = placeOf(edited.page(1), u"Boxed");
@@ -229,4 +230,17 @@ TEST(TakenOut, TheCurvesAroundATextStay) {
   const std::vector<VNKDrawn> left = vnkPageFindDrawn(edited.page());
   ASSERT_EQ(left.size(), drawn.size());
   for (std::size_t i = 0; i < left.size(); ++i) EXPECT_TRUE(rectEqual(left[i].box, drawn[i].box)) << i;
+}
+
+TEST(TakenOut, ABlankLineAboveAParagraphStays) {
+  const EditedPage edited(letterPage(
+      "BT /F 12 Tf 1 0 0 1 72 700 Tm (State) Tj 1 0 0 1 72 672 Tm (All of it can be saved, too.) Tj 1 0 0 1 100 658 Tm "
+      "(/home/user/state) Tj 1 0 0 1 72 630 Tm (You can also save others.) Tj ET"));
+  const std::string place = placeOf(edited.page(), u"All of it");
+  const DKTLSelection gone = placeBehind(edited.page(), u"All of it can be saved, too.");
+  std::unordered_set<const DKVisual*> texts;
+  for (const DKTLLine& line : gone.story->lines)
+    if (line.first < gone.last && line.end >= gone.last) texts.insert(line.texts.begin(), line.texts.end());
+  ASSERT_EQ(vnkPageTakeNodes(edited.page(), texts), 0);
+  EXPECT_EQ(placeOf(edited.page(), u"/home").substr(4), place.substr(3));
 }

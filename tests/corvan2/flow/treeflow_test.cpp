@@ -462,3 +462,43 @@ TEST(TreeFlow, LinesOfACertificateBreakWhereTheyDid) {
   Typed(edited, u"Beginners").Delete(9);
   EXPECT_EQ(placeOf(edited.page(), u"on 1 June").substr(4), placeOf(edited.page(), u"Berlin").substr(4));
 }
+
+TEST(TreeFlow, ANewItemMakesRoomAmongThoseBelowAnother) {
+  const EditedPage edited(
+      letterPage("BT /F 12 Tf 1 0 0 1 72 700 Tm (The least of it may be any of these:) Tj 1 0 0 1 90 686 Tm (\\267) Tj "
+                 "1 0 0 1 108 "
+                 "686 Tm (The same for all) Tj 1 0 0 1 108 672 Tm (\\267) Tj 1 0 0 1 126 672 Tm (Example: four) Tj 1 0 "
+                 "0 1 90 658 Tm "
+                 "(\\267) Tj 1 0 0 1 108 658 Tm (Another for each) Tj 1 0 0 1 108 644 Tm (\\267) Tj 1 0 0 1 126 644 Tm "
+                 "(Example: five "
+                 "or six) Tj 1 0 0 1 90 630 Tm (\\267) Tj 1 0 0 1 108 630 Tm (Found by the program) Tj ET"));
+  const std::string next = placeOf(edited.page(), u"Found");
+  typeBehind(edited.page(), u"Another for each", u"\n");
+  EXPECT_EQ(placeOf(edited.page(), u"Example: five"), "126 626");
+  EXPECT_EQ(next, "108 626");
+}
+
+// What office programs leave between lines needs no room at the foot of a page.
+TEST(TreeFlow, ALineFitsWhenItsLettersDo) {
+  constexpr int kLines = 33;  // there is room for one more, and the next paragraph wants two
+  constexpr double kFirst = 774.1, kPitch = 21.6;
+  const auto page = [](int first, int count) {
+    std::string content = "BT /F 12 Tf ";
+    for (int i = 0; i < count; ++i)
+      content +=
+          "1 0 0 1 57 " + std::to_string(kFirst - kPitch * i) + " Tm (" + std::to_string(first + i) +
+          (i % 3 == 2 ? " ends it.) Tj " : " goes on with words that reach to the end of their line, as all do) Tj ");
+    return content + "ET";
+  };
+  PdfBuilder pdf = pages(page(100, kLines), page(200, 9), "/Font<</F 7 0 R>>");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 595 842]>>");
+  pdf.Add("<</Type/Font/Subtype/TrueType/BaseFont/DejaVuSans/FontDescriptor 8 0 R" + evenWidths() + ">>");
+  pdf.Add("<</Type/FontDescriptor/FontName/DejaVuSans/Flags 32/FontFile2 9 0 R>>");
+  pdf.AddStream("", readWholeFile("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf"));
+  const EditedPage edited(pdf);
+  typeBehind(edited.page(), u"132 ends it.", u"\nOne more");
+  EXPECT_NE(placeOf(edited.page(), u"One more"), "");
+  typeBehind(edited.page(), u"One more", u"\nAnd another");
+  EXPECT_EQ(placeOf(edited.page(), u"And another"), "");
+  EXPECT_NE(placeOf(edited.page(1), u"And another"), "");
+}
