@@ -255,6 +255,7 @@ static void leaveOut(VNKCellArea& cell, double left) {
 }
 
 std::optional<VNKTableWay> vnkFindTableWay(DKPage* page, Point from, bool back, const VNKNewRow& made) {
+  constexpr double kWhite = 0.25;  // ems between two cells, as between words
   if (made.Holds(page, from)) {
     const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
     const Point at = findRead(made, from);
@@ -267,8 +268,9 @@ std::optional<VNKTableWay> vnkFindTableWay(DKPage* page, Point from, bool back, 
           findLineAt(*read, made.turn, {at.x, made.base + 1});  // else `from` is in the last one of several
       for (const VNKLine* each : {line, first}) {
         if (back || !each || each->right >= cell.box.right) continue;  // it may reach farther than those above it
-        cell.box.left = std::max(cell.box.left, each->right);
-        leaveOut(cell, each->right);
+        const double left = each->right + kWhite * each->size;
+        cell.box.left = std::max(cell.box.left, left);
+        leaveOut(cell, left);
       }
       return VNKTableWay{cell};
     }
