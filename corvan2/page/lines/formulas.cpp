@@ -127,6 +127,12 @@ class FormulaParter {
     return false;
   }
 
+  bool hasWord(std::uint32_t number) const {
+    constexpr std::size_t kWord = 4;
+    return std::ranges::any_of(wordsOf(page_, line(number)),
+                               [](const Word& word) { return word.text.size() >= kWord && isAllAlpha(word.text); });
+  }
+
   void part(std::uint32_t number, const VNKColumn& column, const DKMatrix& upright,
             std::vector<std::uint32_t>& blocks) {
     const std::vector<std::uint32_t> all = page_.blocks[number].lines;
@@ -137,12 +143,16 @@ class FormulaParter {
       std::span<const std::uint32_t> lines(all.data() + first, end - first);
       while (!lines.empty() && isOfText(lines.front(), lines)) lines = lines.subspan(1), ++first;
       while (!lines.empty() && isOfText(lines.back(), lines)) lines = lines.first(lines.size() - 1), --end;
-      if (lines.size() < 2 || lines.size() == all.size() ||
+      const bool among = page_.blocks[number].kind == VNKBlockKind::Table;  // fractions beside each other look like one
+      // "Solutions are:" stands above the formula.
+      while (among && lines.size() > 2 && hasWord(lines[0]) && !isOver(line(lines[0]), line(lines[1])))
+        lines = lines.subspan(1), ++first;
+      if (lines.size() < 2 || (lines.size() == all.size() && !among) ||
           std::ranges::any_of(lines, [&](std::uint32_t i) { return isOfText(i, lines); })) {
         end = std::max(end, first + 1);
         continue;
       }
-      if (!formulas_.Is(lines, boxOf(lines), column, false, page_.blocks[number].kind == VNKBlockKind::Table)) continue;
+      if (!formulas_.Is(lines, boxOf(lines), column, false, among)) continue;
       // What was above it stays, and what is below it comes behind it.
       const std::uint32_t above = blocks.back();
       std::uint32_t formula = above;
@@ -188,7 +198,7 @@ bool VNKFormulas::isOfSigns(const DKFont* font) const {
 
 bool VNKFormulas::Is(std::span<const std::uint32_t> lines, const Rect& box, const VNKColumn& column, bool built,
                      bool among) const {
-  constexpr std::size_t kMostLetters = 300, kWord = 4, kMostWords = 7;
+  constexpr std::size_t kMostLetters = 300, kWord = 4, kMostWords = 4;
   constexpr double kShare = 0.4;  // of its words may be words of a text
   std::size_t words = 0, inWords = 0, ofSigns = 0, letters = 0, signs = 0;
   double size = 0;
@@ -209,7 +219,8 @@ bool VNKFormulas::Is(std::span<const std::uint32_t> lines, const Rect& box, cons
     }
   }
   const bool most = 2 * ofSigns > words;
-  if ((among && !most) || (beside && ofSigns == 0)) return false;
+  const bool mayBeOne = most || (built && inWords == 0 && 3 * ofSigns > words);
+  if ((among && !mayBeOne) || (beside && ofSigns == 0)) return false;
   return (box.left > column.box.left + size || most) && letters < kMostLetters && inWords <= kMostWords &&
          (signs > 0 || built) && static_cast<double>(inWords) < kShare * static_cast<double>(words);
 }

@@ -159,7 +159,7 @@ class ParaFinder {
     const bool hangs =
         at - 1 == first && (std::abs(next.left - head.textLeft) < aligned || isBelowWord(head, next.left));
     if (byHand_[at] || (paired_[at - 1] && paired_[at]) || vnkLineIsNamedNumber(page_, next) || isTightItem(next) ||
-        facts_.bullets[next.turn].FindBefore({next.left, next.base}, next.size))
+        isNextNote(head, next) || facts_.bullets[next.turn].FindBefore({next.left, next.base}, next.size))
       return true;
     const Pair pair{first, at, head, above, next, size, aligned, full, hangs};
     if (const std::optional<bool> begins = beginsByLook(pair)) return *begins;
@@ -167,6 +167,17 @@ class ParaFinder {
     if (beginsByStyle(pair)) return true;
     if (setRight_ || isSetRight(first, at + 1)) return beginsSetRight(pair);
     return endsAbove(pair) || beginsByIndent(pair);
+  }
+
+  // Notes that are addresses of the web end in anything, and fill their lines.
+  bool isNextNote(const VNKLine& head, const VNKLine& next) const {
+    const auto numberOf = [this](const VNKLine& each) {
+      const istrview text = vnkWordText(page_, page_.words[each.words.front()]);
+      const bool counts = vnkLineHasNote(page_, each, each.words.front()) && text.size() < 4 && vnkAreDigits(text);
+      return counts ? std::stoi(istrtoUTF8(text)) : 0;
+    };
+    const int number = numberOf(next);
+    return number > 1 && numberOf(head) == number - 1;
   }
 
   // Whether a line begins with a bullet and no white behind it.
