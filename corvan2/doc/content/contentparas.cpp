@@ -208,6 +208,7 @@ void VNKParaReader::readPara(DKTLStory& story, std::uint32_t para, const std::ve
     const DKFont* font = story.styles[story.chars[first].style].font;
     info.vertical = font && font->vertical();
   }
+  if (!options_.layout && info.props.list != DKTLList::None) vnkParaDropPush(lines, info.props);
   const bool inTable = items_.IsInTable(item.box);
   if (item.turn == 0 && !info.fromRight && !inTable)
     countFromColumn(dkRectTransform(galley.box, turn), item.box, lines.size(), info.props);

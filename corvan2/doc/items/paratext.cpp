@@ -37,6 +37,15 @@ void vnkParaIndentLine(ParaInfo& para, const std::vector<const DKTLLine*>& lines
   if (blanks > 0 && blanks < kMost) para.runs.back().text.append(static_cast<std::size_t>(blanks), u' ');
 }
 
+void vnkParaDropPush(const std::vector<const DKTLLine*>& lines, DKTLParaProps& props) {
+  constexpr double kNear = 1;  // points
+  double push = 0;
+  for (const DKTLLine* line : lines) push = std::max(push, static_cast<double>(line->push.left));
+  if (push <= 0) return;
+  for (double* indent : {&props.first, &props.start})
+    if (*indent > push - kNear) *indent = std::max(*indent - push, 0.0);
+}
+
 void vnkParaTrimEnd(ParaInfo& para) {
   const auto isWhite = [](ichar c) { return c == u' ' || c == u'\t' || c == u'\u2028'; };
   for (; !para.runs.empty(); para.runs.pop_back()) {

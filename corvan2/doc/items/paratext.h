@@ -8,6 +8,7 @@
 
 struct CharStyle;
 struct DKTLLine;
+struct DKTLParaProps;
 struct ParaInfo;
 
 /// `rest` goes on behind `para`, as another paragraph or line of the page.
@@ -17,6 +18,8 @@ void vnkParaEndLine(ParaInfo& para);
 /// Lines of program text have indents of their own, for which paragraphs have blanks only: those of line `i`, which is
 /// added next, as far as it begins behind the others.
 void vnkParaIndentLine(ParaInfo& para, const std::vector<const DKTLLine*>& lines, std::size_t i);
+/// Beside a picture, office programs push the lines of an item aside with its indents, so that these are as below it.
+void vnkParaDropPush(const std::vector<const DKTLLine*>& lines, DKTLParaProps& props);
 /// Takes white and the ends of lines off its end.
 void vnkParaTrimEnd(ParaInfo& para);
 /// Several blanks between words become one, but in fonts whose letters have one width: there they make columns.

@@ -188,3 +188,39 @@ TEST(ContentParas, InContentsChaptersStandBehindTheirNumbers) {
   ASSERT_FALSE(content.items.empty());
   EXPECT_EQ(istrtoUTF8(vnkItemsGetText({content.items[0]})), "1\tFruit\t1");
 }
+
+TEST(ContentParas, WordsBetweenPhotographsAreNoPartOfThem) {
+  const auto photo = [](int bottom) {
+    return "q 120 0 0 50 20 " + std::to_string(bottom) + " cm BI /W 2 /H 1 /CS /G /BPC 8 ID xy EI Q ";
+  };
+  const VNKContent content = readPages({photo(135) + photo(72) + photo(10) +
+                                        "BT /F 8 Tf 20 126 Td (The house from the garden) Tj 0 -63 Td (The garden from "
+                                        "the house) Tj ET"});
+  std::string kinds;
+  for (const DItem& item : content.items)
+    kinds += std::holds_alternative<ParaInfo>(item.what) ? istrtoUTF8(textOf(item)) + '|' : "photo|";
+  EXPECT_EQ(kinds, "photo|The house from the garden|photo|The garden from the house|photo|");
+}
+
+TEST(ContentParas, NotesThatAreAddressesStandApart) {
+  std::string page = "BT /F 10 Tf 12 TL 20 180 Td (Two houses are on the web, as nearly all of them are by now) Tj ET ";
+  for (const char* number : {"1", "2", "3"})
+    page += "BT /F 5 Tf 3 Ts 20 " + std::to_string(60 - 10 * (number[0] - '0')) + " Td (" + number +
+            ") Tj /F 8 Tf 0 Ts (http://example.org/houses/) Tj ET ";
+  const VNKContent content = readPages({page});
+  EXPECT_EQ(content.items.size(), 4U);
+}
+
+// The first line of the first item may not know yet that it is pushed.
+TEST(ContentParas, ItemsBesideAPhotographAreIndentedAsBelowIt) {
+  DKTLLine pushed, first;
+  pushed.push.left = 246;
+  DKTLParaProps props{.start = 262, .first = 0};
+  vnkParaDropPush({&pushed}, props);
+  EXPECT_EQ(props.start, 16);
+  EXPECT_EQ(props.first, 0);
+  props = {.start = 16, .first = 246};
+  vnkParaDropPush({&first, &pushed}, props);
+  EXPECT_EQ(props.start, 16);
+  EXPECT_EQ(props.first, 0);
+}
