@@ -48,10 +48,12 @@ VNKStripFound VNKStripFlow::findForNote(const DKVisual* text) {
   return strip_->pages().notes.GrownStays() ? judge() : VNKStripFound::Nothing;
 }
 
-VNKStripFound VNKStripFlow::judge() const {
+VNKStripFound VNKStripFlow::judge() {
   if (strip_->LeavesCover() || strip_->ChangesLevelColumns()) return VNKStripFound::Nothing;
   if (strip_->IsOpen()) return VNKStripFound::Open;
-  return vnkStripCanMove(*strip_, change_.own) ? VNKStripFound::Places : VNKStripFound::Nothing;
+  const bool canMove = vnkStripCanMove(*strip_, change_.own);
+  staysOnPage_ = !canMove && !strip_->Flows() && strip_->pages().browser;
+  return canMove ? VNKStripFound::Places : VNKStripFound::Nothing;
 }
 
 // The line that stood in its place; nullptr for a new one.

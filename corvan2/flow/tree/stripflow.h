@@ -28,6 +28,8 @@ class VNKStripFlow {
   bool Find();
   /// Whether something goes to another page then, or comes back from one.
   bool Flows() const { return strip_->Flows(); }
+  /// Whether all keeps its page, though what is cut at the end of that can't be changed there.
+  bool StaysOnPage() const { return staysOnPage_; }
   /// The changed page without what stands there on all pages, and where its text has to end.
   bool HasTree() const { return strip_ != nullptr; }
   bool HasColumns() const { return strip_->pages().HasColumns(); }
@@ -39,7 +41,7 @@ class VNKStripFlow {
  private:
   VNKStripFound findOn(int pages);
   VNKStripFound findForNote(const DKVisual* text);
-  VNKStripFound judge() const;
+  VNKStripFound judge();
   const VNKFlowMark* findBefore(std::size_t line) const;
   const VNKFlowMark* findFixed(std::size_t line) const;
   std::vector<VNKStripLine> getLines(const VNKTreeMoves& moves);
@@ -49,6 +51,7 @@ class VNKStripFlow {
   DKTLStory& story_;
   Change change_;
   std::unique_ptr<VNKPageStrip> strip_;
+  bool staysOnPage_ = false;
   bool isNote_ = false;                             ///< at the foot of its page, which grows upwards
   std::vector<std::optional<std::size_t>> things_;  ///< in the strip, of each line; none of a blank one
 };

@@ -237,7 +237,7 @@ std::optional<VNKTreeFlow::Layout> VNKTreeFlow::lay(const VNKPageTree& tree, Cha
     if (!vnkDocIsFromBrowser(story_.galleys[change.galley].page->doc))
       layout.moves.KeepLevel();
     else
-      layout.moves.KeepMiddle();
+      layout.moves.SetAsBrowser();
     return findRoom(tree, change, grown, layout.moves);
   };
   const bool stays = head && change.by > 0 && hasRoom(whole, true);
@@ -461,7 +461,7 @@ bool VNKTreeFlow::makeRoom(const std::vector<VNKFlowMark>& now, int& error) {
   DKDoc* doc = story_.galleys[*grown].page->doc;
   const bool isNearlyLevel = !vnkDocIsFromBrowser(doc) && isInLevelColumns(*change->text, kNearlyLevel);
   const bool isStrip = isNearlyLevel || vnkDocHasStrip(doc), found = isStrip && pages.Find();
-  if (!found || !pages.Flows()) return makeRoomOnPage(tree, *change, pages, found, error);
+  if (!found || !pages.Flows()) return makeRoomOnPage(tree, *change, pages, found || pages.StaysOnPage(), error);
   if (pictures_.Has(*grown)) return false;
   error = showOnPages(*change, pages);
   return true;

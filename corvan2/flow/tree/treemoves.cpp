@@ -221,6 +221,15 @@ void VNKTreeMoves::Shift(const VNKNode& node, double down) {
   });
 }
 
+// What the end of the page cuts ends there as before, however far down it has gone.
+void VNKTreeMoves::endAtCut(const VNKNode& node, double down) {
+  vnkNodeForEach(node, [&](const VNKNode& each) {
+    if (each.kind != VNKNodeKind::Text && !each.visuals.empty() && std::fabs(each.box.bottom - *cut_) < kSame &&
+        each.box.height() - down > kSame)
+      lengthen(each, -down);
+  });
+}
+
 // With what has grown in it.
 void VNKTreeMoves::raise(const VNKNode& node, double by) {
   Shift(node, -by);
@@ -375,7 +384,7 @@ double VNKTreeMoves::growCard(const VNKNode& card, double by, double at) {
 
 // Likewise. `node` is a part of it that has grown by so much.
 double VNKTreeMoves::growRow(const VNKNode& row, const VNKNode& node, double by, bool isGrown) {
-  if (keepsMiddle_ && isInMiddleOf(row, node) && node.box.height() + by < row.box.height() + kSame) {
+  if (asBrowser_ && isInMiddleOf(row, node) && node.box.height() + by < row.box.height() + kSame) {
     raise(node, by / 2);
     return 0;
   }
@@ -479,7 +488,7 @@ void VNKTreeMoves::Grow(const VNKNode& from, double by) {
     const VNKNode& up = *node->up;
     if (up.kind != VNKNodeKind::Card) at = (up.kind == VNKNodeKind::Stack ? *node : up).box.bottom;
     if (up.kind == VNKNodeKind::Card) {
-      if (keepsMiddle_ && !up.up && isInMiddleOfSheet(up)) raise(contentOf(up), by / 2);
+      if (asBrowser_ && !up.up && isInMiddleOfSheet(up)) raise(contentOf(up), by / 2);
       // Cards beside each other end at one height.
       const bool beside = up.up && (up.up->kind == VNKNodeKind::Row || up.up->kind == VNKNodeKind::Heap);
       if (!endsAtPage(up) && !(beside && endsWithRow(up))) by = growCard(up, by, at);
@@ -492,6 +501,7 @@ void VNKTreeMoves::Grow(const VNKNode& from, double by) {
       for (std::size_t i = begin; i < foot; ++i) {
         if (squeezes_) by -= std::clamp(whiteToGive(up, i), 0.0, std::max(by, 0.0));
         Shift(*up.kids[i], by);
+        if (cut_ && asBrowser_) endAtCut(*up.kids[i], by);
         if (!takesWhite_ || !canSpare(*up.kids[i], by)) continue;
         lengthen(*up.kids[i], -by);  // its foot stays
         return;

@@ -54,8 +54,9 @@ class VNKTreeMoves {
   void TakeWhite(bool next = false) { takesWhite_ = true, takesNext_ = next; }
   /// What stands level with texts beside it stays with them as long as there is wide white above it. Asked first.
   void KeepLevel() { keepsLevel_ = true; }
-  /// What has its middle in a row, or in the window of a browser, keeps it. Asked first.
-  void KeepMiddle() { keepsMiddle_ = true; }
+  /// What has its middle in a row or on the sheet keeps it, and what the end of the page cuts still ends there. Asked
+  /// first.
+  void SetAsBrowser() { asBrowser_ = true; }
   /// White between paragraphs, and things that aren't alike, gives up to half of itself. Asked first.
   void Squeeze() { squeezes_ = true; }
   /// A node is so much higher than it was; less than 0: lower.
@@ -105,6 +106,7 @@ class VNKTreeMoves {
  private:
   static constexpr double kLeast = 0.01;  // points
 
+  void endAtCut(const VNKNode& node, double down);
   void raise(const VNKNode& node, double by);
   Rect boxOf(const VNKNode& node) const;
   bool bendsAny() const;  ///< such as the curves of a chart, which are no side of a box
@@ -125,7 +127,7 @@ class VNKTreeMoves {
   double foot_;              ///< of what a page may hold
   double feet_ = -HUGE_VAL;  ///< the upper end of what has its place there
   double raised_ = 0;
-  bool takesWhite_ = false, takesNext_ = false, squeezes_ = false, keepsLevel_ = false, keepsMiddle_ = false;
+  bool takesWhite_ = false, takesNext_ = false, squeezes_ = false, keepsLevel_ = false, asBrowser_ = false;
   std::unordered_map<const VNKNode*, double> down_;
   std::unordered_map<const VNKNode*, std::vector<Longer>> longer_;
 };
