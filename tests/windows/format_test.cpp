@@ -90,6 +90,10 @@ TEST_F(Formatting, WithoutASelectionItIsTheWordOrWhatComesNext) {
   ASSERT_TRUE(run(Cmd::Bold));
   type(" in bold");
   EXPECT_TRUE(isBold(u"in bold")) << "though a blank came first";
+  ASSERT_TRUE(run(Cmd::Bold));
+  key(Qt::Key_Return);
+  type("Plain");
+  EXPECT_FALSE(isBold(u"Plain")) << "though a new line came first";
 }
 
 TEST_F(Formatting, NewTextBeginsAsItWasChosen) {

@@ -433,10 +433,13 @@ static void keepParaEnd(DKTLSelection& at, istrview text) {
 void TextEditor::Type(const QString& text) {
   const istr typed = text.toStdU16String();
   if (fresh_) return void(typeFirst(typed));
+  const bool hasNext = GetNextFormat();
   change("Typing", [&](DKTLSelection& at) {
     keepParaEnd(at, typed);
     return typed == u"\n" && dkTLIsAtClauseEnd(at) ? dkTLEndClause(at) : typeWithFormat(at, typed);
   });
+  if (!hasNext) next_.reset();
+  nextAt_ = selection_.last;  // a new item has its label before it
 }
 
 void TextEditor::InsertSign(const std::function<std::optional<DKFontCharUse>(bool vertical)>& take) {
@@ -474,7 +477,8 @@ const DKTLFormat* TextEditor::GetNextFormat() const {
   return next_ && (fresh_ || (selection_.empty() && selection_.last == nextAt_)) ? &*next_ : nullptr;
 }
 
-// What follows looks like the letter before it, so the format is only needed once. Blanks lend it to nobody.
+// What follows looks like the letter before it, so the format is only needed once. Blanks and new lines lend it to
+// nobody.
 int TextEditor::typeWithFormat(DKTLSelection& at, const istr& text) {
   const std::uint32_t first = at.begin();
   const std::optional<DKTLFormat> format = GetNextFormat() ? std::exchange(next_, {}) : std::nullopt;
@@ -482,10 +486,7 @@ int TextEditor::typeWithFormat(DKTLSelection& at, const istr& text) {
   DKTLSelection typed{at.story, first, at.last};
   if (format && dkTLSelectSetFormat(typed, *format)) vnkErrorClear();  // the letter stands there all the same
   at.last = at.first = typed.last;
-  if (format && text.find_first_not_of(u' ') == istr::npos) {
-    next_ = format;
-    nextAt_ = at.last;
-  }
+  if (text.find_first_not_of(u" \t\n\u2028") == istr::npos) next_ = format;
   return 0;
 }
 
