@@ -22,6 +22,7 @@
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dklists.h"
 #include "dkd/layout/dkreflow.h"
+#include "dkd/layout/dkrunaround.h"
 #include "dkd/layout/dktlshow.h"
 #include "global/vnkerror.h"
 
@@ -230,9 +231,12 @@ std::optional<VNKTreeFlow::Layout> VNKTreeFlow::lay(const VNKPageTree& tree, Cha
   }
   // Each paragraph makes room for itself, or the text as a whole where that would tear something.
   const std::vector<Grown> whole{{change.text, change.by}}, parts = findParts(tree, change);
+  // What somebody has put into the white of a page, such as the address of a letter, moves nothing while it has room.
+  const bool isFree = dkTLFrameIsPutOver(story_.galleys[change.galley].dict) && change.text->up &&
+                      change.text->up->kind == VNKNodeKind::Stack;
   const auto hasRoom = [&](const std::vector<Grown>& grown, bool takesWhite) {
     layout.moves = VNKTreeMoves(tree, cut);
-    if (takesWhite) layout.moves.TakeWhite(head);
+    if (takesWhite) layout.moves.TakeWhite(head || isFree);
     if (squeezes) layout.moves.Squeeze();
     if (!vnkDocIsFromBrowser(story_.galleys[change.galley].page->doc))
       layout.moves.KeepLevel();
@@ -240,7 +244,7 @@ std::optional<VNKTreeFlow::Layout> VNKTreeFlow::lay(const VNKPageTree& tree, Cha
       layout.moves.SetAsBrowser();
     return findRoom(tree, change, grown, layout.moves);
   };
-  const bool stays = head && change.by > 0 && hasRoom(whole, true);
+  const bool stays = (isFree && hasRoom({}, false)) || ((head || isFree) && change.by > 0 && hasRoom(whole, true));
   const bool parted = !stays && !parts.empty() && (hasRoom(parts, false) || hasRoom(parts, true));
   if (!stays && !parted && !hasRoom(whole, false) && !hasRoom(whole, true)) return {};
   for (const Line& line : change.others) layout.down.push_back(downOf(line, tree, layout.moves));
@@ -287,6 +291,9 @@ bool VNKTreeFlow::findRoom(const VNKPageTree& tree, const Change& change, const 
     if (const DKTLLine& line = story_.lines[i]; line.galley == change.galley && line.width > 0)
       texts.push_back(dkTLGalleyFromLeft(story_.galleys[line.galley],
                                          vnkNodeBoxOfLine(heights[i], line.size, line.x, line.x + line.width)));
+  constexpr double kApart = 1;  // ems of white below a text for which nothing moves
+  if (grown.empty())
+    for (Rect& text : texts) text.bottom -= kApart * text.height();
   const std::unordered_set<const DKVisual*> own = getOwn(change, false);
   return moves.Fits() && moves.IsSound(own) && moves.HaveRoom(*change.text, own, texts);
 }

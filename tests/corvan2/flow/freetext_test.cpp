@@ -1,0 +1,38 @@
+// Text that somebody puts into the white of a page takes that white first.
+#include <gtest/gtest.h>
+
+#include "corvan2/flow/frames/beginedit.h"
+#include "corvan2/flow/stories.h"
+#include "corvan2/flow/textboxes.h"
+#include "dkd/edit/dktledit.h"
+#include "dkd/font/dkfontlookup.h"
+#include "tests/visual/editedpage.h"
+
+// The address of a letter: the sender stands beside it, a little lower, and the letter begins 90 points below.
+TEST(FreeText, AnAddressMovesNothingWhileItHasRoom) {
+  std::string content = "BT /F 10 Tf 430 630 Td 13 TL (Sender) Tj T* (Street 1) Tj T* (Town) Tj T* (Phone) Tj ET ";
+  content += "BT /F 10 Tf 70 540 Td 13 TL (Dear reader, this letter is as wide as others are, and) Tj ";
+  for (int i = 0; i < 8; ++i) content += "T* (it goes on for some lines that all of us have seen before) Tj ";
+  PdfBuilder pdf = PdfBuilder::Page(content + "ET", "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 595 842]>>");
+  const EditedPage edited(pdf);
+  const auto yOf = [&edited](istrview word) {
+    std::vector<DKTLStory*> stories;
+    EXPECT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    for (const DKTLStory* story : stories)
+      if (dkTLGetStr(*story, 0, dkTLStoryEnd(*story)).starts_with(word)) return story->lines[0].y;
+    ADD_FAILURE() << istrtoUTF8(word);
+    return 0.0;
+  };
+  DKTLSelection at;
+  ASSERT_EQ(vnkPageNewTextBox(edited.page(), {646, 70, 634, 570}, dkDocGetDefaultFont(edited.doc()), 10, u"A", at), 0);
+  const auto addLines = [&at](int count) {
+    for (int i = 0; i < count; ++i)
+      ASSERT_EQ(vnkChangeStory(*at.story, [&at](DKTLStory&) { return dkTLInsertText(at, u"\nLine"); }), 0);
+  };
+  addLines(4);
+  EXPECT_NEAR(yOf(u"Sender"), 630, 0.1);
+  EXPECT_NEAR(yOf(u"Dear"), 540, 0.1);
+  addLines(6);
+  EXPECT_LT(yOf(u"Dear"), at.story->lines.back().y - 8) << "without room it gives way";
+}
