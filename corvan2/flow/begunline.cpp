@@ -62,12 +62,14 @@ void VNKBegunLine::Begin(const DKTLSelection& caret) {
   const std::uint32_t para = dkTLParaOf(story, line->first - 1);
   if (story.paras[para].props.keepLines) return;  // tabs part the words of a program's line
   if (hasTabs(story, dkTLParaStart(story, para), line->first - 1)) return;
+  const bool isItem = dkTLLabelEnd(story, para) > dkTLParaStart(story, para);
   DKPage* page = story.galleys.front().page;
   const Point at = vnkGetCaretPlace({caret.story, line->first - 1, line->first - 1});
+  // Texts may be read anew for it: then the story is no more.
   const std::optional<VNKTreeRow> row = vnkPageKeepsPlaces(page) ? std::nullopt : vnkPageFindNextRow(page, at);
   if (!row) return;
   const std::vector<VNKRowPlace>& places = row->places;
-  if (places.size() == 1 && dkTLLabelEnd(story, para) > dkTLParaStart(story, para)) return;  // an item of a known list
+  if (places.size() == 1 && isItem) return;  // an item of a known list
   const auto own = std::ranges::find_if(places, [at](const VNKRowPlace& place) { return place.to > at.x; });
   const bool last = own == places.end() || own + 1 == places.end();
   const bool several = own != places.end() && at.y < own->base - 1 && at.y > row->above;
