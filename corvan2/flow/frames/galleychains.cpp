@@ -62,6 +62,21 @@ bool isOffSheet(const VNKPage& page, const VNKGalley& galley) {
   });
 }
 
+// Whether it is said of a table right above it, and stands above columns of running text.
+bool isNoteOfTable(const VNKPage& page, const VNKGalley& galley) {
+  constexpr double kNear = 2, kNarrow = 0.6;  // ems; of its width
+  const double near = kNear * page.lines[galley.lines.front()].size;
+  const auto isAbove = [&](const VNKGalley& cell) {
+    return (cell.cell || cell.place.grid >= 0) && cell.box.bottom > galley.box.top - near / 2 &&
+           cell.box.bottom < galley.box.top + near && rectOverlapX(cell.box, galley.box);
+  };
+  const auto isColumn = [&](const VNKGalley& each) {
+    return !each.running && !each.cell && each.place.grid < 0 && each.box.top < galley.box.bottom + near / 2 &&
+           each.box.width() < kNarrow * galley.box.width() && rectOverlapX(each.box, galley.box);
+  };
+  return std::ranges::any_of(page.galleys, isAbove) && std::ranges::count_if(page.galleys, isColumn) > 1;
+}
+
 bool isMain(const VNKPage& page, const VNKGalley& galley, double size) {
   if (galley.running || galley.place.grid >= 0 || isCaption(page, galley) || page.turns[galley.turn].d < 0.999 ||
       (!galley.frame && isOffSheet(page, galley)))
@@ -77,7 +92,7 @@ bool isMain(const VNKPage& page, const VNKGalley& galley, double size) {
     return true;
   // The frame of a title at the right reaches as far to the left as its text may grow; no chapter is passed for that.
   const bool right = galley.paras.front().props.align == DKTLAlign::Right;
-  return width > (right ? widest : galley.box.width()) * 0.9;
+  return width > (right ? widest : galley.box.width()) * 0.9 && !isNoteOfTable(page, galley);
 }
 
 // Whether no other frame of the main text comes behind it, or before it. Asked for each cell of a table.

@@ -184,9 +184,19 @@ std::uint32_t VNKStripFlow::galleyOn(DKPage* page, std::uint32_t from, double as
   const DKTLGalley& own = story_.galleys[from];
   if (own.page == page && aside == 0) return from;
   if (dkTLGalleyIsFromRight(own)) aside = -aside;
+  // What stands above all columns, such as the note of a table, takes none of their lines.
+  const auto isFixed = [this](std::uint32_t galley) {
+    const int at = strip_->pages().FindPage(story_.galleys[galley].page, story_.galleys[galley].box.left);
+    const auto isOwn = [galley](const VNKFlowMark& line) { return line.galley == galley && line.text; };
+    return at >= 0 && std::ranges::any_of(change_.before, isOwn) &&
+           std::ranges::none_of(change_.before, [&](const VNKFlowMark& line) {
+             return isOwn(line) && strip_->pages()[at].tree.Find(line.text);
+           });
+  };
   for (std::uint32_t i = 0; i < story_.galleys.size(); ++i) {
     const DKTLGalley& each = story_.galleys[i];
-    if (each.page == page && std::fabs(each.box.left - aside - own.box.left) < own.box.width() / 2) return i;
+    if (each.page == page && !isFixed(i) && std::fabs(each.box.left - aside - own.box.left) < own.box.width() / 2)
+      return i;
   }
   DKTLGalley galley = own;
   galley.id = galley.previous = galley.next = 0;
