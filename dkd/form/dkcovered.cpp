@@ -123,7 +123,17 @@ std::vector<Thing> thingsOf(DKPage* page, const std::set<DKRef>& added) {
 double lightOf(const DKRGB& colour) {
   return 0.3 * colour.r + 0.59 * colour.g + 0.11 * colour.b;
 }
-constexpr double kLegible = 0.29, kPale = 0.75;  // the ground of black letters, and what may pass for paper
+constexpr double kLegible = 0.5, kPale = 0.6;  // the ground of black letters, and what may pass for paper
+
+// Where a mark may be drawn, from the lower edge of its quad to the upper one. Lines keep off the base of the letters,
+// where points and commas are.
+struct MarkKind {
+  std::string_view name;
+  double low, high;
+  bool marker = false;
+};
+constexpr MarkKind kMarks[] = {
+    {"Highlight", -0.25, 1.25, true}, {"Underline", -0.25, 0.15}, {"Squiggly", -0.25, 0.3}, {"StrikeOut", 0.35, 0.65}};
 
 // Programs that draw a mark by themselves take its colour, and black without one.
 bool hasColourOf(const DKDict* annot, bool marker) {
@@ -132,9 +142,17 @@ bool hasColourOf(const DKDict* annot, bool marker) {
   return marker ? light >= kLegible : light <= kPale;
 }
 
+bool isInBand(const Rect& box, const Quad& quad, const MarkKind& kind) {
+  constexpr double kLongEnough = 0.8, kBeyond = 0.25;  // of its width and height
+  const Rect place = rectFromQuad(quad);
+  const double height = place.height(), beyond = kBeyond * height;
+  return box.width() >= kLongEnough * place.width() && box.left >= place.left - beyond &&
+         box.right <= place.right + beyond && box.bottom >= place.bottom + kind.low * height &&
+         box.top <= place.bottom + kind.high * height;
+}
+
 // One light ground for each quad, or one thin line along it.
-bool isPlainLook(DKPage* page, const DKDict* annot, const std::vector<Quad>& quads, bool marker) {
-  constexpr double kLongEnough = 0.8, kThin = 0.2, kAround = 0.25;  // of a quad's width and height
+bool isPlainLook(DKPage* page, const DKDict* annot, const std::vector<Quad>& quads, const MarkKind& kind) {
   DKStream* stream = dkAnnotGetAppearance(annot);
   Rect place;
   DKMatrix matrix;
@@ -148,25 +166,18 @@ bool isPlainLook(DKPage* page, const DKDict* annot, const std::vector<Quad>& qua
     const DKColour& colour = path->fill ? path->gstate->fill : path->gstate->stroke;
     if (!colour.space || colour.isPattern() || path->gstate->softMask) return false;
     const double light = lightOf(colour.space->ToRGB(colour.values));
-    if (marker ? light < kLegible || !dkVisualMultiplies(path) : light > kPale) return false;
+    if (kind.marker ? light < kLegible || !dkVisualMultiplies(path) : light > kPale) return false;
     Rect box = dkPathGetBounds(path->path);
     const double pen = dkVisGetLineWidth(path) / 2;
     rectGrow(box, pen, pen);
-    const bool fits = std::ranges::any_of(quads, [&](const Quad& quad) {
-      Rect around = rectFromQuad(quad);
-      const double height = around.height(), width = around.width();
-      rectGrow(around, kAround * height, kAround * height);
-      return rectInside(box, around) && box.width() >= kLongEnough * width &&
-             (marker || box.height() <= kThin * height);
-    });
-    if (!fits) return false;
+    if (std::ranges::none_of(quads, [&](const Quad& quad) { return isInBand(box, quad, kind); })) return false;
   }
   return drawn > 0;
 }
 
-// Each quad begins and ends with a word, and is about as high as the line.
+// Each quad begins and ends with a word, and is as high as the line and at its height.
 bool liesOnWords(const Quad& quad, const std::vector<Thing>& things) {
-  constexpr double kOff = 0.4, kLeast = 0.6, kMost = 1.7;
+  constexpr double kOff = 0.25, kLeast = 0.6, kMost = 1.5;
   const Rect place = rectFromQuad(quad);
   Rect words;
   double height = 0;
@@ -176,22 +187,23 @@ bool liesOnWords(const Quad& quad, const std::vector<Thing>& things) {
     words = height > 0 ? rectUnion(words, each.box) : each.box;
     height = std::max(height, each.height());
   }
+  const auto isNear = [&](double a, double b) { return std::fabs(a - b) <= kOff * height; };
   return height > 0 && place.height() >= kLeast * height && place.height() <= kMost * height &&
-         std::fabs(place.left - words.left) <= kOff * height && std::fabs(place.right - words.right) <= kOff * height;
+         isNear(place.left, words.left) && isNear(place.right, words.right) &&
+         isNear((place.bottom + place.top) / 2, (words.bottom + words.top) / 2);
 }
 
 constexpr std::size_t kMostQuads = 1000;  // nobody marks as many lines at once
 
 bool isPlainMark(DKPage* page, const DKDict* annot, const std::vector<Thing>& things) {
-  const DKName kind = dkDictGetName(annot, DKN.Subtype);
-  const bool marker = kind && kind->view() == "Highlight",
-             line = kind && (kind->view() == "Underline" || kind->view() == "StrikeOut" || kind->view() == "Squiggly");
-  if (!marker && !line) return false;
+  const DKName name = dkDictGetName(annot, DKN.Subtype);
+  const auto* kind = std::ranges::find(kMarks, name ? name->view() : std::string_view(), &MarkKind::name);
+  if (kind == std::end(kMarks)) return false;
   const std::vector<Quad> quads = dkAnnotGetMarkedQuads(annot);
   return !quads.empty() && quads.size() <= kMostQuads &&
          quads.size() * 8 == dkArrayGetCount(dkDictGetArray(annot, DKN.QuadPoints)) &&
          std::ranges::all_of(quads, [&](const Quad& quad) { return liesOnWords(quad, things); }) &&
-         hasColourOf(annot, marker) && isPlainLook(page, annot, quads, marker);
+         hasColourOf(annot, kind->marker) && isPlainLook(page, annot, quads, *kind);
 }
 
 // ---- Places

@@ -4,7 +4,8 @@
 #include <gtest/gtest.h>
 
 #include "dkd/document/dkpage.h"
-#include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkannotitem.h"
+#include "dkd/object/dknames.h"
 #include "global/vnkfile.h"
 #include "tests/support/pdfbuilder.h"
 
@@ -77,6 +78,19 @@ TEST(Covered, MarksOnWholeWordsHideNothing) {
       {"one without a look", "/Subtype/StrikeOut/C[1 0 0]/AP null" + quad, "n", false},
   };
   for (const auto& each : cases) EXPECT_EQ(coveredBy(kPage, each.annot, each.look).empty(), each.harmless) << each.name;
+}
+
+TEST(Covered, OwnMarksOnWordsHideNothing) {
+  for (const char* kind : {"Highlight", "Underline", "StrikeOut", "Squiggly"}) {
+    const std::unique_ptr<DKDoc> before = pageWith(kPage, "", ""), now = pageWith(kPage, "", "");
+    DKNewComment mark;
+    mark.subtype = dkNameCreate(kind);
+    mark.quads = {{{{44, 37}, {44, 51}, {64, 51}, {64, 37}}}};
+    if (mark.subtype->view() == "Highlight") mark.colour = {1, 1, 0};
+    const DKDict* annot = dkAnnotItemNew(dkDocGetPage(now.get(), 0), mark);
+    ASSERT_TRUE(annot) << kind;
+    EXPECT_EQ(dkPageFindCovered(dkDocGetPage(before.get(), 0), dkDocGetPage(now.get(), 0), {annot->ref}), "") << kind;
+  }
 }
 
 // Some programs turn a note with its page, and others don't.
