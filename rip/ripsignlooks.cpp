@@ -225,11 +225,8 @@ class Looks {
       const bool signature = dkAcroFormGetKind(annot) == DKFieldKind::Signature;
       if (signature || !open_.contains(annot->ref)) places.signatures.push_back(toPicture(place));
       if (signature && !offered.contains(annot->ref)) places.placed.push_back(toPicture(place));
-      // Other programs make up what is missing, go on where this one has stopped, and show hidden layers and states.
-      const bool states = !dkDictGet(annot, DKN.FT).isName(DKN.Btn) && dkDictFind(annot, DKN.FT) &&
-                          dkDictGet(dkDictGetDict(annot, DKN.AP), DKN.N).type == DKType::Dict;
-      if (unclear || (signature && !dkAnnotGetAppearance(annot)) || states || dkDictFind(annot, DKN.OC) ||
-          mayDiffer(annot))
+      // Other programs make up what is missing, go on where this one has stopped, and show hidden layers.
+      if (unclear || (signature && !dkAnnotGetAppearance(annot)) || dkDictFind(annot, DKN.OC) || mayDiffer(annot))
         places.unknown.push_back(toPicture(place));
     }
     return places;

@@ -555,11 +555,12 @@ bool DKPlainParts::isMarker(const DKDict* annot) {
   return draws;
 }
 
-// It shows the state that it is in.
+// It shows the state that it is in. Other fields have none.
 bool DKPlainParts::isButton(const DKDict* widget) {
   const DKDict* states = dkDictGetDict(dkDictGetDict(widget, DKN.AP), DKN.N);
   const DKObj value = dkFieldGetInherited(widget, DKN.V), state = dkDictGet(widget, DKN.AS);
-  if (!dkFieldGetInherited(widget, DKN.FT).isName(DKN.Btn) || !states || dkDictFind(states, DKN.BBox)) return true;
+  if (!states || dkDictFind(states, DKN.BBox)) return true;
+  if (!dkFieldGetInherited(widget, DKN.FT).isName(DKN.Btn)) return false;
   const bool on = value.asName() && dkDictFind(states, value.name);
   return on ? state.isName(value.name) : state.isNull() || state.isName(dkNameCreate("Off"));
 }
