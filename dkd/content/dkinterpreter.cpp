@@ -12,6 +12,7 @@
 namespace {
 
 constexpr std::size_t kDeepestSave = 20000;
+constexpr double kFar = 5e5;  // from the page: some programs draw nothing then
 constexpr std::size_t kMostOperands = 1 << 16;
 constexpr std::size_t kMostObjects = 3'000'000;  // of one page, its forms included
 
@@ -163,15 +164,14 @@ void DKInterpreter::Run(std::string_view program, const DKDict* resources) {
 bool DKInterpreter::isPlain(const Operator& operation) const {
   if (operation.run == &DKInterpreter::opFillColour || operation.run == &DKInterpreter::opStrokeColour)
     return !operands_.empty();
-  // Some programs draw nothing that is farther away, but for boxes to clip by.
-  const double far = operation.run == &DKInterpreter::opRectangle ? 1e9 : 5e5;
+  const bool matrix = operation.run == &DKInterpreter::opConcat || operation.run == &DKInterpreter::opTextMatrix;
   const std::string_view kinds = operation.kinds;
   if (operands_.size() != (kinds.empty() ? operation.operands : kinds.size())) return false;
   for (std::size_t i = 0; i < operands_.size(); ++i) {
     const DKObj& value = operands_[i];
     const char kind = kinds.empty() ? 'n' : kinds[i];
     if (kind == '2' || kind == '7' ? value.type != DKType::Int || value.integer < 0 || value.integer > kind - '0'
-        : kind == 'n'              ? !value.isNumber() || std::fabs(value.asReal()) > far
+        : kind == 'n'              ? !value.isNumber() || (matrix && std::fabs(value.asReal()) > kFar)
         : kind == 'N'              ? value.type != DKType::Name
         : kind == 's'              ? value.type != DKType::String
         : kind == 'a'              ? value.type != DKType::Array
@@ -184,8 +184,9 @@ bool DKInterpreter::isPlain(const Operator& operation) const {
 // A path has to be painted, or ended, before something else begins: some programs forget it there, others don't. The
 // same holds for texts.
 bool DKInterpreter::isInPlace(const Operator& operation) const {
-  const bool paints = operation.where == "pa" && operation.operands == 0;
-  if (clip_ != Clip::None && !paints) return false;  // it is cut by the path that is painted or ended next
+  // What is to clip ends with the operator that paints it.
+  const bool builds = operation.where == "a" || (operation.where == "pa" && operation.operands > 0);
+  if (clip_ != Clip::None && builds) return false;
   return operation.where.find(!ops_.empty() ? 'a' : content_.open.text ? 't' : 'p') != operation.where.npos;
 }
 
@@ -193,6 +194,9 @@ void DKInterpreter::run(const Operator& operation) {
   doubt(!isPlain(operation));
   doubt(!isInPlace(operation));
   if (operands_.size() >= operation.operands) (this->*operation.run)();
+  // Boxes to clip by may be larger than anything.
+  if ((operation.where == "a" && operation.operands > 0) || operation.run == &DKInterpreter::opMove)
+    doubt(!points_.empty() && std::max(std::fabs(points_.back().x), std::fabs(points_.back().y)) > kFar);
 }
 
 void DKInterpreter::Finish() {

@@ -19,8 +19,21 @@ std::vector<double> numbers(const DKDict* dict, DKName key) {
   return values;
 }
 
-bool isRising(const std::vector<double>& values) {
-  return std::ranges::adjacent_find(values, std::greater_equal<>()) == values.end();
+// Programs differ in which part holds where one has no width. In the midst that is an edge; at the end, which can go on
+// over a whole page, both have to give the same.
+bool endsAlike(const DKObj& function, const std::vector<double>& bounds) {
+  constexpr double kStep = 1e-3, kSame = 0.05;
+  if (!std::ranges::is_sorted(bounds) || bounds.front() == bounds.back()) return false;
+  const std::unique_ptr<DKFunction> loaded = DKFunction::Load(function);
+  const double step = kStep * (bounds.back() - bounds.front());
+  const auto isSame = [&](double at, double near) {
+    double a[kMostFunctionOutputs] = {}, b[kMostFunctionOutputs] = {};
+    loaded->Evaluate({&at, 1}, a);
+    loaded->Evaluate({&near, 1}, b);
+    return std::equal(a, a + loaded->outputs(), b, [](double x, double y) { return std::fabs(x - y) < kSame; });
+  };
+  return loaded && (bounds[0] < bounds[1] || isSame(bounds[0], bounds[0] + step)) &&
+         (bounds[bounds.size() - 2] < bounds.back() || isSame(bounds.back(), bounds.back() - step));
 }
 
 bool hasAllSamples(const DKStream* stream, std::size_t outputs) {
@@ -67,7 +80,7 @@ bool dkFunctionIsPlain(const DKObj& function) {
       if (inputs != 1 || bounds.size() + 1 != parts || numbers(dict, DKN.Encode).size() != 2 * parts) return false;
       bounds.insert(bounds.begin(), domain[0]);
       bounds.push_back(domain[1]);
-      return isRising(bounds);
+      return endsAlike(function, bounds);
     }
     case 4: {
       DKStreamData data;
@@ -145,7 +158,8 @@ bool dkVisualIsBlendedAlike(const DKVisual* visual) {
     using Family = DKColourSpace::Family;
     if (!dkDictGet(state->ext, key).asBool() || !colour.space) return false;
     const Family family = colour.space->family;
-    const bool inks = family == Family::CMYK || family == Family::Separation || family == Family::DeviceN;
+    const bool inks = (family == Family::CMYK && dkDictGetInt(state->ext, dkNameCreate("OPM")) == 1) ||
+                      family == Family::Separation || family == Family::DeviceN;
     return inks && lightOf(colour.rgb()) > kLight;
   };
   const auto* path = visual->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(visual) : nullptr;
