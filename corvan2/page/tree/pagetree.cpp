@@ -129,8 +129,11 @@ bool isInLastColumn(const Nodes& columns, const Nodes& next) {
   Rect box = next.front()->box, own, others;
   for (const Node& node : next) box = rectUnion(box, node->box);
   Span drawn, before;
+  double right = box.right;  // of its column, which may be wider
+  for (const Node& node : columns)
+    if (rectOverlapX(node->box, box)) right = std::max(right, node->box.right);
   for (const Node& node : columns) {
-    if (node->box.left > box.right) return false;
+    if (node->box.left > right) return false;
     const bool beside = node->box.right < box.left;
     Rect& all = beside ? others : own;
     all = rectIsEmpty(all) ? node->box : rectUnion(all, node->box);
