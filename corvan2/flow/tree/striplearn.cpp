@@ -351,7 +351,7 @@ bool explain(VNKReadStrip& strip, std::size_t wrong) {
     const int page = strip.items[wrong].page;
     const double end = strip.pages[page].begin + strip.pages.HeightOf(page);
     if (thing.kind == VNKStripKind::Line && thing.to - thing.spare > end && shrinkLines(strip, thing, end)) return true;
-    if (strip.pages.browser && !std::exchange(thing.footless, true)) return true;
+    if (strip.pages.browser) return !std::exchange(thing.footless, true) || breakThere(strip, wrong);
     if (takeForText(strip, wrong)) return true;
     const bool begins = std::ranges::none_of(strip.things, [&thing](const auto& each) {
       return each.para == thing.para && each.from < thing.from - kVNKStripSame;

@@ -72,5 +72,5 @@ std::optional<double> VNKStripMargins::FindGap(std::size_t last, std::size_t nex
   }
   if (!between.empty()) return findMiddle(between);
   const std::optional<double> over = findMiddle(above), under = findMiddle(below);
-  return over && under ? std::max(over, under) : std::nullopt;
+  return std::max(over, under);  // none is less than any
 }
