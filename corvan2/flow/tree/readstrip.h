@@ -31,9 +31,10 @@ struct VNKStripItem {
 struct VNKReadStrip {
   VNKStripPages pages;
   std::vector<VNKStripThing> things = {};
-  std::vector<VNKStripItem> items = {};  ///< for each thing
-  VNKStripHabits habits = {};            ///< of its program
-  bool endsEarly = false;                ///< some column of the last page does so, and nobody knows why
-  double leading = 1.2;                  ///< ems
-  double line = 0, spacing = 0;          ///< of most text: how high lines are, and how far paragraphs stand apart
+  std::vector<VNKStripItem> items = {};          ///< for each thing
+  VNKStripHabits habits = {};                    ///< of its program
+  bool endsEarly = false;                        ///< some column of the last page does so, and nobody knows why
+  std::unordered_set<const DKDict*> lines = {};  ///< elements of a tagged document whose kids are words of one line
+  double leading = 1.2;                          ///< ems
+  double line = 0, spacing = 0;  ///< of most text: how high lines are, and how far paragraphs stand apart
 };

@@ -64,10 +64,14 @@ class Cutter {
     constexpr double kMost = 45;  // points
     const VNKStripThing* last = nullptr;
     const auto begin = std::ranges::lower_bound(all_, ground.from - kHair, {}, &VNKStripThing::from);
-    for (auto each = begin; each != all_.end() && (*each)->from < ground.to; ++each)
-      if ((*each)->to < ground.to + kHair && (*each)->left > ground.left - kHair &&
-          (*each)->right < ground.right + kHair && (!last || (*each)->to > last->to))
+    // A line at its side is as high as the box.
+    const bool side = ground.right - ground.left < kVNKNodeThin;
+    for (auto each = begin; each != all_.end() && (*each)->from < ground.to; ++each) {
+      const bool left = (*each)->left > ground.left - kHair, right = (*each)->right < ground.right + kHair;
+      if ((*each)->to < ground.to + kHair && (side ? left || right : left && right) &&
+          (!last || (*each)->to > last->to))
         last = *each;
+    }
     if (!last || last->footless || ground.to - last->to > kMost) return;
     double& foot = feet_.try_emplace(last, ground.to).first->second;
     foot = std::max(foot, ground.to);

@@ -85,6 +85,15 @@ double findGap(const VNKReadStrip& strip, const std::optional<VNKStripMargins>& 
     return vnkStripFindWhiteInRow(strip, first).value_or(std::max(gap, strip.line / 2));
   }
   if (const auto gap = vnkStripFindBoxGap(strip, last, first)) return *gap;  // grounds of cells touch each other
+  // Of what stands level there, that which is above it.
+  const VNKStripThing &lowest = strip.things[last], &next = strip.things[first];
+  for (std::size_t i = 0; i < first; ++i)
+    if (const VNKStripThing& each = strip.things[i]; strip.items[i].page == strip.items[last].page &&
+                                                     each.kind == lowest.kind && vnkStripIsNear(each.to, lowest.to) &&
+                                                     each.left < next.right && each.right > next.left) {
+      last = i;
+      break;
+    }
   // The foot of a page may have cut white between two boxes: both parts of it are left.
   if (white > 2 * kVNKStripSame) return rest < kCutWhite ? rest : 0;
   const auto gap = vnkStripIsOneText(strip, last, first) ? std::nullopt : margins->FindGap(last, first);
@@ -260,6 +269,24 @@ bool isRuledBelow(const VNKReadStrip& strip, std::size_t row, double end) {
          });
 }
 
+// Boxes end with white that nothing shows. Where it has no room, the last two lines of a text go along.
+bool findFootBelow(VNKReadStrip& strip, std::size_t wrong, double end) {
+  constexpr double kMost = 45;  // points
+  std::optional<std::size_t> last;
+  double next = HUGE_VAL;
+  for (std::size_t i = 0; i < strip.things.size(); ++i)
+    if (strip.things[i].para >= 0 && strip.things[i].para == strip.things[wrong].para &&
+        (!last || strip.things[i].to > strip.things[*last].to))
+      last = i;
+  if (!last || strip.things[*last].keeps > 0 || strip.things[*last].to > end) return false;
+  VNKStripThing& foot = strip.things[*last];
+  for (const VNKStripThing& each : strip.things)
+    if (each.kind != VNKStripKind::Ground && each.from > foot.to - kVNKStripSame) next = std::min(next, each.from);
+  if (next < end + kVNKStripSame || next > foot.to + kMost) return false;
+  foot.keeps = next - foot.from;
+  return true;
+}
+
 // A browser drops the white above what begins a page. It was so much that this had no room on the page before.
 bool widenGap(VNKReadStrip& strip, std::size_t first, double room) {
   constexpr double kMost = 60;  // points; else something keeps together
@@ -372,6 +399,7 @@ bool explain(VNKReadStrip& strip, std::size_t wrong) {
   const double white = strip.pages[thing.page].begin + height - thing.from;
   if (strip.pages.browser && isRuledBelow(strip, wrong, thing.from + white) && !std::exchange(strip.habits.rules, true))
     return true;
+  if (strip.pages.browser && findFootBelow(strip, wrong, thing.from + white)) return true;
   if (thing.needs == 0 && widenGap(strip, wrong, white)) return true;
   const bool wanted =
       white > kWide * height &&

@@ -56,7 +56,10 @@ bool VNKStripMargins::isLike(const Look& a, const Look& b) {
          vnkStripIsNear(a.left, b.left) && (a.text || vnkStripIsNear(a.right, b.right));
 }
 
+// More white than this is no margin.
 static std::optional<double> findMiddle(std::vector<double>& whites) {
+  constexpr double kMost = 60;  // points
+  std::erase_if(whites, [](double white) { return white > kMost; });
   if (whites.empty()) return {};
   std::ranges::sort(whites);
   return whites[whites.size() / 2];
@@ -70,7 +73,7 @@ std::optional<double> VNKStripMargins::FindGap(std::size_t last, std::size_t nex
     above.push_back(*each.above);
     if (isLike(looks_[each.over], looks_[last])) between.push_back(*each.above);
   }
-  if (!between.empty()) return findMiddle(between);
+  if (const std::optional<double> known = findMiddle(between)) return known;
   const std::optional<double> over = findMiddle(above), under = findMiddle(below);
   return std::max(over, under);  // none is less than any
 }

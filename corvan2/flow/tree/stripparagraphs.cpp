@@ -66,12 +66,35 @@ bool goesOn(const VNKNode& last, const VNKNode& next, double right, double aside
 }
 
 // The paragraph, item, heading or cell around words of a tagged document.
-const DKDict* findBlock(const DKDict* element) {
+const DKDict* findBlock(const VNKReadStrip& strip, const DKDict* element) {
   constexpr std::string_view kInline[] = {"Link", "Code", "Strong", "Em", "Span"};
   for (element = dkDictGetDict(element, DKN.P); element; element = dkDictGetDict(element, DKN.P))
     if (const DKName tag = dkTagGetName(element); !tag || std::ranges::find(kInline, tag->view()) == std::end(kInline))
       break;
-  return element;
+  const DKDict* around = element ? dkDictGetDict(element, DKN.P) : nullptr;
+  return strip.lines.contains(around) ? around : element;
+}
+
+// Words in colours have elements of their own, as boxes do, but stand beside each other.
+void findLinesOfElements(VNKReadStrip& strip) {
+  const VNKStripItem* last = nullptr;
+  const auto compare = [&strip](const DKDict* one, const DKDict* other) {
+    const DKDict *a = findBlock(strip, one), *b = findBlock(strip, other);
+    const auto isPlain = [](const DKDict* element) {
+      return element && dkTagGetName(element) && dkTagGetName(element)->view() == "NonStruct";
+    };
+    if (!isPlain(a) || !isPlain(b) || a == b || strip.lines.contains(a) || strip.lines.contains(b)) return;
+    if (const DKDict* around = dkDictGetDict(a, DKN.P); around == dkDictGetDict(b, DKN.P)) strip.lines.insert(around);
+  };
+  for (const VNKStripItem& item : strip.items) {
+    if (!item.begins) continue;
+    compare(item.begins, item.ends);
+    const double size = item.node->size;
+    if (last && last->page == item.page && std::fabs(last->node->base - item.node->base) < 0.1 * size &&
+        std::fabs(item.node->box.left - last->node->box.right) < size)
+      compare(last->ends, item.begins);
+    last = &item;
+  }
 }
 
 // Whether a line goes on in the next one. Browsers have no tags for some boxes: those in them look like one text.
@@ -79,7 +102,11 @@ bool isTaggedAsOne(const VNKReadStrip& strip, std::size_t last, std::size_t next
   constexpr double kNear = 3;  // ems
   const VNKStripItem &one = strip.items[last], &other = strip.items[next];
   if (one.ends == other.begins) return true;
-  if (findBlock(one.ends) != findBlock(other.begins)) return false;
+  const DKDict* block = findBlock(strip, one.ends);
+  if (block != findBlock(strip, other.begins)) return false;
+  const DKName tag = block ? dkTagGetName(block) : nullptr;
+  const bool isText = tag && (tag->view() == "P" || tag->view().starts_with("H"));  // which holds no boxes
+  if (isText || strip.lines.contains(block)) return true;
   return std::fabs(strip.things[last].left - strip.things[next].left) < kNear * other.node->size ||
          std::fabs(one.node->base - other.node->base) < other.node->size / 2 ||
          goesOn(*one.node, *other.node, std::max(findRight(*one.node), findRight(*other.node)));
@@ -180,6 +207,7 @@ void vnkStripFindParagraphs(VNKReadStrip& strip) {
   constexpr double kMost = 2, kLevel = 0.3;  // ems
   std::map<const VNKNode*, std::size_t> places;
   std::map<const DKDict*, std::size_t> blocks;  // their last lines
+  findLinesOfElements(strip);
   std::vector<double> leadings;
   std::vector<double> heights(things.size());
   int paras = 0;
@@ -195,10 +223,10 @@ void vnkStripFindParagraphs(VNKReadStrip& strip) {
     places[&text] = i;
     std::optional<std::size_t> last;
     if (strip.items[i].begins) {
-      if (const auto known = blocks.find(findBlock(strip.items[i].begins));
+      if (const auto known = blocks.find(findBlock(strip, strip.items[i].begins));
           known != blocks.end() && isTaggedAsOne(strip, known->second, i))
         last = known->second;
-      blocks[findBlock(strip.items[i].ends)] = i;
+      blocks[findBlock(strip, strip.items[i].ends)] = i;
     } else if (const auto above = places.find(findLineAbove(text)); above != places.end()) {
       if (goesOn(*above->first, text, findRight(text))) last = above->second;
     }

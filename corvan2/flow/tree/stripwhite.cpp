@@ -218,11 +218,11 @@ void vnkStripFindWhiteOfRows(VNKReadStrip& strip) {
 }
 
 void vnkStripFindWhiteOfButtons(VNKReadStrip& strip) {
-  constexpr double kMost = 30, kLine = 2.5;  // points; times the size of its text
+  constexpr double kMost = 30, kLine = 2.5, kWhite = 4;  // points; times the size of its text
   // A wide one with its text at the left is a paragraph, whose white goes.
   const auto isButton = [](const VNKStripThing& box, const VNKStripThing& text) {
     return box.kind == VNKStripKind::Whole && text.kind == VNKStripKind::Line && text.left > box.left &&
-           text.right < box.right && std::fabs(text.left + text.right - box.left - box.right) < text.size &&
+           text.right < box.right && box.right - text.right < kWhite * text.size &&
            std::fabs(text.from + text.to - box.from - box.to) < 2 * kVNKStripSame && box.to - box.from > kVNKNodeThin &&
            box.to - box.from < kLine * text.size;
   };
