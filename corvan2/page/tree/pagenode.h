@@ -33,11 +33,11 @@ enum class VNKNodeKind : std::uint8_t {
 /// All in page space.
 struct VNKNode {
   VNKNodeKind kind;
-  Rect box;                        ///< of lines of text as high as their letters reach
-  int first = INT_MAX, last = -1;  ///< when its texts are drawn; the last one is -1 without any
-  double base = 0, size = 0;       ///< of a text
-  bool hasBlanks = false;          ///< of a text: its program writes them all, so a near one is another cell
-  std::vector<DKVisual*> visuals;  ///< with lines under its words, or all borders of a card
+  Rect box;                                    ///< of lines of text as high as their letters reach
+  int first = INT_MAX, last = -1;              ///< when its texts are drawn; the last one is -1 without any
+  double base = 0, size = 0;                   ///< of a text
+  bool beginsCell = false;                     ///< of a text: it does, though little white may be before it
+  std::vector<DKVisual*> visuals;              ///< with lines under its words, or all borders of a card
   std::vector<std::unique_ptr<VNKNode>> kids;  ///< from top to bottom, or from left to right
   VNKNode* up = nullptr;
   std::unique_ptr<VNKRuledTable> table;  ///< a card may be one

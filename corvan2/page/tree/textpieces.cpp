@@ -165,7 +165,7 @@ std::vector<std::unique_ptr<VNKNode>> vnkPageReadPieces(DKPage* page, const std:
   std::vector<std::unique_ptr<VNKNode>> nodes;
   for (Piece& piece : pieces) {
     piece.node->first = piece.node->last = static_cast<int>(nodes.size());
-    piece.node->hasBlanks = writesBlanks;
+    piece.node->beginsCell = !piece.before && beginsCell(piece, ends);
     nodes.push_back(std::move(piece.node));
   }
   return nodes;

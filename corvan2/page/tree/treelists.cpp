@@ -39,7 +39,8 @@ std::vector<VNKTreeCell> readCells(const VNKNode& row) {
   for (const VNKNode* text : texts) {
     const double size = std::max(text->size, texts.front()->size);
     const bool behindSign = !cells.empty() && vnkTextSays(*text) && !vnkTextSays(*cells.back().text);
-    const bool isApart = !cells.empty() && text->hasBlanks && std::fabs(text->base - cells.back().base) < kLevel * size;
+    const bool isApart =
+        !cells.empty() && text->beginsCell && std::fabs(text->base - cells.back().base) < kLevel * size;
     const double white = (isApart ? kTight : kWhite) * size;
     if (cells.empty() || behindSign || text->box.left - cells.back().box.right >= white) {
       cells.push_back({findWords(*text), text->base, text->size, text});
