@@ -282,11 +282,23 @@ void describe(const VNKNode& row, double base, VNKTreeRow& made) {
   made.columns.push_back(ruled ? ruled->right : made.table.right + kOnLine);
 }
 
+// Whether it is a ground behind some words of a sentence.
+bool isWithinSentence(const VNKNode& card) {
+  constexpr double kBlank = 0.6;  // ems
+  if (card.kind != VNKNodeKind::Card || !card.HasText() || !card.up || card.up->kind != VNKNodeKind::Row) return false;
+  const double most = kBlank * vnkNodeGetTexts(card).front()->size;
+  return std::ranges::any_of(card.up->kids, [&](const auto& kid) {
+    return kid->kind == VNKNodeKind::Text &&
+           std::max(kid->box.left - card.box.right, card.box.left - kid->box.right) < most;
+  });
+}
+
 // What is drawn for a row, and its signs. Its words are typed anew.
 std::vector<DKVisual*> findLooks(const VNKNode& row) {
   const std::vector<VNKTreeColumn> columns = vnkRowGetList(row).columns;
   std::vector<DKVisual*> looks;
   vnkNodeForEach(row, [&](const VNKNode& node) {
+    if (isWithinSentence(node)) return;
     const auto isHere = [&node](const VNKTreeColumn& column) {
       return column.left < node.box.right && column.right > node.box.left;
     };
@@ -505,6 +517,12 @@ class Addition {
     }
   }
 
+  void addRule(const VNKNode& rule, double down) {
+    vnkNodeForEach(rule, [&](const VNKNode& node) {
+      for (DKVisual* each : node.visuals) copies_.push_back({each, down});
+    });
+  }
+
   void findInList(const VNKTreeList& list, VNKNodeChange::Nodes& nodes) {
     const double pitch = vnkRowGetPitch(*model_);
     const VNKNode& end = vnkRowGetEnd(*row_);
@@ -525,14 +543,12 @@ class Addition {
       rule = kids[like_->PlaceInUp() - 1].get();
       nodes.moves.Grow(*rule, down_);
       nodes.moves.Part(rule->box.bottom);
+      if (const std::size_t below = like_->PlaceInUp() + 1; isRule(below)) addRule(*kids[below], 0);
     } else {
       const VNKNode& above = rule && rule->box.top < end.box.top ? *rule : end;
       nodes.moves.Grow(above, down_);
       nodes.moves.Part(above.box.bottom);
-      if (rule)
-        vnkNodeForEach(*rule, [this](const VNKNode& node) {
-          for (DKVisual* each : node.visuals) copies_.push_back({each, down_});
-        });
+      if (rule) addRule(*rule, down_);
       findLinesWithin(end);
     }
     findEdge(list, end);

@@ -316,7 +316,8 @@ const VNKNode* vnkRowFindItems(const VNKNode& row) {
   if (row.up->kind != VNKNodeKind::Stack || countWords(row) < 2 || findNext(row, false)) return nullptr;
   const VNKNode* first = findBelow(row.PlaceInUp());
   const VNKNode* next = first ? findBelow(first->PlaceInUp()) : nullptr;
-  const std::ptrdiff_t words = first ? countWords(*first) : 0;
+  // Grounds behind some words of a sentence part it.
+  const std::ptrdiff_t words = next ? std::min(countWords(*first), countWords(*next)) : 0;
   return next && words > 1 && isSame(*first, *next) && !isSame(row, *first) && std::abs(words - countWords(row)) < 2
              ? first
              : nullptr;

@@ -212,6 +212,22 @@ TEST(TreeRow, HasAsManyColumnsAsTheRowsBelowTheirNames) {
   EXPECT_NEAR(made.places[1].left, 380, 1);
 }
 
+// The first row has a word on a ground, which belongs to its sentence.
+TEST(TreeRow, BelowTheNamesOfColumnsItLooksLikeTheOtherRows) {
+  std::string content = "BT /F 14 Tf " + at(60, 720, "Name") + at(200, 720, "Says") + "/F 10 Tf ", drawn = ".5 g ";
+  for (const int y : {700, 680, 660}) {
+    content += at(60, y, "Tag" + std::to_string(y)) + at(200, y, y == 700 ? "all of the" : "it is used");
+    if (y == 700) content += at(250, y, "list") + at(272, y, "and others");
+    drawn += "50 " + std::to_string(y - 8) + " 400 1 re f ";
+  }
+  const EditedPage edited(letterPage(drawn + "50 712 400 1 re f .9 g 247 697 22 11 re f 0 g " + content + "ET"));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {62, 722}, made), 0);
+  EXPECT_NEAR(made.base, 700, 1);
+  EXPECT_EQ(rulesOf(edited.page()), (std::set<long>{712, 692, 672, 652, 632}));
+  EXPECT_EQ(vnkPageFindDrawn(edited.page()).size(), 6U) << "with one ground";
+}
+
 TEST(TreeRow, SignsThatStandHigherTellNoDistance) {
   std::string content;
   for (int y = 700; y > 600; y -= 25)
