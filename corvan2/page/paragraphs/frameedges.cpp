@@ -110,7 +110,12 @@ void VNKFrameEdges::setAsBrowser() {
   for (const auto& [from, to] : places) least = std::min(least, from), most = std::max(most, to);
   if (most == 0) return;
   const auto isCentred = [](const VNKPara& para) { return para.props.align == DKTLAlign::Centre; };
-  if (std::ranges::all_of(galley_.paras, isCentred)) galley_.box.left = least = std::ranges::min_element(places)->first;
+  // Items of a list may begin a page, and what comes to them from the page before begins elsewhere.
+  const double first = facts_.linesAround.first();
+  if (std::ranges::all_of(galley_.paras, isCentred))
+    galley_.box.left = least = std::ranges::min_element(places)->first;
+  else if (first < least && first > left && !vnkGalleyFindShape(facts_.page, galley_))
+    least = first;
   moveLeft(least);
   for (std::size_t i = 0; i < places.size(); ++i)
     if (places[i].second == 0) most = std::max(most, galley_.box.right);
