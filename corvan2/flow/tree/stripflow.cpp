@@ -161,12 +161,13 @@ void VNKStripFlow::placeLines(const std::vector<DKPage*>& pages) {
       down = line.y - y;
     }
     const int to = above < 0 ? was : above;
-    const std::uint32_t galley = fixed ? fixed->galley
-                                       : galleyOn(pages[static_cast<std::size_t>(to)], line.galley,
-                                                  strip_->pages().LeftOf(to) - strip_->pages().LeftOf(was));
+    const double aside = strip_->pages().LeftOf(to) - strip_->pages().LeftOf(was);
+    const std::uint32_t galley =
+        fixed ? fixed->galley : galleyOn(pages[static_cast<std::size_t>(to)], line.galley, aside);
     if (galley == line.galley && std::fabs(y - line.y) < kSame) continue;
     if (story_.galleys[galley].page != from && !line.texts.empty()) dkTLLineLeave(story_, line);
-    line.x += story_.galleys[galley].box.left - story_.galleys[line.galley].box.left;
+    // The frame there may be wider, by what stands beside it.
+    if (!fixed) line.x += dkTLGalleyIsFromRight(story_.galleys[galley]) ? -aside : aside;
     line.y = y;
     line.galley = galley;
     line.flags |= DKTL_LINE_MOVED;
