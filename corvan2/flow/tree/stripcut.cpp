@@ -123,7 +123,7 @@ class Cutter {
     const bool hasTitle = above && above->title && ((*first)->title || above->para != (*first)->para) &&
                           std::ranges::none_of(rest_, isBetween);
     if (hasTitle || (above && isCaption(*above, **first))) earlier = std::min(earlier, above->from);
-    if (above && endsRow(**first)) earlier = std::min(earlier, above->from);
+    if (above && (endsRow(**first) || isBorderOf(**first, *above))) earlier = std::min(earlier, above->from);
     if (!fits_ || habits_.feet) earlier = std::min(earlier, findLone(next));
     if (!habits_.feet) earlier = std::min(earlier, findRow(**first));  // browsers part them
     for (const VNKStripThing* ground : grounds_)
@@ -133,13 +133,27 @@ class Cutter {
     return earlier;
   }
 
+  // Whether a browser draws a level line as the lower border of a text. Those that part texts stand farther away.
+  bool isBorderOf(const VNKStripThing& rule, const VNKStripThing& text) const {
+    constexpr double kNear = 0.45;  // ems
+    return habits_.feet && rule.kind == VNKStripKind::Whole && rule.to - rule.from < kVNKNodeThin &&
+           text.kind == VNKStripKind::Line && rule.from - text.to < kNear * text.size &&
+           rule.left < text.left + kHair && rule.right > text.right - kHair;
+  }
+
   // Whether a level line closes a row: the upright ones end there.
   bool endsRow(const VNKStripThing& rule) const {
     if (rule.kind != VNKStripKind::Whole || rule.to - rule.from >= kVNKNodeThin) return false;
-    return habits_.rules || std::ranges::any_of(grounds_, [&rule](const VNKStripThing* side) {
-             return side->right - side->left < kVNKNodeThin && std::fabs(side->to - rule.to) < kVNKNodeThin &&
-                    side->left > rule.left - kVNKNodeThin && side->right < rule.right + kVNKNodeThin;
-           });
+    bool ends = false, begins = false;
+    for (const VNKStripThing* side : grounds_) {
+      if (side->right - side->left >= kVNKNodeThin || side->left < rule.left - kVNKNodeThin ||
+          side->right > rule.right + kVNKNodeThin)
+        continue;
+      ends |= std::fabs(side->to - rule.to) < kVNKNodeThin;
+      begins |= std::fabs(side->from - rule.from) < kVNKNodeThin;
+    }
+    // Rows of a browser share it, and the lower one has it on the next page.
+    return habits_.rules || (ends && !(habits_.feet && begins));
   }
 
   // Whether a box has nothing above a thing, or an upright line stands beside that row alone.

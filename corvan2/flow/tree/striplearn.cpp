@@ -85,8 +85,12 @@ double findGap(const VNKReadStrip& strip, const std::optional<VNKStripMargins>& 
     return vnkStripFindWhiteInRow(strip, first).value_or(std::max(gap, strip.line / 2));
   }
   if (const auto gap = vnkStripFindBoxGap(strip, last, first)) return *gap;  // grounds of cells touch each other
-  // Of what stands level there, that which is above it.
   const VNKStripThing &lowest = strip.things[last], &next = strip.things[first];
+  const auto isThin = [](double from, double to) { return to - from < kVNKNodeThin; };
+  if (lowest.kind == VNKStripKind::Ground && isThin(lowest.left, lowest.right) && isThin(next.from, next.to) &&
+      next.left < lowest.right + kVNKStripSame && next.right > lowest.left - kVNKStripSame)
+    return 0;  // the side of a row ends at the line below it
+  // Of what stands level there, that which is above it.
   for (std::size_t i = 0; i < first; ++i)
     if (const VNKStripThing& each = strip.things[i]; strip.items[i].page == strip.items[last].page &&
                                                      each.kind == lowest.kind && vnkStripIsNear(each.to, lowest.to) &&
