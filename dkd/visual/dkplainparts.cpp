@@ -23,6 +23,7 @@
 #include "dkd/form/dkannotborder.h"
 #include "dkd/form/dkfield.h"
 #include "dkd/form/dklayer.h"
+#include "dkd/object/dkdictmatrix.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkplaincolour.h"
@@ -321,6 +322,11 @@ bool DKPlainParts::isSound(const DKObj& value, std::string_view kind) {
     const bool needed = entry.type.front() == '!';
     if (found ? entry.type == "-" || !is(*found, entry.type.substr(needed)) : needed) return false;
   }
+  // What is pressed flat is nothing for some programs, and a line for others.
+  DKMatrix back;
+  if (dkDictFind(dict, DKN.Matrix) && (kind == "Form" || kind == "Tiling" || kind == "Shaded") &&
+      !calcInverseMatrix(back, dkDictGetMatrix(dict, DKN.Matrix)))
+    return false;
   if (kind == "Image") return value.asStream() && isPicture(value.stream);
   if (kind == "Font") return isFont(dict);
   const auto count = [dict](DKName key) { return dkArrayGetCount(dkDictGetArray(dict, key)); };
@@ -465,7 +471,9 @@ bool DKPlainParts::isPicture(const DKStream* image, const DKColourSpace* space) 
   // Two different ends of each channel.
   const DKArray* ends = dkDictGetArray(dict, DKN.Decode);
   for (std::uint32_t i = 0; i + 1 < dkArrayGetCount(ends); i += 2)
-    if (dkArrayGet(ends, i).asReal() == dkArrayGet(ends, i + 1).asReal()) return false;
+    if (const double from = dkArrayGet(ends, i).asReal(), to = dkArrayGet(ends, i + 1).asReal();
+        from == to || (stencil && from + to != 1) || (stencil && from * to != 0))
+      return false;
   const DKDict* cover = dkDictGetDict(dict, DKN.SMask);
   if (cover && !dkDictGet(cover, DKN.ColorSpace).isName(DKN.DeviceGray)) return false;
   const bool indexed = space && space->family == DKColourSpace::Family::Indexed;

@@ -863,6 +863,7 @@ TEST_F(Signatures, AllProgramsDrawTheSameParts) {
                            {palette + "[/Indexed/DeviceGray 0<00>]", "\1", page, "/I Do", "unclear"},
                            {grey + "/Alternates[<<>>]", "ab", page, "/I Do", "unclear"},
                            {form, "0 0 9 9 re f", page, "/I Do", ""},
+                           {form + "/Matrix[1 0 0 0 0 0]", "0 0 9 9 re f", page, "/I Do", "unclear"},
                            {form + "/OC 6 0 R", "0 0 9 9 re f", page, "/I Do", ""},
                            {form + "/OC 7 0 R", "0 0 9 9 re f", page, "/I Do", "unclear"},
                            {form + "/OC 8 0 R", "0 0 9 9 re f", page, "/I Do", "unclear"},
