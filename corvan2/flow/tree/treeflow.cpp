@@ -215,6 +215,17 @@ double VNKTreeFlow::downOf(const Line& line, const VNKPageTree& tree, const VNKT
   return node ? moves.Of(*node) : 0;
 }
 
+// Whether white is above a text, whose `own` lines may stand there. A new row has only one at first, and stands as near
+// to the others as they do.
+static bool standsApart(const VNKNode& text, const std::unordered_set<const DKVisual*>& own) {
+  if (!text.up || text.up->kind != VNKNodeKind::Stack) return false;
+  return std::ranges::none_of(text.up->kids, [&](const auto& kid) {
+    const double white = kid->box.bottom - text.box.top;
+    const bool isOwn = !kid->visuals.empty() && own.contains(kid->visuals.front());
+    return !isOwn && rectOverlapX(kid->box, text.box) && kid->box.top > text.box.top && white < text.size;
+  });
+}
+
 // Places for all that moves, or none where the page has no room for the text.
 std::optional<VNKTreeFlow::Layout> VNKTreeFlow::lay(const VNKPageTree& tree, Change change, std::optional<double> cut,
                                                     bool head, bool squeezes) const {
@@ -232,8 +243,8 @@ std::optional<VNKTreeFlow::Layout> VNKTreeFlow::lay(const VNKPageTree& tree, Cha
   // Each paragraph makes room for itself, or the text as a whole where that would tear something.
   const std::vector<Grown> whole{{change.text, change.by}}, parts = findParts(tree, change);
   // What somebody has put into the white of a page, such as the address of a letter, moves nothing while it has room.
-  const bool isFree = dkTLFrameIsPutOver(story_.galleys[change.galley].dict) && change.text->up &&
-                      change.text->up->kind == VNKNodeKind::Stack;
+  const bool isFree =
+      dkTLFrameIsPutOver(story_.galleys[change.galley].dict) && standsApart(*change.text, getOwn(change, true));
   const auto hasRoom = [&](const std::vector<Grown>& grown, bool takesWhite) {
     layout.moves = VNKTreeMoves(tree, cut);
     if (takesWhite) layout.moves.TakeWhite(head || isFree);

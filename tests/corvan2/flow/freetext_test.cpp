@@ -36,3 +36,25 @@ TEST(FreeText, AnAddressMovesNothingWhileItHasRoom) {
   addLines(6);
   EXPECT_LT(yOf(u"Dear"), at.story->lines.back().y - 8) << "without room it gives way";
 }
+
+// Its first text is the only one there, and as new as that of an address.
+TEST(FreeText, ALongTextInANewRowMakesItHigher) {
+  std::string content = "BT /F 10 Tf ";
+  for (const int y : {700, 686, 672, 600})
+    for (const int x : {70, 250, 400})
+      content += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (Row" + std::to_string(y) + ") Tj ";
+  PdfBuilder pdf = PdfBuilder::Page(content + "ET", "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 595 842]>>");
+  const EditedPage edited(pdf);
+  const auto yOfLast = [&edited] {
+    const DKVisual* last = edited.root()->first;
+    for (const DKVisual* each = last; each; each = dkVisGetNextInTree(each, edited.root()))
+      if (each->kind == DKVisualKind::Text && each->bbox.bottom < last->bbox.bottom) last = each;
+    return last->bbox.bottom;
+  };
+  const double before = yOfLast();
+  DKTLSelection at;
+  ASSERT_EQ(vnkPageNewTextBox(edited.page(), {668, 70, 655, 200}, dkDocGetDefaultFont(edited.doc()), 10, u"A", at), 0);
+  ASSERT_EQ(vnkChangeStory(*at.story, [&at](DKTLStory&) { return dkTLInsertText(at, u"\nLine"); }), 0);
+  EXPECT_LT(yOfLast(), before - 8);
+}
