@@ -251,6 +251,7 @@ double VNKTreeMoves::At(const VNKNode& node, double height) const {
 
 void VNKTreeMoves::lengthen(const VNKNode& node, double by, std::optional<double> at) {
   if (std::fabs(by) < kLeast) return;
+  if (asBrowser_ && by > 0 && node.box.bottom < cut_.value_or(-HUGE_VAL) + kSame) return;  // it goes on behind that
   const double from = node.kind == VNKNodeKind::Card ? node.kids.front()->box.bottom : rectCentre(node.box).y;
   longer_[&node].push_back({std::max(at.value_or(from), node.box.bottom + kLeast), by});
 }
