@@ -64,8 +64,9 @@ double lightOf(const DKRGB& colour) {
 bool dkFunctionIsPlain(const DKObj& function) {
   const DKDict* dict = function.asDict();
   const std::vector<double> domain = numbers(dict, DKN.Domain), range = numbers(dict, DKN.Range);
-  for (std::size_t i = 0; i + 1 < domain.size(); i += 2)
-    if (domain[i] >= domain[i + 1]) return false;
+  for (const std::vector<double>& ends : {domain, range})
+    for (std::size_t i = 0; i + 1 < ends.size(); i += 2)
+      if (ends[i] >= ends[i + 1]) return false;
   const std::size_t inputs = domain.size() / 2, outputs = range.size() / 2;
   switch (dkDictGetInt(dict, DKN.FunctionType, -1)) {
     case 0:

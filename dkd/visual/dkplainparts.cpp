@@ -48,6 +48,7 @@ constexpr Entry kEntries[] = {
     {"Defaults", "DefaultRGB", "[/CalRGB|/ICCBased|Calibration|Profile]2"},
     {"Defaults", "DefaultCMYK", "[/ICCBased|Profile]2"},
 
+    {"Form", "Type", "/XObject"},
     {"Form", "Subtype", "/Form"},
     {"Form", "BBox", "![n]4"},
     {"Form", "Matrix", "[n]6"},
@@ -63,6 +64,7 @@ constexpr Entry kEntries[] = {
     {"Group", "I", "b"},
     {"Group", "K", "b"},
 
+    {"Image", "Type", "/XObject"},
     {"Image", "Subtype", "!/Image"},
     {"Image", "Width", "!i"},
     {"Image", "Height", "!i"},
@@ -134,6 +136,7 @@ constexpr Entry kEntries[] = {
     {"Function", "Functions", "[Function]"},
     {"Function", "Bounds", "[n]"},
 
+    {"Font", "Type", "/Font"},
     {"Font", "Subtype", "!/Type0|/Type1|/Type3|/MMType1|/TrueType"},
     {"Font", "BaseFont", "N"},
     {"Font", "FirstChar", "i"},
@@ -483,7 +486,7 @@ bool DKPlainParts::isPicture(const DKStream* image, const DKColourSpace* space) 
       (mask.asStream() && (!dkDictGet(mask.asDict(), DKN.ImageMask).asBool() || dkDictFind(dict, DKN.SMask))))
     return false;
   if (last != DKN.DCTDecode) return bits == 1 || (!stencil && (bits == 2 || bits == 4 || bits == 8 || bits == 16));
-  return bits == 8 && dkStreamDecode(image, data) == 0 && data.bytes.starts_with("\xFF\xD8\xFF") &&
+  return !stencil && bits == 8 && dkStreamDecode(image, data) == 0 && data.bytes.starts_with("\xFF\xD8\xFF") &&
          !dkDictFind(data.imageParameters, DKN.ColorTransform) && dkJPEGReadSize(data.bytes, samples) &&
          samples.width == width && samples.height == height && std::cmp_equal(samples.components, channels);
 }
