@@ -261,7 +261,9 @@ class Addition {
       if (count > (text_.size() - at) / kRow) return false;
       for (std::size_t i = 0; i < count; ++i)
         if (!isRow(text_.substr(at + i * kRow, kRow))) return false;
-      if (count > 0 && behind < text_.size() && isBlank(text_.substr(behind, 1))) return false;  // longer rows
+      // Longer rows; but one program leaves a line empty before the trailer.
+      const std::string_view rest = text_.substr(std::min(behind, text_.size()));
+      if (count > 0 && !rest.empty() && isBlank(rest.substr(0, 1)) && !rest.starts_with("\ntrailer")) return false;
       scanner_.Seek(behind);
     }
     VNKChain scratch;

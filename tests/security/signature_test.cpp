@@ -1288,6 +1288,21 @@ TEST_F(Signatures, TheFontOfAFieldMayChangeWithItsValueOnly) {
   }
 }
 
+TEST_F(Signatures, AnEmptyLineBeforeATrailerIsNoChange) {
+  const std::string file = sign(PdfBuilder::Page("0 0 9 9 re f").File(), *anna_);
+  const auto addition = [&](const std::string& before) {
+    std::unique_ptr<DKDoc> doc;
+    EXPECT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
+    VNKMemoryOutput out;
+    EXPECT_EQ(dkDocAppend(doc.get(), out, {dkDocGetPage(doc.get(), 0)->dict->ref}), 0);
+    std::string whole = out.Take();
+    const std::size_t trailer = whole.rfind("trailer");
+    if (trailer != whole.npos && trailer > file.size()) whole.insert(trailer, before);
+    return whole;
+  };
+  for (const char* before : {"", "\n"}) EXPECT_TRUE(check(addition(before))[0].IsIntact());
+}
+
 TEST_F(Signatures, EachFilledFieldIsTold) {
   const istr name(70, u'n');
   std::unique_ptr<DKDoc> doc;
