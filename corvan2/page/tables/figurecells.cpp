@@ -27,7 +27,6 @@ class FigureParter {
   bool Run() {
     bool any = partColumns();
     any |= partLabels();
-    any |= partNames();
     return partRows() || any;
   }
 
@@ -236,42 +235,6 @@ class FigureParter {
   }
 
   // ---- Rows
-
-  // No lines may part the names of rows, but their figures.
-  bool partNames() {
-    constexpr int kLeastRows = 3;
-    std::vector<VNKGridCell> cells;
-    for (std::size_t i = 0; i < grid_.cells.size(); ++i) {
-      const VNKGridCell& cell = grid_.cells[i];
-      if (cell.rowSpan < kLeastRows || !namesRows(cell, cells_[i])) {
-        cells.push_back(cell);
-        continue;
-      }
-      for (int row = cell.row; row < cell.row + cell.rowSpan; ++row) {
-        cells.push_back(cell);
-        cells.back().row = row;
-        cells.back().rowSpan = 1;
-      }
-    }
-    if (cells.size() == grid_.cells.size()) return false;
-    finish(std::move(cells));
-    return true;
-  }
-  // Whether each of the rows of a cell has a line there, beside its figures.
-  bool namesRows(const VNKGridCell& cell, const Lines& lines) const {
-    for (int row = cell.row; row < cell.row + cell.rowSpan; ++row) {
-      const double top = grid_.rows[static_cast<std::size_t>(row)],
-                   bottom = grid_.rows[static_cast<std::size_t>(row) + 1];
-      const auto isInRow = [&](const Line& line) { return line.base < top && line.base > bottom - kOver; };
-      if (std::ranges::none_of(lines, isInRow)) return false;
-      bool figures = false;
-      for (std::size_t i = 0; i < cells_.size() && !figures; ++i)
-        figures =
-            grid_.cells[i].row == row && grid_.cells[i].rowSpan == 1 && std::ranges::any_of(cells_[i], &Line::IsFigure);
-      if (!figures) return false;
-    }
-    return true;
-  }
 
   bool partRows() {
     bool any = false;

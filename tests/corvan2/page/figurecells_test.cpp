@@ -28,17 +28,6 @@ TEST(FigureCells, ASignOfMoneyStaysWithItsFigure) {
   EXPECT_EQ(rowsOf(content), "Apples|$ 20.50\nPears|$ 21.50\nPlums|$ 22.50\nNuts|$ 23.50\n\n");
 }
 
-TEST(FigureCells, NamesWithoutLinesBetweenThemAreParted) {
-  std::string content;
-  const char* const names[] = {"Apples", "Pears", "Plums", "Nuts"};
-  for (int i = 0; i < 4; ++i)
-    content += text(20, 232 - 20 * i, names[i]) + figure(150, 232 - 20 * i, "1,5" + std::to_string(10 + i)) +
-               figure(200, 232 - 20 * i, std::to_string(20 + i) + ".5");
-  for (int i = 0; i < 5; ++i) content += line(i % 4 ? 100 : 15, 245 - 20 * i, 215);
-  content += upright(15, 165, 245) + upright(100, 165, 245) + upright(160, 165, 245) + upright(215, 165, 245);
-  EXPECT_EQ(rowsOf(content), "Apples|1,510|20.5\nPears|1,511|21.5\nPlums|1,512|22.5\nNuts|1,513|23.5\n\n");
-}
-
 // "320, 260" stands in the middle of the rows that it names, and no line parts these.
 TEST(FigureCells, ANameAmidItsRowsSpansThem) {
   std::string content;
