@@ -12,7 +12,10 @@
 
 namespace {
 
-using Gap = std::pair<double, double>;
+// `reach`: how far an edge may be in the text behind it.
+struct Gap {
+  double from, to, reach;
+};
 
 // White between texts that are beside each other, through all lines.
 std::vector<Gap> findGaps(const VNKPage& page, const VNKWalls& walls, const std::vector<const VNKWord*>& words) {
@@ -36,7 +39,8 @@ std::vector<Gap> findGaps(const VNKPage& page, const VNKWalls& walls, const std:
     };
     const auto lines = std::ranges::count_if(bands, isBeside);
     const double least = std::ranges::any_of(walls.upright, isBetween) ? kWithLine : lines > 1 ? kAmidLines : kApart;
-    if (lines > 0 && piece->left > right + least * size) gaps.emplace_back(right, piece->left);
+    if (lines > 0 && piece->left > right + least * size)
+      gaps.push_back({right, piece->left, piece->left + piece->firstWord / 2});
     right = std::max(right, piece->end());
   }
   return gaps;
@@ -58,8 +62,8 @@ bool vnkGridPartTexts(const VNKPage& page, const VNKWalls& walls, VNKGrid& grid)
   for (std::size_t i = 0; i < grid.cells.size(); ++i) {
     const auto hasDigit = [&page](const VNKWord* word) { return vnkHasDigit(vnkWordText(page, *word)); };
     if (words[i].size() < 2 || std::ranges::all_of(words[i], hasDigit)) continue;  // as at the axes of charts
-    for (const auto& [from, to] : findGaps(page, walls, words[i])) {
-      auto edge = std::ranges::find_if(columns, [&](double each) { return each > from && each < to; });
+    for (const auto& [from, to, reach] : findGaps(page, walls, words[i])) {
+      auto edge = std::ranges::find_if(columns, [&](double each) { return each > from && each < reach; });
       if (edge == columns.end()) edge = columns.insert(edge, to - kBefore);
       cuts[i].push_back(*edge);
       any = true;
