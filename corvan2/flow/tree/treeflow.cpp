@@ -423,6 +423,15 @@ static bool isInLevelColumns(const VNKNode& text, double lines) {
          std::ranges::all_of(column->up->kids, isLevel);
 }
 
+// Whether figures end the columns of a text: they have their places, and no text goes on below them.
+static bool endWithFigures(const VNKNode& text) {
+  const VNKNode* column = &text;
+  while (column->up && column->up->kind != VNKNodeKind::Row) column = column->up;
+  return column->up && std::ranges::all_of(column->up->kids, [](const auto& each) {
+           return each->kind == VNKNodeKind::Stack && each->kids.back()->kind == VNKNodeKind::Card;
+         });
+}
+
 // Whether something stands below the columns of a text, as the next section does.
 static bool isAboveSection(const VNKNode* text) {
   while (text && text->up && text->up->kind != VNKNodeKind::Row) text = text->up;
@@ -477,7 +486,8 @@ bool VNKTreeFlow::makeRoom(const std::vector<VNKFlowMark>& now, int& error) {
   if (!change) return false;
   VNKStripFlow pages = flowOnPages(*change, now);
   DKDoc* doc = story_.galleys[*grown].page->doc;
-  const bool isNearlyLevel = !vnkDocIsFromBrowser(doc) && isInLevelColumns(*change->text, kNearlyLevel);
+  const bool isNearlyLevel =
+      !vnkDocIsFromBrowser(doc) && isInLevelColumns(*change->text, kNearlyLevel) && !endWithFigures(*change->text);
   const bool isStrip = isNearlyLevel || vnkDocHasStrip(doc), found = isStrip && pages.Find();
   if (!found || !pages.Flows()) return makeRoomOnPage(tree, *change, pages, found || pages.StaysOnPage(), error);
   if (pictures_.Has(*grown)) return false;

@@ -249,6 +249,13 @@ double VNKTreeMoves::At(const VNKNode& node, double height) const {
   return down;
 }
 
+double VNKTreeMoves::longerBy(const VNKNode& node) const {
+  double by = 0;
+  if (const auto found = longer_.find(&node); found != longer_.end())
+    for (const Longer& each : found->second) by += each.by;
+  return by;
+}
+
 void VNKTreeMoves::lengthen(const VNKNode& node, double by, std::optional<double> at) {
   if (std::fabs(by) < kLeast) return;
   if (asBrowser_ && by > 0 && node.box.bottom < cut_.value_or(-HUGE_VAL) + kSame) return;  // it goes on behind that
@@ -447,10 +454,11 @@ double VNKTreeMoves::growRow(const VNKNode& row, const VNKNode& node, double by,
 }
 
 // Some programs draw the lines beside a table anew for each row: those below a text that has grown go along. What
-// ends with a row that gets lower has become shorter already.
-void VNKTreeMoves::growPieces(const VNKNode& row, double by, const Rect& from) {
+// ends with the row may have got longer with it. `before`: how much each kid had.
+void VNKTreeMoves::growPieces(const VNKNode& row, double by, const Rect& from, const std::vector<double>& before) {
   constexpr double kSamePlace = 0.5;  // points
-  for (const auto& kid : row.kids) {
+  for (std::size_t i = 0; i < row.kids.size(); ++i) {
+    const VNKNode* kid = row.kids[i].get();
     const Rect& box = kid->box;
     const auto isBesideText = [&](const auto& other) {
       return isUprightRule(*other) && std::fabs(other->box.left - box.left) < kSamePlace &&
@@ -459,8 +467,8 @@ void VNKTreeMoves::growPieces(const VNKNode& row, double by, const Rect& from) {
     if (!isUprightRule(*kid) || std::ranges::none_of(row.kids, isBesideText)) continue;
     if (box.top < from.bottom + kSame)
       Shift(*kid, by);
-    else if (box.bottom < from.bottom + kSame && !(by < 0 && longer_.contains(kid.get())))
-      lengthen(*kid, by);
+    else if (box.bottom < from.bottom + kSame)
+      lengthen(*kid, by - (longerBy(*kid) - before[i]));
   }
 }
 
@@ -509,8 +517,10 @@ void VNKTreeMoves::Grow(const VNKNode& from, double by) {
       }
       if (foot < up.kids.size() && !level) return;
     } else {
+      std::vector<double> before;
+      for (const auto& kid : up.kids) before.push_back(longerBy(*kid));
       const double grown = growRow(up, *node, by, node == &from);
-      growPieces(up, by, from.box);
+      growPieces(up, by, from.box, before);
       by = grown;
     }
   }

@@ -115,7 +115,8 @@ class VNKTreeMoves {
   double growTable(const VNKNode& table, const VNKNode& edited, double by);
   bool endsWithRow(const VNKNode& card) const;
   double growRow(const VNKNode& row, const VNKNode& node, double by, bool isGrown);
-  void growPieces(const VNKNode& row, double by, const Rect& from);
+  void growPieces(const VNKNode& row, double by, const Rect& from, const std::vector<double>& before);
+  double longerBy(const VNKNode& node) const;
   void lengthen(const VNKNode& node, double by, std::optional<double> at = {});
   bool endsAtPage(const VNKNode& card) const;
   std::size_t findFoot(const VNKNode& stack, std::size_t from, double by) const;

@@ -527,6 +527,17 @@ bool readsAsPageNumber(const Row& row, int index) {
   return digits > 0 && words <= kMostWords;
 }
 
+// "12", "7-45", but no year.
+bool isShortNumber(istrview text) {
+  constexpr std::size_t kMostDigits = 3;
+  const std::size_t dash = text.find(u'-');
+  const auto isShort = [](istrview part) {
+    return !part.empty() && part.size() <= kMostDigits &&
+           std::ranges::all_of(part, [](ichar c) { return vnkIsDigit(c); });
+  };
+  return dash == istrview::npos ? isShort(text) : isShort(text.substr(0, dash)) && isShort(text.substr(dash + 1));
+}
+
 // "Page 12 of 14" ends it, in any language.
 bool endsWithPageOfAll(istrview text) {
   constexpr std::size_t kMostDigits = 4, kMostLetters = 3;  // "von"
@@ -579,7 +590,6 @@ std::size_t countLetterhead(const VNKPagesAround& around) {
 bool isFoot(const VNKPageFacts& own, int index, double size, const Rect& crop) {
   constexpr double kSmaller = 0.95, kFar = 3, kOffMiddle = 2;  // times the size of the text; ems; points
   constexpr double kMargin = 0.12, kLow = 0.08, kEdge = 0.05;  // of the sheet
-  constexpr std::size_t kMostDigits = 3;                       // of what is no year
   const istr number = utf8toistr(std::to_string(index + 1));
   if (own.margins.empty()) return false;
   const Row& row = own.margins.back();
@@ -591,9 +601,7 @@ bool isFoot(const VNKPageFacts& own, int index, double size, const Rect& crop) {
   const bool isLow = row.base < crop.bottom + kMargin * crop.height() && readsAsPageNumber(row, index);
   if (bare != number && !row.text.ends_with(u' ' + number) && !isLow) return false;
   if (!isNumber(row.text) && small && row.inner - row.base > kFar * size) return true;
-  if (isLow && bare.size() <= kMostDigits && bare.find_first_not_of(u"0123456789") == istrview::npos &&
-      row.base < crop.bottom + kLow * crop.height())
-    return true;
+  if (isLow && row.base < crop.bottom + kLow * crop.height() && isShortNumber(bare)) return true;
   const auto isInMiddle = [&row](double left, double right) {
     return std::abs(row.left + row.width / 2 - (left + right) / 2) < kOffMiddle;
   };

@@ -141,7 +141,7 @@ TEST(GroundFlow, ALineBetweenColumnsGoesWithThem) {
   above.Delete(kSentence.size());
   expectLine(473.2, 335.4);
   Typed(edited, u"101 goes").Type(kSentence, 2);
-  expectLine(473.2, 273);
+  expectLine(473.2, 288.6);
 }
 
 TEST(GroundFlow, GroundsBesideEachOtherGrowTogether) {

@@ -348,6 +348,7 @@ TEST(RunningHeads, ANumberInTheMiddleBelowTheTextOfASinglePageIsItsFoot) {
   EXPECT_EQ(withFoot(234, "Page 1"), "Page 1|") << "as large as the text";
   EXPECT_EQ(withFoot(400, "Room 1"), "");
   EXPECT_EQ(withFoot(400, "5", "500 700", 40), "5|") << "no figure stands that low";
+  EXPECT_EQ(withFoot(400, "7-45", "500 700", 40), "7-45|");
   EXPECT_EQ(withFoot(400, "2013", "500 700", 40), "");
   for (const char* foot : {"Annex I-A-1 Page 12 of 14", "Seite 3 von 3"})
     EXPECT_EQ(withFoot(300, foot), std::string(foot) + "|");
