@@ -18,6 +18,7 @@
 #include "dkd/file/dkstream.h"
 #include "dkd/file/dkxrefrepair.h"
 #include "dkd/object/dknames.h"
+#include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkplainparts.h"
 #include "global/vnkchain.h"
 #include "global/vnkfile.h"
@@ -38,7 +39,8 @@ class PlainFile {
   DKFileReading Get() {
     std::size_t behind = file_->headerOffset;
     // A program for a printer could stand before it.
-    if (DKScanner(text_.substr(0, behind)).SkipSpace() || !text_.substr(behind).starts_with("%PDF-"))
+    if (DKScanner(text_.substr(0, behind)).SkipSpace() || !text_.substr(behind).starts_with("%PDF-") ||
+        (file_->security && file_->security->forgave))
       return DKFileReading::Unclear;
     for (std::size_t at = dkFindObject(text_, behind); at != text_.npos; at = dkFindObject(text_, behind)) {
       if (!isBetweenObjects(text_.substr(behind, at - behind)) || !readObject(at, behind))
@@ -92,6 +94,9 @@ class PlainFile {
     last_[static_cast<std::uint32_t>(number)] = at;
     begins_.insert(at);
     const DKDict* dict = value.asDict();
+    if (!areStringsPlain(at, dkRefMake(static_cast<std::uint32_t>(number), static_cast<std::uint32_t>(generation)),
+                         dict))
+      return false;
     if (dict && scanner.Accept("stream")) {
       if (const DKObj* type = dkDictFind(dict, DKN.Type); type && type->isName(DKN.ObjStm)) containers_.push_back(at);
       if (!passStream(at, dict, scanner)) return false;
@@ -99,6 +104,19 @@ class PlainFile {
     if (!scanner.Accept("endobj")) return false;
     behind = at + scanner.position();
     return true;
+  }
+
+  // Those of tables aren't encrypted.
+  bool areStringsPlain(std::size_t at, DKRef ref, const DKDict* dict) const {
+    const DKObj* type = dkDictFind(dict, DKN.Type);
+    if (!file_->security || ref == file_->encryptRef || (type && type->isName(DKN.XRef))) return true;
+    DKScanner scanner(text_.substr(at));
+    VNKChain scratch;
+    std::uint64_t number = 0, generation = 0;
+    DKObj value;
+    scanner.SetTarget(nullptr, scratch, file_->security.get(), ref);
+    return scanner.Unsigned(number) && scanner.Unsigned(generation) && scanner.Accept("obj") && scanner.Value(value) &&
+           !scanner.forgave();
   }
 
   // Its data begin in the next line and end where it says.
@@ -164,7 +182,7 @@ class PlainFile {
       if (entry.key != kTags) open.push_back(entry.value);
     const std::vector<DKXRefEntry>& entries = file_->xref.entries;
     return dkDocFollow(file_, std::move(open), [&](const DKObj& each) {
-      if (leadsToSignature(each)) return DKWay::Out;
+      if (leadsToSignature(each) || (file_->security && leadsToOpenData(each))) return DKWay::Out;
       if (each.type != DKType::Ref) return DKWay::Into;
       const std::uint32_t number = dkRefNumber(each.ref);
       if (number >= entries.size() || entries[number].kind == DKXRefEntry::Free)
@@ -185,6 +203,20 @@ class PlainFile {
     return dict && dict != kept_ && std::any_of(dict->begin(), dict->end(), [&](const DKDictEntry& entry) {
              return entry.key != DKN.V && isSignature(entry.value);
            });
+  }
+
+  // To a stream that calls itself a table or metadata, which some programs don't decrypt then, wherever it is used.
+  bool leadsToOpenData(const DKObj& value) const {
+    const auto isOpen = [this](const DKObj& each, DKName key) {
+      const DKObj type = each.type == DKType::Ref ? dkDictGet(dkDocResolve(file_, each).asDict(), DKN.Type) : DKObj();
+      return type.isName(DKN.XRef) ||
+             (type.isName(DKN.Metadata) && key != DKN.Metadata && !file_->security->encryptMetadata);
+    };
+    if (const DKArray* array = value.asArray())
+      return std::any_of(array->begin(), array->end(), [&](const DKObj& each) { return isOpen(each, nullptr); });
+    const DKDict* dict = value.asDict();
+    return dict && std::any_of(dict->begin(), dict->end(),
+                               [&](const DKDictEntry& entry) { return isOpen(entry.value, entry.key); });
   }
 
   // Where it stands, which way up and how large.

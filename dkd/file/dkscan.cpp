@@ -255,7 +255,7 @@ DKObj DKScanner::name() {
 }
 
 DKObj DKScanner::makeString(std::string& bytes, bool hex) {
-  if (security_) dkSecurityDecryptString(*security_, ref_, bytes);
+  if (security_) dkSecurityDecryptString(*security_, ref_, bytes, &forgave_);
   return pool_ ? DKObj(dkStringCreate(*pool_, bytes, hex)) : DKObj();
 }
 

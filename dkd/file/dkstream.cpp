@@ -54,7 +54,7 @@ std::vector<DKFilterStep> dkStreamFilters(const DKDict* dict) {
   return steps;
 }
 
-int dkStreamGetRaw(const DKStream* stream, std::string& bytes, VNKProgress* progress) {
+int dkStreamGetRaw(const DKStream* stream, std::string& bytes, VNKProgress* progress, bool* forgave) {
   if (!stream) return vnkErrorSet(VNK_NO_SUCH_OBJECT, "Not a stream");
   const DKSecurity* security = stream->cryptRef ? stream->doc->security.get() : nullptr;
   if (security && !dkSecurityHasKey(*security, stream->dict))
@@ -70,7 +70,7 @@ int dkStreamGetRaw(const DKStream* stream, std::string& bytes, VNKProgress* prog
     bytes.append(data, size);
     if (progress && progress->PollStep()) return VNK_CANCEL;
   }
-  if (security) dkSecurityDecryptStream(*security, stream->cryptRef, stream->dict, bytes);
+  if (security) dkSecurityDecryptStream(*security, stream->cryptRef, stream->dict, bytes, forgave);
   return 0;
 }
 
@@ -90,7 +90,7 @@ static std::size_t sizeOfSamples(const DKDict* dict, const DKDict* parameters) {
 }
 
 int dkStreamDecode(const DKStream* stream, DKStreamData& data, VNKProgress* progress) {
-  if (const int error = dkStreamGetRaw(stream, data.bytes, progress)) return error;
+  if (const int error = dkStreamGetRaw(stream, data.bytes, progress, &data.forgave)) return error;
   const std::size_t limit = std::min(data.most, kSmallOutput + data.bytes.size() * kGrowth);
   std::string out;
   data.forgave |= !dkFiltersArePlain(stream->dict);

@@ -23,8 +23,9 @@ DKStream* dkStreamCreate(DKDoc* doc, VNKChain& pool, DKDict* dict, std::string_v
 void dkStreamSetContent(DKStream* stream, std::string_view content, bool compress = true);
 
 /// The bytes as they stand behind the encryption, still encoded. Returns 0 or an error code, `VNK_CANCEL` when the
-/// progress object stopped it.
-int dkStreamGetRaw(const DKStream* stream, std::string& bytes, VNKProgress* progress = nullptr);
+/// progress object stopped it. `forgave` is set where other programs may decrypt them otherwise.
+int dkStreamGetRaw(const DKStream* stream, std::string& bytes, VNKProgress* progress = nullptr,
+                   bool* forgave = nullptr);
 
 /// What a decoded stream holds. Image codecs are left to the reader of images, who needs their colours.
 struct DKStreamData {

@@ -303,8 +303,7 @@ class FileWriter {
   // A Crypt filter says how a stream is encrypted otherwise than the rest. Those of the old protection go with it. The
   // new one needs it where metadata stay readable: not every reader looks at EncryptMetadata.
   const DKDict* Crypted(const DKDict* old, VNKChain& scratch) const {
-    const bool open = security_ && security_->version >= 4 && !security_->encryptMetadata &&
-                      dkDictGet(old, DKN.Type).isName(DKN.Metadata);
+    const bool open = security_ && security_->version >= 4 && dkSecurityLeavesOpen(*security_, old);
     const std::vector<DKFilterStep> steps = dkStreamFilters(old);
     const bool marked =
         std::any_of(steps.begin(), steps.end(), [](const auto& step) { return step.name == DKN.Crypt; });
@@ -342,7 +341,9 @@ class FileWriter {
     DKStreamData data;
     if (dkStreamDecode(stream, data) != 0 || (cleans && (data.imageFilter || data.damaged))) return stream;
     if (!(redacts ? texts_->ChangeStream(stream, data.bytes) : dkContentDropPoints(data.bytes))) return stream;
-    return dkStreamCreate(doc_, scratch, dkDictCopy(doc_, scratch, stream->dict), data.bytes);
+    DKDict* dict = dkDictCopy(doc_, scratch, stream->dict);
+    dict->ref = stream->dict->ref;  // which tells whether it is encrypted
+    return dkStreamCreate(doc_, scratch, dict, data.bytes);
   }
 
   void WritePacked(std::vector<std::uint32_t>& numbers) {

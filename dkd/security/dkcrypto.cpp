@@ -92,10 +92,13 @@ std::string dkAESSeal(std::string_view key, std::string_view bytes) {
   return vector + dkAESEncrypt(key, vector, padded);
 }
 
-std::string dkAESOpen(std::string_view key, std::string_view bytes) {
+std::string dkAESOpen(std::string_view key, std::string_view bytes, bool* forgave) {
+  if (forgave) *forgave |= !bytes.empty() && (bytes.size() < 2 * kBlock || bytes.size() % kBlock != 0);
   if (bytes.size() < 2 * kBlock) return {};
   std::string plain = dkAESDecrypt(key, bytes.substr(0, kBlock), bytes.substr(kBlock));
   const std::size_t fill = plain.empty() ? 0 : static_cast<unsigned char>(plain.back());
-  if (fill >= 1 && fill <= kBlock && fill <= plain.size()) plain.resize(plain.size() - fill);
+  const bool padded = fill >= 1 && fill <= kBlock && fill <= plain.size();
+  if (forgave) *forgave |= !padded || !plain.ends_with(std::string(fill, plain.back()));
+  if (padded) plain.resize(plain.size() - fill);
   return plain;
 }

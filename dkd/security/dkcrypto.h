@@ -14,6 +14,7 @@ void dkRC4(std::string_view key, std::string& bytes);
 std::string dkAESEncrypt(std::string_view key, std::string_view vector, std::string_view bytes);
 std::string dkAESDecrypt(std::string_view key, std::string_view vector, std::string_view bytes);
 
-/// AES data of strings and streams: a random vector, then the padded text.
+/// AES data of strings and streams: a random vector, then the padded text. `forgave` is set where other programs may
+/// keep odd padding, or more than it.
 std::string dkAESSeal(std::string_view key, std::string_view bytes);
-std::string dkAESOpen(std::string_view key, std::string_view bytes);
+std::string dkAESOpen(std::string_view key, std::string_view bytes, bool* forgave = nullptr);

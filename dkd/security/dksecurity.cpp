@@ -4,7 +4,10 @@
 
 #include <algorithm>
 #include <cstring>
+#include <set>
 
+#include "dkd/document/dkdoc.h"
+#include "dkd/document/dkdocwalk.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "dkd/object/dkpdfdoc.h"
@@ -290,6 +293,32 @@ int loadFilters(DKSecurity& s, const DKDict* encrypt) {
   return 0;
 }
 
+// Whether the entries go together as all programs expect it. Some take the cipher or the length of the key from one of
+// them, some from another.
+bool isPlain(const DKSecurity& s, const DKDict* encrypt) {
+  const auto isInteger = [encrypt](DKName key) { return dkDictGet(encrypt, key).type == DKType::Int; };
+  const DKObj length = dkDictGet(encrypt, DKN.Length), metadata = dkDictGet(encrypt, DKN.EncryptMetadata);
+  if (!dkDictGet(encrypt, DKN.Filter).isName(DKN.Standard) || !isInteger(DKN.V) || !isInteger(DKN.R) ||
+      !isInteger(DKN.P) || !(length.isNull() || length.type == DKType::Int) ||
+      !(metadata.isNull() || metadata.type == DKType::Bool))
+    return false;
+  if (s.version < 4) {
+    const bool known = s.version == 1 ? s.revision <= 3 : s.version == 2 && s.revision == 3;
+    return known && s.encryptMetadata && std::cmp_equal(length.isNull() ? 40 : length.integer, s.key.size() * 8);
+  }
+  const DKName name = dkDictGetName(encrypt, DKN.StmF);
+  if ((s.version == 4) != (s.revision == 4) || !name || name != dkDictGetName(encrypt, DKN.StrF)) return false;
+  if (name == DKN.Identity) return true;
+  const DKDict* filter = dkDictGetDict(dkDictGetDict(encrypt, DKN.CF), name);
+  const DKObj own = dkDictGet(filter, DKN.Length);
+  const std::int64_t bytes = s.version == 4 ? 16 : 32;
+  const bool fits = s.version == 5 ? s.streams == DKCryptMethod::AESV3
+                                   : s.streams == DKCryptMethod::RC4 || s.streams == DKCryptMethod::AESV2;
+  // Some programs write it in bits here too.
+  const bool isOwn = own.type == DKType::Int && (own.integer == bytes || own.integer == bytes * 8);
+  return filter && fits && (isOwn || own.isNull()) && (length.isNull() ? isOwn : length.integer == bytes * 8);
+}
+
 // ---- Objects
 
 const std::string& objectKey(const DKSecurity& s, DKCryptMethod method, DKRef ref) {
@@ -304,20 +333,41 @@ const std::string& objectKey(const DKSecurity& s, DKCryptMethod method, DKRef re
   return last.key;
 }
 
-void apply(const DKSecurity& s, DKCryptMethod method, DKRef ref, std::string& bytes, bool encrypt) {
+void apply(const DKSecurity& s, DKCryptMethod method, DKRef ref, std::string& bytes, bool encrypt,
+           bool* forgave = nullptr) {
   if (method == DKCryptMethod::None) return;
   const std::string& key = objectKey(s, method, ref);
   if (method == DKCryptMethod::RC4)
     dkRC4(key, bytes);
   else
-    bytes = encrypt ? dkAESSeal(key, bytes) : dkAESOpen(key, bytes);
+    bytes = encrypt ? dkAESSeal(key, bytes) : dkAESOpen(key, bytes, forgave);
+}
+
+// Streams that an object of the document has as its metadata.
+struct NamedMetadata {
+  std::size_t objects = 0;  // of the document when they were looked for
+  std::set<DKRef> refs;
+};
+
+bool isNamedMetadata(DKDoc* doc, DKRef ref) {
+  const auto named = [](const DKDict* dict) {
+    const DKObj* value = dkDictFind(dict, DKN.Metadata);
+    return value && value->type == DKType::Ref ? value->ref : 0;
+  };
+  if (named(doc->catalog) == ref) return true;
+  auto& known = dkDocCache<NamedMetadata>(doc);
+  if (known.objects != doc->xref.entries.size()) {
+    known.objects = doc->xref.entries.size();
+    const DKLookScope look(doc->xref);
+    dkDocForEachContainer(doc, [&](const DKObj& each) { known.refs.insert(named(each.asDict())); });
+  }
+  return known.refs.contains(ref);
 }
 
 // A stream may name its own filter, and metadata may stand in the clear.
 DKCryptMethod streamMethod(const DKSecurity& s, const DKDict* dict) {
   const DKName type = dkDictGetName(dict, DKN.Type);
-  if (type == DKN.XRef) return DKCryptMethod::None;
-  if (type == DKN.Metadata && !s.encryptMetadata) return DKCryptMethod::None;
+  if (dkSecurityLeavesOpen(s, dict)) return DKCryptMethod::None;
   const std::vector<DKFilterStep> steps = dkStreamFilters(dict);
   if (!steps.empty() && steps[0].name == DKN.Crypt)
     return filterMethod(s, dkDictGetName(steps[0].parameters, DKN.Name));
@@ -404,6 +454,7 @@ int dkSecurityLoad(const DKDict* encrypt, std::string_view id, istrview password
   if (!open && (s.streams != DKCryptMethod::None || s.strings != DKCryptMethod::None))
     return vnkErrorSet(VNK_MISMATCH, "Invalid user password");
   if (open && newRevision) takeSealedPermissions(s);
+  s.forgave = !isPlain(s, encrypt);
   out = std::move(state);
   return 0;
 }
@@ -426,10 +477,18 @@ bool dkSecurityUnlock(DKSecurity& s, std::string_view id, istrview password) {
   return true;
 }
 
-void dkSecurityDecryptString(const DKSecurity& s, DKRef ref, std::string& bytes) {
+bool dkSecurityLeavesOpen(const DKSecurity& s, const DKDict* dict) {
+  return !s.encryptMetadata && dkDictGet(dict, DKN.Type).isName(DKN.Metadata) && dict->ref &&
+         isNamedMetadata(dict->doc, dict->ref);
+}
+
+void dkSecurityDecryptString(const DKSecurity& s, DKRef ref, std::string& bytes, bool* forgave) {
   // AES data are a vector and whole blocks. Some writers leave strings in the clear, which seldom are.
-  if (s.strings != DKCryptMethod::RC4 && (bytes.empty() || bytes.size() % 16 != 0)) return;
-  apply(s, s.strings, ref, bytes, false);
+  if (s.strings != DKCryptMethod::RC4 && (bytes.empty() || bytes.size() % 16 != 0)) {
+    if (forgave) *forgave |= s.strings != DKCryptMethod::None && !bytes.empty();
+    return;
+  }
+  apply(s, s.strings, ref, bytes, false, forgave);
 }
 void dkSecurityEncryptString(const DKSecurity& s, DKRef ref, std::string& bytes) {
   apply(s, s.strings, ref, bytes, true);
@@ -437,8 +496,8 @@ void dkSecurityEncryptString(const DKSecurity& s, DKRef ref, std::string& bytes)
 bool dkSecurityHasKey(const DKSecurity& s, const DKDict* dict) {
   return !s.key.empty() || streamMethod(s, dict) == DKCryptMethod::None;
 }
-void dkSecurityDecryptStream(const DKSecurity& s, DKRef ref, const DKDict* dict, std::string& bytes) {
-  apply(s, streamMethod(s, dict), ref, bytes, false);
+void dkSecurityDecryptStream(const DKSecurity& s, DKRef ref, const DKDict* dict, std::string& bytes, bool* forgave) {
+  apply(s, streamMethod(s, dict), ref, bytes, false, forgave);
 }
 void dkSecurityEncryptStream(const DKSecurity& s, DKRef ref, const DKDict* dict, std::string& bytes) {
   apply(s, streamMethod(s, dict), ref, bytes, true);

@@ -40,6 +40,7 @@ struct DKSecurity {
   std::string paddedUser;           ///< the bytes of the user password, which revisions 2 to 4 make the key of
   std::int32_t permissions = -4;
   bool encryptMetadata = true;
+  bool forgave = false;                             ///< other programs may decrypt the file otherwise, or not at all
   bool ownerAccess = false;                         ///< the password was the owner's, which lifts all restrictions
   std::optional<istr> userPassword, ownerPassword;  ///< as far as they are known
 
@@ -58,8 +59,13 @@ int dkSecurityLoad(const DKDict* encrypt, std::string_view id, istrview password
 /// Whether a stream with this dictionary can be decrypted and encrypted. In a document of which only the attached files
 /// are encrypted, these cannot before a password was given.
 bool dkSecurityHasKey(const DKSecurity& security, const DKDict* dict);
-void dkSecurityDecryptString(const DKSecurity& security, DKRef ref, std::string& bytes);
-void dkSecurityDecryptStream(const DKSecurity& security, DKRef ref, const DKDict* dict, std::string& bytes);
+/// Whether a stream is of the metadata that stand in the clear: not by what it calls itself alone, but as an object
+/// names it.
+bool dkSecurityLeavesOpen(const DKSecurity& security, const DKDict* dict);
+/// `forgave` is set where other programs may find other bytes.
+void dkSecurityDecryptString(const DKSecurity& security, DKRef ref, std::string& bytes, bool* forgave = nullptr);
+void dkSecurityDecryptStream(const DKSecurity& security, DKRef ref, const DKDict* dict, std::string& bytes,
+                             bool* forgave = nullptr);
 /// The same for writing.
 void dkSecurityEncryptString(const DKSecurity& security, DKRef ref, std::string& bytes);
 void dkSecurityEncryptStream(const DKSecurity& security, DKRef ref, const DKDict* dict, std::string& bytes);

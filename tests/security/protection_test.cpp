@@ -276,6 +276,38 @@ TEST_F(Protection, MetadataStayReadableWhereTheyAreToBe) {
   }
 }
 
+// Only tables that are read as such, and metadata that an object has as its own, stand in the clear.
+TEST_F(Protection, AStreamIsEncryptedWhateverItCallsItself) {
+  constexpr char kMetadata[] = "<x>metadata</x>";
+  for (const std::string type : {"XRef", "Metadata"}) {
+    PdfBuilder pdf = PdfBuilder::Page("");
+    pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 5 0 R/Metadata 6 0 R>>");
+    pdf.AddStream("/Tipe/" + type, kContent);
+    pdf.AddStream("/Type/Metadata/Subtype/XML", kMetadata);
+    std::string file =
+        readWholeFile(Encrypted(folder_.write("typed.pdf", pdf.File()), "128 --use-aes=y --cleartext-metadata"));
+    const std::size_t at = file.find("/Tipe");
+    ASSERT_NE(at, std::string::npos);
+    file.replace(at, 5, "/Type");
+    const std::string path = folder_.write("typed.pdf", file);
+    const auto expectBoth = [&](const std::string& from) {
+      const std::unique_ptr<DKDoc> doc = Open(from, u"user");
+      ASSERT_TRUE(doc);
+      const DKDict* page = dkDocGetPage(doc.get(), 0)->dict;
+      DKStreamData content, metadata;
+      EXPECT_EQ(dkStreamDecode(dkDictGet(page, DKN.Contents).asStream(), content), 0);
+      EXPECT_EQ(dkStreamDecode(dkDictGet(page, DKN.Metadata).asStream(), metadata), 0);
+      EXPECT_EQ(content.bytes, kContent) << type;
+      EXPECT_EQ(metadata.bytes, kMetadata) << type;
+    };
+    expectBoth(path);
+    const std::unique_ptr<DKDoc> doc = Open(path, u"user");
+    dkDocSetSaveOwnerPassword(doc.get(), u"other");
+    ASSERT_EQ(dkDocSave(doc.get(), out_), 0);
+    expectBoth(out_);
+  }
+}
+
 // Some writers give the crypt filters objects of their own.
 TEST_F(Protection, WhatTheEncryptDictionaryLeadsToIsSavedWithIt) {
   for (const char* kind : {"128 --use-aes=n --force-V4", "128 --use-aes=y", "256"}) {

@@ -19,6 +19,7 @@
 #include "dkd/save/dkappend.h"
 #include "dkd/save/dkpdfa.h"
 #include "dkd/save/dksave.h"
+#include "dkd/security/dkprotection.h"
 #include "dkd/security/dksign.h"
 #include "dkd/security/dkx509.h"
 #include "global/vnkerror.h"
@@ -963,6 +964,33 @@ TEST_F(Signatures, AllProgramsReadTheSameData) {
     const std::string file = pdf.File();
     EXPECT_EQ(changedBy(file, file), where) << keys << data;
   }
+}
+
+TEST_F(Signatures, AllProgramsDecryptTheSame) {
+  const std::string path = folder_.file("encrypted.pdf");
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(PdfBuilder::Page("0 0 9 9 re f").File()), {}, doc), 0);
+  dkDocSetEncryptionVersion(doc.get(), 4);
+  dkDocSetAES128(doc.get(), true);
+  dkDocSetSaveOwnerPassword(doc.get(), u"owner");
+  ASSERT_EQ(dkDocSave(doc.get(), path), 0);
+  const std::string file = readWholeFile(path);
+  EXPECT_EQ(changedBy(file, file), "");
+  for (const auto& [old, now] : {std::pair<std::string, std::string>("/Length 16", "/Length 05"),
+                                 {"/Length 128", "/Length 040"},
+                                 {"/R 4", "/R 3"},
+                                 {"/StrF/StdCF", "/XtrF/StdCF"}}) {
+    std::string other = file;
+    const std::size_t at = other.find(old);
+    ASSERT_NE(at, std::string::npos) << old;
+    other.replace(at, old.size(), now);
+    EXPECT_EQ(changedBy(other, other), "unclear") << now;
+  }
+  // Four bytes of padding then call themselves six.
+  std::string padded = file;
+  const std::size_t vector = padded.find("stream\n") + 7;
+  padded[vector + 15] = static_cast<char>(padded[vector + 15] ^ 4 ^ 6);
+  EXPECT_EQ(changedBy(padded, padded), "unclear");
 }
 
 // What is drawn last hides what lies below it.
