@@ -18,19 +18,23 @@ struct DKFilledField {
   bool hadValue = false;  ///< another one
 };
 
+/// Comments that were there already, each with its page and its words.
+struct DKLostComments {
+  std::string gone;       ///< taken away or hidden
+  std::string rewritten;  ///< changed in any way, as they were
+  std::string under;      ///< what lay under those
+};
+
 struct DKRevisionChanges {
   bool comments = false;  ///< were added, changed or taken away
   bool other = false;     ///< anything that signing, filling in and commenting don't do
   bool unclear = false;   ///< already the earlier revision can be read in more than one way
   std::string where;      ///< the first such place: "Root/Pages/0/Contents", or a page with what stood there
   std::set<int> notes;    ///< pages with comments that came later, counted from 1
-  std::string covered;    ///< words under or beside what came later, and comments that are gone; with their pages
+  std::string covered;    ///< words under or beside what came later, with their pages
+  DKLostComments lost;
   std::vector<DKFilledField> fields;
   std::set<DKRef> signatures;  ///< fields of signatures that show something and were not there, or not signed
-
-  void AddCovered(const std::string& words) {
-    if (!words.empty()) covered += (covered.empty() ? "" : "; ") + words;
-  }
 };
 
 /// Compares the first `length` bytes of a file, as a document, with the whole, which nobody has edited since it was

@@ -313,6 +313,19 @@ std::string quote(const std::vector<const Thing*>& words) {
   return left ? result + " +" + std::to_string(left) : result;
 }
 
+std::string nameOf(const DKPage* page) {
+  return "page " + std::to_string(dkDocFindPage(page->doc, page->ref) + 1);
+}
+
+// Nothing when none is found.
+std::string quoteFound(const DKPage* page, const std::vector<Thing>& things, const std::vector<bool>& found) {
+  if (std::ranges::find(found, true) == found.end()) return {};
+  std::vector<const Thing*> words;
+  for (std::size_t i = 0; i < found.size(); ++i)
+    if (found[i] && !things[i].text.empty()) words.push_back(&things[i]);
+  return words.empty() ? nameOf(page) : nameOf(page) + ", " + quote(words);
+}
+
 bool isSeen(const DKDict* annot) {
   const std::int64_t flags = dkDictGetInt(annot, DKN.F);
   return !(flags & DK_ANNOT_HIDDEN) && !dkDictGet(annot, DKN.Subtype).isName(DKN.Popup);
@@ -337,10 +350,38 @@ std::string dkPageFindCovered(DKPage* before, DKPage* now, const std::set<DKRef>
       if (isUnder(place, things[k])) covered[k] = true;
     if (!apart) addNeighbours(place, things, covered);
   }
-  if (std::ranges::find(covered, true) == covered.end()) return {};
-  std::vector<const Thing*> words;
-  for (std::size_t k = 0; k < covered.size(); ++k)
-    if (covered[k] && !things[k].text.empty()) words.push_back(&things[k]);
-  const std::string page = "page " + std::to_string(dkDocFindPage(before->doc, before->ref) + 1);
-  return words.empty() ? page : page + ", " + quote(words);
+  return quoteFound(before, things, covered);
+}
+
+std::string dkPageQuoteComment(DKPage* page, const DKDict* comment) {
+  std::vector<Thing> things;
+  if (const std::unique_ptr<DKPageContent> look = dkPageGetAppearance(page, comment))
+    addThings(page, look->root, things);
+  std::erase_if(things, [](const Thing& each) { return each.text.empty(); });
+  std::string said = things.empty() ? nameOf(page) : quoteFound(page, things, std::vector<bool>(things.size(), true));
+  const auto lettersOf = [](istr text) {
+    std::erase_if(text, [](ichar c) { return vnkIsSpace(c); });
+    return text;
+  };
+  istr shown;
+  for (const Thing& each : things) shown += each.text;
+  const istr text = dkString2ichar(dkDictGet(comment, DKN.Contents).asString()),
+             quoted = istrQuoted(text, kMostLetters);
+  if (!quoted.empty() && lettersOf(text) != lettersOf(shown)) said += ", " + istrtoUTF8(quoted);
+  return said;
+}
+
+std::string dkPageFindUnder(DKPage* page, const std::vector<const DKDict*>& comments, VNKProgress* progress) {
+  std::set<DKRef> refs;
+  for (const DKDict* each : comments) refs.insert(each->ref);
+  const std::vector<Thing> things = thingsOf(page, refs);
+  std::vector<bool> found(things.size());
+  for (const DKDict* each : comments) {
+    if (progress && progress->PollStep()) return {};
+    if (!isSeen(each) || isPlainMark(page, each, things)) continue;
+    const Rect place = placeOf(page, each);
+    for (std::size_t i = 0; i < things.size(); ++i)
+      if (isUnder(place, things[i])) found[i] = true;
+  }
+  return quoteFound(page, things, found);
 }

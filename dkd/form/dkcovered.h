@@ -5,6 +5,7 @@
 
 #include <set>
 #include <string>
+#include <vector>
 
 #include "dkd/object/dkobj.h"
 
@@ -16,3 +17,10 @@ class VNKProgress;
 /// somebody stopped it.
 std::string dkPageFindCovered(DKPage* before, DKPage* now, const std::set<DKRef>& added,
                               VNKProgress* progress = nullptr);
+
+/// What a comment on the page says, with the page: the words that it shows, then its text where that is another.
+std::string dkPageQuoteComment(DKPage* page, const DKDict* comment);
+
+/// What lies under comments on the page, in the same form: who takes them away brings it to light. Plain marks on words
+/// hide none.
+std::string dkPageFindUnder(DKPage* page, const std::vector<const DKDict*>& comments, VNKProgress* progress = nullptr);

@@ -511,6 +511,7 @@ void judge(const Rules& rules, const DKRevisionChanges& changes, const std::vect
                                                                : DKSigned::Whole;
   signature.result.notes = changes.notes;
   signature.result.covered = changes.covered;
+  signature.result.lost = changes.lost;
   signature.result.filled = changes.fields;
   signature.result.formFilled = filled && !changes.comments && rules.level >= 2;
 }

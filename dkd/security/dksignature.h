@@ -55,6 +55,7 @@ struct DKSignature {
   std::string reason;
   std::set<int> notes;              ///< pages with comments that came later, counted from 1
   std::string covered;              ///< words under or beside what came later, and their page
+  DKLostComments lost;              ///< that were signed, and are no longer what they were
   std::vector<int> pages;           ///< that it is seen on, counted from 1
   std::vector<DKShownLater> shown;  ///< later signatures that are seen
   std::set<int> printedOtherwise;   ///< pages that show something on paper or on the screen alone, counted from 1

@@ -35,6 +35,10 @@ int signatures(DKDoc* doc, const Options&, const Words& words) {
                (name.empty() ? "unnamed field on page " + std::to_string(field.page) : istrtoUTF8(name)) +
                (field.hadValue ? " (had a value)" : "");
     }
+    for (const auto& [what, words] : {std::pair("\ttaken away: ", each.lost.gone),
+                                      {"\tchanged from: ", each.lost.rewritten},
+                                      {"\tthat lay on ", each.lost.under}})
+      if (!words.empty()) shown += what + words;
     for (const int page : each.notes)
       shown += (page == *each.notes.begin() ? "\tcomments on page " : ", ") + std::to_string(page);
     for (const int page : each.printedOtherwise)

@@ -416,6 +416,39 @@ TEST_F(Signatures, ABookmarkMayLeadNowhereButToNoNewPage) {
   EXPECT_EQ(check(rewritten(file, 5, "6 0 R", "3 0 R", true))[0].reason, "changed later: Root/Outlines");
 }
 
+// Told as added ones, they would say the reverse of what has happened.
+TEST_F(Signatures, SignedCommentsThatAreLostAreToldWithTheirWords) {
+  const std::string font = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 12 Tf 10 80 Td (struck out) Tj ET", font);
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 4 0 R/Annots[5 0 R 7 0 R]/Resources<<" +
+                     font + ">>>>");
+  pdf.Add("<</Subtype/Stamp/F 4/Rect[10 20 110 40]/AP<</N 6 0 R>>>>");
+  pdf.AddStream("/Subtype/Form/BBox[0 0 100 20]/Resources<<" + font + ">>", "BT /F 12 Tf 0 5 Td (Void by May) Tj ET");
+  pdf.Add("<</Subtype/Stamp/F 4/Rect[5 75 95 95]/Contents(Not \"this\")/AP<</N 8 0 R>>>>");
+  pdf.AddStream("/Subtype/Form/BBox[0 0 90 20]", "1 g 0 0 90 20 re f");
+  const std::string file = sign(pdf.File(), *anna_, {60, 120, 20, 190}, DKSignRoad::Append);
+  const std::string words = "page 1, \"Void by May\"", white = "page 1, \"Not 'this'\"";
+  const struct {
+    int number;
+    const char *old, *now;
+    std::string gone, rewritten, under;
+  } cases[] = {
+      {3, "5 0 R", "", words, "", ""},
+      {5, "/F 4", "/F 2", words, "", ""},
+      {6, "May", "Jun", "", words, ""},
+      {3, "7 0 R", "", white, "", "page 1, \"struck out\""},
+      {3, "5 0 R 7 0 R", "", words + "; " + white, "", "page 1, \"struck out\""},
+  };
+  for (const auto& each : cases) {
+    const DKSignature found = check(rewritten(file, each.number, each.old, each.now, true))[0];
+    EXPECT_EQ(found.content, DKSigned::Filled) << found.reason;
+    EXPECT_EQ(found.lost.gone, each.gone) << each.old;
+    EXPECT_EQ(found.lost.rewritten, each.rewritten) << each.old;
+    EXPECT_EQ(found.lost.under, each.under) << each.old;
+    EXPECT_EQ(found.notes.empty() && found.covered.empty(), each.rewritten.empty()) << "nothing came: " << each.old;
+  }
+}
+
 TEST_F(Signatures, ThousandsOfBookmarksAreComparedToTheLast) {
   constexpr int kLast = 3000;
   PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");

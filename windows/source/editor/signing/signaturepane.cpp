@@ -306,9 +306,12 @@ void CSignatureView::addSignature(int number, const DKSignature& signature) {
   if (!signature.notes.empty()) add(top, translated("Commented later on page %1").arg(listOf(signature.notes)));
   if (const QString pages = printedOtherwise({signature}); !pages.isEmpty()) add(top, pages);
   if (signature.IsIntact()) add(top, translated(allowedBy(signature)));
-  if (!signature.covered.empty())
-    add(top,
-        translated("What came later lies on or beside: %1").arg(withPages(QString::fromStdString(signature.covered))));
+  for (const auto& [what, words] :
+       {std::pair("Comments that were signed and taken away later: %1", signature.lost.gone),
+        {"Comments that were changed later, as they were signed: %1", signature.lost.rewritten},
+        {"These comments lay on: %1", signature.lost.under},
+        {"What came later lies on or beside: %1", signature.covered}})
+    if (!words.empty()) add(top, translated(what).arg(withPages(QString::fromStdString(words))));
   if (const QString words = number > 0 ? wordsOf(GetActiveDKDoc(), signature) : QString(); !words.isEmpty())
     add(top, words);
   QTreeWidgetItem* above = signature.chain.empty() ? nullptr : add(top, translated("Signature Details"));
