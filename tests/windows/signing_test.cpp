@@ -230,8 +230,9 @@ TEST_F(Signing, AnOutdatedCertificateSignsOnlyWhenItsUserWantsThat) {
 TEST_F(Signing, OthersFillInAndCommentWithoutHarmToTheSignature) {
   PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
   pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</DA(/Helv 10 Tf 0 g)/Fields[5 0 R]>>>>");
-  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 4 0 R/Annots[5 0 R]>>");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 4 0 R/Annots[5 0 R 6 0 R]>>");
   pdf.Add("<</Type/Annot/Subtype/Widget/F 4/Rect[10 75 110 95]/FT/Tx/T(date)>>");
+  pdf.Add("<</Type/Annot/Subtype/Text/F 28/Rect[170 70 190 90]/Contents(Void by May)>>");
   const std::string path = folder().write("agreement.pdf", pdf.File());
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(path)));
   sign();
@@ -244,7 +245,8 @@ TEST_F(Signing, OthersFillInAndCommentWithoutHarmToTheSignature) {
       DKNewComment note;
       note.subtype = DKN.Text;
       note.rect = {60, 100, 40, 120};
-      return dkAnnotItemNew(dkDocGetPage(document().GetDKDoc(), 0), note) ? 0 : 1;
+      DKPage* page = dkDocGetPage(document().GetDKDoc(), 0);
+      return dkAnnotItemNew(page, note) ? dkPageDeleteAnnot(page, 1) : 1;
     };
     EXPECT_TRUE(document().Edit("Note", DK_PERM_ANNOTATE, {DocChange::Annots, 0, 0}, add));
   });
@@ -252,6 +254,11 @@ TEST_F(Signing, OthersFillInAndCommentWithoutHarmToTheSignature) {
   EXPECT_TRUE(readWholeFile(path).starts_with(once));
   ASSERT_EQ(signatures().size(), 1u);
   EXPECT_EQ(signatures()[0].content, DKSigned::Filled) << signatures()[0].reason;
+  QStringList told;
+  auto* tree = frame().GetPane(Cmd::Signatures)->findChild<QTreeWidget*>();
+  for (QTreeWidgetItemIterator row(tree); *row; ++row) told << (*row)->text(0);
+  EXPECT_TRUE(told.contains("Comments that were signed and taken away later: Page 1, \"Void by May\""))
+      << told.join('|').toStdString();
 }
 
 // Whoever types on doesn't see the question at once.
