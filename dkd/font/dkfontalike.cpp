@@ -1,16 +1,25 @@
 #include "dkd/font/dkfontalike.h"
 
 #include <algorithm>
+#include <set>
 #include <string>
 
+#include "dkd/file/dkstream.h"
 #include "dkd/font/dkfont.h"
+#include "dkd/font/dkfontaliases.h"
 #include "dkd/font/dkfontdict.h"
 #include "dkd/font/dkfontencoding.h"
 #include "dkd/font/dkfontface.h"
+#include "dkd/font/dkfontfind.h"
+#include "dkd/font/dkfontnames.h"
 #include "dkd/font/dkglyphnames.h"
+#include "dkd/font/dkknownfonts.h"
 #include "dkd/object/dknames.h"
+#include "global/vnkutils.h"
 
 namespace {
+
+constexpr std::int64_t kSymbolic = 4;
 
 // The glyphs that readers may find for one code.
 class Glyphs {
@@ -48,15 +57,134 @@ bool isKnownElsewhere(const DKFont& font) {
   });
 }
 
+// Calls `each(bytes)` for the codes in the sections of a kind; false where one is not written in whole bytes.
+template <class Each>
+bool readCodes(std::string_view program, const std::string& kind, const Each& each) {
+  const std::string begin = "begin" + kind, end = "end" + kind;
+  for (std::size_t at = program.find(begin); at != std::string_view::npos; at = program.find(begin, at)) {
+    const std::size_t last = program.find(end, at);
+    if (last == std::string_view::npos) return false;
+    std::string_view section = program.substr(at, last - at);
+    if (section.find('%') != std::string_view::npos) return false;
+    for (std::size_t open = section.find('<'); open != std::string_view::npos; open = section.find('<')) {
+      section.remove_prefix(open + 1);
+      const std::size_t digits = section.find_first_not_of("0123456789abcdefABCDEF");
+      if (digits == 0 || digits % 2 != 0 || digits >= section.size() || section[digits] != '>') return false;
+      each(digits / 2);
+    }
+    at = last;
+  }
+  return true;
+}
+
+// Programs differ in what they know of the language in which a font's own map is written.
+bool isPlainMap(const DKStream* map) {
+  DKStreamData data;
+  if (dkDictFind(map->dict, dkNameCreate("UseCMap")) || dkStreamDecode(map, data) != 0) return false;
+  const std::string_view program = data.bytes;
+  const auto has = [program](std::string_view word) { return program.find(word) != std::string_view::npos; };
+  if (has("usecmap") || has("beginbf") || has("beginnotdef") ||
+      (dkDictGetInt(map->dict, DKN.WMode) == 1 && !has("/WMode 1")))
+    return false;
+  std::set<std::size_t> lengths, used;
+  const auto use = [&used](std::size_t bytes) { used.insert(bytes); };
+  return readCodes(program, "codespacerange", [&lengths](std::size_t bytes) { lengths.insert(bytes); }) &&
+         readCodes(program, "cidrange", use) && readCodes(program, "cidchar", use) && !used.empty() &&
+         std::ranges::includes(lengths, used);
+}
+
+bool hasKnownCodes(const DKFont& font) {
+  const DKObj encoding = dkDictGet(font.dict(), DKN.Encoding);
+  return encoding.asStream() ? isPlainMap(encoding.asStream())
+                             : encoding.asName() && dkCMapGetPredefined(encoding.name->view());
+}
+
+bool isBlank(const istr& text) {
+  return text == u" " || text == u"\u00A0";
+}
+
+// Not all programs know names that are made of a number, or of another name and an ending.
+bool isListedName(std::string_view name) {
+  const std::size_t word = name.starts_with("uni") ? 3 : name.starts_with('u') ? 1 : 0;
+  const bool number =
+      word > 0 && name.size() >= word + 4 && name.find_first_not_of("0123456789ABCDEF", word) == std::string_view::npos;
+  return name == ".notdef" || isBlank(dkGlyphNameToUnicode(name)) ||
+         (!number && name.find_first_of("._") == std::string_view::npos);
+}
+
+// Such as old forms of digits, which few fonts have.
+bool isPrivate(const istr& text) {
+  return text.size() == 1 && text[0] >= 0xE000 && text[0] <= 0xF8FF;
+}
+
+bool isRenamed(const DKFont& font, std::uint32_t code) {
+  return dkFontReadDifferences(dkDictGetDict(font.dict(), DKN.Encoding)).contains(code);
+}
+
+// Of a font that each program replaces by one of its own.
+bool isReplacedAlike(const DKFont& font, std::uint32_t code) {
+  constexpr std::int64_t kNonsymbolic = 32;
+  const std::string_view name = font.baseFont() ? font.baseFont()->view() : std::string_view();
+  const DKObj encoding = dkDictGet(font.dict(), DKN.Encoding);
+  const DKName base = encoding.asName() ? encoding.asName() : dkDictGetName(encoding.asDict(), DKN.BaseEncoding);
+  const char* const* names = base ? dkEncodingGlyphNames(base) : nullptr;
+  const bool dingbats = name == "ZapfDingbats";
+  if (!isListedName(font.glyphName(code))) return false;
+  // Symbol has signs such as the plus where texts have them.
+  if (dingbats || name.starts_with("Symbol"))
+    return !base || isRenamed(font, code) || (!dingbats && names && font.glyphName(code) == names[code & 255]);
+  const bool letters = names || !dkFontStandInFamilies(name).empty() || dkECNameIsAlias(font.wish().name) ||
+                       (dkDictGetInt(dkDictGetDict(font.dict(), DKN.FontDescriptor), DKN.Flags) & kNonsymbolic);
+  return letters && (names || !base) && !dkKnownFontHasNoLetters(name) &&
+         name.find("ingbats") == std::string_view::npos && stripSubsetTag(name) == name &&
+         !isPrivate(dkGlyphNameToUnicode(font.glyphName(code)));
+}
+
+bool hasKnownTable(const DKFontFace& face) {
+  return face.HasTable(3, 0) || face.HasTable(3, 1) || face.HasTable(1, 0);
+}
+
+// Whether one of the ways leads to a glyph that all programs try.
+bool isFoundAlike(const DKFont& font, std::uint32_t code) {
+  constexpr std::uint32_t kSymbols = 0xF000;
+  DKFontFace& face = *font.face();
+  const bool symbolic = dkDictGetInt(dkDictGetDict(font.dict(), DKN.FontDescriptor), DKN.Flags) & kSymbolic;
+  const std::string& name = font.glyphName(code);
+  const istr text = dkGlyphNameToUnicode(name);
+  std::size_t at = 0;
+  if (!text.empty() && face.GlyphByTable(3, 1, istrNext(text, at))) return true;
+  const char* const* mac = dkEncodingGlyphNames(DKN.MacRomanEncoding);
+  const char* const* inMac = name.empty() ? mac + 256 : std::find(mac, mac + 256, name);
+  if (inMac != mac + 256 && face.GlyphByTable(1, 0, static_cast<std::uint32_t>(inMac - mac))) return true;
+  const bool renamed = isRenamed(font, code);
+  return (symbolic && (face.GlyphByTable(3, 0, code) || face.GlyphByTable(3, 0, kSymbols + code))) ||
+         ((symbolic || !renamed) && face.GlyphByTable(1, 0, code)) || (!renamed && face.GlyphByTable(3, 1, code)) ||
+         (!name.empty() && (!symbolic || hasKnownTable(face)) && face.GlyphByName(name));
+}
+
 }  // namespace
+
+bool dkFontShowsAlike(const DKFont& font, std::uint32_t code, int length) {
+  if (font.kind() == DKFont::Kind::Type3) return font.CharProc(code);
+  if (font.kind() == DKFont::Kind::Composite) {
+    const DKName encoding = dkDictGet(font.dict(), DKN.Encoding).asName();
+    const DKStream* glyphs = dkDictGet(dkFontGetDescendant(font.dict()), DKN.CIDToGIDMap).asStream();
+    return (length == 2 || !encoding || !encoding->view().starts_with("Identity")) &&
+           (!glyphs || 2 * std::size_t{font.encoding()->Cid(code, length)} + 1 < font.cidToGlyph().size());
+  }
+  if (!font.embedded()) return isReplacedAlike(font, code);
+  if (!font.face()->isTrueType() || isFoundAlike(font, code)) return true;
+  const bool blank = code <= ' ' || isBlank(dkGlyphNameToUnicode(font.glyphName(code)));
+  return blank && hasKnownTable(*font.face()) && !font.face()->GlyphByUnicode(code);
+}
 
 bool dkFontIsAlike(const DKFont& font) {
   constexpr std::string_view kEuro = "currency";  // it took that place of the table
   constexpr std::uint32_t kBehindASCII = 0x80, kSymbols = 0xF000;
+  if (font.kind() == DKFont::Kind::Composite && !hasKnownCodes(font)) return false;
   if (!font.embedded() && font.kind() != DKFont::Kind::Type3) return isKnownElsewhere(font);
   DKFontFace* face = font.embedded() && font.kind() == DKFont::Kind::Simple ? font.face() : nullptr;
   if (!face) return true;
-  constexpr std::int64_t kSymbolic = 4;
   const bool symbolic = dkDictGetInt(dkDictGetDict(font.dict(), DKN.FontDescriptor), DKN.Flags) & kSymbolic;
   const bool encoded = dkDictFind(font.dict(), DKN.Encoding);
   const bool named = dkDictGet(font.dict(), DKN.Encoding).asName();

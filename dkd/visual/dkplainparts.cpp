@@ -211,14 +211,6 @@ bool staysInBox(const DKStream* letter, const DKPageContent& content) {
          rectInsideTol(content.root->bbox, box, kBeyond * std::max(box.width(), box.height()));
 }
 
-// For a letter that a font lacks some programs draw the one before, and others nothing.
-bool hasLetters(const DKText* text) {
-  bool all = true;
-  if (text->font->kind() == DKFont::Kind::Type3)
-    dkTextForEachChar(text, [&](const DKPlacedChar& c) { all &= text->font->CharProc(c.code) != nullptr; });
-  return all;
-}
-
 // In a tile some programs draw it with what was set for those around it.
 bool hasText(const DKPageContent& content) {
   const DKVisual* each = content.root;
@@ -257,6 +249,17 @@ bool DKPlainParts::isDrawnAlike(const DKPageContent* content) {
       return false;
   }
   return true;
+}
+
+// For a letter that a font lacks some programs draw the one before, and others nothing.
+bool DKPlainParts::hasLetters(const DKText* text) {
+  bool all = true;
+  dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+    const auto [known, isNew] = letters_.try_emplace({text->font, c.code, c.length}, true);
+    if (isNew) known->second = dkFontShowsAlike(*text->font, c.code, c.length);
+    all &= known->second;
+  });
+  return all;
 }
 
 bool DKPlainParts::is(const DKObj& value, std::string_view type) {

@@ -2,6 +2,7 @@
 // Each program makes up for what is missing or wrong there in a way of its own.
 #pragma once
 
+#include <cstdint>
 #include <map>
 #include <set>
 #include <string_view>
@@ -10,9 +11,11 @@
 #include "dkd/object/dkobj.h"
 
 class DKColourSpace;
+class DKFont;
 struct DKPage;
 struct DKPageContent;
 struct DKStreamData;
+struct DKText;
 
 class DKPlainParts {
  public:
@@ -36,6 +39,7 @@ class DKPlainParts {
   bool isProgram(DKStream* stream, std::string_view kind);
   bool isPicture(const DKStream* image, const DKColourSpace* space = nullptr);
   bool isDrawnAlike(const DKPageContent* content);
+  bool hasLetters(const DKText* text);
   bool isFont(const DKDict* font);
   bool isLayer(const DKDict* layer);
   bool isFrame(DKStream* look);
@@ -48,6 +52,7 @@ class DKPlainParts {
   int depth_ = 0;                       // of parts within parts
   const DKDict* lettersUse_ = nullptr;  // resources of the font that is looked at
   std::map<std::tuple<const DKDict*, std::string_view, const DKDict*>, bool> known_;  // with what letters use
+  std::map<std::tuple<const DKFont*, std::uint32_t, int>, bool> letters_;             // by their codes
   std::map<const DKArray*, std::set<const DKDict*>> lists_;                           // of layers
 };
 

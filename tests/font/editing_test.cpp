@@ -398,6 +398,64 @@ TEST(TrueTypeFont, IsAlikeWhereAllTablesLeadToTheSameLetter) {
   EXPECT_TRUE(isAlike("/Encoding/WinAnsiEncoding")) << "all begin with the table for Windows";
 }
 
+TEST(TrueTypeFont, IsFoundAlikeOnlyByTablesThatAllProgramsKnow) {
+  const TempFolder folder;
+  std::string program = readWholeFile(kTrueType);
+  const auto showsAlike = [&] {
+    folder.write("own.ttf", program);
+    const auto doc = open({"<</Type/Font/Subtype/TrueType/BaseFont/X/FontDescriptor 6 0 R>>",
+                           "<</Type/FontDescriptor/FontName/X/Flags 4/FontFile2 7 0 R>>"},
+                          folder.file("own.ttf"));
+    return dkFontShowsAlike(*fontOf(doc.get()), 'A', 1);
+  };
+  EXPECT_TRUE(showsAlike());
+  const auto byte = [&](std::size_t at) { return static_cast<std::size_t>(static_cast<std::uint8_t>(program[at])); };
+  const std::size_t entry = program.find("cmap") + 8;
+  const std::size_t tables = byte(entry) << 24 | byte(entry + 1) << 16 | byte(entry + 2) << 8 | byte(entry + 3);
+  for (std::size_t i = 0; i < byte(tables + 3); ++i) program[tables + 4 + 8 * i + 3] = 10;  // the kind of characters
+  EXPECT_FALSE(showsAlike());
+}
+
+TEST(MissingFont, ShowsAlikeWhatAllProgramsKnow) {
+  const std::pair<const char*, bool> cases[] = {
+      {"Helvetica/Encoding<</Differences[65/zero]>>", true},
+      {"Helvetica/Encoding<</Differences[65/aogonek]>>", true},
+      {"Helvetica/Encoding<</Differences[65/uni0030]>>", false},
+      {"Helvetica/Encoding<</Differences[65/zero.alt]>>", false},
+      {"Helvetica/Encoding/MacExpertEncoding", false},
+      {"ABCDEF+Helvetica", false},
+      {"Arial,Bold/Encoding/WinAnsiEncoding", true},
+      {"Wingdings", false},
+      {"Code39", false},
+      {"Unknown/Encoding/WinAnsiEncoding", true},
+      {"ZapfDingbats", true},
+      {"Symbol/Encoding<</BaseEncoding/WinAnsiEncoding/Differences[65/alpha]>>", true},
+      {"ZapfDingbats/Encoding/WinAnsiEncoding", false}};
+  for (const auto& [font, alike] : cases) {
+    const auto doc = open({"<</Type/Font/Subtype/Type1/BaseFont/" + std::string(font) + ">>"});
+    EXPECT_EQ(dkFontShowsAlike(*fontOf(doc.get()), 'A', 1), alike) << font;
+  }
+}
+
+TEST(CompositeFont, IsAlikeWithAPlainMapAndGlyphsForAllCodes) {
+  const auto make = [](const std::string& map) {
+    return open({"<</Type/Font/Subtype/Type0/BaseFont/X/Encoding 8 0 R/DescendantFonts[6 0 R]>>",
+                 "<</Type/Font/Subtype/CIDFontType2/BaseFont/X/FontDescriptor 7 0 R/CIDToGIDMap 9 0 R>>",
+                 "<</Type/FontDescriptor/FontName/X/Flags 4/FontFile2 10 0 R>>",
+                 "<</Length " + std::to_string(map.size()) + ">>\nstream\n" + map + "\nendstream",
+                 "<</Length 4>>\nstream\nABCD\nendstream"},
+                kTrueType);
+  };
+  const std::string codes = "1 begincodespacerange <0000> <FFFF> endcodespacerange ";
+  const auto doc = make(codes + "1 begincidrange <0000> <00FF> 0 endcidrange");
+  EXPECT_TRUE(dkFontIsAlike(*fontOf(doc.get())));
+  EXPECT_TRUE(dkFontShowsAlike(*fontOf(doc.get()), 1, 2));
+  EXPECT_FALSE(dkFontShowsAlike(*fontOf(doc.get()), 2, 2)) << "the list of glyphs ends before it";
+  for (const char* odd : {"1 begincidrange <61> <61> 5 endcidrange", "1 begincidchar <0 061> 5 endcidchar",
+                          "/Identity-H usecmap 1 begincidchar <0061> 5 endcidchar"})
+    EXPECT_FALSE(dkFontIsAlike(*fontOf(make(codes + odd).get()))) << odd;
+}
+
 TEST(ToUnicode, LettersOfOneTextKeepTheirCase) {
   const std::string map = "3 beginbfchar <41> <0041> <61> <0041> <62> <00DF> endbfchar";
   const std::string stream = "<</Length " + std::to_string(map.size()) + ">>\nstream\n" + map + "\nendstream";
