@@ -486,6 +486,8 @@ class Comparison {
       looks_.insert(ref);
       if (signature) changes_.signatures.insert(filled);
       if (!signature && isClosed(before)) closed_.insert(ref);
+      const Step look(*this, "AP");
+      if (!signature && changed(DKN.AP) && !dkFieldShowsOnlyText(now_, after)) differs();
     }
     if (!signature && value) {
       changes_.fields.push_back({dkFieldGetName(before), pageOf(before), hasValue(before)});

@@ -1,6 +1,7 @@
 #include "dkd/form/dkonelook.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkstream.h"
@@ -50,7 +51,98 @@ bool isLookChosen(const DKDict* annot) {
   return look.asStream() || !dkAnnotIsComment(annot) || (state && dkDictFind(look.asDict(), state));
 }
 
+// ---- Frames and grounds of fields
+
+struct Field {
+  Rect box;
+  double near;        ///< how far from its edge a frame reaches
+  double cell = 0;    ///< the width of the cells that its letters stand in, or 0
+  bool list = false;  ///< with marked lines
+};
+
+Field fieldOf(const DKDict* widget, const DKStream* look) {
+  constexpr double kMargin = 1, kMostOfHeight = 0.25;
+  Field field = {};
+  dkArrayToRect(dkDictGetArray(look->dict, DKN.BBox), field.box);
+  const double size = std::min(field.box.width(), field.box.height());
+  field.near = std::min(2 * dkDictGetReal(dkDictGetDict(widget, DKN.BS), DKN.W, 1) + kMargin, kMostOfHeight * size);
+  const std::int64_t flags = dkFieldGetInherited(widget, DKN.Ff).asInt(),
+                     cells = dkFieldGetInherited(widget, DKN.MaxLen).asInt();
+  if ((flags & DK_FIELD_COMB) && cells > 0) field.cell = field.box.width() / static_cast<double>(cells);
+  field.list = dkAcroFormGetKind(widget) == DKFieldKind::List;
+  return field;
+}
+
+bool runsAlongAnEdge(const Field& field, Point a, Point b) {
+  const auto isAt = [&](double x, double y, double edge) {
+    return std::fabs(x - edge) <= field.near && std::fabs(y - edge) <= field.near;
+  };
+  return isAt(a.x, b.x, field.box.left) || isAt(a.x, b.x, field.box.right) || isAt(a.y, b.y, field.box.bottom) ||
+         isAt(a.y, b.y, field.box.top);
+}
+
+bool partsCells(const Field& field, Point a, Point b) {
+  constexpr double kOff = 1;
+  const double x = a.x - field.box.left;
+  return field.cell > 0 && a.x == b.x && std::fabs(x - std::round(x / field.cell) * field.cell) <= kOff &&
+         std::fabs(a.y - b.y) >= field.box.height() - 2 * field.near;
+}
+
+// Each of its parts is as wide as the field and keeps to the edges, or parts two cells. All else could be read with the
+// text: a point, a digit, a line through it.
+bool isFrameOrGround(const Field& field, const DKPath& path) {
+  constexpr double kLowestLine = 4;  // points
+  const double broad = field.box.width() - 2 * field.near;
+  const Point* points = path.points;
+  for (std::uint32_t i = 0; i < path.opCount;) {
+    if (path.ops[i++] != DKPath::Move) return false;
+    std::uint32_t count = 1;
+    for (; i < path.opCount && path.ops[i] == DKPath::Line; ++i) ++count;
+    if (i < path.opCount && path.ops[i] == DKPath::Close) ++i;
+    Rect box{points->y, points->x, points->y, points->x};
+    bool frame = true, upright = true;
+    for (std::uint32_t k = 0; k < count; ++k) {
+      const Point a = points[k], b = points[(k + 1) % count];
+      rectAddPoint(box, a);
+      frame &= runsAlongAnEdge(field, a, b);
+      upright &= a.x == b.x || a.y == b.y;
+    }
+    const bool line = field.list && upright && box.height() >= kLowestLine;
+    if (!(box.width() >= broad && (frame || line)) && !(count == 2 && partsCells(field, points[0], points[1])))
+      return false;
+    points += count;
+  }
+  return true;
+}
+
+// Not pressed into each other.
+bool isSpaced(const DKText* text) {
+  constexpr double kNarrowest = 0.15;  // of the font's size
+  bool spaced = text->font->kind() != DKFont::Kind::Type3;
+  if (!text->font->embedded())
+    dkTextForEachChar(text, [&](const DKPlacedChar& c) { spaced &= std::fabs(c.next.x - c.pen.x) >= kNarrowest; });
+  return spaced;
+}
+
 }  // namespace
+
+bool dkFieldShowsOnlyText(DKDoc* doc, const DKDict* widget) {
+  DKStream* stored = dkAnnotGetAppearance(widget);
+  if (!stored) return true;
+  const Field field = fieldOf(widget, stored);
+  const auto look = dkContentFromStream(doc, stored, dkDictGetDict(stored->dict, DKN.Resources), {});
+  bool written = false;
+  for (const DKVisual* each = look->root->first; each; each = dkVisGetNextInTree(each, look->root)) {
+    if (each->kind == DKVisualKind::Path && !rectOverlap(each->bbox, field.box)) continue;
+    const auto* text = each->kind == DKVisualKind::Text ? static_cast<const DKText*>(each) : nullptr;
+    const auto* path = each->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(each) : nullptr;
+    written |= text != nullptr;
+    if (each->kind == DKVisualKind::Image || each->kind == DKVisualKind::Shading || (text && !isSpaced(text)) ||
+        (path && (!isFrameOrGround(field, path->path) || (path->fill && written && !field.list))))
+      return false;
+  }
+  return true;
+}
 
 bool dkAnnotHasEmptyLook(const DKDict* annot) {
   const DKObj look = dkDictGet(dkDictGetDict(annot, DKN.AP), DKN.N);

@@ -2,6 +2,7 @@
 #pragma once
 
 struct DKDict;
+struct DKDoc;
 struct DKPage;
 
 /// Some readers draw the values of fields, all of them or where the form asks for it, and others the looks that these
@@ -9,3 +10,6 @@ struct DKPage;
 bool dkPageShowsOneLook(DKPage* page);
 /// Some programs store a look also where it shows nothing. True where there is none, too.
 bool dkAnnotHasEmptyLook(const DKDict* annot);
+/// Whether the look of a text field or a list has only text, a frame, a ground and the marks of lines and cells:
+/// nothing that could be read with the value.
+bool dkFieldShowsOnlyText(DKDoc* doc, const DKDict* widget);

@@ -218,6 +218,22 @@ bool hasText(const DKPageContent& content) {
   return each;
 }
 
+// Where a path has several flat areas, some programs draw a thin line for each, and others nothing.
+int countFlatAreas(const DKPath& path) {
+  constexpr double kFlat = 0.01;  // points
+  int flat = 0;
+  Rect box;
+  const Point* point = path.points;
+  for (std::uint32_t i = 0; i < path.opCount; ++i) {
+    const std::uint8_t op = path.ops[i];
+    if (op == DKPath::Move) box = {point->y, point->x, point->y, point->x};
+    for (int k = op == DKPath::Close ? 0 : op == DKPath::Curve ? 3 : 1; k > 0; --k) rectAddPoint(box, *point++);
+    const bool ends = i + 1 == path.opCount || path.ops[i + 1] == DKPath::Move;
+    flat += ends && std::min(box.width(), box.height()) < kFlat && std::max(box.width(), box.height()) > kFlat;
+  }
+  return flat > 1 ? flat : 0;
+}
+
 }  // namespace
 
 bool DKPlainParts::Has(DKPage* page) {
@@ -237,10 +253,14 @@ bool DKPlainParts::Has(DKPage* page) {
 
 // Its inks and blendings, and the pictures that stand in the content itself.
 bool DKPlainParts::isDrawnAlike(const DKPageContent* content) {
+  constexpr int kMostFlat = 5;  // areas that drawings have by chance; more can be letters
+  int flat = 0;
   for (const DKVisual* each = content->root; each; each = dkVisGetNextInTree(each, content->root)) {
     if (!dkVisualIsBlendedAlike(each) ||
         (each->kind == DKVisualKind::Text && !hasLetters(static_cast<const DKText*>(each))))
       return false;
+    const auto* path = each->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(each) : nullptr;
+    if (path && path->fill && !path->stroke && (flat += countFlatAreas(path->path)) > kMostFlat) return false;
     const auto* image = each->kind == DKVisualKind::Image ? static_cast<const DKImage*>(each) : nullptr;
     DKStreamData data;
     if (image && !image->ref &&

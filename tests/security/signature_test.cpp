@@ -696,6 +696,42 @@ TEST_F(Signatures, NothingHangsOnWhoDrawsIt) {
     EXPECT_EQ(changedBy(rewritten(file, each.number, each.old, each.now, true), file), each.where) << each.now;
 }
 
+// A point or a digit that is drawn would be read with the text.
+TEST_F(Signatures, AFilledFieldShowsItsTextOnly) {
+  constexpr const char* kChanged = "Root/AcroForm/Fields/0/AP";
+  const std::string helvetica = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica";
+  const struct {
+    const char *kind, *look, *widths, *where;
+  } cases[] = {
+      {"/FT/Tx", "", "", ""},
+      {"/FT/Tx", "1 g 0 0 80 16 re f 0 G 0.5 0.5 79 15 re S 1 1 78 14 re W n", "", ""},
+      {"/FT/Tx", "0 0 m 80 0 l S", "", ""},
+      {"/FT/Tx", "1 1 m 1 15 l 79 15 l 78 14 l 2 14 l 2 2 l h f", "", ""},  // the light side of a raised frame
+      {"/FT/Tx", "7 8 0.7 1 re f", "", kChanged},
+      {"/FT/Tx", "0 0 80 16 re 7 8 0.7 1 re f", "", kChanged},
+      {"/FT/Tx", "0 8 m 80 8 l S", "", kChanged},
+      {"/FT/Tx", "20 0 m 20 16 l S", "", kChanged},
+      {"/FT/Tx/Ff 16777216/MaxLen 4", "20 0 m 20 16 l S", "", ""},
+      {"/FT/Tx/Ff 16777216/MaxLen 4", "30 0 m 30 16 l S", "", kChanged},
+      {"/FT/Ch", "1 4 78 9 re f", "", ""},
+      {"/FT/Ch", "1 4 8 9 re f", "", kChanged},
+      {"/FT/Tx", "", "/FirstChar 48/LastChar 48/Widths[0]", kChanged},
+  };
+  for (const auto& each : cases) {
+    PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
+    pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]/DR<<" + helvetica + ">>>>>>>>>>");
+    pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[5 0 R]>>");
+    pdf.Add("<</Subtype/Widget/T(price)/F 4/DA(/F 9 Tf)/Rect[10 20 90 36]" + std::string(each.kind) +
+            "/AP<</N 6 0 R>>>>");
+    pdf.AddStream("/Subtype/Form/BBox[0 0 80 16]", "");
+    pdf.AddStream("/Subtype/Form/BBox[0 0 80 16]/Resources<<" + helvetica + each.widths + ">>>>>>",
+                  each.look + std::string(" BT /F 9 Tf 0 g 2 4 Td (200) Tj ET"));
+    const std::string file = pdf.File();
+    EXPECT_EQ(changedBy(rewritten(file, 5, "/AP<</N 6", "/V(200)/AP<</N 7", true), file), each.where)
+        << each.kind << each.look << each.widths;
+  }
+}
+
 // Some readers draw the values of fields, always or when the form asks them to, and others never do.
 TEST_F(Signatures, AFieldHasOneValueForAll) {
   const std::string font = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
@@ -833,32 +869,35 @@ TEST_F(Signatures, AllProgramsFindTheSamePages) {
 }
 
 TEST_F(Signatures, AllProgramsDrawTheSame) {
-  for (const auto& [content, where] : {std::pair("0 0 9 9 re f", ""),
-                                       {"BX odd EX +0 0 9 9 re f", ""},
-                                       {"0 0 9 9 re 0 g f", ""},
-                                       {"0 0 9 9 re q f Q", "unclear"},
-                                       {"0 0 (9) 9 re f", "unclear"},
-                                       {"0 0 9 9 re 2 0 0 2 0 0 cm f", "unclear"},
-                                       {"9 9 l 9 0 l f", "unclear"},
-                                       {"0 0 9 9 re W n 0 0 9 9 re f", ""},
-                                       {"0 0 9 9 re W 0 g n", ""},
-                                       {"0 0 9 9 re W 0 0 9 9 re n", "unclear"},
-                                       {"9 9 m 900000 9 l S", "unclear"},
-                                       {"q .001 0 0 .001 0 0 cm 9 9 m 900000 9 l S Q", ""},
-                                       {"W n 0 0 9 9 re f", "unclear"},
-                                       {"1 J 9 9 m 9 9 l S", "unclear"},
-                                       {"3 J 0 0 9 9 re f", "unclear"},
-                                       {"BT 0 Tr 9 9 Td ET", ""},
-                                       {"BT 8 Tr 9 9 Td ET", "unclear"},
-                                       {"BT 7 Tr ET 0 0 9 9 re f", "unclear"},
-                                       {"9 9 Td 0 0 9 9 re f", "unclear"},
-                                       {"BT [/X (.)] TJ ET", "unclear"},
-                                       {"[1 -1] 0 d", "unclear"},
-                                       {"9 0 0 0 9 9 d1 0 0 9 9 re f", "unclear"},
-                                       {"0 0 0 0 rg 0 0 9 9 re f", "unclear"},
-                                       {"0 0 9 9 re odd f", "unclear"},
-                                       {"[0 0 9 9 re f] 0 d", "unclear"},
-                                       {"/X<</Y 0 0 9 9 re f>>DP", "unclear"}}) {
+  for (const auto& [content, where] :
+       {std::pair("0 0 9 9 re f", ""),
+        {"BX odd EX +0 0 9 9 re f", ""},
+        {"0 0 9 9 re 0 g f", ""},
+        {"0 0 9 9 re q f Q", "unclear"},
+        {"0 0 (9) 9 re f", "unclear"},
+        {"0 0 9 9 re 2 0 0 2 0 0 cm f", "unclear"},
+        {"9 9 l 9 0 l f", "unclear"},
+        {"0 0 9 9 re W n 0 0 9 9 re f", ""},
+        {"0 0 9 9 re W 0 g n", ""},
+        {"0 0 9 9 re W 0 0 9 9 re n", "unclear"},
+        {"9 9 m 900000 9 l S", "unclear"},
+        {"q .001 0 0 .001 0 0 cm 9 9 m 900000 9 l S Q", ""},
+        {"W n 0 0 9 9 re f", "unclear"},
+        {"1 J 9 9 m 9 9 l S", "unclear"},
+        {"3 J 0 0 9 9 re f", "unclear"},
+        {"BT 0 Tr 9 9 Td ET", ""},
+        {"BT 8 Tr 9 9 Td ET", "unclear"},
+        {"BT 7 Tr ET 0 0 9 9 re f", "unclear"},
+        {"9 9 Td 0 0 9 9 re f", "unclear"},
+        {"BT [/X (.)] TJ ET", "unclear"},
+        {"[1 -1] 0 d", "unclear"},
+        {"9 0 0 0 9 9 d1 0 0 9 9 re f", "unclear"},
+        {"0 0 0 0 rg 0 0 9 9 re f", "unclear"},
+        {"0 0 9 9 re odd f", "unclear"},
+        {"[0 0 9 9 re f] 0 d", "unclear"},
+        {"/X<</Y 0 0 9 9 re f>>DP", "unclear"},
+        {"0 0 9 0 re f 0 2 9 0 re f 0 4 9 0 re f 0 5 9 0 re f 0 6 9 0 re f 0 7 9 0 re f", ""},
+        {"0 0 9 0 re 0 2 9 0 re f 0 4 9 0 re 0 5 9 0 re f 0 6 9 0 re 0 7 9 0 re f", "unclear"}}) {
     const std::string file = PdfBuilder::Page(content).File();
     EXPECT_EQ(changedBy(file, file), where) << content;
   }
