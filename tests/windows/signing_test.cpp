@@ -257,6 +257,7 @@ TEST_F(Signing, OthersFillInAndCommentWithoutHarmToTheSignature) {
   QStringList told;
   auto* tree = frame().GetPane(Cmd::Signatures)->findChild<QTreeWidget*>();
   for (QTreeWidgetItemIterator row(tree); *row; ++row) told << (*row)->text(0);
+  EXPECT_TRUE(told.contains("Since this signature was applied, signed comments were taken away or changed"));
   EXPECT_TRUE(told.contains("Comments that were signed and taken away later: Page 1, \"Void by May\""))
       << told.join('|').toStdString();
 }

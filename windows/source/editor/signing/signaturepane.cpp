@@ -285,10 +285,12 @@ void CSignatureView::addSignature(int number, const DKSignature& signature) {
     add(validity, where.isEmpty() ? translated(what) : translated(what) + QStringLiteral(": ") + changedPart(where));
   }
   if (signature.content != DKSigned::Unchecked) {
+    const bool lost = !signature.lost.gone.empty() || !signature.lost.rewritten.empty();
     add(top, translated(signature.content == DKSigned::Whole
                             ? "Document has not been modified since this signature was applied"
                         : signature.content == DKSigned::Cosigned
                             ? "Since this signature was applied, others have only signed"
+                        : lost ? "Since this signature was applied, signed comments were taken away or changed"
                         : signature.content == DKSigned::Filled
                             ? "Since this signature was applied, only fields were filled in or comments added"
                             : "Document has been modified since this signature was applied"));
