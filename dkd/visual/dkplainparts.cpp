@@ -609,7 +609,8 @@ bool DKPlainParts::isAnnot(const DKDict* annot) {
   const DKDict* looks = dkDictGetDict(annot, DKN.AP);
   const bool drawn = dkDictFind(looks, DKN.N);
   Rect place;
-  if (!dkArrayToRect(dkDictGetArray(annot, DKN.Rect), place) || (flags & kInvisible)) return false;
+  if (!dkArrayToRect(dkDictGetArray(annot, DKN.Rect), place) || (flags & (kInvisible | DK_ANNOT_HIDDEN)) == kInvisible)
+    return false;
   // What films, models and the mouse show was there only for a while.
   const bool byMouse = (flags & kShownByMouse) || dkDictFind(looks, DKN.R) || dkDictFind(looks, DKN.D);
   if (kind != DKN.Text && kind != DKN.Popup &&

@@ -650,6 +650,8 @@ TEST_F(Signatures, ANewFieldHasPlainFlagsAndAPlainPlace) {
   } cases[] = {
       {"/F 148/Rect[0 0 0 0]", true},
       {"/F 2/Rect[0 0 99 99]", true},
+      {"/F 3/Rect[0 0 99 99]", true},
+      {"/F 1/Rect[0 0 99 99]", false},
       {"/F 2.5/Rect[0 0 99 99]", false},
       {"/F 4/Rect[0 0 99999999 99]", false},
       {"/F 4", false},
@@ -730,6 +732,22 @@ TEST_F(Signatures, AFilledFieldShowsItsTextOnly) {
     EXPECT_EQ(changedBy(rewritten(file, 5, "/AP<</N 6", "/V(200)/AP<</N 7", true), file), each.where)
         << each.kind << each.look << each.widths;
   }
+}
+
+TEST_F(Signatures, WhatHoldsAnywayMayBeWrittenDown) {
+  PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]>>>>");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[5 0 R]>>");
+  pdf.Add("<</Subtype/Widget/FT/Tx/T(price)/F 4/Rect[10 20 90 36]/AP<</N 6 0 R>>>>");
+  pdf.AddStream("/Subtype/Form/BBox[0 0 80 16]", "");
+  const std::string file = pdf.File(), field = "Root/AcroForm/Fields/0/";
+  for (const auto& [keys, where] : {std::pair<std::string, std::string>("/Type/Annot/TU()/Ff 0/BS<</S/S/W 1>>", ""),
+                                    {"/TU(9)", field + "TU"},
+                                    {"/Ff 1", field + "Ff"},
+                                    {"/BS<</S/S/W 2>>", field + "BS"}})
+    EXPECT_EQ(changedBy(rewritten(file, 5, "/F 4", "/F 4" + keys, true), file), where) << keys;
+  for (const auto& [mode, where] : {std::pair("UseAttachments", ""), {"FullScreen", "Root/PageMode"}})
+    EXPECT_EQ(changedBy(rewritten(file, 1, "/Pages", "/PageMode/" + std::string(mode) + "/Pages", true), file), where);
 }
 
 // Some readers draw the values of fields, always or when the form asks them to, and others never do.
