@@ -598,6 +598,14 @@ class Comparison {
     };
     // They were signed with all else that the page shows. Windows of comments only repeat these.
     const auto isPopup = [](const DKDict* annot) { return dkDictGet(annot, DKN.Subtype).isName(DKN.Popup); };
+    // Programs note when somebody has opened a comment, and give it a window.
+    const auto saysTheSame = [&](const DKDict* before, const DKDict* after) {
+      bool same = true;
+      eachKey(before, after, [&](DKName key, const DKObj& a, const DKObj& b) {
+        same = same && (isOneOf(key, {"M", "NM", "Open", "Popup", "Type"}) || isSame(a, b, 1, key == DKN.AP));
+      });
+      return same;
+    };
     const auto compare = [&](const DKObj& a, const DKObj& b) {
       if (isSame(a, b)) return;
       const DKDict* before = resolve(old_, a).asDict();
@@ -605,7 +613,7 @@ class Comparison {
       const DKDict* after = resolve(now_, b).asDict();
       const bool hidden = showsSomething(before) && !showsSomething(after);
       comment(after, !hidden);
-      if (!isPopup(before)) former_[page - 1].push_back({before, hidden});
+      if (!isPopup(before) && !saysTheSame(before, after)) former_[page - 1].push_back({before, hidden});
     };
     for (std::uint32_t i = 0; i < dkArrayGetCount(before); ++i) {
       if (before->items[i].type == DKType::Ref) old.insert(before->items[i].ref);

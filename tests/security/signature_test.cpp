@@ -447,6 +447,9 @@ TEST_F(Signatures, SignedCommentsThatAreLostAreToldWithTheirWords) {
     EXPECT_EQ(found.lost.under, each.under) << each.old;
     EXPECT_EQ(found.notes.empty() && found.covered.empty(), each.rewritten.empty()) << "nothing came: " << each.old;
   }
+  const DKSignature opened = check(rewritten(file, 5, "/F 4", "/F 4/M(D:20270101)/Open true", true))[0];
+  EXPECT_EQ(opened.content, DKSigned::Filled) << opened.reason;
+  EXPECT_EQ(opened.lost.rewritten, "") << "it says the same";
 }
 
 TEST_F(Signatures, ThousandsOfBookmarksAreComparedToTheLast) {
