@@ -29,7 +29,8 @@ enum DescriptorFlag { kFixed = 1, kSerif = 2, kSymbolic = 4, kNonsymbolic = 32, 
 
 constexpr double kEm = 1000;
 constexpr double kSameWidth = 0.02;
-constexpr double kNarrowest = 0.95;  // a stand-in that is wider than this share of the file's width is pressed
+constexpr double kNarrowest = 0.95;   // a stand-in that is wider than this share of the file's width is pressed
+constexpr double kMostPressed = 0.5;  // narrower letters can't be read
 
 std::string programBytes(const DKDict* descriptor) {
   for (const DKStream* program : dkFontGetPrograms(descriptor)) {
@@ -846,7 +847,7 @@ DKFontGlyph DKFont::standIn(std::uint32_t code, int length) {
   dkFontAppendCode(bytes, {code, length});
   at = 0;
   const double wanted = vertical_ ? 0 : Next(bytes, at).width, own = result.face->Advance(result.glyph);
-  if (wanted > 0 && own > 0 && wanted < own * kNarrowest) result.stretch = wanted / own;
+  if (wanted > 0 && own > 0 && wanted < own * kNarrowest) result.stretch = std::max(wanted / own, kMostPressed);
   return result;
 }
 

@@ -47,6 +47,40 @@ class Glyphs {
   bool alike_ = true;
 };
 
+// Whether the tables are there that each font has, as a whole.
+bool hasAllTables(std::string_view program) {
+  constexpr std::size_t kHead = 12, kEntry = 16;
+  const auto* bytes = reinterpret_cast<const unsigned char*>(program.data());
+  const std::size_t count = program.size() < kHead ? 0 : vnkReadU16BE(bytes + 4);
+  if (program.size() < kHead + kEntry * count) return false;
+  const auto number = [bytes](std::size_t at) {
+    return std::size_t{vnkReadU16BE(bytes + at)} << 16 | vnkReadU16BE(bytes + at + 2);
+  };
+  std::set<std::string_view> tables;
+  for (std::size_t at = kHead; at < kHead + kEntry * count; at += kEntry) {
+    const std::size_t begin = number(at + 8), length = number(at + 12);
+    if (begin > program.size() || length > program.size() - begin) return false;
+    tables.insert(program.substr(at, 4));
+  }
+  return std::ranges::all_of(std::initializer_list<std::string_view>{"head", "hhea", "hmtx", "maxp"},
+                             [&tables](std::string_view each) { return tables.contains(each); });
+}
+
+// Programs repair fonts, or take others in their place, each as it can.
+bool isSoundProgram(const DKFont& font) {
+  constexpr std::string_view kTrueType("\0\1\0\0", 4), kApple = "true", kOpenType = "OTTO";
+  const DKDict* dict = font.kind() == DKFont::Kind::Composite ? dkFontGetDescendant(font.dict()) : font.dict();
+  const DKDict* descriptor = dkDictGetDict(dict, DKN.FontDescriptor);
+  if (dkFontGetPrograms(descriptor).empty()) return true;
+  if (!font.embedded()) return false;
+  const std::string_view program = font.face()->program();
+  const bool outlines = program.starts_with(kTrueType) || program.starts_with(kApple);
+  if (dkDictFind(descriptor, DKN.FontFile2))
+    return outlines && !dkDictGetName(dict, DKN.Subtype)->view().ends_with("Type1") && hasAllTables(program);
+  if (outlines || program.starts_with(kOpenType)) return hasAllTables(program);
+  return program.starts_with("%!") || program.starts_with('\x80') || program.starts_with('\1');
+}
+
 // Each program takes another font in its place, and goes by the names of the letters.
 bool isKnownElsewhere(const DKFont& font) {
   if (font.needsMissingFont()) return false;
@@ -140,6 +174,19 @@ bool isReplacedAlike(const DKFont& font, std::uint32_t code) {
          !isPrivate(dkGlyphNameToUnicode(font.glyphName(code)));
 }
 
+// A font in its place is pressed or left as it is, where the file has other widths.
+bool isAboutAsWide(const DKFont& font, std::uint32_t code) {
+  constexpr double kNarrowest = 0.5, kWidest = 1.5;  // the first: of the letter, the second: ems
+  const std::string byte(1, static_cast<char>(code));
+  std::size_t at = 0;
+  const double width = font.Next(byte, at).width;
+  const istr text = font.Unicode(code, 1);
+  at = 0;
+  const unsigned glyph = font.face() && !text.empty() ? font.face()->GlyphByUnicode(istrNext(text, at)) : 0;
+  return width <= kWidest &&
+         (!glyph || !font.face()->HasInk(glyph) || width >= kNarrowest * font.face()->Advance(glyph));
+}
+
 bool hasKnownTable(const DKFontFace& face) {
   return face.HasTable(3, 0) || face.HasTable(3, 1) || face.HasTable(1, 0);
 }
@@ -172,7 +219,7 @@ bool dkFontShowsAlike(const DKFont& font, std::uint32_t code, int length) {
     return (length == 2 || !encoding || !encoding->view().starts_with("Identity")) &&
            (!glyphs || 2 * std::size_t{font.encoding()->Cid(code, length)} + 1 < font.cidToGlyph().size());
   }
-  if (!font.embedded()) return isReplacedAlike(font, code);
+  if (!font.embedded()) return isReplacedAlike(font, code) && isAboutAsWide(font, code);
   if (!font.face()->isTrueType() || isFoundAlike(font, code)) return true;
   const bool blank = code <= ' ' || isBlank(dkGlyphNameToUnicode(font.glyphName(code)));
   return blank && hasKnownTable(*font.face()) && !font.face()->GlyphByUnicode(code);
@@ -182,6 +229,7 @@ bool dkFontIsAlike(const DKFont& font) {
   constexpr std::string_view kEuro = "currency";  // it took that place of the table
   constexpr std::uint32_t kBehindASCII = 0x80, kSymbols = 0xF000;
   if (font.kind() == DKFont::Kind::Composite && !hasKnownCodes(font)) return false;
+  if (font.kind() != DKFont::Kind::Type3 && !isSoundProgram(font)) return false;
   if (!font.embedded() && font.kind() != DKFont::Kind::Type3) return isKnownElsewhere(font);
   DKFontFace* face = font.embedded() && font.kind() == DKFont::Kind::Simple ? font.face() : nullptr;
   if (!face) return true;

@@ -416,6 +416,23 @@ TEST(TrueTypeFont, IsFoundAlikeOnlyByTablesThatAllProgramsKnow) {
   EXPECT_FALSE(showsAlike());
 }
 
+TEST(TrueTypeFont, IsAlikeOnlyAsAWhole) {
+  const TempFolder folder;
+  const std::string whole = readWholeFile(kTrueType);
+  const auto isAlike = [&](const std::string& program, const std::string& kind) {
+    folder.write("own.ttf", program);
+    const auto doc =
+        open({"<</Type/Font/Subtype/" + kind + "/BaseFont/X/Encoding/WinAnsiEncoding/FontDescriptor 6 0 R>>",
+              "<</Type/FontDescriptor/FontName/X/Flags 32/FontFile2 7 0 R>>"},
+             folder.file("own.ttf"));
+    return dkFontIsAlike(*fontOf(doc.get()));
+  };
+  EXPECT_TRUE(isAlike(whole, "TrueType"));
+  EXPECT_FALSE(isAlike(whole, "Type1"));
+  EXPECT_FALSE(isAlike(whole.substr(0, whole.size() - 400), "TrueType"));
+  EXPECT_FALSE(isAlike("abcd" + whole.substr(4), "TrueType"));
+}
+
 TEST(MissingFont, ShowsAlikeWhatAllProgramsKnow) {
   const std::pair<const char*, bool> cases[] = {
       {"Helvetica/Encoding<</Differences[65/zero]>>", true},
@@ -427,6 +444,9 @@ TEST(MissingFont, ShowsAlikeWhatAllProgramsKnow) {
       {"Arial,Bold/Encoding/WinAnsiEncoding", true},
       {"Wingdings", false},
       {"Code39", false},
+      {"Arial/FirstChar 65/LastChar 65/Widths[667]", true},
+      {"Arial/FirstChar 65/LastChar 65/Widths[5]", false},
+      {"Arial/FirstChar 65/LastChar 65/Widths[20000]", false},
       {"Unknown/Encoding/WinAnsiEncoding", true},
       {"ZapfDingbats", true},
       {"Symbol/Encoding<</BaseEncoding/WinAnsiEncoding/Differences[65/alpha]>>", true},
