@@ -220,7 +220,7 @@ bool hasText(const DKPageContent& content) {
 
 // Where a path has several flat areas, some programs draw a thin line for each, and others nothing.
 int countFlatAreas(const DKPath& path) {
-  constexpr double kFlat = 0.01;  // points
+  constexpr double kFlat = 0.11;  // points
   int flat = 0;
   Rect box;
   const Point* point = path.points;
@@ -253,7 +253,7 @@ bool DKPlainParts::Has(DKPage* page) {
 
 // Its inks and blendings, and the pictures that stand in the content itself.
 bool DKPlainParts::isDrawnAlike(const DKPageContent* content) {
-  constexpr int kMostFlat = 5;  // areas that drawings have by chance; more can be letters
+  constexpr int kMostFlat = 20;  // areas, such as lines of tables; more can be letters
   int flat = 0;
   for (const DKVisual* each = content->root; each; each = dkVisGetNextInTree(each, content->root)) {
     if (!dkVisualIsBlendedAlike(each) ||

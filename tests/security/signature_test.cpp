@@ -889,36 +889,43 @@ TEST_F(Signatures, AllProgramsFindTheSamePages) {
   }
 }
 
+// Each in a path of its own is drawn by all.
+TEST_F(Signatures, LettersOfFlatAreasAreInDoubt) {
+  for (const auto& [areas, where] : {std::pair("0 0 9 0.1 re f ", ""), {"0 0 9 0.1 re 0 2 0 9 re f ", "unclear"}}) {
+    std::string content;
+    for (int i = 0; i < 20; ++i) content += areas;
+    const std::string file = PdfBuilder::Page(content).File();
+    EXPECT_EQ(changedBy(file, file), where) << areas;
+  }
+}
+
 TEST_F(Signatures, AllProgramsDrawTheSame) {
-  for (const auto& [content, where] :
-       {std::pair("0 0 9 9 re f", ""),
-        {"BX odd EX +0 0 9 9 re f", ""},
-        {"0 0 9 9 re 0 g f", ""},
-        {"0 0 9 9 re q f Q", "unclear"},
-        {"0 0 (9) 9 re f", "unclear"},
-        {"0 0 9 9 re 2 0 0 2 0 0 cm f", "unclear"},
-        {"9 9 l 9 0 l f", "unclear"},
-        {"0 0 9 9 re W n 0 0 9 9 re f", ""},
-        {"0 0 9 9 re W 0 g n", ""},
-        {"0 0 9 9 re W 0 0 9 9 re n", "unclear"},
-        {"9 9 m 900000 9 l S", "unclear"},
-        {"q .001 0 0 .001 0 0 cm 9 9 m 900000 9 l S Q", ""},
-        {"W n 0 0 9 9 re f", "unclear"},
-        {"1 J 9 9 m 9 9 l S", "unclear"},
-        {"3 J 0 0 9 9 re f", "unclear"},
-        {"BT 0 Tr 9 9 Td ET", ""},
-        {"BT 8 Tr 9 9 Td ET", "unclear"},
-        {"BT 7 Tr ET 0 0 9 9 re f", "unclear"},
-        {"9 9 Td 0 0 9 9 re f", "unclear"},
-        {"BT [/X (.)] TJ ET", "unclear"},
-        {"[1 -1] 0 d", "unclear"},
-        {"9 0 0 0 9 9 d1 0 0 9 9 re f", "unclear"},
-        {"0 0 0 0 rg 0 0 9 9 re f", "unclear"},
-        {"0 0 9 9 re odd f", "unclear"},
-        {"[0 0 9 9 re f] 0 d", "unclear"},
-        {"/X<</Y 0 0 9 9 re f>>DP", "unclear"},
-        {"0 0 9 0 re f 0 2 9 0 re f 0 4 9 0 re f 0 5 9 0 re f 0 6 9 0 re f 0 7 9 0 re f", ""},
-        {"0 0 9 0 re 0 2 9 0 re f 0 4 9 0 re 0 5 9 0 re f 0 6 9 0 re 0 7 9 0 re f", "unclear"}}) {
+  for (const auto& [content, where] : {std::pair("0 0 9 9 re f", ""),
+                                       {"BX odd EX +0 0 9 9 re f", ""},
+                                       {"0 0 9 9 re 0 g f", ""},
+                                       {"0 0 9 9 re q f Q", "unclear"},
+                                       {"0 0 (9) 9 re f", "unclear"},
+                                       {"0 0 9 9 re 2 0 0 2 0 0 cm f", "unclear"},
+                                       {"9 9 l 9 0 l f", "unclear"},
+                                       {"0 0 9 9 re W n 0 0 9 9 re f", ""},
+                                       {"0 0 9 9 re W 0 g n", ""},
+                                       {"0 0 9 9 re W 0 0 9 9 re n", "unclear"},
+                                       {"9 9 m 900000 9 l S", "unclear"},
+                                       {"q .001 0 0 .001 0 0 cm 9 9 m 900000 9 l S Q", ""},
+                                       {"W n 0 0 9 9 re f", "unclear"},
+                                       {"1 J 9 9 m 9 9 l S", "unclear"},
+                                       {"3 J 0 0 9 9 re f", "unclear"},
+                                       {"BT 0 Tr 9 9 Td ET", ""},
+                                       {"BT 8 Tr 9 9 Td ET", "unclear"},
+                                       {"BT 7 Tr ET 0 0 9 9 re f", "unclear"},
+                                       {"9 9 Td 0 0 9 9 re f", "unclear"},
+                                       {"BT [/X (.)] TJ ET", "unclear"},
+                                       {"[1 -1] 0 d", "unclear"},
+                                       {"9 0 0 0 9 9 d1 0 0 9 9 re f", "unclear"},
+                                       {"0 0 0 0 rg 0 0 9 9 re f", "unclear"},
+                                       {"0 0 9 9 re odd f", "unclear"},
+                                       {"[0 0 9 9 re f] 0 d", "unclear"},
+                                       {"/X<</Y 0 0 9 9 re f>>DP", "unclear"}}) {
     const std::string file = PdfBuilder::Page(content).File();
     EXPECT_EQ(changedBy(file, file), where) << content;
   }
