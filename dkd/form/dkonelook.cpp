@@ -115,15 +115,6 @@ bool isFrameOrGround(const Field& field, const DKPath& path) {
   return true;
 }
 
-// Not pressed into each other.
-bool isSpaced(const DKText* text) {
-  constexpr double kNarrowest = 0.15;  // of the font's size
-  bool spaced = text->font->kind() != DKFont::Kind::Type3;
-  if (!text->font->embedded())
-    dkTextForEachChar(text, [&](const DKPlacedChar& c) { spaced &= std::fabs(c.next.x - c.pen.x) >= kNarrowest; });
-  return spaced;
-}
-
 }  // namespace
 
 bool dkFieldShowsOnlyText(DKDoc* doc, const DKDict* widget) {
@@ -137,7 +128,8 @@ bool dkFieldShowsOnlyText(DKDoc* doc, const DKDict* widget) {
     const auto* text = each->kind == DKVisualKind::Text ? static_cast<const DKText*>(each) : nullptr;
     const auto* path = each->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(each) : nullptr;
     written |= text != nullptr;
-    if (each->kind == DKVisualKind::Image || each->kind == DKVisualKind::Shading || (text && !isSpaced(text)) ||
+    if (each->kind == DKVisualKind::Image || each->kind == DKVisualKind::Shading ||
+        (text && text->font->kind() == DKFont::Kind::Type3) ||
         (path && (!isFrameOrGround(field, path->path) || (path->fill && written && !field.list))))
       return false;
   }

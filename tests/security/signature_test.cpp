@@ -706,21 +706,20 @@ TEST_F(Signatures, AFilledFieldShowsItsTextOnly) {
   constexpr const char* kChanged = "Root/AcroForm/Fields/0/AP";
   const std::string helvetica = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica";
   const struct {
-    const char *kind, *look, *widths, *where;
+    const char *kind, *look, *where;
   } cases[] = {
-      {"/FT/Tx", "", "", ""},
-      {"/FT/Tx", "1 g 0 0 80 16 re f 0 G 0.5 0.5 79 15 re S 1 1 78 14 re W n", "", ""},
-      {"/FT/Tx", "0 0 m 80 0 l S", "", ""},
-      {"/FT/Tx", "1 1 m 1 15 l 79 15 l 78 14 l 2 14 l 2 2 l h f", "", ""},  // the light side of a raised frame
-      {"/FT/Tx", "7 8 0.7 1 re f", "", kChanged},
-      {"/FT/Tx", "0 0 80 16 re 7 8 0.7 1 re f", "", kChanged},
-      {"/FT/Tx", "0 8 m 80 8 l S", "", kChanged},
-      {"/FT/Tx", "20 0 m 20 16 l S", "", kChanged},
-      {"/FT/Tx/Ff 16777216/MaxLen 4", "20 0 m 20 16 l S", "", ""},
-      {"/FT/Tx/Ff 16777216/MaxLen 4", "30 0 m 30 16 l S", "", kChanged},
-      {"/FT/Ch", "1 4 78 9 re f", "", ""},
-      {"/FT/Ch", "1 4 8 9 re f", "", kChanged},
-      {"/FT/Tx", "", "/FirstChar 48/LastChar 48/Widths[0]", kChanged},
+      {"/FT/Tx", "", ""},
+      {"/FT/Tx", "1 g 0 0 80 16 re f 0 G 0.5 0.5 79 15 re S 1 1 78 14 re W n", ""},
+      {"/FT/Tx", "0 0 m 80 0 l S", ""},
+      {"/FT/Tx", "1 1 m 1 15 l 79 15 l 78 14 l 2 14 l 2 2 l h f", ""},  // the light side of a raised frame
+      {"/FT/Tx", "7 8 0.7 1 re f", kChanged},
+      {"/FT/Tx", "0 0 80 16 re 7 8 0.7 1 re f", kChanged},
+      {"/FT/Tx", "0 8 m 80 8 l S", kChanged},
+      {"/FT/Tx", "20 0 m 20 16 l S", kChanged},
+      {"/FT/Tx/Ff 16777216/MaxLen 4", "20 0 m 20 16 l S", ""},
+      {"/FT/Tx/Ff 16777216/MaxLen 4", "30 0 m 30 16 l S", kChanged},
+      {"/FT/Ch", "1 4 78 9 re f", ""},
+      {"/FT/Ch", "1 4 8 9 re f", kChanged},
   };
   for (const auto& each : cases) {
     PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
@@ -729,11 +728,11 @@ TEST_F(Signatures, AFilledFieldShowsItsTextOnly) {
     pdf.Add("<</Subtype/Widget/T(price)/F 4/DA(/F 9 Tf)/Rect[10 20 90 36]" + std::string(each.kind) +
             "/AP<</N 6 0 R>>>>");
     pdf.AddStream("/Subtype/Form/BBox[0 0 80 16]", "");
-    pdf.AddStream("/Subtype/Form/BBox[0 0 80 16]/Resources<<" + helvetica + each.widths + ">>>>>>",
+    pdf.AddStream("/Subtype/Form/BBox[0 0 80 16]/Resources<<" + helvetica + ">>>>>>",
                   each.look + std::string(" BT /F 9 Tf 0 g 2 4 Td (200) Tj ET"));
     const std::string file = pdf.File();
     EXPECT_EQ(changedBy(rewritten(file, 5, "/AP<</N 6", "/V(200)/AP<</N 7", true), file), each.where)
-        << each.kind << each.look << each.widths;
+        << each.kind << each.look;
   }
 }
 
