@@ -246,6 +246,8 @@ bool dkFontIsAlike(const DKFont& font) {
       const unsigned glyph = text.empty() ? 0 : face->GlyphByTable(3, 1, istrNext(text, at));
       if (glyph && named) continue;  // all begin with this table then
       glyphs.Add(glyph);
+      at = 0;
+      if (!text.empty()) glyphs.Add(face->GlyphByTable(0, 3, istrNext(text, at)));
       if (const char* const* found = std::find(mac, mac + 256, name);
           !name.empty() && found != mac + 256 && name != kEuro)
         glyphs.Add(face->GlyphByTable(1, 0, static_cast<std::uint32_t>(found - mac)));

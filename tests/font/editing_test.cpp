@@ -396,6 +396,11 @@ TEST(TrueTypeFont, IsAlikeWhereAllTablesLeadToTheSameLetter) {
   program.replace(glyphs + 2 * ('1' - first), 2, program, glyphs + 2 * ('9' - first), 2);
   EXPECT_FALSE(isAlike(own));
   EXPECT_TRUE(isAlike("/Encoding/WinAnsiEncoding")) << "all begin with the table for Windows";
+  // The same in the first table, which is for any system, and none for the Mac.
+  ASSERT_EQ(number(tables + 4, 4), 3u);
+  program.replace(tables + 8, 4, program, entry + 4, 4);
+  program[entry + 3] = 9;
+  EXPECT_FALSE(isAlike(own));
 }
 
 TEST(TrueTypeFont, IsFoundAlikeOnlyByTablesThatAllProgramsKnow) {
