@@ -93,7 +93,7 @@ std::string dkAESSeal(std::string_view key, std::string_view bytes) {
 }
 
 std::string dkAESOpen(std::string_view key, std::string_view bytes, bool* forgave) {
-  if (forgave) *forgave |= !bytes.empty() && (bytes.size() < 2 * kBlock || bytes.size() % kBlock != 0);
+  if (forgave) *forgave |= bytes.size() % kBlock != 0;  // some write nothing but the vector for an empty text
   if (bytes.size() < 2 * kBlock) return {};
   std::string plain = dkAESDecrypt(key, bytes.substr(0, kBlock), bytes.substr(kBlock));
   const std::size_t fill = plain.empty() ? 0 : static_cast<unsigned char>(plain.back());

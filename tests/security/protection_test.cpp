@@ -7,6 +7,7 @@
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dksave.h"
+#include "dkd/security/dkcrypto.h"
 #include "dkd/security/dkprotection.h"
 #include "dkd/security/dksecurity.h"
 #include "global/vnkerror.h"
@@ -372,5 +373,20 @@ TEST_F(Protection, AttachedFilesAreUnlockedWithTheirPasswordOnly) {
     doc = Open(folder_.file("open.pdf"), {});
     EXPECT_EQ(attached(doc.get(), text), 0);
     EXPECT_EQ(text, "the attached text");
+  }
+}
+
+// Where other programs may read something else, that is told. All read nothing in a vector alone.
+TEST(AES, OnlyOddDataAreForgiven) {
+  const std::string key(16, 'k');
+  const std::pair<std::string, bool> cases[] = {{dkAESSeal(key, "text"), false},
+                                                {std::string(), false},
+                                                {std::string(16, 'v'), false},
+                                                {std::string(20, 'v'), true},
+                                                {dkAESSeal(key, "text") + "more", true}};
+  for (const auto& [bytes, odd] : cases) {
+    bool forgave = false;
+    dkAESOpen(key, bytes, &forgave);
+    EXPECT_EQ(forgave, odd) << bytes.size();
   }
 }
