@@ -9,11 +9,14 @@
 #include "dkd/form/dkannotitem.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkfield.h"
+#include "dkd/form/dkfieldlook.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
 
 namespace {
+
+constexpr ichar kHebrew = 0x590;  // the first script that isn't written from left to right
 
 istr lettersOf(const DKPageContent* content) {
   istr text;
@@ -30,7 +33,7 @@ istr lettersOf(const DKPageContent* content) {
 // What a text field holds is what it shows, unless a script of its own writes numbers and dates in another way. Looks
 // of several lines may end where their place does, and some scripts are drawn in another order than they are read.
 bool showsItsValue(const DKDict* field, const istr& shown) {
-  constexpr ichar kHebrew = 0x590, kBehindIndic = 0x1D00;
+  constexpr ichar kBehindIndic = 0x1D00;
   istr value = dkString2ichar(dkFieldGetInherited(field, DKN.V).asString());
   std::erase_if(value, [](ichar c) { return c <= u' '; });
   const bool comparable = dkFieldGetInherited(field, DKN.AA).isNull() && !shown.empty() && !value.empty() &&
@@ -115,6 +118,38 @@ bool isFrameOrGround(const Field& field, const DKPath& path) {
   return true;
 }
 
+// Whether letters are read in the order in which they were written: upright, of one size and colour, from left to right
+// and down. Scripts that run the other way have an order of their own.
+class Reading {
+ public:
+  bool Goes(const DKText* text) {
+    constexpr double kBack = 0.5, kSameSize = 0.1;  // of the letters' size
+    constexpr float kSameColour = 0.2F;
+    const DKRGB colour = text->gstate->fill.rgb();
+    bool goes = true;
+    dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+      const istr letter = dkTextOfCode(text->font, c.code, c.length);
+      if (letter.empty() || letter == u" " || letter[0] >= kHebrew) return;
+      const Point pen = dkPointTransform(c.pen, c.matrix);
+      const double size = c.matrix.d;
+      goes &= c.matrix.a > 0 && size > 0;
+      if (size_ > 0)
+        goes &= std::fabs(size - size_) <= kSameSize * size_ && std::fabs(colour.r - colour_.r) <= kSameColour &&
+                std::fabs(colour.g - colour_.g) <= kSameColour && std::fabs(colour.b - colour_.b) <= kSameColour &&
+                (pen.y < end_.y - kBack * size || (pen.y < end_.y + kBack * size && pen.x > end_.x - kBack * size));
+      end_ = dkPointTransform(c.next, c.matrix);
+      size_ = size;
+      colour_ = colour;
+    });
+    return goes;
+  }
+
+ private:
+  Point end_;
+  double size_ = 0;
+  DKRGB colour_;
+};
+
 }  // namespace
 
 bool dkFieldShowsOnlyText(DKDoc* doc, const DKDict* widget) {
@@ -122,14 +157,16 @@ bool dkFieldShowsOnlyText(DKDoc* doc, const DKDict* widget) {
   if (!stored) return true;
   const Field field = fieldOf(widget, stored);
   const auto look = dkContentFromStream(doc, stored, dkDictGetDict(stored->dict, DKN.Resources), {});
+  const bool turned = dkFieldGetTurn(widget) != 0;
   bool written = false;
+  Reading reading;
   for (const DKVisual* each = look->root->first; each; each = dkVisGetNextInTree(each, look->root)) {
     if (each->kind == DKVisualKind::Path && !rectOverlap(each->bbox, field.box)) continue;
     const auto* text = each->kind == DKVisualKind::Text ? static_cast<const DKText*>(each) : nullptr;
     const auto* path = each->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(each) : nullptr;
     written |= text != nullptr;
     if (each->kind == DKVisualKind::Image || each->kind == DKVisualKind::Shading ||
-        (text && text->font->kind() == DKFont::Kind::Type3) ||
+        (text && (text->font->kind() == DKFont::Kind::Type3 || (!field.list && !turned && !reading.Goes(text)))) ||
         (path && (!isFrameOrGround(field, path->path) || (path->fill && written && !field.list))))
       return false;
   }

@@ -706,7 +706,7 @@ TEST_F(Signatures, AFilledFieldShowsItsTextOnly) {
   constexpr const char* kChanged = "Root/AcroForm/Fields/0/AP";
   const std::string helvetica = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica";
   const struct {
-    const char *kind, *look, *where;
+    const char *kind, *look, *where, *value = "200";
   } cases[] = {
       {"/FT/Tx", "", ""},
       {"/FT/Tx", "1 g 0 0 80 16 re f 0 G 0.5 0.5 79 15 re S 1 1 78 14 re W n", ""},
@@ -720,6 +720,10 @@ TEST_F(Signatures, AFilledFieldShowsItsTextOnly) {
       {"/FT/Tx/Ff 16777216/MaxLen 4", "30 0 m 30 16 l S", kChanged},
       {"/FT/Ch", "1 4 78 9 re f", ""},
       {"/FT/Ch", "1 4 8 9 re f", kChanged},
+      {"/FT/Tx", "BT /F 9 Tf 0 14 Td (200) Tj ET", "", "200200"},
+      {"/FT/Tx", "BT /F 9 Tf 20 4 Td (200) Tj ET", kChanged, "200200"},  // behind the others
+      {"/FT/Tx", "BT /F 1 Tf 0 4 Td (200) Tj ET", kChanged, "200200"},
+      {"/FT/Tx", "BT /F 9 Tf 0.9 g 0 14 Td (200) Tj ET", kChanged, "200200"},
   };
   for (const auto& each : cases) {
     PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
@@ -731,8 +735,8 @@ TEST_F(Signatures, AFilledFieldShowsItsTextOnly) {
     pdf.AddStream("/Subtype/Form/BBox[0 0 80 16]/Resources<<" + helvetica + ">>>>>>",
                   each.look + std::string(" BT /F 9 Tf 0 g 2 4 Td (200) Tj ET"));
     const std::string file = pdf.File();
-    EXPECT_EQ(changedBy(rewritten(file, 5, "/AP<</N 6", "/V(200)/AP<</N 7", true), file), each.where)
-        << each.kind << each.look;
+    const std::string filled = "/V(" + std::string(each.value) + ")/AP<</N 7";
+    EXPECT_EQ(changedBy(rewritten(file, 5, "/AP<</N 6", filled, true), file), each.where) << each.kind << each.look;
   }
 }
 
