@@ -38,6 +38,14 @@ bool hasFarLetters(const DKFontFace* face) {
   return box.width() == 0 || !rectInside(box, kUsual);
 }
 
+// Accents take no place of their own, so their cells have no width, though the letters do.
+bool isThinnerThanLetters(const DKText* text) {
+  constexpr double kThin = 0.5;  // of the size
+  double sx, sy;
+  dkMatrixGetScale(text->matrix, sx, sy);
+  return std::min(text->bbox.width(), text->bbox.height()) < kThin * std::fabs(text->size) * std::min(sx, sy);
+}
+
 }  // namespace
 
 RipNesting::RipNesting(RipShared& shared, const void* what, std::uint32_t code, const RipBox& area)
@@ -91,7 +99,8 @@ Rect ripReachOf(const DKVisual* v) {
   const bool drawn = text->font->kind() == DKFont::Kind::Type3;
   const double more = drawn ? 1e6 : std::min(reach.width(), reach.height()) / 2;
   rectGrow(reach, more, more);
-  if (Rect ink; !drawn && hasFarLetters(text->font->face()) && dkTextGetInk(text, ink)) reach = rectUnion(reach, ink);
+  const bool beyond = !drawn && (isThinnerThanLetters(text) || hasFarLetters(text->font->face()));
+  if (Rect ink; beyond && dkTextGetInk(text, ink)) reach = rectUnion(reach, ink);
   return reach;
 }
 

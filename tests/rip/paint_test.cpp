@@ -368,6 +368,31 @@ TEST(Painting, LettersAreSeenFarFromTheirCells) {
   EXPECT_EQ(page.At(52, 10), "FFFFFF");
 }
 
+// Accents mostly have no width, as their letters have moved on already. In lines that go down it is the height.
+TEST(Painting, LettersThatTakeNoPlaceAreSeen) {
+  const std::string across =
+      "/Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 72/LastChar 72/Widths[0]/Encoding/WinAnsiEncoding";
+  const std::string down =
+      "/Type/Font/Subtype/Type0/BaseFont/Helvetica/Encoding/Identity-V/DescendantFonts[<</Type/Font/Subtype"
+      "/CIDFontType0/BaseFont/Helvetica/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>"
+      "/DW 1000/DW2[880 0]/FontDescriptor<</Flags 32/FontFile3 5 0 R>>>>]";
+  DKGlyphOutline block;
+  block.ops = {DKGlyphOutline::Move, DKGlyphOutline::Line, DKGlyphOutline::Line, DKGlyphOutline::Line,
+               DKGlyphOutline::Close};
+  block.points = {{0, 0}, {1, 0}, {1, 0.8}, {0, 0.8}};
+  DKCompactFont font;
+  font.Create("Blocks", {{"H", 0, &block, 1, 1}});
+  for (const auto& [name, dict, content, spot] : {
+           std::tuple{"across", across + "/FontDescriptor<</Flags 32/FontFile3 5 0 R>>", "50 20 Td (H)", Point{70, 40}},
+           std::tuple{"down", down, "100 80 Td <0001>", Point{100, 50}},
+       }) {
+    SCOPED_TRACE(name);
+    PdfBuilder pdf = PdfBuilder::Page("BT /F 50 Tf " + std::string(content) + " Tj ET", "/Font<</F<<" + dict + ">>>>");
+    pdf.AddStream("/Subtype/Type1C", font.Write());
+    EXPECT_EQ(DrawnPage(pdf).At(spot.x, spot.y), "000000");
+  }
+}
+
 // Content that would go on for ever, or nearly so, ends.
 TEST(Painting, EndsOnHostileContent) {
   PdfBuilder pdf = PdfBuilder::Page("/F Do 1 0 0 rg 0 0 50 50 re f", "/XObject<</F 5 0 R>>");
