@@ -92,7 +92,15 @@ void RipPainter::children(const DKGroup* group, RipSteps* steps) {
   }
 }
 
+static Rect reachOfAll(const DKVisual* texts) {
+  Rect reach = ripReachOf(texts);
+  for (const DKVisual* each = texts->next; each; each = each->next) reach = rectUnion(reach, ripReachOf(each));
+  return reach;
+}
+
 Rect ripReachOf(const DKVisual* v) {
+  if (v->kind == DKVisualKind::Group)
+    if (const DKVisual* texts = static_cast<const DKGroup*>(v)->clipTexts) return reachOfAll(texts);
   Rect reach = v->bbox;
   if (v->kind != DKVisualKind::Text) return reach;
   const auto* text = static_cast<const DKText*>(v);
@@ -445,9 +453,7 @@ void RipPainter::addClipPath(const DKPath& path, bool evenOdd) {
 
 void RipPainter::addClipTexts(const DKVisual* texts) {
   auto mask = std::make_shared<RipMask>();
-  Rect bounds = texts->bbox;
-  for (const DKVisual* each = texts; each; each = each->next) bounds = rectUnion(bounds, each->bbox);
-  mask->box = clip_.box = ripBoxAround(ripDeviceRect(bounds, matrix_), clip_.box);
+  mask->box = clip_.box = ripBoxAround(ripDeviceRect(reachOfAll(texts), matrix_), clip_.box);
   mask->data.resize(static_cast<std::size_t>(mask->box.width()) * static_cast<std::size_t>(mask->box.height()));
   for (const DKVisual* each = texts; each; each = each->next) {
     const auto* text = static_cast<const DKText*>(each);

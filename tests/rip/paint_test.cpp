@@ -371,7 +371,8 @@ TEST(Painting, LettersAreSeenFarFromTheirCells) {
 // Accents mostly have no width, as their letters have moved on already. In lines that go down it is the height.
 TEST(Painting, LettersThatTakeNoPlaceAreSeen) {
   const std::string across =
-      "/Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 72/LastChar 72/Widths[0]/Encoding/WinAnsiEncoding";
+      "/Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 72/LastChar 72/Widths[0]/Encoding/WinAnsiEncoding"
+      "/FontDescriptor<</Flags 32/FontFile3 5 0 R>>";
   const std::string down =
       "/Type/Font/Subtype/Type0/BaseFont/Helvetica/Encoding/Identity-V/DescendantFonts[<</Type/Font/Subtype"
       "/CIDFontType0/BaseFont/Helvetica/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>"
@@ -383,11 +384,12 @@ TEST(Painting, LettersThatTakeNoPlaceAreSeen) {
   DKCompactFont font;
   font.Create("Blocks", {{"H", 0, &block, 1, 1}});
   for (const auto& [name, dict, content, spot] : {
-           std::tuple{"across", across + "/FontDescriptor<</Flags 32/FontFile3 5 0 R>>", "50 20 Td (H)", Point{70, 40}},
-           std::tuple{"down", down, "100 80 Td <0001>", Point{100, 50}},
+           std::tuple{"across", across, "50 20 Td (H) Tj", Point{70, 40}},
+           std::tuple{"as a clip", across, "50 20 Td 7 Tr (H) Tj ET 0 0 200 100 re f BT", Point{70, 40}},
+           std::tuple{"down", down, "100 80 Td <0001> Tj", Point{100, 50}},
        }) {
     SCOPED_TRACE(name);
-    PdfBuilder pdf = PdfBuilder::Page("BT /F 50 Tf " + std::string(content) + " Tj ET", "/Font<</F<<" + dict + ">>>>");
+    PdfBuilder pdf = PdfBuilder::Page("BT /F 50 Tf " + std::string(content) + " ET", "/Font<</F<<" + dict + ">>>>");
     pdf.AddStream("/Subtype/Type1C", font.Write());
     EXPECT_EQ(DrawnPage(pdf).At(spot.x, spot.y), "000000");
   }
