@@ -57,9 +57,10 @@ void findWhiteAboveNotes(VNKReadStrip& strip, const std::vector<double>& feet) {
       strip.things, [=](const VNKStripThing& thing) { return std::fabs(thing.to - thing.from - line) < kExact; });
   const double down = usual == strip.things.end() ? 0 : line - usual->spare - usual->up;
   // Fonts that tell how far they reach end where their page does; of others only the usual size is known.
-  pages.foot = std::min(pages.foot, pages.last.down > 0
-                                        ? pages.last.base - pages.last.down
-                                        : std::min(pages.last.base - down, pages.lowest + kVNKBlockDown * size - down));
+  const bool isExact = pages.last.down > 0;
+  pages.foot = std::min(pages.foot, pages.last.base - (isExact ? pages.last.down : down));
+  // Where no page is full, text ends above the margin.
+  if (!isExact || !pages.filled) pages.foot = std::min(pages.foot, pages.lowest + kVNKBlockDown * size - down);
   double most = line, least = 0;
   std::vector<double> whites;
   for (std::size_t i = 0; i < pages.all.size(); ++i)

@@ -201,7 +201,8 @@ double VNKTaggedLines::FindEdge(std::span<const std::uint32_t> lines, const VNKL
     if (!centred) lefts.push_back(box.left);
     for (const VNKLine& line : page_.lines)
       if (line.turn == turn && line.base < shape.top && line.base > shape.bottom && line.left > shape.left &&
-          line.left < box.left - kVNKSamePlace)
+          line.left < box.left - kVNKSamePlace &&
+          !(centred && vnkIsSamePlace((line.left + line.right) / 2, middle)))  // that is as centred, and tells no edge
         lefts.push_back(line.left);
     if (&shape == &shapes.back() && around.first() > shape.left && around.first() < box.left)
       lefts.push_back(around.first());
@@ -219,7 +220,7 @@ double VNKTaggedLines::FindEdge(std::span<const std::uint32_t> lines, const VNKL
     if (centred ? vnkIsNear((shape.left + shape.right) / 2, middle) : vnkIsNear(shape.left, box.left))
       add(centred ? shape.width() : shape.right, kDrawn);
   };
-  std::ranges::for_each(obstacles.pictures, addDrawn);
+  if (!centred) std::ranges::for_each(obstacles.pictures, addDrawn);  // names below a portrait are often wider
   std::ranges::for_each(obstacles.rules, addDrawn);
   for (const auto& [room, votes] : others) add(room.least, kEnd);
   if (best == -HUGE_VAL) return std::clamp(edge, own.least, std::max(own.least, own.most - kVNKSamePlace));
