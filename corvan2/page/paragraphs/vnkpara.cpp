@@ -305,8 +305,8 @@ class ParaFinder {
     if (at - 1 == first && vnkLinesAreQuoted(page_, above, next)) return true;
     if (index_ && !next.lower && vnkLineEndsWithNumber(page_, above)) return true;
     if (endsEarly(first, at) || speaksAnother(head, above, next) || (entries_ && isEntry(above, next))) return true;
-    if (next.label && (head.label ? next.left < head.textLeft - aligned : next.left > above.left + aligned))
-      return true;
+    const double begin = at - 1 == first && head.label ? head.textLeft : above.left;
+    if (next.label && (next.left > begin + aligned || (head.label && next.left < head.textLeft - aligned))) return true;
     // What is set against the right edge, such as the number of a page or an equation, ends its line.
     if (above.tab && !hangs && (next.tab || !next.lower || next.left > above.left + aligned)) return true;
     return (lineByLine_ || sentences_[at]) && !(head.label && hangs) && !isCentred(above, next);

@@ -69,6 +69,18 @@ TEST(Paragraphs, BeginWithABullet) {
   EXPECT_EQ(countParas(read(pageOf(items))), 5U);
 }
 
+// Small letters behind a line that is nearly full: only the place of the dash tells a list from a sentence.
+TEST(Paragraphs, OfAListWithinAnItemBeginWithTheirSigns) {
+  const auto count = [](const char* indent) {
+    return countParas(
+        read(pageOf("(1.) Tj 9 0 Td (the kinds that need less room and are often faster) Tj " + std::string(indent) +
+                    " -6 Td (- the first one for all that is true or not) Tj "
+                    "0 -6 Td (and hardly more than this) Tj")));
+  };
+  EXPECT_EQ(count("8"), 2U);
+  EXPECT_EQ(count("0"), 1U);
+}
+
 // Each belongs to what is drawn beside it, and the charts have titles of their own.
 TEST(Paragraphs, AreLabelsOfChartsAndEntriesOfLegends) {
   std::string charts = "BT /F 9 Tf 12 TL ", legend = charts, drawn, lines;
