@@ -191,7 +191,7 @@ static void findLowest(const VNKPage& page, const Facts& own, const std::vector<
   }
   const auto filled = std::count_if(ends.begin(), ends.end(), [&](double end) { return end < around.lowest + kLine; });
   const double foot = footOf(page, own), white = around.lowest - foot, height = vnkPageGetShownSheet(page).height();
-  around.filled = filled > 0;
+  around.filled = filled > 0 && facts.size() > 1;
   bool full = filled > (white < kMostFree * height ? 0 : 1);  // several pages don't end there by chance
   full |= white < kUnused * height && !isLeftForPicture(facts, lowest, white);
   // Where no page was filled, its end is no more than where text ends so far.
