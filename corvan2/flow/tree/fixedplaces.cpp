@@ -39,6 +39,30 @@ void addRunning(DKPage* page, std::unordered_set<const DKVisual*>& fixed) {
     }
 }
 
+// Beyond all other text, a box with the number of the page holds the head or foot, whatever else it says. What is as
+// wide as the paper may be a strip of its ground.
+void addBoxesOfHeads(const VNKPageTree& page, std::unordered_set<const DKVisual*>& fixed) {
+  constexpr double kHigh = 0.2;  // of the paper
+  const Rect& paper = page.root->box;
+  const std::vector<const VNKNode*> texts = vnkNodeGetTexts(*page.root);
+  const auto isHead = [&fixed](const VNKNode* text) { return fixed.contains(text->visuals.front()); };
+  vnkNodeForEach(*page.root, [&](const VNKNode& node) {
+    if (node.kind != VNKNodeKind::Card || !node.up || node.box.height() > kHigh * paper.height() ||
+        node.box.width() > paper.width() - kSame)
+      return;
+    const std::vector<const VNKNode*> own = vnkNodeGetTexts(node);
+    if (std::ranges::none_of(own, isHead)) return;
+    const auto isOther = [&](const VNKNode* text) {
+      return !isHead(text) && std::ranges::find(own, text) == own.end();
+    };
+    const auto isAbove = [&](const VNKNode* text) { return !isOther(text) || text->box.bottom > node.box.top; };
+    const auto isBelow = [&](const VNKNode* text) { return !isOther(text) || text->box.top < node.box.bottom; };
+    if (std::ranges::any_of(texts, isOther) &&
+        (std::ranges::all_of(texts, isAbove) || std::ranges::all_of(texts, isBelow)))
+      vnkNodeForEach(node, [&fixed](const VNKNode& each) { fixed.insert(each.visuals.begin(), each.visuals.end()); });
+  });
+}
+
 // What is drawn beside a head or foot belongs to it, such as a bar that changes sides with the number of the page, and
 // so do its ground and the rules above and below it.
 void addDrawnBeside(const VNKPageTree& page, std::unordered_set<const DKVisual*>& fixed) {
@@ -312,6 +336,7 @@ std::unordered_set<const DKVisual*> vnkPageFindFixed(DKPage* page, const VNKPage
   for (const DKVisual* each : running)
     if (const VNKNode* text = tree.Find(each); !text || !isFigureOfTable(*text, others)) fixed.insert(each);
   addFeetDrawnFirst(tree, fixed);
+  addBoxesOfHeads(tree, fixed);
   addDrawnBeside(tree, fixed);
   addBarAtFoot(tree, fixed);
   addFoldMarks(tree, fixed);

@@ -1,4 +1,5 @@
 // What goes on from the foot of a page, and what has room there.
+#include "corvan2/flow/tree/takenodes.h"
 #include "tests/corvan2/flowingpages.h"
 
 // A list and a box at the foot of a page, and a heading with its text on the next one. All margins are alike. With a
@@ -47,22 +48,39 @@ TEST(PageFoot, TextKeepsAsFarFromTheFooterAsItWas) {
 }
 
 // The ground of a footer reaches into the margin, far below its text.
-TEST(PageFoot, AFooterStaysWhenTheTextAboveItGetsLonger) {
+static PdfBuilder rowsAboveFooter(int rows) {
   std::string content = "BT /F 10 Tf 15 TL 354 660 Td (Olive and Oak) Tj T* (215 Vine Street) Tj T* (Scranton) Tj ET ";
   content +=
       "BT /F 10 Tf 30 612 Td (We thank you for your order, and send you all that you have asked for on the last day ) "
       "Tj (of December, but for the bench) Tj ";
-  for (int i = 0; i < 18; ++i) content += "0 -26 Td (" + std::to_string(100 + i) + " pieces of oak) Tj ";
+  for (int i = 0; i < rows; ++i) content += "0 -26 Td (" + std::to_string(100 + i) + " pieces of oak) Tj ";
   content +=
       "ET 1 g 20 48 555 42 re f 0 g 30 89 536 .6 re f BT /F 10 Tf 115 78 Td (www.vine.example) Tj 160 -25 Td (Page: 1 "
       "/ 1) Tj ET";
   PdfBuilder pdf = PdfBuilder::Page(content);
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 595 842]>>");
-  const EditedPage edited(pdf);
+  return pdf;
+}
+
+TEST(PageFoot, AFooterStaysWhenTheTextAboveItGetsLonger) {
+  const EditedPage edited(rowsAboveFooter(18));
   const std::string footer = placeOf(edited.page(), u"www.vine"), last = placeOf(edited.page(), u"117 pieces");
   Typed(edited, u"215 Vine Street").Type(u"\nAccounts");
   EXPECT_EQ(placeOf(edited.page(), u"www.vine"), footer);
   EXPECT_NE(placeOf(edited.page(), u"117 pieces"), last);
+}
+
+// Though it stands near to the text.
+TEST(PageFoot, AFooterStaysWhenARowAboveItGoes) {
+  const EditedPage edited(rowsAboveFooter(19));
+  const std::string footer = placeOf(edited.page(), u"www.vine"), last = placeOf(edited.page(), u"118 pieces");
+  const DKTLSelection gone = placeBehind(edited.page(), u"110 pieces of oak");
+  std::unordered_set<const DKVisual*> texts;
+  for (const DKTLLine& line : gone.story->lines)
+    if (line.first < gone.last && line.end >= gone.last) texts.insert(line.texts.begin(), line.texts.end());
+  ASSERT_EQ(vnkPageTakeNodes(edited.page(), texts), 0);
+  EXPECT_NE(placeOf(edited.page(), u"118 pieces"), last);
+  EXPECT_EQ(placeOf(edited.page(), u"www.vine"), footer);
 }
 
 // A few lines and a box on each page, high above its number.
