@@ -439,6 +439,23 @@ TEST_F(Comments, ADoubleClickOpensThemWhileTextIsEdited) {
   EXPECT_EQ(note()->toPlainText(), "One");
 }
 
+TEST_F(Comments, TheTextToolSelectsNotesAndLeavesTheTextBelow) {
+  openPage("<</Type/Annot/Subtype/Text/Rect[20 40 40 60]/Contents(One)>>");
+  const auto texts = [&] { return dkPageGetContent(view().GetDKPage(0))->root->first != nullptr; };
+  ASSERT_TRUE(run(Cmd::TextEditTool));
+  click(at(70, 45));  // the caret is in the text before
+  click(at(30, 50));
+  QTest::keyClick(&view(), Qt::Key_Delete);
+  EXPECT_EQ(kinds(), "");
+  EXPECT_TRUE(texts());
+  ASSERT_TRUE(run(Cmd::Undo));
+  EXPECT_EQ(kinds(), "Text ");
+  click(at(30, 50));
+  click(at(150, 10));
+  QTest::keyClick(&view(), Qt::Key_Delete);
+  EXPECT_EQ(kinds(), "Text ") << "a click elsewhere leaves it";
+}
+
 // A stamp that lies over text: the object tool takes what is seen.
 TEST_F(Comments, TheObjectToolTakesCommentsBeforeWhatLiesBelow) {
   openPage("<</Type/Annot/Subtype/Square/Rect[10 40 120 80]/C[1 0 0]/IC[1 1 0]>>");

@@ -11,6 +11,9 @@
 #include "corvan2/page/basics/unreadable.h"
 #include "corvan2/page/markedtext.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/form/dkannot.h"
+#include "dkd/form/dkannotlist.h"
+#include "dkd/object/dknames.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/text/charpalette.h"
 #include "editor/text/formatcommands.h"
@@ -25,6 +28,7 @@
 #include "editor/text/textobjects.h"
 #include "editor/text/textplus.h"
 #include "editor/text/texttag.h"
+#include "platform/busy.h"
 #include "platform/resource.h"
 #include "sevo/document/docrestrictions.h"
 #include "sevo/shell/mainframe.h"
@@ -51,6 +55,19 @@ QString whyNotText(DKPage* page, QPointF shown) {
     default:
       return {};
   }
+}
+
+// Notes stand on their page as icons: a click there means them, and not the text below.
+bool isOnNote(const CTalvekSevoView& view, QPoint client) {
+  Point point;
+  const DKPage* page = CBusyScope::busy() ? nullptr : view.GetDKPage(view.PointToPageSpace(client, point));
+  for (int i = page ? dkPageGetAnnotCount(page) : 0; i-- > 0;) {
+    const DKDict* annot = dkPageGetAnnot(page, i);
+    const DKName kind = annot ? dkDictGetName(annot, DKN.Subtype) : nullptr;
+    if (kind && kind != DKN.Popup && dkAnnotIsAt(page, annot, point, view.GetZoomScale()))
+      return kind == DKN.Text || kind->view() == "FileAttachment";
+  }
+  return false;
 }
 
 bool mayCopy(CMainFrame& frame) {
@@ -99,6 +116,7 @@ void TextTool::Leave() {
   if (editor_.IsNew() && drew_ && offerBox) offerBox(editor_.GetPage(), drawn_);
   editor_.Close();
   selection_.Clear();
+  leaveNote();
   marking_ = false;
 }
 
@@ -116,17 +134,47 @@ void TextTool::Paint(QPainter& painter, int page) {
   if (!selection_.IsEmpty()) return selection_.Paint(painter, page);
   frames_.Paint(painter, page);
   editor_.Paint(painter, page);
+  if (ViewTool* note = selectedNote()) note->Paint(painter, page);
 }
 
 // ---- The mouse
 
-// A double click on a comment opens it, as with the hand.
-bool TextTool::givesComments(QMouseEvent& event) {
+// The text is left for a note that `select` has the comments select.
+bool TextTool::selectNote(const std::function<void(ViewTool& comments)>& select) {
   ViewTool* comments = frame_.GetSevoView().GetTool(kNoteTool);
-  if (event.type() == QEvent::MouseButtonDblClick && event.button() == Qt::LeftButton && !frames_.IsHeld())
+  if (!comments) return false;
+  editor_.Close();
+  selection_.Clear();
+  select(*comments);
+  onNote_ = comments->GetCommands() != nullptr;
+  return onNote_;
+}
+
+// Who has its keys and commands; nullptr while none is selected.
+ViewTool* TextTool::selectedNote() const {
+  ViewTool* comments =
+      onNote_ && !editor_.IsOpen() && selection_.IsEmpty() ? frame_.GetSevoView().GetTool(kNoteTool) : nullptr;
+  return comments && comments->GetCommands() ? comments : nullptr;
+}
+
+void TextTool::leaveNote() {
+  if (std::exchange(onNote_, false)) frame_.GetSevoView().GetTool(kNoteTool)->Leave();
+}
+
+// A click on a note selects it, and a double click on any comment opens it, as with the hand.
+bool TextTool::givesComments(QMouseEvent& event) {
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  ViewTool* comments = view.GetTool(kNoteTool);
+  const bool left = event.button() == Qt::LeftButton && !frames_.IsHeld();
+  if (event.type() == QEvent::MouseButtonDblClick && left) {
     given_ = comments && comments->OnMouse(event);
-  else if (given_)
+  } else if (event.type() == QEvent::MouseButtonPress && left) {
+    given_ = !event.modifiers() && isOnNote(view, event.position().toPoint()) &&
+             selectNote([&](ViewTool& tool) { tool.OnMouse(event); });
+    if (!given_) leaveNote();
+  } else if (given_) {
     comments->OnMouse(event);
+  }
   return event.type() == QEvent::MouseButtonRelease ? std::exchange(given_, false) : given_;
 }
 
@@ -289,6 +337,8 @@ DKLink TextTool::linkAt(QPoint client) const {
 }
 
 QCursor TextTool::GetCursor(QPoint client, Qt::KeyboardModifiers keys) const {
+  const ViewTool* comments = frame_.GetSevoView().GetTool(kNoteTool);
+  if (comments && (given_ || isOnNote(frame_.GetSevoView(), client))) return comments->GetCursor(client, keys);
   const bool follows = keys & Qt::ControlModifier && linkAt(client).kind != DKLink::None;
   if (const std::optional<QCursor> cursor = frames_.GetCursor(client); cursor && !follows) return *cursor;
   return follows ? Qt::PointingHandCursor : Qt::IBeamCursor;
@@ -304,8 +354,27 @@ QString TextTool::GetTip(QPoint client) const {
 
 // ---- Keys and commands
 
-const char* TextTool::GetContextMenu(int, QPoint client) {
+CCmdTarget* TextTool::GetCommands() {
+  if (ViewTool* note = selectedNote()) return note->GetCommands();
+  return editor_.IsOpen() ? static_cast<CCmdTarget*>(&editor_) : this;
+}
+
+QRect TextTool::GetSubject() const {
+  if (const ViewTool* note = selectedNote()) return note->GetSubject();
+  return editor_.IsOpen() ? editor_.GetSubject() : QRect();
+}
+
+const char* TextTool::GetMenuOfSelected(int tool, QPoint middle) {
+  ViewTool* note = selectedNote();
+  return note ? note->GetMenuOfSelected(tool, middle) : "text";
+}
+
+const char* TextTool::GetContextMenu(int tool, QPoint client) {
   const CTalvekSevoView& view = frame_.GetSevoView();
+  const char* menu = nullptr;
+  if (isOnNote(view, client) && selectNote([&](ViewTool& comments) { menu = comments.GetContextMenu(tool, client); }))
+    return menu;
+  leaveNote();
   const MarkedText marked = GetMarkedText();
   const bool onMarked = std::any_of(marked.places.begin(), marked.places.end(), [&](const auto& each) {
     const DKMatrix shown = dkPageGetMatrix(dkDocGetPage(GetActiveDKDoc(), each.first));
@@ -319,6 +388,7 @@ const char* TextTool::GetContextMenu(int, QPoint client) {
 }
 
 bool TextTool::OnKey(QKeyEvent& event) {
+  if (ViewTool* note = selectedNote()) return note->OnKey(event);
   if (editor_.OnKey(event)) return true;
   if (selection_.IsEmpty()) return false;
   if (event.key() == Qt::Key_Delete || event.key() == Qt::Key_Backspace) return OnDelete(), true;

@@ -27,9 +27,9 @@ class TextTool : public ViewTool, public CCmdTarget {
   const char* GetHint(int) const override;
   /// Its commands are for the text under the pointer.
   const char* GetContextMenu(int, QPoint client) override;
-  const char* GetMenuOfSelected(int, QPoint) override { return "text"; }
-  CCmdTarget* GetCommands() override { return editor_.IsOpen() ? static_cast<CCmdTarget*>(&editor_) : this; }
-  QRect GetSubject() const override { return editor_.IsOpen() ? editor_.GetSubject() : QRect(); }
+  const char* GetMenuOfSelected(int tool, QPoint middle) override;
+  CCmdTarget* GetCommands() override;
+  QRect GetSubject() const override;
   void Paint(QPainter& painter, int page) override;
   bool FillsFields() const override { return true; }
   bool EndPendingEdit() override;
@@ -43,6 +43,9 @@ class TextTool : public ViewTool, public CCmdTarget {
  private:
   void edit(QPoint client);
   bool givesComments(QMouseEvent& event);
+  bool selectNote(const std::function<void(ViewTool& comments)>& select);
+  ViewTool* selectedNote() const;
+  void leaveNote();
   void press(const QMouseEvent& event);
   void dragTo(QPoint client);
   bool drawBox(QPoint client);
@@ -71,6 +74,7 @@ class TextTool : public ViewTool, public CCmdTarget {
   QRectF drawn_;                                                ///< on the page as it is shown
   bool marking_ = false, dragged_ = false, following_ = false;  ///< what the pressed button does
   bool drew_ = false;                                           ///< the box in which the caret is
-  bool given_ = false;                                          ///< that went to the comments, after a double click
+  bool given_ = false;                                          ///< what the pressed button does goes to the comments
+  bool onNote_ = false;                                         ///< a note was selected, and no text since
   QElapsedTimer doubled_;                                       ///< since a double click, which a third one follows
 };
