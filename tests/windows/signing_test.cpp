@@ -311,6 +311,29 @@ TEST_F(Signing, OnesOwnCertificatesAreOfferedAndTrusted) {
   vnkUnlink(own);
 }
 
+TEST_F(Signing, WhoHasNoCertificateCreatesOne) {
+  open("own.pdf");
+  const auto create = [](QDialog& dialog) { dialog.findChild<QPushButton*>("create")->click(); };
+  const auto fill = [](QDialog& dialog) {
+    const auto enter = [&dialog](const char* field, const char* text) {
+      dialog.findChild<QLineEdit*>(field)->setText(text);
+    };
+    const auto* ok = dialog.findChild<QPushButton*>("ok");
+    enter("name", "Berta Baker");
+    enter("password", "secret");
+    enter("again", "secert");
+    EXPECT_FALSE(ok->isEnabled()) << "the passwords differ";
+    enter("again", "secret");
+    EXPECT_TRUE(ok->isEnabled());
+    dialog.accept();
+  };
+  const auto sign = [](QDialog& dialog) { dialog.accept(); };
+  answering({create, fill, sign}, [&] { drag(); });
+  ASSERT_EQ(signatures().size(), 1u);
+  EXPECT_EQ(signatures()[0].content, DKSigned::Whole) << signatures()[0].reason;
+  EXPECT_EQ(signatures()[0].chain.front().name, u"Berta Baker");
+}
+
 TEST_F(Signing, WhatFailsLeavesDocumentAndFile) {
   const QString path = open("kept.pdf");
   const std::string before = readWholeFile(path.toStdString());
