@@ -119,10 +119,6 @@ std::vector<Thing> thingsOf(DKPage* page, const std::set<DKRef>& added) {
 
 // ---- Plain marks
 
-// As far as people see it: 0 for black, 1 for white.
-double lightOf(const DKRGB& colour) {
-  return 0.3 * colour.r + 0.59 * colour.g + 0.11 * colour.b;
-}
 constexpr double kLegible = 0.5, kPale = 0.6;  // the ground of black letters, and what may pass for paper
 
 // Where a mark may be drawn, from the lower edge of its quad to the upper one. Lines keep off the base of the letters,
@@ -138,7 +134,7 @@ constexpr MarkKind kMarks[] = {
 // Programs that draw a mark by themselves take its colour, and black without one.
 bool hasColourOf(const DKDict* annot, bool marker) {
   const VNKErrorGuard guard;
-  const double light = lightOf(dkAnnotGetColour(annot).value_or(DKRGB()));
+  const double light = dkRGBGetLight(dkAnnotGetColour(annot).value_or(DKRGB()));
   return marker ? light >= kLegible : light <= kPale;
 }
 
@@ -165,7 +161,7 @@ bool isPlainLook(DKPage* page, const DKDict* annot, const std::vector<Quad>& qua
     if (!path || path->fill == path->stroke || ++drawn > quads.size()) return false;
     const DKColour& colour = path->fill ? path->gstate->fill : path->gstate->stroke;
     if (!colour.space || colour.isPattern() || path->gstate->softMask) return false;
-    const double light = lightOf(colour.space->ToRGB(colour.values));
+    const double light = dkRGBGetLight(colour.space->ToRGB(colour.values));
     if (kind.marker ? light < kLegible || !dkVisualMultiplies(path) : light > kPale) return false;
     Rect box = dkPathGetBounds(path->path);
     const double pen = dkVisGetLineWidth(path) / 2;

@@ -54,12 +54,11 @@ bool givesUnits(const DKObj& function) {
                              [&](DKName key) { return std::ranges::all_of(numbers(function.asDict(), key), isUnit); });
 }
 
-// As people see it: 0 for black, 1 for white.
-double lightOf(const DKRGB& colour) {
+}  // namespace
+
+double dkRGBGetLight(const DKRGB& colour) {
   return 0.3 * colour.r + 0.59 * colour.g + 0.11 * colour.b;
 }
-
-}  // namespace
 
 bool dkFunctionIsPlain(const DKObj& function) {
   const DKDict* dict = function.asDict();
@@ -125,7 +124,8 @@ bool dkProfileIsPlain(const DKColourSpace& space) {
   constexpr double kDark = 0.3, kLight = 0.8;
   const std::size_t count = space.components;
   const double none[4] = {0, 0, 0, 0}, full[4] = {1, 1, 1, 1}, half[4] = {0.5, 0.5, 0.5, 0.5};
-  const double low = lightOf(space.ToRGB(none)), high = lightOf(space.ToRGB(full)), middle = lightOf(space.ToRGB(half));
+  const double low = dkRGBGetLight(space.ToRGB(none)), high = dkRGBGetLight(space.ToRGB(full)),
+               middle = dkRGBGetLight(space.ToRGB(half));
   if (count == 4 ? low < kLight || high > kDark : low > kDark || high < kLight) return false;
   if (count != 4 && (middle < 0.2 || middle > 0.85)) return false;
   // Each part changes its own colour most; inks take it away.
@@ -161,7 +161,7 @@ bool dkVisualIsBlendedAlike(const DKVisual* visual) {
     const Family family = colour.space->family;
     const bool inks = (family == Family::CMYK && dkDictGetInt(state->ext, dkNameCreate("OPM")) == 1) ||
                       family == Family::Separation || family == Family::DeviceN;
-    return inks && lightOf(colour.rgb()) > kLight;
+    return inks && dkRGBGetLight(colour.rgb()) > kLight;
   };
   const auto* path = visual->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(visual) : nullptr;
   const auto* text = visual->kind == DKVisualKind::Text ? static_cast<const DKText*>(visual) : nullptr;

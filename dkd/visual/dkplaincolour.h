@@ -4,8 +4,11 @@
 #include "dkd/object/dkobj.h"
 
 class DKColourSpace;
+struct DKRGB;
 struct DKVisual;
 
+/// As people see it: 0 for black, 1 for white.
+double dkRGBGetLight(const DKRGB& colour);
 /// The kinds and numbers that a function has to have are there, and none is at the edge of what can be worked out.
 bool dkFunctionIsPlain(const DKObj& function);
 /// What it gives are colours of that space: some programs cut off what is beyond them, and others go on.

@@ -42,6 +42,7 @@ VNKBrowserLines::VNKBrowserLines(const VNKReadStrip& strip) : strip_(strip) {
         para, Paragraph{std::ranges::max_element(styles, {}, [](const auto& each) { return each.second; })->first});
   findPitches();
   findPart();
+  for (auto& [para, own] : paragraphs_) own.height = heightOf(own.style, own.pitch);
 }
 
 std::optional<VNKBrowserLines::Style> VNKBrowserLines::findStyle(const DKVisual* visual) const {
@@ -88,7 +89,7 @@ void VNKBrowserLines::findPart() {
   std::map<long, std::size_t> parts;  // in hundredths
   std::size_t usual = 0;
   for (const auto& [style, own] : pitches_) {
-    const double height = heightOf(style, -1);
+    const double height = heightOf(style, {});
     if (std::fabs(height - usualHeightOf(style)) < kSame)
       usual += own.size();
     else
@@ -99,12 +100,10 @@ void VNKBrowserLines::findPart() {
 }
 
 // All lines that are as high to a pixel tell how high they are.
-double VNKBrowserLines::heightOf(const Style& style, int para) const {
+double VNKBrowserLines::heightOf(const Style& style, std::optional<double> pitch) const {
   constexpr double kPixel = 1.1;
   if (const auto found = pitches_.find(style); found != pitches_.end()) {
-    const auto own = paragraphs_.find(para);
-    const double middle = found->second[found->second.size() / 2];
-    const double near = own == paragraphs_.end() ? middle : own->second.pitch.value_or(middle);
+    const double near = pitch.value_or(found->second[found->second.size() / 2]);
     double sum = 0;
     int count = 0;
     for (const double each : found->second)
@@ -126,7 +125,7 @@ std::optional<VNKBrowserLines::Reach> VNKBrowserLines::Find(std::size_t line) co
   const auto own = paragraphs_.find(strip_.things[line].para);
   if (own == paragraphs_.end()) return {};
   const Style& most = own->second.style;
-  const double height = heightOf(most, own->first);
+  const double height = own->second.height;
   const bool usual = std::fabs(height - usualHeightOf(most)) < kSame;
   Reach reach = reachOf(most, height);
   for (const DKVisual* each : strip_.items[line].node->visuals)

@@ -33,7 +33,7 @@ class VNKBrowserLines {
   std::optional<Style> findStyle(const DKVisual* visual) const;
   static Letters lettersOf(const Style& style);
   static double usualHeightOf(const Style& style);
-  double heightOf(const Style& style, int para) const;
+  double heightOf(const Style& style, std::optional<double> pitch) const;
   static Reach reachOf(const Style& style, double height);
   void findPitches();
   void findPart();
@@ -43,6 +43,7 @@ class VNKBrowserLines {
   struct Paragraph {
     Style style;                    ///< of most of its letters
     std::optional<double> pitch{};  ///< in pixels, as all here
+    double height = 0;              ///< of its lines
   };
   std::map<int, Paragraph> paragraphs_;
   std::map<Style, std::vector<double>> pitches_;  ///< whole ones, though lines needn't be so high

@@ -238,7 +238,6 @@ const DKVisual* VNKPageStrip::FindNext(const DKPage* page) const {
     at = thing.from;
   }
   while (next && next->parent && next->parent->parent) next = next->parent;
-
   return next;
 }
 

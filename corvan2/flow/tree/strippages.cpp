@@ -18,18 +18,6 @@ namespace {
 
 constexpr double kSame = 1.5;  // points
 
-// Whether a line belongs to a table or a border.
-bool touchesOthers(const VNKNode& root, const VNKNode& rule) {
-  Rect around = rule.box;
-  rectGrow(around, kSame, kSame);
-  bool touches = false;
-  vnkNodeForEach(root, [&](const VNKNode& node) {
-    touches |= &node != &rule && node.up && node.kind != VNKNodeKind::Text && !node.visuals.empty() &&
-               rectOverlap(node.box, around);
-  });
-  return touches;
-}
-
 // Whether a short line that stands by itself has only smaller text below it: footnotes, which go with the lines of
 // their signs.
 bool hasNotes(const VNKStripPage& page) {
@@ -44,7 +32,7 @@ bool hasNotes(const VNKStripPage& page) {
   bool found = false;
   vnkNodeForEach(*page.tree.root, [&](const VNKNode& rule) {
     if (rule.kind != VNKNodeKind::Drawn || rule.box.height() > kThin || rule.box.width() < kLeast ||
-        rule.box.width() > kShort * page.tree.root->box.width() || touchesOthers(*page.tree.root, rule))
+        rule.box.width() > kShort * page.tree.root->box.width() || vnkDrawnTouchesOthers(*page.tree.root, rule, kSame))
       return;
     bool any = false, smaller = true;
     for (const VNKNode* text : texts) {
@@ -244,14 +232,11 @@ void VNKStripPages::readColumns(const DKVisual* text, const std::vector<std::uno
   for (const VNKTextPage& page : read) {
     any |= !page.notes.empty();
     across |= std::ranges::any_of(page.notes, [](const VNKFootnote& note) { return !note.column; });
-  }
-  for (const VNKTextPage& page : read) {
     filled |= page.filled;
     loneFirst |= page.loneFirst;
     loneLast |= page.loneLast;
-  }
-  for (const VNKTextPage& page : read)
     if (page.last.base - page.last.down < last.base - last.down) last = page.last;
+  }
   if (lefts.size() < 2 && !any) return;
   for (const VNKTextPage& page : read) lowest = std::min(lowest, page.lowest);
   std::vector<VNKStripPage> parts;

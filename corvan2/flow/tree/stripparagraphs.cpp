@@ -133,27 +133,6 @@ std::map<long, double> findLeadings(const VNKReadStrip& strip) {
   return leadings;
 }
 
-// Lines by themselves, such as items and those of a program, are as high as they stand apart where nothing tells of
-// white between them.
-double findHeight(const VNKReadStrip& strip, std::size_t i) {
-  constexpr double kLeast = 0.8, kMost = 1.6, kNear = 8;  // ems
-  const VNKNode& text = *strip.items[i].node;
-  double height = kMost * text.size;
-  const auto keepTo = [&](std::size_t j) {
-    if (j >= strip.things.size() || strip.things[j].kind != VNKStripKind::Line) return;
-    const VNKNode& other = *strip.items[j].node;
-    const double pitch = std::fabs(other.base - text.base);
-    if (strip.items[j].page == strip.items[i].page && std::fabs(other.size - text.size) < 0.05 * text.size &&
-        std::fabs(other.box.left - text.box.left) < kNear * text.size && pitch > kLeast * text.size)
-      height = std::min(height, pitch);
-  };
-  for (const std::size_t near : {1, 2}) {  // a bullet may stand between them
-    keepTo(i + near);
-    if (i >= near) keepTo(i - near);
-  }
-  return strip.pages.browser && height < kMost * text.size ? height : strip.leading * text.size;
-}
-
 // Whether a text is a bullet or a number with words behind it, or these words.
 bool beginsItem(const VNKNode& text) {
   const VNKNode& sign = *vnkNodeGetTexts(vnkTextGetRow(text)).front();
@@ -267,7 +246,7 @@ void vnkStripFindParagraphs(VNKReadStrip& strip) {
       thing.spare = height - thing.up - reaches[i]->down;
       thing.to += height - thing.up;
     } else {
-      const double height = heights[i] > 0 ? heights[i] : findHeight(strip, i);
+      const double height = heights[i] > 0 ? heights[i] : strip.leading * text.size;
       thing.up = kVNKMiddleOfLine * text.size + height / 2;
       thing.to += height - thing.up;
     }

@@ -67,19 +67,6 @@ bool isPicture(const VNKNode& card) {
   });
 }
 
-// Whether nothing else that is drawn touches it, such as a picture.
-bool standsAlone(const VNKNode& root, const VNKNode& drawn) {
-  if (drawn.kind != VNKNodeKind::Drawn || isUprightRule(drawn)) return false;
-  Rect around = drawn.box;
-  rectGrow(around, kSame, kSame);
-  bool alone = true;
-  vnkNodeForEach(root, [&](const VNKNode& node) {
-    alone &= &node == &drawn || !node.up || node.kind == VNKNodeKind::Text || node.visuals.empty() ||
-             !rectOverlap(node.box, around);
-  });
-  return alone;
-}
-
 // The white below the content of a card as far as it is no more than above or beside: else its author gave it a height.
 double padOf(const VNKNode& card) {
   constexpr double kMost = 24;  // points
@@ -196,6 +183,17 @@ const VNKNode* vnkTextFindBullet(const VNKNode& text) {
   const VNKNode& drawn = *text.up->kids[text.PlaceInUp() - 1];
   const bool isSmall = std::max(drawn.box.width(), drawn.box.height()) < kLargest * text.size;
   return isSmall && !drawn.HasText() ? &drawn : nullptr;
+}
+
+bool vnkDrawnTouchesOthers(const VNKNode& root, const VNKNode& drawn, double near) {
+  Rect around = drawn.box;
+  rectGrow(around, near, near);
+  bool touches = false;
+  vnkNodeForEach(root, [&](const VNKNode& node) {
+    touches |= &node != &drawn && node.up && node.kind != VNKNodeKind::Text && !node.visuals.empty() &&
+               rectOverlap(node.box, around);
+  });
+  return touches;
 }
 
 VNKTreeMoves::VNKTreeMoves(const VNKPageTree& tree, std::optional<double> cut) : tree_(&tree), cut_(cut) {
@@ -440,7 +438,9 @@ double VNKTreeMoves::growRow(const VNKNode& row, const VNKNode& node, double by,
       lengthenFoot(contentOf(*kid), row, grown - by);  // it has grown already
     } else if (even && std::fabs(kid->box.bottom - row.box.bottom) < kSame) {
       // Only browsers stretch what is drawn beside a text by itself.
-      if (keepsLevel_ && !hasCard && standsAlone(*tree_->root, *kid)) continue;
+      if (keepsLevel_ && !hasCard && kid->kind == VNKNodeKind::Drawn && !isUprightRule(*kid) &&
+          !vnkDrawnTouchesOthers(*tree_->root, *kid, kSame))
+        continue;
       lengthenFoot(*kid, row, moved ? grown - by : isUprightRule(*kid) ? grown : seen);
       if (kid->kind == VNKNodeKind::Card && hasMiddle(*kid, tight)) Shift(contentOf(*kid), grown / 2);
     } else if (kid.get() != &node && !isUprightRule(*kid) && row.box.height() > 1.6 * kid->box.height() &&

@@ -43,6 +43,8 @@ struct VNKTreeSteps {
 const VNKNode* vnkTreeFindLine(const VNKPageTree& tree, const VNKFlowMark& line);
 /// What is drawn before a text and marks its first line; nullptr without that.
 const VNKNode* vnkTextFindBullet(const VNKNode& text);
+/// Whether something else that is drawn is as near to it, such as a picture or the other lines of a table.
+bool vnkDrawnTouchesOthers(const VNKNode& root, const VNKNode& drawn, double near);
 
 class VNKTreeMoves {
  public:
