@@ -402,6 +402,14 @@ VNKStripFlow VNKTreeFlow::flowOnPages(const Change& change, const std::vector<VN
                       {change.galley, change.by, before_, behind, getOwn(change, true), change.begun, change.white});
 }
 
+// Whether a column ends with a figure, which has its place there and may have a caption: no text goes on below it.
+static bool endsWithFigure(const VNKNode& column) {
+  constexpr std::ptrdiff_t kMost = 3;  // lines of a caption
+  const auto isText = [](const auto& each) { return each->kind == VNKNodeKind::Text; };
+  const auto last = std::find_if_not(column.kids.rbegin(), column.kids.rend(), isText);
+  return last != column.kids.rend() && last - column.kids.rbegin() <= kMost && (*last)->kind == VNKNodeKind::Card;
+}
+
 // Whether a text stands in columns of running text that end at one height, up to so many lines: what is longer in one
 // goes on in the others.
 static bool isInLevelColumns(const VNKNode& text, double lines) {
@@ -419,17 +427,9 @@ static bool isInLevelColumns(const VNKNode& text, double lines) {
            std::fabs(other->box.top - column->box.top) < text.size / 2 &&
            std::fabs(other->box.bottom - column->box.bottom) < lines * text.size;
   };
+  const auto hasFigure = [](const auto& other) { return endsWithFigure(*other); };
   return column->box.width() > kWide * text.size && column->up->kids.size() > 1 &&
-         std::ranges::all_of(column->up->kids, isLevel);
-}
-
-// Whether figures end the columns of a text: they have their places, and no text goes on below them.
-static bool endWithFigures(const VNKNode& text) {
-  const VNKNode* column = &text;
-  while (column->up && column->up->kind != VNKNodeKind::Row) column = column->up;
-  return column->up && std::ranges::all_of(column->up->kids, [](const auto& each) {
-           return each->kind == VNKNodeKind::Stack && each->kids.back()->kind == VNKNodeKind::Card;
-         });
+         std::ranges::all_of(column->up->kids, isLevel) && !std::ranges::all_of(column->up->kids, hasFigure);
 }
 
 // Whether something stands below the columns of a text, as the next section does.
@@ -486,8 +486,7 @@ bool VNKTreeFlow::makeRoom(const std::vector<VNKFlowMark>& now, int& error) {
   if (!change) return false;
   VNKStripFlow pages = flowOnPages(*change, now);
   DKDoc* doc = story_.galleys[*grown].page->doc;
-  const bool isNearlyLevel =
-      !vnkDocIsFromBrowser(doc) && isInLevelColumns(*change->text, kNearlyLevel) && !endWithFigures(*change->text);
+  const bool isNearlyLevel = !vnkDocIsFromBrowser(doc) && isInLevelColumns(*change->text, kNearlyLevel);
   const bool isStrip = isNearlyLevel || vnkDocHasStrip(doc), found = isStrip && pages.Find();
   if (!found || !pages.Flows()) return makeRoomOnPage(tree, *change, pages, found || pages.StaysOnPage(), error);
   if (pictures_.Has(*grown)) return false;

@@ -687,11 +687,55 @@ void joinLists(Groups& bands, const std::vector<Rect>& rules) {
   }
 }
 
+// Captions right below the pictures at the foot of columns end these columns, also where white parts them from all
+// columns and they were drawn last.
+void giveCaptions(VNKNode& stack) {
+  constexpr double kNear = 18;          // points
+  constexpr std::ptrdiff_t kLines = 3;  // fewer are pictures with their names
+  std::unordered_set<const VNKNode*> given;
+  const auto isBelow = [&given](const VNKNode& last, const VNKNode& caption) {
+    if (last.kind == VNKNodeKind::Text) return given.contains(&last) && isNextLine(last, caption);
+    const double white = last.box.bottom - caption.box.top;
+    return !isRule(last) && white > -kOver && white < kNear && caption.box.left > last.box.left - kOver &&
+           caption.box.right < last.box.right + kOver;
+  };
+  const auto findColumn = [&](const VNKNode& row, const Node& caption) {
+    const auto isText = [](const Node& node) { return node->kind == VNKNodeKind::Text; };
+    const auto column = std::ranges::find_if(row.kids, [&](const Node& each) {
+      return each->kind == VNKNodeKind::Stack && std::ranges::count_if(each->kids, isText) >= kLines &&
+             isBelow(*each->kids.back(), *caption);
+    });
+    return column == row.kids.end() || !caption->HasText() ? nullptr : column->get();
+  };
+  for (std::size_t i = 1; i < stack.kids.size(); ++i) {
+    VNKNode& row = *stack.kids[i - 1];
+    if (row.kind != VNKNodeKind::Row) continue;
+    const auto isCaption = [&](const Node& node) { return findColumn(row, node) != nullptr; };
+    Nodes captions;
+    if (isCaption(stack.kids[i]))
+      captions.push_back(std::move(stack.kids[i]));
+    else if (stack.kids[i]->kind == VNKNodeKind::Row && std::ranges::all_of(stack.kids[i]->kids, isCaption))
+      captions = std::move(stack.kids[i]->kids);
+    else
+      continue;
+    for (Node& caption : captions) {
+      VNKNode& column = *findColumn(row, caption);
+      given.insert(caption.get());
+      row.box = rectUnion(row.box, caption->box);
+      row.first = std::min(row.first, caption->first);
+      row.last = std::max(row.last, caption->last);
+      add(column, std::move(caption));
+    }
+    stack.kids.erase(stack.kids.begin() + static_cast<std::ptrdiff_t>(i--));
+  }
+}
+
 Node lay(Nodes nodes, const std::vector<Rect>& rules) {
   if (nodes.size() == 1) return std::move(nodes.front());
   const auto make = [&rules](VNKNodeKind kind, Groups& groups) {
     Node node = makeNode(kind, {});
     for (Nodes& group : groups) add(*node, lay(std::move(group), rules));
+    if (kind == VNKNodeKind::Stack) giveCaptions(*node);
     return node;
   };
   for (const bool turns : {false, true}) {

@@ -108,6 +108,26 @@ TEST(TreeFlow, AColumnMovesNothingInTheOneBesideIt) {
   EXPECT_EQ(placeOf(edited.page(), u"What stands"), below);
 }
 
+// White parts both captions from all that stands above, and they were drawn last.
+TEST(TreeFlow, ACaptionGoesWithTheFigureOfItsColumn) {
+  const auto column = [](int x, const std::string& name, int count) {
+    std::vector<std::string> texts;
+    for (int i = 0; i < count; ++i) texts.push_back("The " + name + " column says it in its line " + std::to_string(i));
+    return lines(x, 700, texts);
+  };
+  const auto figure = [](int x, int height, const std::string& name) {
+    return ".9 g " + std::to_string(x) + " 480 240 " + std::to_string(height) + " re f 0 g " +
+           lines(x + 20, 540, {name});
+  };
+  const EditedPage edited(letterPage(column(40, "left", 8) + column(320, "right", 6) + figure(320, 125, "A bolt") +
+                                     figure(40, 90, "A nut") + lines(40, 462, {"Figure 1: Nuts"}) +
+                                     lines(320, 462, {"Figure 2: Bolts"})));
+  Typed(edited, u"its line 2").Type(u" and in the next one, too");
+  EXPECT_EQ(placeOf(edited.page(), u"A nut"), "60 520");
+  EXPECT_EQ(placeOf(edited.page(), u"Figure 1"), "40 442");
+  EXPECT_EQ(placeOf(edited.page(), u"Figure 2"), "320 458") << "where it was";
+}
+
 // The white around a text is that of the text, not of the bar above it.
 TEST(TreeFlow, ABoxWithABarAtItsHeadKeepsTheWhiteAtItsFoot) {
   const EditedPage edited(letterPage("40 575 300 105 re S .8 g 41 650 298 29 re f 0 g " + lines(60, 660, {"News"}) +
