@@ -202,6 +202,35 @@ DKTextRange vnkPageMarkCells(DKPage* page, const DKPageText& text, DKTextRange r
   return range;
 }
 
+static const VNKGrid* findRuledTable(const VNKPage& page, Point point) {
+  const auto table = std::ranges::find_if(page.grids, [&](const VNKGrid& grid) {
+    return grid.ruled && dkMatrixIsIdentity(page.turns[grid.turn]) && vnkGridFindCell(grid, point) >= 0;
+  });
+  return table == page.grids.end() ? nullptr : &*table;
+}
+
+bool vnkPageAreInOtherCells(DKPage* page, Point one, Point other) {
+  const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
+  const VNKGrid* table = findRuledTable(*read, other);
+  return table && vnkGridFindCell(*table, one) != vnkGridFindCell(*table, other);
+}
+
+Rect vnkPageFindMarkedCell(DKPage* page, const DKPageText& text, Point point) {
+  const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
+  const VNKGrid* table = findRuledTable(*read, point);
+  Rect nearest;
+  if (!table) return nearest;
+  const int row = table->cells[static_cast<std::size_t>(vnkGridFindCell(*table, point))].row;
+  double least = HUGE_VAL;
+  for (const VNKGridCell& cell : table->cells) {
+    const auto isIn = [&cell](const Rect& box) { return !rectIsEmpty(box) && rectHasPoint(cell.box, rectCentre(box)); };
+    const double away = std::max({cell.box.left - point.x, point.x - cell.box.right, 0.0});
+    if (cell.row <= row && row < cell.row + cell.rowSpan && away < least && std::ranges::any_of(text.boxes, isIn))
+      nearest = cell.box, least = away;
+  }
+  return nearest;
+}
+
 namespace {
 
 // What stands for the white between two words when they are copied.

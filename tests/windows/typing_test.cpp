@@ -772,6 +772,19 @@ TEST_F(Typing, ACopiedRowComesBackAsARow) {
   }
 }
 
+// Beside the last line of a cell the next row is nearer than the figures of this one.
+TEST_F(Typing, ARowIsMarkedFromCornerToCorner) {
+  open(
+      "0.5 w 10 10 150 30 re S 10 40 150 30 re S 60 10 m 60 70 l S 110 10 m 110 70 l S "
+      "BT /F 6 Tf 7 TL 12 62 Td (Tooth) Tj T* (brush) Tj T* (black) Tj 50 14 Td (1) Tj 50 0 Td (4.50) Tj ET "
+      "BT /F 6 Tf 12 33 Td (Paper) Tj 50 0 Td (2) Tj 50 0 Td (3.90) Tj ET");
+  const QPoint from = placeOf("Tooth") - QPoint(2, 0), to{placeOf("4.50", 4).x() + 4, placeOf("black").y() + 4};
+  QTest::mousePress(view().viewport(), Qt::LeftButton, {}, from);
+  for (int step = 1; step <= 4; ++step) QTest::mouseMove(view().viewport(), from + (to - from) * step / 4);
+  QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, to);
+  EXPECT_EQ(copied(), "Tooth brush black\t1\t4.50");
+}
+
 // Top is the usual state: it changes nothing, and brings back what the others took.
 TEST_F(Typing, TextThatBeginsAtTheTopGoesOnBelow) {
   const std::string line = "(A line of words that fills its width well) Tj T* ";

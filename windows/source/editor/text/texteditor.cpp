@@ -16,6 +16,7 @@
 #include "corvan2/flow/rows/listrows.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/flow/textboxes.h"
+#include "corvan2/page/markedtext.h"
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkclauses.h"
@@ -384,7 +385,9 @@ DKTLPlace TextEditor::placeAt(QPoint client, bool beyond, bool& other) {
   std::vector<DKTLStory*> stories;
   if (vnkPageBeginEdit(page, stories)) vnkErrorClear();
   const DKTLStory* under = dkTLFindNearest(stories, page, point, 0.5, place);
-  other = under ? under != &story : beyond || hasPassedOther(stories, clicked_, page, point);
+  other = under ? under != &story
+                : beyond || hasPassedOther(stories, clicked_, page, point) ||
+                      (showsPage(story, page) && vnkPageAreInOtherCells(page, vnkGetCaretPlace(clicked_), point));
   if (showsPage(story, page)) return dkTLCharNearest(story, page, point);
   return index > mark_.page ? DKTLPlace{dkTLStoryEnd(story)} : DKTLPlace{};
 }

@@ -43,13 +43,13 @@ bool linePasses(const DKPageText& text, std::size_t at, const Rect& other) {
 }
 
 // The character that a point belongs to: the nearest one, or beside the end of a line that line's last one. The end of
-// the text when there is none.
-std::size_t nearestTo(const DKPageText& text, Point point) {
+// the text when there is none. In a table only those of one cell count.
+std::size_t nearestTo(const DKPageText& text, Point point, const Rect& cell) {
   std::size_t nearest = text.boxes.size(), beside = nearest;
   double least = HUGE_VAL, leastBeside = HUGE_VAL;
   for (std::size_t i = 0; i < text.boxes.size(); ++i) {
     const Rect& box = text.boxes[i];
-    if (isGap(box)) continue;
+    if (isGap(box) || !(rectIsEmpty(cell) || rectHasPoint(cell, middleOf(box)))) continue;
     double along = std::max({box.left - point.x, point.x - box.right, 0.0});
     double across = std::max({box.bottom - point.y, point.y - box.top, 0.0});
     if (!dkTextBoxIsUpright(box)) std::swap(along, across);
@@ -83,7 +83,7 @@ TextSelection::Place TextSelection::placeAt(QPoint client) {
   const QPointF shown = view_.column().ToPage(page, view_.ClientToDoc(client));
   const Point point = dkPointTransform({shown.x(), shown.y()}, toPage);
   const DKPageText& text = textOf(page);
-  const std::size_t nearest = nearestTo(text, point);
+  const std::size_t nearest = nearestTo(text, point, vnkPageFindMarkedCell(record, text, point));
   if (nearest == text.boxes.size()) return {page, 0};
 
   const auto step = [&](std::size_t from, std::size_t to) -> Point {
