@@ -163,12 +163,13 @@ static DKTLFormat formatAt(const DKTLStory& story, std::uint32_t at) {
   if (!style.gstate) return format;
   format.fill = {painted.fill, style.gstate->fill};
   format.stroke = {painted.stroke && !dkTLStyleIsOutlined(style), style.gstate->stroke};
+  if (format.stroke->on) format.lineWidth = style.gstate->lineWidth * dkTLStyleGetPenScale(style);
   return format;
 }
 
 bool dkTLFormatIsEmpty(const DKTLFormat& f) {
   return !(f.font || f.size || f.rise || f.letterSpace || f.wordSpace || f.scale || f.bold || f.italic || f.script ||
-           f.underline || f.strike || f.fill || f.stroke);
+           f.underline || f.strike || f.fill || f.stroke || f.lineWidth);
 }
 
 void dkTLFormatKeepCommon(DKTLFormat& common, const DKTLFormat& other) {
@@ -185,6 +186,7 @@ void dkTLFormatKeepCommon(DKTLFormat& common, const DKTLFormat& other) {
   const auto family = [](const DKFont* font) { return dkFontFamilyKey(font->wish().name); };
   if (common.font && (!other.font || family(*common.font) != family(*other.font))) common.font.reset();
   keepNear(common.size, other.size, kSameSize);
+  keepNear(common.lineWidth, other.lineWidth, kSamePart);
   for (const auto member : {&DKTLFormat::rise, &DKTLFormat::letterSpace, &DKTLFormat::wordSpace, &DKTLFormat::scale})
     keepNear(common.*member, other.*member, kSamePart);
   keepEqual(common.bold, other.bold);
@@ -548,7 +550,7 @@ class Formatter {
   void paint(DKTLStyle& style, const DKTLStyle& before, bool outlined, DKPage* page) {
     if ((style.mode & 3) == 3 || !style.gstate) return;
     const bool wasOutlined = dkTLStyleIsOutlined(before);
-    if (!outlined && !wasOutlined && !format_.fill && !format_.stroke) return;
+    if (!outlined && !wasOutlined && !format_.fill && !format_.stroke && !format_.lineWidth) return;
     Painted painted = paintedBy(style.mode);
     DKGState state = *style.gstate;
     if (wasOutlined) painted.stroke = false;
@@ -559,6 +561,10 @@ class Formatter {
     if (format_.stroke) {
       painted.stroke = format_.stroke->on;
       if (painted.stroke) state.stroke = paintLike(*format_.stroke, style.gstate->stroke, page);
+    }
+    if (format_.lineWidth && !(format_.stroke && !format_.stroke->on)) {
+      painted.stroke = true;
+      state.lineWidth = *format_.lineWidth / dkTLStyleGetPenScale(style);
     }
     if (outlined && painted.fill && !painted.stroke) {
       painted.stroke = true;

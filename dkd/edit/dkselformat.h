@@ -24,6 +24,7 @@ struct DKTLFormat {
   std::optional<int> script = {};                            ///< 1 superscript, -1 subscript, 0 neither
   std::optional<DKTLLineStyle> underline = {}, strike = {};  ///< of the first letter, where all have one
   std::optional<DKTLPaint> fill = {}, stroke = {};
+  std::optional<double> lineWidth = {};  ///< points, of the line around letters; those without one get it
   bool labels = false;  ///< those of list items, which have looks of their own, get it too
 };
 

@@ -78,21 +78,21 @@ void dkTLLineHeighten(DKTLLine& line, const DKTLStyle& style) {
   line.size = std::max(line.size, static_cast<float>(dkTLStyleGetSize(style)));
 }
 
-static double penScale(const DKTLStyle& style) {
+double dkTLStyleGetPenScale(const DKTLStyle& style) {
   const double scale = std::sqrt(std::fabs(style.pen.a * style.pen.d - style.pen.b * style.pen.c));
   return scale > 0 ? scale : 1;
 }
 
 bool dkTLStyleIsOutlined(const DKTLStyle& style) {
   if ((style.mode & 3) != 2 || !style.gstate || !dkColourEqual(style.gstate->fill, style.gstate->stroke)) return false;
-  const double part = style.gstate->lineWidth * penScale(style) / std::max(dkTLStyleGetSize(style), 1e-6);
+  const double part = style.gstate->lineWidth * dkTLStyleGetPenScale(style) / std::max(dkTLStyleGetSize(style), 1e-6);
   return part > kLeastBoldLine && part < kMostBoldLine;
 }
 
 void dkTLStyleOutline(DKPage* page, const DKTLStyle& style, DKGState& state, double line) {
   state.stroke = state.fill;
   dkGStateStrokeAsFilled(page, state);
-  state.lineWidth = line * dkTLStyleGetSize(style) / penScale(style);
+  state.lineWidth = line * dkTLStyleGetSize(style) / dkTLStyleGetPenScale(style);
   state.lineJoin = 1;  // corners of letters would get thorns
   state.dash = {};
 }

@@ -24,6 +24,9 @@ void dkTLLineHeighten(DKTLLine& line, const DKTLStyle& style);
 /// Whether its letters reach as far down from their line as initials do.
 bool dkTLStyleHangs(const DKTLStyle& style);
 
+/// Points of the page that a line around its letters is wide for each unit of its width.
+double dkTLStyleGetPenScale(const DKTLStyle& style);
+
 /// Letters are made bold by an outline in their own colour, where their font has no bold ones.
 bool dkTLStyleIsOutlined(const DKTLStyle& style);
 constexpr double kTLBoldLine = 1.0 / 25;  ///< how wide it is, in parts of their size

@@ -48,6 +48,7 @@ std::string letterText(const DKTLFormat& format) {
   addNumber("scale", format.scale, 1, 100);
   if (format.fill && colourText(*format.fill) != "#000000") add("fill", colourText(*format.fill));
   if (format.stroke && format.stroke->on) add("stroke", colourText(*format.stroke));
+  addNumber("linewidth", format.lineWidth, 1, 1);
   return text;
 }
 
@@ -135,6 +136,8 @@ bool readKey(DKPage* page, const std::string& key, const std::string& value, DKT
     format.fill = readPaint(page, value);
   } else if (key == "stroke") {
     format.stroke = readPaint(page, value);
+  } else if (key == "linewidth") {
+    format.lineWidth = number;
   } else {
     return false;
   }
@@ -160,7 +163,7 @@ int format(DKDoc* doc, const Options&, const Words& words) {
 const DriverCommand kFormats("formats FILE [FIRST [LAST]]", 1, 3, formats);
 const DriverCommand kFormat(
     "format IN OUT PAGE WORDS KEY=VALUE ...\n"
-    "         font size bold italic underline strike script rise letterspace wordspace scale fill stroke",
+    "         font size bold italic underline strike script rise letterspace wordspace scale fill stroke linewidth",
     5, 99, format);
 
 }  // namespace

@@ -125,6 +125,17 @@ TEST(Formats, LettersWithoutBoldOnesAreOutlined) {
   EXPECT_EQ(static_cast<DKText*>(page.At(6))->mode, 0);
 }
 
+TEST(Formats, LinesAroundLettersHaveAWidth) {
+  FormattedPage page;
+  ASSERT_EQ(page.Set(u"two", {.lineWidth = 2}), 0);
+  EXPECT_TRUE(page.Get(u"two").stroke->on) << "letters without a line get one";
+  ASSERT_EQ(page.Set(u"three", {.stroke = page.Get(u"it").fill, .lineWidth = 0.25}), 0);
+  page.SaveAndReopen(false);
+  EXPECT_NEAR(page.Get(u"three").lineWidth.value(), 0.25, 1e-6);
+  EXPECT_FALSE(page.Get(u"two three").lineWidth) << "they differ";
+  EXPECT_FALSE(page.Get(u"four").stroke->on);
+}
+
 TEST(Formats, LettersThatNobodyCanReadKeepTheirFont) {
   PdfBuilder pdf = PdfBuilder::Page(
       "BT /F 10 Tf 20 70 Td <0011024E0012> Tj ET",

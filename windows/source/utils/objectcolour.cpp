@@ -113,7 +113,7 @@ ObjectColourDialog::ObjectColourDialog(const ColourPair& colours, std::optional<
 }
 
 void ObjectColourDialog::ShowForText() {
-  for (const char* name : {"widthLabel", "width", "changeAll"}) item(name)->hide();
+  item("changeAll")->hide();
 }
 
 void ObjectColourDialog::ShowSpaces(const DKColourSpace* fill, const DKColourSpace* line) {

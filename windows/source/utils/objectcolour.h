@@ -40,7 +40,7 @@ class ObjectColourDialog : public CDialog {
   /// Colours that differ have no value, and neither has a width. Some documents keep to their own colours.
   ObjectColourDialog(const ColourPair& colours, std::optional<double> width, bool onlySwatches, QWidget* parent);
 
-  /// For the letters that are marked, which are all that changes, and whose lines have no width to choose.
+  /// For the letters that are marked, which are all that changes.
   void ShowForText();
   /// Tells which spaces the colours have in the file, where they are known.
   void ShowSpaces(const DKColourSpace* fill, const DKColourSpace* line);

@@ -156,6 +156,7 @@ static void merge(DKTLFormat& format, const DKTLFormat& other) {
   take(format.script, other.script);
   take(format.fill, other.fill);
   take(format.stroke, other.stroke);
+  take(format.lineWidth, other.lineWidth);
 }
 
 const DKTLFormat& FormatCommands::current() {
@@ -331,7 +332,7 @@ DKPage* FormatCommands::getPage() const {
 }
 
 void FormatCommands::OnColour() {
-  ObjectColourDialog dialog(coloursOf(now()), std::nullopt, GetDocUserRestriction("RestrictColours"), &frame_);
+  ObjectColourDialog dialog(coloursOf(now()), now().lineWidth, GetDocUserRestriction("RestrictColours"), &frame_);
   dialog.ShowForText();
   if (dialog.DoModal() != QDialog::Accepted) return;
   DKPage* page = getPage();
@@ -342,7 +343,8 @@ void FormatCommands::OnColour() {
     if (colour.value.state() == State::NoValue && !colour.IsSwatch()) return std::nullopt;
     return DKTLPaint{true, colour.Get(page), colour.converts()};
   };
-  const DKTLFormat format{.fill = chosen(dialog.GetFill()), .stroke = chosen(dialog.GetLine())};
+  const DKTLFormat format{
+      .fill = chosen(dialog.GetFill()), .stroke = chosen(dialog.GetLine()), .lineWidth = dialog.GetWidth()};
   if (!dkTLFormatIsEmpty(format)) apply("Colour", format);
 }
 
