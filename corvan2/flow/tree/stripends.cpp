@@ -34,8 +34,11 @@ std::optional<Rect> findWindow(const VNKReadStrip& strip) {
   if (!pages.browser) return {};
   std::optional<Rect> window;
   const auto holdsAll = [&strip](const Rect& box) {
+    constexpr double kMost = 2 * kVNKStripSame;  // what is cut away but for its edge is there, too
     return std::ranges::all_of(strip.items, [&box](const VNKStripItem& item) {
-      return item.node->kind != VNKNodeKind::Text || rectInsideTol(item.node->box, box, 2 * kVNKStripSame);
+      const Rect& thing = item.pieces.empty() ? item.node->box : item.pieces.front().box;
+      return thing.top < box.top + kMost && thing.bottom > box.bottom - kMost && thing.left > box.left - kMost &&
+             thing.right < box.right + kMost;
     });
   };
   const std::vector<Rect> before = pages.before ? findClips(pages.before) : std::vector<Rect>();
