@@ -249,6 +249,12 @@ static bool isForItOnly(const DKGroup* clip, const DKPathObject* path) {
          rectInsideTol(own, clip->bbox, 2 * kSpare);
 }
 
+void dkClipSetPoints(DKPage* page, DKGroup* clip, const Point* points) {
+  clip->path.points = points;
+  dkVisUpdateBounds(clip);
+  dkVisSetChanged(page, clip);
+}
+
 void dkPathSetPoints(DKPage* page, DKPathObject* path, const Point* points) {
   const DKPath old = path->path;
   DKGroup* clip = path->parent;
@@ -262,9 +268,7 @@ void dkPathSetPoints(DKPage* page, DKPathObject* path, const Point* points) {
       corners[i] = {at.x + followEnds(old, points, at, &Point::x, spare),
                     at.y + followEnds(old, points, at, &Point::y, spare)};
     }
-    clip->path.points = corners;
-    dkVisUpdateBounds(clip);
-    dkVisSetChanged(page, clip);
+    dkClipSetPoints(page, clip, corners);
   }
   path->path.points = points;
   dkVisUpdateBounds(path);

@@ -32,3 +32,5 @@ bool dkPathSetLineEnds(DKPage* page, DKPathObject* path, Point from, Point to);
 /// Gives a path other points, as many as before. A clip that is there for this path only, such as one that bevels the
 /// ends of a border, gets longer with it.
 void dkPathSetPoints(DKPage* page, DKPathObject* path, const Point* points);
+/// The same for the shape of a clip alone: what is in it stays.
+void dkClipSetPoints(DKPage* page, DKGroup* clip, const Point* points);

@@ -54,10 +54,15 @@ class Mover {
       for (const auto& each : longer) down += line.bottom < each.from ? each.by : 0;
       return Move(visual, down);
     }
+    lengthenClips(visual, longer);
     const bool isPath = visual->kind == DKVisualKind::Path;
     auto* path = isPath ? static_cast<DKPathObject*>(visual) : nullptr;
     if (path) vnkGroundFillHoles(page_, path);
-    if (path && !isShaded(path) && !isCut(path)) return stretch(path, longer);
+    if (path && !isShaded(path) && !isCut(path)) {
+      drawAnew(path);
+      dkPathReshape(page_, path, stretch(path->path, longer));
+      return drawAnew(path);
+    }
     const Rect box = dkRectTransform(path ? dkPathGetBounds(path->path) : visual->bbox, upright_);
     double by = 0;
     for (const auto& each : longer) {
@@ -127,9 +132,8 @@ class Mover {
     return foot;
   }
 
-  void stretch(DKPathObject* path, const std::vector<VNKTreeMoves::Longer>& longer) {
-    const DKPath& old = path->path;
-    drawAnew(path);
+  // The points of a path that gets longer.
+  const Point* stretch(const DKPath& old, const std::vector<VNKTreeMoves::Longer>& longer) const {
     Point* points = dkPageGetContent(page_)->pool.NewArray<Point>(old.pointCount);
     const auto turned = [](const DKMatrix& matrix) {
       return [&matrix](Point p) { return dkPointTransform(p, matrix); };
@@ -142,14 +146,31 @@ class Mover {
         if (before[i].y < from) points[i].y -= each.by;
     }
     std::transform(points, points + old.pointCount, points, turned(turn_));
-    dkPathReshape(page_, path, points);
-    drawAnew(path);
+    return points;
+  }
+
+  // What cuts a box at its foot, such as the shape of a card with round corners, cuts all that stands in it. What
+  // browsers show the page through stays.
+  void lengthenClips(DKVisual* visual, const std::vector<VNKTreeMoves::Longer>& longer) {
+    constexpr double kSame = 1;  // points
+    Rect seen;
+    if (dkVisWithOwnClip(visual) != visual || !vnkGetDrawnBox(page_, visual, seen)) return;
+    const auto footOf = [this](const Rect& box) { return dkRectTransform(box, upright_).bottom; };
+    const std::optional<Rect>& window = dkPageGetContent(page_)->window;
+    for (DKGroup* clip = visual->parent; clip; clip = clip->parent) {
+      if (clip->type != DKGroup::Type::Clip || clip->path.pointCount == 0 || dkVisIsFormBox(clip)) continue;
+      const double foot = footOf(dkPathGetBounds(clip->path));
+      if (std::fabs(foot - footOf(seen)) < kSame && !(window && std::fabs(foot - footOf(*window)) < kSame) &&
+          lengthened_.insert(clip).second)
+        dkClipSetPoints(page_, clip, stretch(clip->path, longer));
+    }
   }
 
   DKPage* page_;
   const DKMatrix& turn_;
   DKMatrix upright_;
   const VNKDamage& damage_;
+  std::unordered_set<const DKGroup*> lengthened_;
 };
 
 }  // namespace

@@ -133,6 +133,14 @@ bool isInMiddleOf(const VNKNode& row, const VNKNode& node) {
   return above > kSame && std::fabs(above - below) < kSame && node.kind != VNKNodeKind::Card;
 }
 
+// Whether a part of a row has as much white around it as its card gives, beside a picture that fills that to its foot.
+bool keepsPadding(const VNKNode& row, const VNKNode& node) {
+  const VNKNode* card = row.up;
+  if (!card || card->kind != VNKNodeKind::Card || !card->up || row.box.bottom > card->box.bottom + kSame) return false;
+  const double above = card->box.top - node.box.top, below = node.box.bottom - card->box.bottom;
+  return above > kSame && std::fabs(above - below) < kSame;
+}
+
 // Whether the same is true of all that a sheet has, as on slides: hardly any page is as full by chance.
 bool isInMiddleOfSheet(const VNKNode& paper) {
   constexpr double kWide = 60;  // points
@@ -413,6 +421,7 @@ double VNKTreeMoves::growRow(const VNKNode& row, const VNKNode& node, double by,
   // Cards in it show where it ends.
   const bool hasCard = std::ranges::any_of(row.kids, [](const auto& kid) { return kid->kind == VNKNodeKind::Card; });
   const auto footOf = [&](const VNKNode& kid) {
+    if (kid.kind != VNKNodeKind::Card && keepsPadding(row, kid)) return row.box.bottom;
     if (kid.kind != VNKNodeKind::Card || !even) return kid.box.bottom - (hasCard ? 0 : whiteBelowLast(kid));
     if (hasMiddle(kid, tight)) return kid.box.top - tight - contentOf(kid).box.height();
     return contentOf(kid).box.bottom - pad + (level ? whiteAboveFoot(kid) - white : 0);
@@ -429,6 +438,11 @@ double VNKTreeMoves::growRow(const VNKNode& row, const VNKNode& node, double by,
   // Nothing beside it gets longer for white.
   const double seen = hasCard || by < 0 ? grown : std::clamp(row.box.bottom - node.box.bottom + by, 0.0, grown);
   for (const auto& kid : row.kids) {
+    if (kid->kind == VNKNodeKind::Drawn && keepsPadding(row, node) && !keepsPadding(row, *kid) &&
+        row.box.top - kid->box.top > kSame) {
+      Shift(*kid, grown);  // it stands on the foot of their card
+      continue;
+    }
     if (level) Shift(*contentOf(*kid).kids.back(), grown);
     const bool moved = kid.get() == &node && (kid->kind == VNKNodeKind::Row || kid->kind == VNKNodeKind::Heap ||
                                               (kid->kind == VNKNodeKind::Stack && isLevelRule(*kid->kids.back())));

@@ -892,6 +892,15 @@ bool isNextDash(const Rect& last, const Rect& dash) {
          dash.left > last.left && dash.left - last.right < kApart * dash.width();
 }
 
+// Browsers draw the soft shadow of a box right before its ground. It is larger, and lies below what is around that.
+bool isShadowOf(const DKVisual* shadow, const Rect& soft, const Rect& ground) {
+  constexpr double kWide = 60, kSame = 2;  // points
+  const double left = ground.left - soft.left, right = soft.right - ground.right;
+  return shadow->kind == DKVisualKind::Path && shadow->gstate->softMask && left > -kSame && left < kWide &&
+         std::fabs(left - right) < kSame && std::fabs(soft.top - ground.top) < kWide &&
+         soft.bottom < ground.bottom + kSame && soft.bottom > ground.bottom - kWide;
+}
+
 // Whether a thing begins in a box and is too wide for it, such as a table that can't get narrower: then it was drawn
 // between the texts that stand there.
 bool sticksOut(const VNKNode& thing, const Rect& box, const std::vector<VNKNode*>& texts) {
@@ -1006,6 +1015,8 @@ class Builder {
       const Rect box = dkRectTransform(each.box, upright_);
       if (!drawn.empty() && isNextDash(last, box))
         drawn.back()->box = rectUnion(drawn.back()->box, box);
+      else if (!drawn.empty() && isShadowOf(drawn.back()->visuals.back(), last, box))
+        drawn.back()->box = box;
       else
         drawn.push_back(makeNode(VNKNodeKind::Drawn, box));
       last = box;
