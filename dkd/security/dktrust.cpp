@@ -10,6 +10,7 @@
 #include <charconv>
 #include <ctime>
 
+#include "dkd/security/dksha1collision.h"
 #include "dkd/security/dkx509.h"
 #include "global/ezxml.h"
 #include "global/icharexpand.h"
@@ -95,7 +96,18 @@ bool isForSigning(X509* certificate) {
 bool hasWeakDigest(const X509* certificate) {
   int digest = NID_undef;
   OBJ_find_sigid_algs(X509_get_signature_nid(certificate), &digest, nullptr);
-  return digest == NID_md5 || digest == NID_md4 || digest == NID_md2;
+  constexpr std::int64_t kLastSha1 = 1'483'228'800;  // the end of 2016
+  if (digest != NID_sha1) return digest == NID_md5 || digest == NID_md4 || digest == NID_md2;
+  const std::string der = derOf(certificate, i2d_X509);
+  const unsigned char* at = dkBytesOf(der);
+  long length = 0;
+  int tag = 0, kind = 0;
+  ASN1_get_object(&at, &length, &tag, &kind, static_cast<long>(der.size()));
+  const unsigned char* const signedPart = at;  // the first one of the whole
+  ASN1_get_object(&at, &length, &tag, &kind, length);
+  DKSha1Collision collision;
+  collision.Add(signedPart, static_cast<std::size_t>(at - signedPart + length));
+  return collision.Found() || dkASN1Seconds(X509_get0_notBefore(certificate)) > kLastSha1;
 }
 
 // RSA keys of less than 1024 bits, and others that are as quickly broken.

@@ -81,12 +81,12 @@ class Signatures : public testing::Test {
     return check(file, trust);
   }
 
-  static Person withKeyUsage(const char* name, const char* usage) {
+  static Person withKeyUsage(const char* name, const char* usage, const EVP_MD* digest = EVP_sha256()) {
     Person person = makePerson(name, true, root_);
     X509_EXTENSION* extension = X509V3_EXT_conf_nid(nullptr, nullptr, NID_key_usage, usage);
     X509_add_ext(person.certificate.get(), extension, -1);
     X509_EXTENSION_free(extension);
-    X509_sign(person.certificate.get(), root_->key.get(), EVP_sha256());
+    X509_sign(person.certificate.get(), root_->key.get(), digest);
     return person;
   }
 
@@ -1518,6 +1518,7 @@ TEST_F(Signatures, WhoVouchesForTheSigner) {
   const std::unique_ptr<ASN1_TIME, DKRelease<ASN1_TIME_free>> now(X509_gmtime_adj(nullptr, 0));
   X509_CRL_set1_lastUpdate(list.get(), now.get());
   X509_REVOKED* entry = X509_REVOKED_new();
+  cases.push_back({"by a digest that can be forged", withKeyUsage("O", "nonRepudiation", EVP_sha1()), false});
   X509_REVOKED_set_serialNumber(entry, X509_get_serialNumber(gone.certificate.get()));
   X509_REVOKED_set_revocationDate(entry, now.get());
   X509_CRL_add0_revoked(list.get(), entry);
