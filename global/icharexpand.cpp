@@ -1,5 +1,6 @@
 #include "global/icharexpand.h"
 
+#include <unicode/utf16.h>
 #include <unicode/utf8.h>
 #include <algorithm>
 
@@ -143,7 +144,7 @@ istr istrQuoted(istr text, std::size_t most) {
   istrRemoveControls(text);
   for (ichar& c : text)
     if (c == u'"' || (c >= 0x201C && c <= 0x201F) || c == 0xAB || c == 0xBB) c = u'\'';
-  if (std::ranges::all_of(text, [](ichar c) { return vnkIsSpace(c); })) return {};
+  if (std::ranges::none_of(text, [](ichar c) { return U16_IS_SURROGATE(c) || vnkIsSeen(c); })) return {};
   if (text.size() > most) text = text.substr(0, isHighSurrogate(text[most - 1]) ? most - 1 : most) + u"\u2026";
   return u'"' + text + u'"';
 }

@@ -40,6 +40,12 @@ UChar32 codePoint(char32_t c) {
 
 }  // namespace
 
+bool vnkIsSeen(char32_t c) {
+  constexpr char32_t kEmptyBraille = 0x2800;
+  const UChar32 point = codePoint(c);
+  return u_isgraph(point) && !u_hasBinaryProperty(point, UCHAR_DEFAULT_IGNORABLE_CODE_POINT) &&
+         u_charType(point) != U_PRIVATE_USE_CHAR && c != kEmptyBraille;
+}
 bool vnkIsMark(char32_t c) {
   return (U_GET_GC_MASK(codePoint(c)) & U_GC_M_MASK) != 0;
 }

@@ -11,7 +11,9 @@ bool vnkIsMark(char32_t c);   ///< an accent or vowel sign that belongs to the l
 bool vnkIsDigit(char32_t c);  ///< decimal digits of every script; vnkutils.h has the one for the bytes of a file
 bool vnkIsAlnum(char32_t c);
 bool vnkIsLower(char32_t c);
-bool vnkIsSpace(char32_t c);     ///< white space, controls and spaces of no width, and U+E001
+bool vnkIsSpace(char32_t c);  ///< white space, controls and spaces of no width, and U+E001
+/// Whether people can tell it from nothing: blanks, fillers and what only some fonts have are not.
+bool vnkIsSeen(char32_t c);
 bool vnkIsPunct(char32_t c);     ///< neither space nor letter nor digit
 bool vnkIsRtl(char32_t c);       ///< scripts that run from right to left
 bool vnkIsUnspaced(char32_t c);  ///< of scripts that part words by no blanks, or join others to names

@@ -64,7 +64,7 @@ istr displayName(const X509* certificate) {
     if (sk_OPENSSL_STRING_num(list) > 0) address = utf8toistr(sk_OPENSSL_STRING_value(list, 0));
     X509_email_free(list);
   }
-  if (name.empty()) return address;
+  if (istrQuoted(name).empty()) return address;
   return address.empty() ? name : name + u" <" + address + u">";
 }
 
@@ -93,10 +93,12 @@ bool isForSigning(X509* certificate) {
   return result;
 }
 
+// Somebody can have one certificate signed and show another one that has the same digest. With SHA-1 that leaves
+// traces, and since it is possible no sound issuer uses it any more.
 bool hasWeakDigest(const X509* certificate) {
+  constexpr std::int64_t kLastSha1 = 1'483'228'800;  // the end of 2016
   int digest = NID_undef;
   OBJ_find_sigid_algs(X509_get_signature_nid(certificate), &digest, nullptr);
-  constexpr std::int64_t kLastSha1 = 1'483'228'800;  // the end of 2016
   if (digest != NID_sha1) return digest == NID_md5 || digest == NID_md4 || digest == NID_md2;
   const std::string der = derOf(certificate, i2d_X509);
   const unsigned char* at = dkBytesOf(der);

@@ -27,7 +27,8 @@ int signatures(DKDoc* doc, const Options&, const Words& words) {
                           : each.content == DKSigned::Filled    ? "filled"
                           : each.content == DKSigned::Unchecked ? "unchecked"
                                                                 : "bad";
-    const istr signer = each.chain.empty() ? istr() : each.chain[0].name;
+    const auto nameOf = [](const istr& name) { return name.empty() ? std::string("unnamed") : istrtoUTF8(name); };
+    const std::string signer = each.chain.empty() ? std::string() : nameOf(each.chain[0].name);
     std::string shown;
     for (const DKFilledField& field : each.filled) {
       const istr name = istrQuoted(field.name);
@@ -45,7 +46,7 @@ int signatures(DKDoc* doc, const Options&, const Words& words) {
       shown += (page == *each.printedOtherwise.begin() ? "\tprinted otherwise: page " : ", ") + std::to_string(page);
     for (const DKShownLater& other : each.shown)
       shown += (&other == &each.shown.front() ? "\tshown by later signers: " : ", ") +
-               istrtoUTF8(istrQuoted(other.signer)) + " on page " + std::to_string(other.page);
+               nameOf(istrQuoted(other.signer)) + " on page " + std::to_string(other.page);
     std::printf("%s\t%s\t%s\t%s\t%s%s%s%s\n", istrtoUTF8(each.fieldName).c_str(), content,
                 each.trusted ? "trusted" : "untrusted", istrtoUTF8(signer).c_str(), each.reason.c_str(),
                 each.stamp ? "\ttime stamp" : "",

@@ -183,7 +183,7 @@ TEST(Words, AQuotedNameCannotPassForAMessage) {
   for (const auto& [name, shown] : {std::pair<istr, istr>(u"date", u"\"date\""),
                                     {u"a\nb\u202E", u"\"ab\""},
                                     {u"date\", nothing else", u"\"date', nothing else\""},
-                                    {u" \u200B", u""},
+                                    {u" \u200B\u3164\u2800\uE000\u00AD", u""},
                                     {istr(5000, u'n'), u'"' + istr(60, u'n') + u"\u2026\""},
                                     {istr(59, u'n') + u"\U0001F600n", u'"' + istr(59, u'n') + u"\u2026\""}})
     EXPECT_EQ(istrQuoted(name), shown);
