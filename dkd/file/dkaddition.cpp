@@ -158,10 +158,12 @@ class Addition {
     return begin == 0 || text_[begin - 1] == '\n' || text_[begin - 1] == '\r';
   }
 
-  // New objects begin with 0, and others keep theirs.
+  // New objects begin with 0, and others keep theirs. Some programs leave what they have taken out under the next one,
+  // to which nothing leads.
   bool hasGeneration(std::uint64_t number, std::uint64_t generation) const {
     if (number >= old_->xref.entries.size() || old_->xref.entries[number].kind == DKXRefEntry::Free) return true;
-    return generation == old_->xref.entries[number].generation;
+    const std::uint64_t before = old_->xref.entries[number].generation;
+    return generation == before || generation == before + 1;
   }
 
   // Where others can't read the table of a stream, they look for all objects by themselves.

@@ -782,6 +782,21 @@ TEST_F(Signatures, AFieldHasOneValueForAll) {
 
 // What was signed can be written so that others read references there that this program passes over.
 TEST_F(Signatures, NothingNewIsFoundOnAHiddenWay) {
+TEST_F(Signatures, WhatIsTakenOutMayStayWhereNothingLeadsToIt) {
+  PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]>>>>");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[5 0 R]>>");
+  pdf.Add("<</Subtype/Widget/FT/Tx/T(price)/F 4/Rect[10 20 90 36]/AP<</N 6 0 R>>>>");
+  for (int i = 0; i < 2; ++i) pdf.AddStream("/Subtype/Form/BBox[0 0 80 16]", "");
+  const std::string file = pdf.File();
+  for (const auto& [look, where] : {std::pair("/N 7", ""), {"/N 6", "trailer"}}) {
+    const std::string filled = rewritten(file, 5, "/AP<</N 6", "/V( )/AP<<" + std::string(look), true);
+    std::string whole = withObject(filled, 6, "6 1 obj\nnull\nendobj\n");
+    whole.replace(whole.rfind(" 00000 n"), 8, " 00001 n");
+    EXPECT_EQ(changedBy(whole, file), where) << look;
+  }
+}
+
   const struct {
     const char *contents, *others;  // further objects
     bool sound = false;
