@@ -30,12 +30,17 @@ istr lettersOf(const DKPageContent* content) {
   return text;
 }
 
-// What a text field holds is what it shows, unless a script of its own writes numbers and dates in another way. Looks
-// of several lines may end where their place does, and some scripts are drawn in another order than they are read.
+istr withoutBlanks(istr text) {
+  std::erase_if(text, [](ichar c) { return c <= u' '; });
+  return text;
+}
+
+// What a text field holds is what it shows, and so is the item that was chosen, unless a script of its own writes
+// numbers and dates in another way. Looks of several lines may end where their place does, and some scripts are drawn
+// in another order than they are read.
 bool showsItsValue(const DKDict* field, const istr& shown) {
   constexpr ichar kBehindIndic = 0x1D00;
-  istr value = dkString2ichar(dkFieldGetInherited(field, DKN.V).asString());
-  std::erase_if(value, [](ichar c) { return c <= u' '; });
+  const istr value = withoutBlanks(dkAcroFormGetValue(field));
   const bool comparable = dkFieldGetInherited(field, DKN.AA).isNull() && !shown.empty() && !value.empty() &&
                           std::ranges::none_of(value, [](ichar c) { return c >= kHebrew && c < kBehindIndic; });
   const std::int64_t flags = dkFieldGetInherited(field, DKN.Ff).asInt();
@@ -52,6 +57,29 @@ bool isLookChosen(const DKDict* annot) {
   if (look.isNull()) return !dkDictFind(looks, DKN.D) && !dkDictFind(looks, dkNameCreate("R"));
   const DKName state = dkDictGetName(annot, DKN.AS);
   return look.asStream() || !dkAnnotIsComment(annot) || (state && dkDictFind(look.asDict(), state));
+}
+
+// Where one can't write anything else, a list has what was chosen, and its place there says the same. Some programs
+// store what they show for an item.
+bool isOneOfItsItems(const DKDict* field) {
+  const DKFieldKind kind = dkAcroFormGetKind(field);
+  if (kind != DKFieldKind::Combo && kind != DKFieldKind::List) return true;
+  const std::vector<DKFieldOption> items = dkAcroFormGetOptions(field);
+  const std::vector<istr> values = dkFieldGetValues(field, DKN.V);
+  const DKArray* places = dkFieldGetInherited(field, DKN.I).asArray();
+  const auto isItem = [&](const istr& value) {
+    return value.empty() || std::ranges::any_of(items, [&](const DKFieldOption& each) {
+             return value == each.value || value == each.text;
+           });
+  };
+  const auto isChosen = [&](const DKObj& place) {
+    const auto at = static_cast<std::size_t>(place.asInt(-1));
+    return at < items.size() && (std::ranges::find(values, items[at].value) != values.end() ||
+                                 std::ranges::find(values, items[at].text) != values.end());
+  };
+  const bool free = kind == DKFieldKind::Combo && (dkFieldGetFlags(field) & DK_FIELD_FREE_TEXT);
+  return (free || std::ranges::all_of(values, isItem)) &&
+         (!places || std::all_of(places->begin(), places->end(), isChosen));
 }
 
 // ---- Frames and grounds of fields
@@ -119,9 +147,10 @@ bool isFrameOrGround(const Field& field, const DKPath& path) {
 }
 
 // Whether letters are read in the order in which they were written: upright, of one size and colour, from left to right
-// and down. Scripts that run the other way have an order of their own.
+// and down. Scripts that run the other way have an order of their own, and marked items of a list another colour.
 class Reading {
  public:
+  explicit Reading(bool coloured) : coloured_(coloured) {}
   bool Goes(const DKText* text) {
     constexpr double kBack = 0.5, kSameSize = 0.1;  // of the letters' size
     constexpr float kSameColour = 0.2F;
@@ -134,8 +163,11 @@ class Reading {
       const double size = c.matrix.d;
       goes &= c.matrix.a > 0 && size > 0;
       if (size_ > 0)
-        goes &= std::fabs(size - size_) <= kSameSize * size_ && std::fabs(colour.r - colour_.r) <= kSameColour &&
-                std::fabs(colour.g - colour_.g) <= kSameColour && std::fabs(colour.b - colour_.b) <= kSameColour &&
+        goes &= std::fabs(size - size_) <= kSameSize * size_ &&
+                (coloured_ ||
+                 (std::fabs(colour.r - colour_.r) <= kSameColour && std::fabs(colour.g - colour_.g) <= kSameColour &&
+                  std::fabs(colour.b - colour_.b) <= kSameColour)) &&
+
                 (pen.y < end_.y - kBack * size || (pen.y < end_.y + kBack * size && pen.x > end_.x - kBack * size));
       end_ = dkPointTransform(c.next, c.matrix);
       size_ = size;
@@ -145,32 +177,54 @@ class Reading {
   }
 
  private:
+  const bool coloured_;
   Point end_;
   double size_ = 0;
   DKRGB colour_;
 };
 
+// A list shows some of its items one below the other. Some programs mark those that were chosen.
+bool marksItsValue(const DKDict* widget, const DKPageContent* look, const std::vector<Rect>& marks) {
+  istr items, marked;
+  for (const DKFieldOption& each : dkAcroFormGetOptions(widget)) items += withoutBlanks(each.text);
+  for (const DKVisual* each = look->root; each; each = dkVisGetNextInTree(each, look->root)) {
+    if (each->kind != DKVisualKind::Text) continue;
+    const auto* text = static_cast<const DKText*>(each);
+    dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+      const Point middle = rectCentre(rectFromQuad(dkTextCell(text, c)));
+      if (std::ranges::any_of(marks, [&](const Rect& mark) { return rectHasPoint(mark, middle); }))
+        marked += withoutBlanks(dkTextOfCode(text->font, c.code, c.length));
+    });
+  }
+  return items.find(lettersOf(look)) != items.npos &&
+         (marked.empty() || marked == withoutBlanks(dkAcroFormGetValue(widget)));
+}
+
 }  // namespace
 
-bool dkFieldShowsOnlyText(DKDoc* doc, const DKDict* widget) {
+bool dkFieldShowsOnlyItsValue(DKDoc* doc, const DKDict* widget) {
+  if (!isOneOfItsItems(widget)) return false;
   DKStream* stored = dkAnnotGetAppearance(widget);
-  if (!stored) return true;
+  if (!stored || dkFieldIsBox(dkAcroFormGetKind(widget))) return true;
   const Field field = fieldOf(widget, stored);
   const auto look = dkContentFromStream(doc, stored, dkDictGetDict(stored->dict, DKN.Resources), {});
   const bool turned = dkFieldGetTurn(widget) != 0;
   bool written = false;
-  Reading reading;
+  Reading reading(field.list);
+  std::vector<Rect> marks;
   for (const DKVisual* each = look->root->first; each; each = dkVisGetNextInTree(each, look->root)) {
     if (each->kind == DKVisualKind::Path && !rectOverlap(each->bbox, field.box)) continue;
     const auto* text = each->kind == DKVisualKind::Text ? static_cast<const DKText*>(each) : nullptr;
     const auto* path = each->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(each) : nullptr;
     written |= text != nullptr;
     if (each->kind == DKVisualKind::Image || each->kind == DKVisualKind::Shading ||
-        (text && (text->font->kind() == DKFont::Kind::Type3 || (!field.list && !turned && !reading.Goes(text)))) ||
+        (text && (text->font->kind() == DKFont::Kind::Type3 || (!turned && !reading.Goes(text)))) ||
         (path && (!isFrameOrGround(field, path->path) || (path->fill && written && !field.list))))
       return false;
+    if (field.list && path && path->fill && path->bbox.height() < field.box.height() - 2 * field.near)
+      marks.push_back(path->bbox);
   }
-  return true;
+  return !field.list || turned || marksItsValue(widget, look.get(), marks);
 }
 
 bool dkAnnotHasEmptyLook(const DKDict* annot) {
@@ -187,7 +241,8 @@ bool dkPageShowsOneLook(DKPage* page) {
     DKStream* stored = dkDictGet(annot, DKN.Subtype).isName(DKN.Widget) ? dkAnnotGetAppearance(annot) : nullptr;
     if (!stored) continue;
     const bool redrawn = dkAnnotIsDrawnByReader(page->doc, annot);
-    if (!redrawn && !dkFieldGetInherited(annot, DKN.FT).isName(DKN.Tx)) continue;
+    const DKFieldKind kind = dkAcroFormGetKind(annot);
+    if (!redrawn && kind != DKFieldKind::Text && kind != DKFieldKind::Combo) continue;
     const auto look = dkContentFromStream(page->doc, stored, dkDictGetDict(stored->dict, DKN.Resources), {});
     const istr shown = lettersOf(look.get());
     if (redrawn ? shown != lettersOf(dkPageGetAppearance(page, annot).get()) : !showsItsValue(annot, shown))

@@ -10,6 +10,6 @@ struct DKPage;
 bool dkPageShowsOneLook(DKPage* page);
 /// Some programs store a look also where it shows nothing. True where there is none, too.
 bool dkAnnotHasEmptyLook(const DKDict* annot);
-/// Whether the look of a text field or a list has only text, a frame, a ground and the marks of lines and cells:
-/// nothing that could be read with the value.
-bool dkFieldShowsOnlyText(DKDoc* doc, const DKDict* widget);
+/// Whether a text field or a list that somebody has filled in holds what it can, and its look has only text, a frame, a
+/// ground and the marks of lines and cells: nothing that could be read with the value.
+bool dkFieldShowsOnlyItsValue(DKDoc* doc, const DKDict* widget);

@@ -702,8 +702,9 @@ TEST_F(Signatures, NothingHangsOnWhoDrawsIt) {
 }
 
 // A point or a digit that is drawn would be read with the text.
-TEST_F(Signatures, AFilledFieldShowsItsTextOnly) {
-  constexpr const char* kChanged = "Root/AcroForm/Fields/0/AP";
+TEST_F(Signatures, AFilledFieldShowsItsValueOnly) {
+  constexpr const char *kChanged = "Root/AcroForm/Fields/0/AP", *kList = "/FT/Ch/Opt[(200)(900)]",
+                       *kCombo = "/FT/Ch/Ff 131072/Opt[[(200)(200)][(900)(Nine)]]";
   const std::string helvetica = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica";
   const struct {
     const char *kind, *look, *where, *value = "200";
@@ -718,8 +719,13 @@ TEST_F(Signatures, AFilledFieldShowsItsTextOnly) {
       {"/FT/Tx", "20 0 m 20 16 l S", kChanged},
       {"/FT/Tx/Ff 16777216/MaxLen 4", "20 0 m 20 16 l S", ""},
       {"/FT/Tx/Ff 16777216/MaxLen 4", "30 0 m 30 16 l S", kChanged},
-      {"/FT/Ch", "1 4 78 9 re f", ""},
-      {"/FT/Ch", "1 4 8 9 re f", kChanged},
+      {kList, "1 4 78 9 re f", ""},
+      {kList, "1 4 8 9 re f", kChanged},
+      {kList, "1 4 78 9 re f", kChanged, "900"},  // another one is marked
+      {kList, "", kChanged, "300"},
+      {kCombo, "", ""},
+      {kCombo, "", "trailer", "900"},
+      {"/FT/Ch/Ff 393216/Opt[(900)]", "", ""},  // takes any text
       {"/FT/Tx", "BT /F 9 Tf 0 14 Td (200) Tj ET", "", "200200"},
       {"/FT/Tx", "BT /F 9 Tf 20 4 Td (200) Tj ET", kChanged, "200200"},  // behind the others
       {"/FT/Tx", "BT /F 1 Tf 0 4 Td (200) Tj ET", kChanged, "200200"},
@@ -740,11 +746,28 @@ TEST_F(Signatures, AFilledFieldShowsItsTextOnly) {
   }
 }
 
+TEST_F(Signatures, ATickedBoxLooksAsItWasSigned) {
+  const std::string states = "/AP<</N<</Yes 6 0 R/Off 7 0 R>>>>";
+  PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]>>>>");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 4 0 R/Annots[5 0 R]>>");
+  pdf.Add("<</Subtype/Widget/FT/Btn/T(agree)/F 4/Rect[10 80 20 90]/V/Off/AS/Off" + states + ">>");
+  pdf.AddStream("/Subtype/Form/BBox[0 0 10 10]", "2 2 6 6 re f");
+  pdf.AddStream("/Subtype/Form/BBox[0 0 10 10]", "");
+  const std::string file = sign(pdf.File(), *anna_, {60, 120, 20, 190}, DKSignRoad::Append);
+  const std::string old = "/V/Off/AS/Off" + states, on = "/V/Yes/AS/Yes";
+  const DKSignature ticked = check(rewritten(file, 5, old, on + states, true))[0];
+  ASSERT_EQ(ticked.filled.size(), 1u) << ticked.reason;
+  EXPECT_FALSE(ticked.filled[0].hadValue);
+  for (const char* other : {"/AP<</N<</Yes 7 0 R/Off 6 0 R>>>>", "/AP<</N<</Yes 7 0 R/Off 7 0 R>>>>"})
+    EXPECT_FALSE(check(rewritten(file, 5, old, on + other, true))[0].IsIntact()) << other;
+}
+
 TEST_F(Signatures, WhatHoldsAnywayMayBeWrittenDown) {
   PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
   pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]>>>>");
   pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[5 0 R]>>");
-  pdf.Add("<</Subtype/Widget/FT/Tx/T(price)/F 4/Rect[10 20 90 36]/AP<</N 6 0 R>>>>");
+  pdf.Add("<</Subtype/Widget/FT/Tx/T(price)/F 4/Rect[10 20 90 36]/MK<</BC[0]>>/AP<</N 6 0 R>>>>");
   pdf.AddStream("/Subtype/Form/BBox[0 0 80 16]", "");
   const std::string file = pdf.File(), field = "Root/AcroForm/Fields/0/";
   for (const auto& [keys, where] : {std::pair<std::string, std::string>("/Type/Annot/TU()/Ff 0/BS<</S/S/W 1>>", ""),
@@ -752,8 +775,26 @@ TEST_F(Signatures, WhatHoldsAnywayMayBeWrittenDown) {
                                     {"/Ff 1", field + "Ff"},
                                     {"/BS<</S/S/W 2>>", field + "BS"}})
     EXPECT_EQ(changedBy(rewritten(file, 5, "/F 4", "/F 4" + keys, true), file), where) << keys;
+  const std::string frameless = rewritten(file, 5, "/BC[0]", "", true);
+  EXPECT_EQ(changedBy(rewritten(frameless, 5, "/F 4", "/F 4/BS<</S/S/W 2>>", true), frameless), "");
+
   for (const auto& [mode, where] : {std::pair("UseAttachments", ""), {"FullScreen", "Root/PageMode"}})
     EXPECT_EQ(changedBy(rewritten(file, 1, "/Pages", "/PageMode/" + std::string(mode) + "/Pages", true), file), where);
+}
+
+TEST_F(Signatures, WhatIsTakenOutMayStayWhereNothingLeadsToIt) {
+  PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]>>>>");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[5 0 R]>>");
+  pdf.Add("<</Subtype/Widget/FT/Tx/T(price)/F 4/Rect[10 20 90 36]/AP<</N 6 0 R>>>>");
+  for (int i = 0; i < 2; ++i) pdf.AddStream("/Subtype/Form/BBox[0 0 80 16]", "");
+  const std::string file = pdf.File();
+  for (const auto& [look, where] : {std::pair("/N 7", ""), {"/N 6", "trailer"}}) {
+    const std::string filled = rewritten(file, 5, "/AP<</N 6", "/V( )/AP<<" + std::string(look), true);
+    std::string whole = withObject(filled, 6, "6 1 obj\nnull\nendobj\n");
+    whole.replace(whole.rfind(" 00000 n"), 8, " 00001 n");
+    EXPECT_EQ(changedBy(whole, file), where) << look;
+  }
 }
 
 // Some readers draw the values of fields, always or when the form asks them to, and others never do.
@@ -782,21 +823,6 @@ TEST_F(Signatures, AFieldHasOneValueForAll) {
 
 // What was signed can be written so that others read references there that this program passes over.
 TEST_F(Signatures, NothingNewIsFoundOnAHiddenWay) {
-TEST_F(Signatures, WhatIsTakenOutMayStayWhereNothingLeadsToIt) {
-  PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
-  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]>>>>");
-  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[5 0 R]>>");
-  pdf.Add("<</Subtype/Widget/FT/Tx/T(price)/F 4/Rect[10 20 90 36]/AP<</N 6 0 R>>>>");
-  for (int i = 0; i < 2; ++i) pdf.AddStream("/Subtype/Form/BBox[0 0 80 16]", "");
-  const std::string file = pdf.File();
-  for (const auto& [look, where] : {std::pair("/N 7", ""), {"/N 6", "trailer"}}) {
-    const std::string filled = rewritten(file, 5, "/AP<</N 6", "/V( )/AP<<" + std::string(look), true);
-    std::string whole = withObject(filled, 6, "6 1 obj\nnull\nendobj\n");
-    whole.replace(whole.rfind(" 00000 n"), 8, " 00001 n");
-    EXPECT_EQ(changedBy(whole, file), where) << look;
-  }
-}
-
   const struct {
     const char *contents, *others;  // further objects
     bool sound = false;
@@ -1492,6 +1518,7 @@ TEST_F(Signatures, WhoVouchesForTheSigner) {
   cases.push_back({"for documents", makePerson("J", true, root_, "1.3.6.1.5.5.7.3.36"), true});
   cases.push_back({"with a key for secrets", withKeyUsage("K", "critical,keyEncipherment"), false});
   cases.push_back({"with a key for promises", withKeyUsage("L", "critical,nonRepudiation"), true});
+  cases.push_back({"by a digest that can be forged", withKeyUsage("O", "nonRepudiation", EVP_sha1()), false});
   for (const Case& each : cases) {
     const std::vector<DKSignature> found = check(sign(page, each.signer));
     EXPECT_EQ(found[0].trusted, each.trusted) << each.name << ": " << found[0].reason;
@@ -1533,7 +1560,6 @@ TEST_F(Signatures, WhoVouchesForTheSigner) {
   const std::unique_ptr<ASN1_TIME, DKRelease<ASN1_TIME_free>> now(X509_gmtime_adj(nullptr, 0));
   X509_CRL_set1_lastUpdate(list.get(), now.get());
   X509_REVOKED* entry = X509_REVOKED_new();
-  cases.push_back({"by a digest that can be forged", withKeyUsage("O", "nonRepudiation", EVP_sha1()), false});
   X509_REVOKED_set_serialNumber(entry, X509_get_serialNumber(gone.certificate.get()));
   X509_REVOKED_set_revocationDate(entry, now.get());
   X509_CRL_add0_revoked(list.get(), entry);
