@@ -31,6 +31,7 @@ struct DKRevisionChanges {
   bool unclear = false;   ///< already the earlier revision can be read in more than one way
   std::string where;      ///< the first such place: "Root/Pages/0/Contents", or a page with what stood there
   std::set<int> notes;    ///< pages with comments that came later, counted from 1
+  std::string noted;      ///< what they show, if they are more than marks and icons: words with their pages
   std::string covered;    ///< words under or beside what came later, with their pages
   DKLostComments lost;
   std::vector<DKFilledField> fields;

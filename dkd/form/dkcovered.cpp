@@ -322,6 +322,16 @@ std::string quoteFound(const DKPage* page, const std::vector<Thing>& things, con
   return words.empty() ? nameOf(page) : nameOf(page) + ", " + quote(words);
 }
 
+// What it says of itself need not be what it shows.
+std::string quoteLook(DKPage* page, const DKDict* annot) {
+  std::vector<Thing> things;
+  if (const std::unique_ptr<DKPageContent> look = dkPageGetAppearance(page, annot)) addThings(page, look->root, things);
+  const bool drawn = std::ranges::any_of(things, [](const Thing& each) { return each.text.empty(); });
+  return things.empty()
+             ? std::string()
+             : quoteFound(page, things, std::vector<bool>(things.size(), true)) + (drawn ? ", a drawing" : "");
+}
+
 bool isSeen(const DKDict* annot) {
   const std::int64_t flags = dkDictGetInt(annot, DKN.F);
   return !(flags & DK_ANNOT_HIDDEN) && !dkDictGet(annot, DKN.Subtype).isName(DKN.Popup);
@@ -329,7 +339,12 @@ bool isSeen(const DKDict* annot) {
 
 }  // namespace
 
-std::string dkPageFindCovered(DKPage* before, DKPage* now, const std::set<DKRef>& added, VNKProgress* progress) {
+void dkAddPage(std::string& pages, const std::string& page) {
+  if (!page.empty()) pages += (pages.empty() ? "" : "; ") + page;
+}
+
+DKAddedToPage dkPageFindAdded(DKPage* before, DKPage* now, const std::set<DKRef>& added, VNKProgress* progress) {
+  DKAddedToPage found;
   std::vector<Thing> things;
   std::vector<bool> covered;
   for (int i = 0; i < dkPageGetAnnotCount(now); ++i) {
@@ -341,12 +356,14 @@ std::string dkPageFindCovered(DKPage* before, DKPage* now, const std::set<DKRef>
     if (isPlainMark(now, annot, things)) continue;
     const Rect place = placeOf(now, annot);
     // Signers write beside words that are there for them, and what they write is looked at.
-    const bool apart = dkDictGet(annot, DKN.Subtype).isName(DKN.Widget) || isIcon(now, annot, place);
+    const bool field = dkDictGet(annot, DKN.Subtype).isName(DKN.Widget), apart = field || isIcon(now, annot, place);
+    if (!apart) dkAddPage(found.shown, quoteLook(now, annot));
     for (std::size_t k = 0; k < things.size(); ++k)
       if (isUnder(place, things[k])) covered[k] = true;
     if (!apart) addNeighbours(place, things, covered);
   }
-  return quoteFound(before, things, covered);
+  found.covered = quoteFound(before, things, covered);
+  return found;
 }
 
 std::string dkPageQuoteComment(DKPage* page, const DKDict* comment) {

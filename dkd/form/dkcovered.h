@@ -1,4 +1,4 @@
-// Which words of a signed page lie under something that was added later, or right beside it.
+// What was added to a signed page shows there, and which words of the page lie under it or right beside it.
 //
 // Programs differ in what they draw of comments and fields. So only the place counts, and never what it shows here.
 #pragma once
@@ -12,10 +12,17 @@
 struct DKPage;
 class VNKProgress;
 
-/// `added` are comments and fields on the page `now`, 0 for all that are no objects of their own. Returns the page and
-/// its words, `page 1, "100 euros"`, or the page alone for pictures and drawings; nothing when none is touched, or
-/// somebody stopped it.
-std::string dkPageFindCovered(DKPage* before, DKPage* now, const std::set<DKRef>& added,
+/// Puts a page with its words behind others.
+void dkAddPage(std::string& pages, const std::string& page);
+
+/// Pages with their words: `page 1, "100 euros"`, or the page alone for pictures and drawings. Empty for nothing.
+struct DKAddedToPage {
+  std::string shown;    ///< by comments that are more than marks on words and the icons of notes
+  std::string covered;  ///< what lies under or beside all that was added
+};
+/// `added` are comments and fields on the page `now`, 0 for all that are no objects of their own. Nothing when somebody
+/// stopped it.
+DKAddedToPage dkPageFindAdded(DKPage* before, DKPage* now, const std::set<DKRef>& added,
                               VNKProgress* progress = nullptr);
 
 /// What a comment on the page says, with the page: the words that it shows, then its text where that is another.

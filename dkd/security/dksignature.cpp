@@ -510,6 +510,7 @@ void judge(const Rules& rules, const DKRevisionChanges& changes, const std::vect
                              : !signature.result.shown.empty() ? DKSigned::Cosigned
                                                                : DKSigned::Whole;
   signature.result.notes = changes.notes;
+  signature.result.noted = changes.noted;
   signature.result.covered = changes.covered;
   signature.result.lost = changes.lost;
   signature.result.filled = changes.fields;
@@ -745,16 +746,24 @@ int dkSourceValidateSignatures(std::shared_ptr<VNKSource> source, istrview passw
   return 0;
 }
 
+// Whether nothing that was signed is covered, gone or replaced, but for values that a certified form lets others
+// change.
+static bool keepsWhatWasSigned(const DKSignature& signature) {
+  return signature.content != DKSigned::Filled || signature.formFilled ||
+         (signature.covered.empty() && signature.lost.gone.empty() && signature.lost.rewritten.empty() &&
+          std::ranges::none_of(signature.filled, &DKFilledField::hadValue));
+}
+
 DKSignedState dkSignaturesGetState(const std::vector<DKSignature>& signatures) {
   DKSignedState state =
       std::ranges::all_of(signatures, &DKSignature::stamp) ? DKSignedState::Problems : DKSignedState::Certified;
   for (const DKSignature& each : signatures) {
     if (each.stamp) continue;
-    const bool whole = each.content <= DKSigned::Cosigned || each.formFilled;
-    const DKSignedState own = !each.IsIntact()          ? DKSignedState::Invalid
-                              : !whole || !each.trusted ? DKSignedState::Problems
-                              : !each.shown.empty()     ? DKSignedState::Cosigned
-                                                        : DKSignedState::Certified;
+    const bool seenAll = each.shown.empty() && each.noted.empty() && each.filled.empty();
+    const DKSignedState own = !each.IsIntact()                             ? DKSignedState::Invalid
+                              : !keepsWhatWasSigned(each) || !each.trusted ? DKSignedState::Problems
+                              : seenAll                                    ? DKSignedState::Certified
+                                                                           : DKSignedState::Cosigned;
     state = std::max(state, own);
   }
   return state;

@@ -54,6 +54,7 @@ struct DKSignature {
   /// Why it is not trusted, was changed or could not be checked; or that trust rests on the time the signer claims.
   std::string reason;
   std::set<int> notes;              ///< pages with comments that came later, counted from 1
+  std::string noted;                ///< words that they show, and their page
   std::string covered;              ///< words under or beside what came later, and their page
   DKLostComments lost;              ///< that were signed, and are no longer what they were
   std::vector<int> pages;           ///< that it is seen on, counted from 1
@@ -75,7 +76,7 @@ struct DKSignature {
 /// For the document as a whole.
 enum class DKSignedState : std::uint8_t {
   Certified,
-  Cosigned,  ///< the same, but not all who signed have seen all that is shown: see `DKSignature::shown`
+  Cosigned,  ///< the same, but not all who signed have seen all that is shown
   Problems,
   Invalid
 };

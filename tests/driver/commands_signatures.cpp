@@ -42,13 +42,14 @@ int signatures(DKDoc* doc, const Options&, const Words& words) {
       if (!words.empty()) shown += what + words;
     for (const int page : each.notes)
       shown += (page == *each.notes.begin() ? "\tcomments on page " : ", ") + std::to_string(page);
+    if (!each.noted.empty()) shown += "\tthat show " + each.noted;
     for (const int page : each.printedOtherwise)
       shown += (page == *each.printedOtherwise.begin() ? "\tprinted otherwise: page " : ", ") + std::to_string(page);
     for (const DKShownLater& other : each.shown)
       shown += (&other == &each.shown.front() ? "\tshown by later signers: " : ", ") +
                nameOf(istrQuoted(other.signer)) + " on page " + std::to_string(other.page);
     std::printf("%s\t%s\t%s\t%s\t%s%s%s%s\n", istrtoUTF8(each.fieldName).c_str(), content,
-                each.trusted ? "trusted" : "untrusted", istrtoUTF8(signer).c_str(), each.reason.c_str(),
+                each.trusted ? "trusted" : "untrusted", signer.c_str(), each.reason.c_str(),
                 each.stamp ? "\ttime stamp" : "",
                 each.covered.empty() ? "" : ("\tadded on or beside " + each.covered).c_str(), shown.c_str());
   }

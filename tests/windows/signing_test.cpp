@@ -240,19 +240,24 @@ TEST_F(Signing, OthersFillInAndCommentWithoutHarmToTheSignature) {
   view().SetToolMode(CTalvekSevoView::HandTool);
   QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, view().PageRectToClient(0, QRectF(10, 5, 100, 20)).center());
   answering({}, [&] { QTest::keyClicks(frame().focusWidget(), "2 May"); });
-  answering({}, [&] {
-    const auto add = [&] {
-      DKNewComment note;
-      note.subtype = DKN.Text;
-      note.rect = {60, 100, 40, 120};
-      DKPage* page = dkDocGetPage(document().GetDKDoc(), 0);
-      return dkAnnotItemNew(page, note) ? dkPageDeleteAnnot(page, 1) : 1;
-    };
-    EXPECT_TRUE(document().Edit("Note", DK_PERM_ANNOTATE, {DocChange::Annots, 0, 0}, add));
+  const auto page = [&] { return dkDocGetPage(document().GetDKDoc(), 0); };
+  const auto edit = [&](const std::function<int()>& change) {
+    answering({}, [&] { EXPECT_TRUE(document().Edit("Note", DK_PERM_ANNOTATE, {DocChange::Annots, 0, 0}, change)); });
+    ASSERT_TRUE(document().DoSave());
+    EXPECT_TRUE(readWholeFile(path).starts_with(once));
+    ASSERT_EQ(signatures().size(), 1u);
+  };
+  edit([&] {
+    DKNewComment note;
+    note.subtype = DKN.Text;
+    note.rect = {28, 160, 8, 180};
+    return dkAnnotItemNew(page(), note) ? 0 : 1;
   });
-  ASSERT_TRUE(document().DoSave());
-  EXPECT_TRUE(readWholeFile(path).starts_with(once));
-  ASSERT_EQ(signatures().size(), 1u);
+  const auto says = [&](const char* text) { return QTest::qWaitFor([&] { return status().contains(text); }, 3000); };
+  EXPECT_TRUE(says("is certified. Fields were filled in later. Commented later on page 1")) << status().toStdString();
+  edit([&] { return dkPageDeleteAnnot(page(), 1); });
+  EXPECT_TRUE(says("has problems. Fields were filled in later. Commented later"))
+      << "a signed comment is gone: " << status().toStdString();
   EXPECT_EQ(signatures()[0].content, DKSigned::Filled) << signatures()[0].reason;
   QStringList told;
   auto* tree = frame().GetPane(Cmd::Signatures)->findChild<QTreeWidget*>();

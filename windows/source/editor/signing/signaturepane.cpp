@@ -48,10 +48,11 @@ const State& describe(DKSignedState state) {
   return states[static_cast<int>(state)];
 }
 
-// The engine names pages in English, and tells by a number how many words it leaves out.
+// The engine names pages and drawings in English, and tells by a number how many words it leaves out.
 QString withPages(QString text) {
-  static const QRegularExpression page(QStringLiteral("(?:^|(?<=[\"\\d]; ))page (\\d+)")),
-      more(QStringLiteral("(?<=\") \\+(\\d+)"));
+  static const QRegularExpression page(QStringLiteral("(?:^|(?<=[\"\\dg]; ))page (\\d+)")),
+      more(QStringLiteral("(?<=\") \\+(\\d+)")), drawing(QStringLiteral("(?<=[\"\\d]), a drawing(?=;|$)"));
+  text.replace(drawing, QStringLiteral(", ") + translated("a drawing"));
   text.replace(page, translated("Page %1").arg(QStringLiteral("\\1")));
   return text.replace(more, u' ' + translated("and %1 more").arg(QStringLiteral("\\1")));
 }
@@ -148,6 +149,19 @@ QString listOf(const std::set<int>& pages) {
   QStringList numbers;
   for (const int page : pages) numbers << QString::number(page);
   return numbers.join(QStringLiteral(", "));
+}
+
+// Comments that show something on the page can read like a part of it.
+QString commentedLater(const std::vector<DKSignature>& signatures) {
+  std::set<int> pages;
+  std::string noted;  // most by the first signature, and the later ones only repeat it
+  for (const DKSignature& each : signatures) {
+    pages.insert(each.notes.begin(), each.notes.end());
+    if (each.noted.size() > noted.size()) noted = each.noted;
+  }
+  if (pages.empty()) return {};
+  const QString text = translated("Commented later on page %1").arg(listOf(pages));
+  return noted.empty() ? text : text + QStringLiteral(": ") + withPages(QString::fromStdString(noted));
 }
 
 QString printedOtherwise(const std::vector<DKSignature>& signatures) {
@@ -305,7 +319,7 @@ void CSignatureView::addSignature(int number, const DKSignature& signature) {
   for (const auto& [what, fields] :
        {std::pair("Filled in later: %1", filled), std::pair("Had another value when it was signed: %1", replaced)})
     if (!fields.empty()) add(top, translated(what).arg(fields.join(QStringLiteral(", "))));
-  if (!signature.notes.empty()) add(top, translated("Commented later on page %1").arg(listOf(signature.notes)));
+  if (const QString later = commentedLater({signature}); !later.isEmpty()) add(top, later);
   if (const QString pages = printedOtherwise({signature}); !pages.isEmpty()) add(top, pages);
   if (signature.IsIntact()) add(top, translated(allowedBy(signature)));
   for (const auto& [what, words] :
@@ -413,11 +427,15 @@ SignatureField::SignatureField(CMainFrame& frame) : frame_(frame) {
 // Light colours in dark windows too, so the text is always black.
 void SignatureField::refresh(const DocSignatures& signatures) {
   setVisible(!std::ranges::all_of(signatures.Get(), &DKSignature::stamp));
-  const State& state = describe(dkSignaturesGetState(signatures.Get()));
-  QString text = translated(state.text);
-  // A certified form may allow that, but who signed has not seen these values.
-  if (std::ranges::any_of(signatures.Get(), [](const DKSignature& each) { return each.IsIntact() && each.formFilled; }))
+  const DKSignedState worst = dkSignaturesGetState(signatures.Get());
+  const State& state = describe(worst);
+  const bool one = std::ranges::count(signatures.Get(), false, &DKSignature::stamp) == 1;
+  QString text =
+      translated(one && worst == DKSignedState::Cosigned ? describe(DKSignedState::Certified).text : state.text);
+  // That may be allowed, but who signed has not seen it.
+  if (std::ranges::any_of(signatures.Get(), [](const DKSignature& each) { return !each.filled.empty(); }))
     text += u' ' + translated("Fields were filled in later.");
+  text += u' ' + commentedLater(signatures.Get()).toHtmlEscaped();
   text += u' ' + shownLater(signatures.Get()).toHtmlEscaped() + u' ' + printedOtherwise(signatures.Get());
   setText(QStringLiteral("<img src=':/icons/%1.svg' width=14 height=14> %2").arg(state.icon, text));
   QPalette colours = palette();
