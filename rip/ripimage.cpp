@@ -124,6 +124,7 @@ std::vector<std::uint8_t> turned(const std::vector<std::uint8_t>& in, int width,
 RipImage::RipImage(std::shared_ptr<const DKPixels> pixels, const DKMatrix& toDevice, const RipBox& clip, bool smooth,
                    bool letter, VNKProgress* progress)
     : pixels_(std::move(pixels)), toDevice_(toDevice), clip_(clip), smooth_(smooth) {
+  if (!calcInverseMatrix(toImage_, toDevice_)) return;  // pressed flat, it shows nothing
   Rect rect;
   if (ripIsRectangle({kSquareOps, kSquare, 5, 4}, toDevice_, rect)) {
     fitToPixels(rect, letter, progress);

@@ -29,7 +29,6 @@ void askWhetherToStop(j_common_ptr info) {
   if (reinterpret_cast<JpegMonitor*>(info->progress)->progress->PollStep()) info->err->error_exit(info);
 }
 
-// Whether an Adobe marker tells of the colour transform itself.
 bool decodeRows(jpeg_decompress_struct& info, VNKJPEGErrors& errors, std::string_view in, int factor,
                 int colourTransform, JpegMonitor& monitor, DKSamples& out) {
   if (setjmp(errors.escape)) return !out.data.empty();  // what was decoded before the damage is kept
@@ -42,7 +41,10 @@ bool decodeRows(jpeg_decompress_struct& info, VNKJPEGErrors& errors, std::string
   info.scale_num = 1;
   info.scale_denom = static_cast<unsigned>(factor);
   info.dct_method = JDCT_ISLOW;
-  if (!info.saw_Adobe_marker && colourTransform >= 0) {
+  // An Adobe marker tells of the transform itself, whatever stands beside it.
+  if (info.saw_Adobe_marker) {
+    if (info.num_components == 3) info.jpeg_color_space = info.Adobe_transform ? JCS_YCbCr : JCS_RGB;
+  } else if (colourTransform >= 0) {
     if (info.num_components == 3) info.jpeg_color_space = colourTransform ? JCS_YCbCr : JCS_RGB;
     if (info.num_components == 4) info.jpeg_color_space = colourTransform ? JCS_YCCK : JCS_CMYK;
   }

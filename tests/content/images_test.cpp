@@ -61,8 +61,8 @@ std::string makeJPX(const std::vector<int>& pixel, OPJ_COLOR_SPACE space) {
   return readWholeFile(path);
 }
 
-// JPEG data of 16 by 16 equal pixels with four inks.
-std::string makeJPEG(const std::array<JSAMPLE, 4>& ink, J_COLOR_SPACE stored, bool marker) {
+// JPEG data of 16 by 16 equal pixels with three colours or four inks.
+std::string makeJPEG(const std::vector<JSAMPLE>& ink, J_COLOR_SPACE stored, bool marker) {
   jpeg_compress_struct info;
   jpeg_error_mgr errors;
   info.err = jpeg_std_error(&errors);
@@ -71,10 +71,12 @@ std::string makeJPEG(const std::array<JSAMPLE, 4>& ink, J_COLOR_SPACE stored, bo
   unsigned long size = 0;
   jpeg_mem_dest(&info, &bytes, &size);
   info.image_width = info.image_height = 16;
-  info.input_components = 4;
-  info.in_color_space = JCS_CMYK;
+  info.input_components = static_cast<int>(ink.size());
+  info.in_color_space = ink.size() == 4 ? JCS_CMYK : JCS_RGB;
   jpeg_set_defaults(&info);
   jpeg_set_colorspace(&info, stored);
+  info.write_JFIF_header = TRUE;
+
   info.write_Adobe_marker = marker;
   jpeg_set_quality(&info, 100, TRUE);
   jpeg_start_compress(&info, TRUE);
@@ -117,20 +119,29 @@ TEST(Images, JPEG2000ColoursAndOpacity) {
 }
 
 TEST(Images, JPEGInksComeBackAsTheyWere) {
-  const std::array<JSAMPLE, 4> ink = {200, 30, 90, 60};
+  const std::vector<JSAMPLE> inks = {200, 30, 90, 60}, colours = {200, 30, 90};
   const struct {
     J_COLOR_SPACE stored;
     bool marker;
     int transform;
-  } cases[] = {
-      {JCS_CMYK, true, -1}, {JCS_YCCK, true, -1}, {JCS_YCCK, true, 0}, {JCS_CMYK, false, 0}, {JCS_YCCK, false, 1}};
+  } cases[] = {{JCS_CMYK, true, -1}, {JCS_YCCK, true, -1}, {JCS_YCCK, true, 0},  {JCS_CMYK, false, 0},
+               {JCS_YCCK, false, 1}, {JCS_RGB, true, -1},  {JCS_YCbCr, true, -1}};
   for (const auto& each : cases) {
+    const std::vector<JSAMPLE>& ink = each.stored == JCS_RGB || each.stored == JCS_YCbCr ? colours : inks;
     DKSamples samples;
     ASSERT_EQ(dkJPEGDecode(makeJPEG(ink, each.stored, each.marker), 1, each.transform, samples), 0);
-    ASSERT_EQ(samples.components, 4);
-    for (std::size_t c = 0; c < 4; ++c)
+    ASSERT_EQ(samples.components, static_cast<int>(ink.size()));
+    for (std::size_t c = 0; c < ink.size(); ++c)
+
       EXPECT_NEAR(static_cast<unsigned char>(samples.data[c]), ink[c], 2) << each.stored << each.marker;
   }
+}
+
+TEST(Images, OnesThatArePressedFlatShowNothing) {
+  PdfBuilder pdf = PdfBuilder::Page("200 0 0 0 0 50.5 cm /I Do", "/XObject<</I 5 0 R>>");
+  pdf.AddStream("/Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray", "0");
+  const DrawnPage page(pdf);
+  for (const int y : {48, 49, 50, 51}) EXPECT_EQ(page.At(100, y), "FFFFFF") << y;
 }
 
 // What the dictionary says about a picture is small; what its data ask for would take gigabytes.
@@ -152,7 +163,7 @@ TEST(Images, DataThatEndEarlyLeaveThePaperWhite) {
 }
 
 TEST(Images, DataLargerThanTheDictionarySaysTakeNoMoreMemory) {
-  const std::array<JSAMPLE, 4> ink = {200, 30, 90, 60};
+  const std::vector<JSAMPLE> ink = {200, 30, 90, 60};
   std::string jpeg = makeJPEG(ink, JCS_CMYK, true), jpx = makeJPX({255, 0, 0}, OPJ_CLRSPC_SRGB);
   const std::size_t frame = jpeg.find("\xFF\xC0");
   jpx.erase(0, jpx.find("\xFF\x4F\xFF\x51"));
