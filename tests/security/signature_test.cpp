@@ -1035,6 +1035,8 @@ TEST_F(Signatures, AllProgramsDrawTheSameParts) {
                            {"", letter, fonts(state, state), "0 g", ""},
                            {"", letter, fonts(state, ""), "0 g", "unclear"},
                            {"", letter, fonts("", state), "0 g", "unclear"},
+                           {"", "9 0 0 0 9 9 d1/G gs 0 0 9 9 re f", fonts(state, state), "0 g", "unclear"},
+
                            {form, "", "", "BI/W 1/H 1/CS/G/BPC 8 ID a EI", ""},
                            {form, "", "", "BI/W 1/H 1/CS/G ID a EI", "unclear"},
                            {form, "", "", "Q 0 g", "unclear"}}) {
