@@ -804,12 +804,14 @@ bool showsTheSameRebuilt(DKDoc* file, VNKProgress* progress) {
          findOtherLook(file, rebuilt.get(), {}, {}, changes, progress) == 0 && !changes.other;
 }
 
-// Who signs sees a comment without a look as his own program draws it; others draw something else, or nothing.
+// Who signs sees a comment without a look as his own program draws it; others draw something else, or nothing. All know
+// marker pens.
 bool areCommentsDrawn(DKDoc* file) {
   const auto isDrawn = [file](const DKObj& value) {
     const DKDict* annot = dkDocResolve(file, value).asDict();
     return !annot || !isComment(annot) || dkDictFind(dkDictGetDict(annot, DKN.AP), DKN.N) || !showsSomething(annot) ||
-           dkDictGet(annot, DKN.Subtype).isName(DKN.Text) || dkDictGet(annot, DKN.Subtype).isName(DKN.Popup);
+           dkDictGet(annot, DKN.Subtype).isName(DKN.Text) || dkDictGet(annot, DKN.Subtype).isName(DKN.Popup) ||
+           (dkDictGet(annot, DKN.AP).isNull() && dkAnnotIsPlainMarker(annot));
   };
   return std::ranges::all_of(file->pages, [&](const DKPageSlot& slot) {
     const DKArray* annots = dkDictGetArray(dkDocGetObj(file, slot.ref).asDict(), DKN.Annots);

@@ -1,5 +1,6 @@
-// Marks on whole words, and the icons of notes, cover nothing when their look is as plain as they are. All else counts
-// with its rectangle and all points that it names, and with a margin: a figure beside a sum is read with it.
+// Marks on whole words, and the icons of notes, cover nothing when their look is as plain as they are; words that were
+// struck out are gone. All else counts with its rectangle and all points that it names, and with a margin: a figure
+// beside a sum is read with it.
 #include "dkd/form/dkcovered.h"
 
 #include <algorithm>
@@ -26,6 +27,7 @@
 
 namespace {
 
+const DKName kStrikeOut = dkNameCreate("StrikeOut");
 constexpr double kBeside = 8, kBelow = 0.5;  // heights of a line: where people read on
 constexpr double kTallestLine = 36;          // points: frames and titles have no larger margin
 constexpr double kIcon = 32;                 // points: no icon of a note is larger
@@ -171,6 +173,16 @@ bool isPlainLook(DKPage* page, const DKDict* annot, const std::vector<Quad>& qua
   return drawn > 0;
 }
 
+bool isMarked(const Rect& quad, const Thing& thing) {
+  return !thing.text.empty() && !thing.upright && rectHasPoint(quad, rectCentre(thing.box));
+}
+
+void addMarked(const std::vector<Quad>& quads, const std::vector<Thing>& things, std::vector<bool>& found) {
+  for (const Quad& quad : quads)
+    for (std::size_t i = 0; i < things.size(); ++i)
+      if (isMarked(rectFromQuad(quad), things[i])) found[i] = true;
+}
+
 // Each quad begins and ends with a word, and is as high as the line and at its height.
 bool liesOnWords(const Quad& quad, const std::vector<Thing>& things) {
   constexpr double kOff = 0.25, kLeast = 0.6, kMost = 1.5;
@@ -178,8 +190,8 @@ bool liesOnWords(const Quad& quad, const std::vector<Thing>& things) {
   Rect words;
   double height = 0;
   for (const Thing& each : things) {
-    const Point middle{(each.box.left + each.box.right) / 2, (each.box.bottom + each.box.top) / 2};
-    if (each.text.empty() || each.upright || !rectHasPoint(place, middle)) continue;
+    if (!isMarked(place, each)) continue;
+
     words = height > 0 ? rectUnion(words, each.box) : each.box;
     height = std::max(height, each.height());
   }
@@ -189,17 +201,24 @@ bool liesOnWords(const Quad& quad, const std::vector<Thing>& things) {
          isNear((place.bottom + place.top) / 2, (words.bottom + words.top) / 2);
 }
 
-constexpr std::size_t kMostQuads = 1000;  // nobody marks as many lines at once
-
-bool isPlainMark(DKPage* page, const DKDict* annot, const std::vector<Thing>& things) {
+// Its kind, when it is one and has a sound place and colour.
+const MarkKind* markOf(const DKDict* annot, std::vector<Quad>& quads) {
+  constexpr std::size_t kMostQuads = 1000;  // nobody marks as many lines at once
   const DKName name = dkDictGetName(annot, DKN.Subtype);
   const auto* kind = std::ranges::find(kMarks, name ? name->view() : std::string_view(), &MarkKind::name);
-  if (kind == std::end(kMarks)) return false;
-  const std::vector<Quad> quads = dkAnnotGetMarkedQuads(annot);
-  return !quads.empty() && quads.size() <= kMostQuads &&
-         quads.size() * 8 == dkArrayGetCount(dkDictGetArray(annot, DKN.QuadPoints)) &&
-         std::ranges::all_of(quads, [&](const Quad& quad) { return liesOnWords(quad, things); }) &&
-         hasColourOf(annot, kind->marker) && isPlainLook(page, annot, quads, *kind);
+  if (kind == std::end(kMarks)) return nullptr;
+  quads = dkAnnotGetMarkedQuads(annot);
+  const bool sound = !quads.empty() && quads.size() <= kMostQuads &&
+                     quads.size() * 8 == dkArrayGetCount(dkDictGetArray(annot, DKN.QuadPoints));
+  return sound && hasColourOf(annot, kind->marker) ? kind : nullptr;
+}
+
+// Those without a look are drawn alike by all programs that draw them.
+bool isPlainMark(DKPage* page, const DKDict* annot, const std::vector<Thing>& things) {
+  std::vector<Quad> quads;
+  const MarkKind* kind = markOf(annot, quads);
+  return kind && std::ranges::all_of(quads, [&](const Quad& quad) { return liesOnWords(quad, things); }) &&
+         (dkDictGet(annot, DKN.AP).isNull() || isPlainLook(page, annot, quads, *kind));
 }
 
 // ---- Places
@@ -353,7 +372,11 @@ DKAddedToPage dkPageFindAdded(DKPage* before, DKPage* now, const std::set<DKRef>
     if (progress && progress->PollStep()) return {};
     if (things.empty()) things = thingsOf(before, added);
     covered.resize(things.size());
-    if (isPlainMark(now, annot, things)) continue;
+    if (isPlainMark(now, annot, things)) {
+      if (dkDictGet(annot, DKN.Subtype).isName(kStrikeOut)) addMarked(dkAnnotGetMarkedQuads(annot), things, covered);
+      continue;
+    }
+
     const Rect place = placeOf(now, annot);
     // Signers write beside words that are there for them, and what they write is looked at.
     const bool field = dkDictGet(annot, DKN.Subtype).isName(DKN.Widget), apart = field || isIcon(now, annot, place);
@@ -364,6 +387,14 @@ DKAddedToPage dkPageFindAdded(DKPage* before, DKPage* now, const std::set<DKRef>
   }
   found.covered = quoteFound(before, things, covered);
   return found;
+}
+
+bool dkAnnotIsPlainMarker(const DKDict* annot) {
+  std::vector<Quad> quads;
+  const MarkKind* kind = markOf(annot, quads);
+  Rect place;
+  return kind && kind->marker && dkAnnotGetRect(annot, place) &&
+         std::ranges::all_of(quads, [&](const Quad& quad) { return rectInsideTol(rectFromQuad(quad), place, 1); });
 }
 
 std::string dkPageQuoteComment(DKPage* page, const DKDict* comment) {

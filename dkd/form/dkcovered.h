@@ -25,6 +25,9 @@ struct DKAddedToPage {
 DKAddedToPage dkPageFindAdded(DKPage* before, DKPage* now, const std::set<DKRef>& added,
                               VNKProgress* progress = nullptr);
 
+/// Whether a mark paints a light ground behind words, and nothing else, also in programs that draw it by themselves.
+bool dkAnnotIsPlainMarker(const DKDict* annot);
+
 /// What a comment on the page says, with the page: the words that it shows, then its text where that is another.
 std::string dkPageQuoteComment(DKPage* page, const DKDict* comment);
 

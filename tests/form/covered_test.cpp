@@ -18,7 +18,7 @@ std::unique_ptr<DKDoc> pageWith(const std::string& content, const std::string& a
   PdfBuilder pdf = PdfBuilder::Page(content, kFont);
   pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 4 0 R/Rotate " + std::to_string(rotation) +
                      (annot.empty() ? "" : "/Annots[5 0 R]") + "/Resources<<" + kFont + ">>>>");
-  pdf.Add("<</AP<</N 6 0 R>>/F 4" + annot + ">>");
+  pdf.Add((annot.find("/AP") == annot.npos ? "<</AP<</N 6 0 R>>/F 4" : "<</F 4") + annot + ">>");
   pdf.AddStream("/Subtype/Form/BBox[0 0 200 100]/Resources<</ExtGState<</M<</BM/Multiply>>>>" + kFont + ">>", look);
   std::unique_ptr<DKDoc> doc;
   EXPECT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
@@ -27,7 +27,7 @@ std::unique_ptr<DKDoc> pageWith(const std::string& content, const std::string& a
 
 std::string coveredBy(const std::string& content, const std::string& annot, const std::string& look, int turn = 0) {
   const std::unique_ptr<DKDoc> before = pageWith(content, "", "", turn), now = pageWith(content, annot, look, turn);
-  return dkPageFindCovered(dkDocGetPage(before.get(), 0), dkDocGetPage(now.get(), 0), {dkRefMake(5, 0)});
+  return dkPageFindAdded(dkDocGetPage(before.get(), 0), dkDocGetPage(now.get(), 0), {dkRefMake(5, 0)}).covered;
 }
 
 const std::string kPage = "BT /F 12 Tf 10 40 Td (costs 100 EUR) Tj ET ";  // from 10 to 87, "100" from 44 to 64
@@ -75,22 +75,41 @@ TEST(Covered, MarksOnWholeWordsHideNothing) {
       {"a white one", "/Subtype/StrikeOut/C[1 1 1]" + quad, "1 G 44 43 m 64 43 l S", false},
       {"a short one", "/Subtype/StrikeOut/C[1 0 0]" + quad, "1 0 0 RG 44 43 m 50 43 l S", false},
       {"a word instead", "/Subtype/StrikeOut/C[1 0 0]" + quad, "BT /F 12 Tf 44 40 Td (900) Tj ET", false},
-      {"one without a look", "/Subtype/StrikeOut/C[1 0 0]/AP null" + quad, "n", false},
+      {"a word struck out", "/Subtype/StrikeOut/C[1 0 0]" + quad, "1 0 0 RG 44 43 m 64 43 l S", false},
+      {"a marker without a look", "/Subtype/Highlight/C[1 1 0]/AP null" + quad, "n", true},
+
   };
   for (const auto& each : cases) EXPECT_EQ(coveredBy(kPage, each.annot, each.look).empty(), each.harmless) << each.name;
 }
 
 TEST(Covered, OwnMarksOnWordsHideNothing) {
-  for (const char* kind : {"Highlight", "Underline", "StrikeOut", "Squiggly"}) {
+  for (const std::string kind : {"Highlight", "Underline", "StrikeOut", "Squiggly"}) {
     const std::unique_ptr<DKDoc> before = pageWith(kPage, "", ""), now = pageWith(kPage, "", "");
     DKNewComment mark;
     mark.subtype = dkNameCreate(kind);
     mark.quads = {{{{44, 37}, {44, 51}, {64, 51}, {64, 37}}}};
-    if (mark.subtype->view() == "Highlight") mark.colour = {1, 1, 0};
+    if (kind == "Highlight") mark.colour = {1, 1, 0};
     const DKDict* annot = dkAnnotItemNew(dkDocGetPage(now.get(), 0), mark);
     ASSERT_TRUE(annot) << kind;
-    EXPECT_EQ(dkPageFindCovered(dkDocGetPage(before.get(), 0), dkDocGetPage(now.get(), 0), {annot->ref}), "") << kind;
+    const DKAddedToPage added =
+        dkPageFindAdded(dkDocGetPage(before.get(), 0), dkDocGetPage(now.get(), 0), {annot->ref});
+    EXPECT_EQ(added.shown, "") << kind;
+    EXPECT_EQ(added.covered, kind == "StrikeOut" ? "page 1, \"100\"" : "") << kind;
   }
+}
+
+// What it says of itself can be something else.
+TEST(Covered, WhatCommentsShowIsTold) {
+  const auto shownBy = [](const std::string& annot, const std::string& look) {
+    const std::unique_ptr<DKDoc> before = pageWith(kPage, "", ""), now = pageWith(kPage, annot, look);
+    return dkPageFindAdded(dkDocGetPage(before.get(), 0), dkDocGetPage(now.get(), 0), {dkRefMake(5, 0)}).shown;
+  };
+  const std::string stamp = "/Subtype/Stamp/Contents(nothing)/Rect[0 0 200 100]",
+                    text = "BT /F 12 Tf 10 10 Td (and 900 EUR) Tj ET ", letter = "99 9 m 104 14 l 109 9 l 99 12 l S ";
+  EXPECT_EQ(shownBy(stamp, text), "page 1, \"and 900 EUR\"");
+  EXPECT_EQ(shownBy(stamp, text + letter), "page 1, \"and 900 EUR\", a drawing");
+  EXPECT_EQ(shownBy(stamp, letter), "page 1, a drawing");
+  EXPECT_EQ(shownBy(stamp, "1 1 98 18 re S"), "") << "a frame alone";
 }
 
 // Some programs turn a note with its page, and others don't.
