@@ -84,7 +84,8 @@ void addThings(const DKPage* page, const DKGroup* root, std::vector<Thing>& thin
       addWords(static_cast<const DKText*>(each), things);
     else if ((each->kind == DKVisualKind::Image || each->kind == DKVisualKind::Shading ||
               (each->kind == DKVisualKind::Path && isDrawing(static_cast<const DKPathObject*>(each)))) &&
-             dkVisGetVisibleRect(page, each, seen))
+             dkVisGetVisibleRect(page, each, seen) &&
+             (each->kind == DKVisualKind::Shading || rectIntersect(seen, seen, each->bbox)))
       things.push_back({{}, seen});
   }
 }

@@ -52,6 +52,9 @@ TEST(Covered, PlacesCountAndNotWhatIsDrawnThere) {
       {"a note that writes there", "/Subtype/Text/Rect[92 38 112 58]", "BT /F 99 Tf (9) Tj ET", "EUR"},
       {"a hidden one", "/Subtype/Square/Rect[46 38 62 48]/F 2", "n", ""},
   };
+  const std::string drawing = "2 2 m 9 9 l 2 9 l 9 2 l 5 0 l f ";
+  EXPECT_EQ(coveredBy(drawing, "/Subtype/FreeText/Rect[20 2 190 20]", "n"), "");
+  EXPECT_EQ(coveredBy(drawing, "/Subtype/FreeText/Rect[5 2 190 20]", "n"), "page 1");
   for (const auto& each : cases) {
     const std::string words = each.words;
     EXPECT_EQ(coveredBy(kPage, each.annot, each.look), words.empty() ? "" : "page 1, \"" + words + '"') << each.name;
