@@ -238,8 +238,10 @@ TEST_F(Signing, OthersFillInAndCommentWithoutHarmToTheSignature) {
   sign();
   const std::string once = readWholeFile(path);
   view().SetToolMode(CTalvekSevoView::HandTool);
-  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, view().PageRectToClient(0, QRectF(10, 5, 100, 20)).center());
-  answering({}, [&] { QTest::keyClicks(frame().focusWidget(), "2 May"); });
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, view().PageRectToClient(0, QRectF(10, 75, 100, 20)).center());
+      answering({}, [&] { QTest::keyClicks(frame().focusWidget(), "2 May"); });
+
+
   const auto page = [&] { return dkDocGetPage(document().GetDKDoc(), 0); };
   const auto edit = [&](const std::function<int()>& change) {
     answering({}, [&] { EXPECT_TRUE(document().Edit("Note", DK_PERM_ANNOTATE, {DocChange::Annots, 0, 0}, change)); });
