@@ -40,7 +40,7 @@ class CaptionFinder {
 
   void Run() {
     findBeside();
-    findAtSides();
+    findInBlock();
     for (std::uint32_t i = 0; i < page_.blocks.size(); ++i) {
       VNKBlock& block = page_.blocks[i];
       if (block.kind == VNKBlockKind::Running || block.column < 0 || !block.parts.empty() || block.entity == "Caption")
@@ -158,8 +158,7 @@ class CaptionFinder {
       for (const std::uint32_t number : block.lines) {
         const VNKLine& line = page_.lines[number];
         const Rect box{line.base + line.size, line.left, line.base, line.right};
-        const bool inside = std::any_of(pictures.begin(), pictures.end(),
-                                        [&](const Group& picture) { return rectOverlap(picture.box, box); });
+        const bool inside = std::ranges::any_of(pictures, [&](const Group& each) { return isWithin(each.box, box); });
         if (line.turn == page_.mainTurn && !inside) lines.push_back({box, {number}});
       }
       const std::vector<Group> texts = part(lines);
@@ -213,9 +212,12 @@ class CaptionFinder {
     return number;
   }
 
-  // A few short lines beside a picture are in its block. Narrow ones that are set towards it tell what it shows, and so
-  // does what says "Figure 3".
-  void findAtSides() {
+  // Letters of a caption right below a picture may reach up into it.
+  static bool isWithin(const Rect& picture, const Rect& line) { return rectHasPoint(picture, rectCentre(line)); }
+
+  // A few short lines beside a picture or right below it are in its block. Narrow ones that are set towards it tell
+  // what it shows, and so does what says "Figure 3".
+  void findInBlock() {
     const std::size_t count = page_.blocks.size();
     for (std::uint32_t i = 0; i < count; ++i) {
       const VNKBlock& block = page_.blocks[i];
@@ -228,16 +230,27 @@ class CaptionFinder {
       for (const std::uint32_t number : block.lines) {
         const VNKLine& line = page_.lines[number];
         const Rect box{line.base + line.size, line.left, line.base, line.right};
-        written |= rectOverlap(pictures[0].box, box);
+        written |= isWithin(pictures[0].box, box);
         if (line.turn == page_.mainTurn) lines.push_back({box, {number}});
       }
       const std::vector<Group> texts = part(std::move(lines));
-      if (written || texts.size() != 1 || !isSetTowards(pictures[0].box, texts[0])) continue;
+      if (written || texts.size() != 1) continue;
+      if (!isSetTowards(pictures[0].box, texts[0]) && !isRightBelow(pictures[0], texts[0], block.column)) continue;
       const std::uint32_t caption = addPart(i, texts[0], VNKBlockKind::Text);
       page_.blocks[caption].entity = "Caption";
       const std::uint32_t picture = addPart(i, pictures[0], VNKBlockKind::Picture);
       page_.blocks[picture].captions = {caption};
     }
+  }
+
+  bool isRightBelow(const Group& picture, const Group& text, std::int32_t column) const {
+    VNKBlock above, below;
+    above.box = picture.box;
+    below.box = text.box;
+    below.lines = text.lines;
+    below.column = column;
+    const bool tells = first(below).size < kSmall * size_ || vnkGetCaptionLabel(vnkLineText(page_, first(below))) > 0;
+    return tells && isShort(below) && text.box.top < picture.box.bottom + size_ && weightBelow(above, below) > kLeast;
   }
 
   bool isSetTowards(const Rect& picture, const Group& text) const {
@@ -544,7 +557,8 @@ class CaptionFinder {
         }
         if (unsure_.contains(numberOf(i))) continue;
         const bool caption = block(i).entity == "Caption" || (!fromTop && block(i).kind == VNKBlockKind::Note);
-        const bool named = !block(i).captions.empty();
+        const auto isNamed = [this](std::uint32_t part) { return vnkBlockIsNamed(page_, page_.blocks[part]); };
+        const bool named = !block(i).captions.empty() || std::ranges::any_of(block(i).parts, isNamed);
         if (caption || named) end = i + 1;
         // Listed programs and boxes that nothing names end the text, perhaps below a picture at the head of the page. A
         // box with one line may be the number of the page.

@@ -340,6 +340,12 @@ TEST(Blocks, PicturesNameTheirCaptions) {
   const std::string picture = "10 65 60 30 re f ";
   EXPECT_EQ(kindsOf(picture + caption(10, 57, "Figure 2: A box") + text), "P[]!>Figure TFigure! TOne ");
   EXPECT_EQ(kindsOf(picture + caption(10, 57, "Just a box") + text), "P[]!>Just TJust! TOne ");
+  const auto photo = [](int x) {
+    return "q 60 0 0 30 " + std::to_string(x) + " 65 cm BI /W 1 /H 1 /BPC 8 /CS /G ID x EI Q ";
+  };
+  EXPECT_EQ(kindsOf(photo(10) + caption(20, 61, "Right below it") + text), "PRight TOne TRight P[]>Right ");
+  EXPECT_EQ(kindsOf(photo(10) + photo(80) + caption(20, 61, "Right below it") + caption(90, 61, "And this") + text),
+            "PRight TOne TRight P[]>Right TAnd P[]>And ");
   EXPECT_EQ(kindsOf(picture + linesAt(10, 56, "One", "two")), "P[] TOne ");
   EXPECT_EQ(kindsOf(picture + caption(10, 57, "Then draw this:") + text), "P[] TThen TOne ") << "of what is below it";
   EXPECT_EQ(kindsOf("BT /F 5 Tf 10 95 Td (ends what was said.) Tj ET 10 65 60 28.5 re f " +
