@@ -279,7 +279,10 @@ class ParaFinder {
     const auto isPrice = [this](const VNKLine& each) { return vnkIsValue(vnkLineText(page_, each)); };
     if (above.bold && !next.bold && vnkLineTellsWhatFollows(page_, next)) return true;  // the first line of a slip
     const bool alone = count() == 2 && !next.lower && above.right - above.left < 2 * kNarrowest * size;
-    return above.bold != next.bold && !above.hyphen &&
+    // So does one that had no room for its next word, which is bold, too.
+    const bool breaks =
+        above.bold && !above.sentenceEnd && beginsWithTerm(next) && !next.label && !endsEarly(first, at);
+    return above.bold != next.bold && !above.hyphen && !breaks &&
            (!full || alone || isCentred(above, next) || (isPrice(above) && isPrice(next)));
   }
 

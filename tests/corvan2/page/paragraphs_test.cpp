@@ -46,6 +46,17 @@ TEST(Paragraphs, BeginWithBoldTermsThatTheyExplain) {
   EXPECT_EQ(countParas(read(pageOf(entries))), 3U);
 }
 
+// Its first line ends far before the edge, for the next word is long.
+TEST(Paragraphs, GoOnWithTheTitleThatTheyBeginWith) {
+  const auto titled = [](const char* second) {
+    return std::string("/B 5 Tf (Partially taxable pensions and) Tj T* ") + second +
+           " /F 5 Tf ( Enter the total of what you) Tj T* (got in this year, and see the table of the next page) Tj "
+           "T* (for those that were paid before that year began, or) Tj T* (not at all.) Tj";
+  };
+  EXPECT_EQ(countParas(read(pageOf(titled("(long-term-distributions.) Tj")))), 1U);
+  EXPECT_EQ(countParas(read(pageOf(titled("/F 5 Tf (Long-term-distributions.) Tj")))), 2U) << "the title is one line";
+}
+
 // Browsers set a line lower when the sign of a footnote reaches above its letters.
 TEST(Paragraphs, GoOnOverTheSignOfAFootnote) {
   const auto count = [](const char* sign) {
