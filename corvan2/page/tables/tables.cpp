@@ -346,8 +346,9 @@ class TableFinder {
  public:
   TableFinder(const VNKPage& page, double blank) : page_(page), blank_(blank), shown_(dkPageGetMatrix(page.page)) {}
 
-  std::vector<VNKTableArea> Run() {
-    addMarked();
+  /// `marks`: with those that people have marked.
+  std::vector<VNKTableArea> Run(bool marks = true) {
+    if (marks) addMarked();
     for (VNKGrid& grid : vnkPageFindTagged(page_)) addTagged(grid);
     for (const VNKGrid& grid : page_.grids) {
       VNKGrid parted = grid;
@@ -402,9 +403,14 @@ class TableFinder {
       if (!area.grid.cells.empty()) tables_.push_back(std::move(area));
     }
   }
-  // Lines part it, where there are some and they count; else white does.
+  // Lines part it, where there are some and they count. Else it is the table that would be found there, or white does.
   void readMarked(VNKTableArea& area, bool ignoresBorders) {
-    constexpr double kMost = 0.8;  // of the box
+    const auto isThere = [&area](const Rect& box) {
+      constexpr double kMost = 0.8;  // of both
+      Rect common;
+      return rectIntersect(common, box, area.box) && rectArea(common) > kMost * rectArea(area.box) &&
+             rectArea(common) > kMost * rectArea(box);
+    };
     std::map<std::uint16_t, std::size_t> turns;
     for (const VNKWord& word : page_.words) {
       const Point middle = dkPointTransform(vnkWordGetMiddle(word), turnOf(word.turn));
@@ -413,13 +419,15 @@ class TableFinder {
     if (turns.empty()) return;
     const std::uint16_t turn = std::ranges::max_element(turns, {}, [](const auto& each) { return each.second; })->first;
     for (const VNKGrid& grid : page_.grids) {
-      const Rect box = dkRectTransform(grid.box, turnOf(grid.turn));
-      Rect common;
-      if (ignoresBorders || grid.turn != turn || !rectIntersect(common, box, area.box)) continue;
-      if (rectArea(common) > kMost * rectArea(area.box) && rectArea(common) > kMost * rectArea(box)) {
-        area.grid = grid;
-        return;
-      }
+      if (ignoresBorders || grid.turn != turn || !isThere(dkRectTransform(grid.box, turnOf(grid.turn)))) continue;
+      area.grid = grid;
+      return;
+    }
+    if (!unmarked_) unmarked_ = TableFinder(page_, blank_).Run(false);
+    for (const VNKTableArea& each : *unmarked_) {
+      if (ignoresBorders || each.grid.turn != turn || !isThere(each.box)) continue;
+      area.grid = each.grid;
+      return;
     }
     DKMatrix upright;
     if (!calcInverseMatrix(upright, turnOf(turn))) return;
@@ -509,6 +517,7 @@ class TableFinder {
   const DKMatrix shown_;
   std::map<std::uint16_t, VNKWalls> walls_;
   std::vector<VNKTableArea> tables_;
+  std::optional<std::vector<VNKTableArea>> unmarked_;  ///< those that would be found without any marks
 };
 
 }  // namespace

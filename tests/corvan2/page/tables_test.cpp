@@ -7,6 +7,7 @@
 #include <array>
 #include <chrono>
 
+#include "corvan2/page/basics/annots.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "dkd/font/dkfont.h"
 #include "tests/visual/editedpage.h"
@@ -810,4 +811,22 @@ TEST(Tables, ASentenceAboveThemRunsOverAllItsColumns) {
       content += text(column == 1 ? 54 : 20 + 36 * column, 80 - 9 * row, std::to_string(120 + 37 * row + column));
   content += "20 97 m 160 97 l 20 46 m 160 46 l S ";
   EXPECT_TRUE(cellsOf(content).starts_with("0,0 1x4; 1,0 1x1; ")) << cellsOf(content);
+}
+
+// White alone would join columns that stand close.
+TEST(Tables, AreTheSameWhereTheyAreMarked) {
+  std::string content = text(10, 90, "Item") + text(90, 90, "Disc.%") + text(114, 90, "Taxes") + text(150, 90, "Sum");
+  for (const auto& [y, item] : {std::pair{80, "Beeswax"}, {64, "Chair"}, {48, "Olive oil"}, {32, "Truffles"}})
+    content += text(10, y, item) + text(95, y, "0.00") + text(110, y, "15.00%") + text(150, y, "42.00");
+  const EditedPage edited(PdfBuilder::Page(content, kFonts));
+  const std::vector<VNKTableArea> before = vnkPageAnalyse(edited.page()).tables;
+  ASSERT_EQ(before.size(), 1U);
+  VNKAnnotSetup box;
+  box.kind = VNKAnnotKind::Table;
+  ASSERT_TRUE(vnkAnnotCreate(edited.page(), {98, 8, 20, 170}, box));
+  const std::vector<VNKTableArea> marked = vnkPageAnalyse(edited.page()).tables;
+  ASSERT_EQ(marked.size(), 1U);
+  EXPECT_EQ(marked[0].why, VNKTableArea::Marked);
+  EXPECT_EQ(marked[0].grid.columns, before[0].grid.columns);
+  EXPECT_EQ(marked[0].grid.rows, before[0].grid.rows);
 }
