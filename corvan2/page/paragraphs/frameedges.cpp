@@ -90,11 +90,18 @@ void VNKFrameEdges::setAsBrowser() {
   const double left = facts_.beside.FindLeft(galley_), right = facts_.beside.FindRight(galley_);
   const double width = galley_.box.width(), edge = galley_.box.right;
   std::vector<std::pair<double, double>> places;  // of each paragraph
+  double justified = 0;                           // where those end that tell
+  for (const VNKPara& para : galley_.paras)
+    if (para.props.align == DKTLAlign::Justify && para.end - para.first > 1)
+      justified = std::max(justified, line(para.first).right);
+  const auto isWithin = [&](std::uint32_t i) { return facts_.page.lines[i].right < justified + kVNKSamePlace; };
   for (const VNKPara& para : galley_.paras) {
     const std::span<const std::uint32_t> lines = std::span(galley_.lines).subspan(para.first, para.end - para.first);
     const VNKLine& head = line(para.first);
     if (para.props.align == DKTLAlign::Justify && lines.size() > 1) {
       places.emplace_back(galley_.box.left, head.right);
+    } else if (para.props.align == DKTLAlign::Left && justified > 0 && std::ranges::all_of(lines, isWithin)) {
+      places.emplace_back(galley_.box.left, justified);
     } else if ((para.props.align == DKTLAlign::Left || para.props.align == DKTLAlign::Justify) &&
                !para.props.keepLines) {
       places.emplace_back(galley_.box.left, facts_.browser.FindEdge(lines, facts_.linesAround, false, edge, right));
@@ -255,6 +262,9 @@ void VNKFrameEdges::takeWhiteBehind() {
 // A few ragged lines may end below each other, though others in their column reach farther, and the next words would
 // have gone over the margin, too.
 bool VNKFrameEdges::endsByChance(double edge) const {
+  constexpr std::ptrdiff_t kFew = 5;
+  const auto endsThere = [&](std::uint32_t i) { return vnkIsSamePlace(facts_.page.lines[i].right, edge); };
+  if (std::ranges::count_if(galley_.lines, endsThere) > kFew) return false;
   const double margin = facts_.margins[galley_.turn].right, size = line(0).size;
   bool farther = false;
   for (const VNKSurroundings::Extent& extent : findLike()) {
