@@ -335,7 +335,9 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
   const std::optional<Place> place = findPlace(page, at, false);
   const auto [next, heading] = place ? findHeadingBehind(page, *place) : std::pair<DKPage*, Point>();
   const bool last = next && place->GetCell().row + place->GetCell().rowSpan + 1 == std::ssize(place->grid->rows);
-  return last ? addTreeRow(next, heading, made, true) : addTreeRow(page, at, made, !next);
+  if (last) return addTreeRow(next, heading, made, true);
+  const int error = addTreeRow(page, at, made, !next);
+  return next && error == VNK_NOT_IN_SCOPE ? addTreeRow(page, at, made, true) : error;
 }
 
 // In the letters that such notes have.

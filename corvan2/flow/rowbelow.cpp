@@ -122,8 +122,8 @@ int vnkBeginNoteBelow(DKPage* page, const VNKOwnRow& row, DKTLSelection& caret) 
   return vnkChangeStory(*caret.story, [&](DKTLStory&) { return place.BeginLine(caret); });
 }
 
-std::optional<DKTLFormat> vnkGetFormatAt(DKPage* page, const VNKRowPlace& place) {
-  std::optional<DKTLFormat> format;
+std::optional<VNKTextLooks> vnkGetLooksAt(DKPage* page, const VNKRowPlace& place) {
+  std::optional<VNKTextLooks> looks;
   double nearest = HUGE_VAL;  // numbers may stand a little higher than the words behind them
   forEachLine(page, [&](DKTLStory& story, const DKTLLine& line) {
     const double off = std::fabs(line.y - place.base);
@@ -141,14 +141,15 @@ std::optional<DKTLFormat> vnkGetFormatAt(DKPage* page, const VNKRowPlace& place)
       if (!(story.chars[at].flags & others) && x + width / 2 > place.left) break;
       x += width;
     }
-    format = dkTLSelectGetFormat({&story, at, at + 1});
+    DKTLFormat format = dkTLSelectGetFormat({&story, at, at + 1});
     std::uint32_t last = line.end - 1;
     while (last > at && story.chars[last].flags & (DKTL_PARA_END | DKTL_BLANK | DKTL_GAP)) --last;
     const DKTLFormat end = dkTLSelectGetFormat({&story, last, last + 1});
-    if (format->bold == true && end.bold == false) format = end;                // only its first words stand out
-    if (format->script.value_or(0) != 0) format->script = 0, format->rise = 0;  // nothing stands beside it
+    if (format.bold == true && end.bold == false) format = end;              // only its first words stand out
+    if (format.script.value_or(0) != 0) format.script = 0, format.rise = 0;  // nothing stands beside it
+    looks = {format, story.paras[dkTLParaOf(story, at)].props.leading};
   });
-  return format;
+  return looks;
 }
 
 DKTLSelection vnkFindBegunRow(DKPage* page, const Rect& cell, double base) {

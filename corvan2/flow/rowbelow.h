@@ -21,5 +21,9 @@ DKTLSelection vnkFindBegunRow(DKPage* page, const Rect& cell, double base);
 /// Where a column goes on that made no room when its row was begun: with a line more of the text at that place, at the
 /// height of the new row.
 std::optional<VNKListPlace> vnkFindLineBelow(DKPage* page, const VNKRowPlace& place, double base);
-/// The looks of a text that a row has at one of its places.
-std::optional<DKTLFormat> vnkGetFormatAt(DKPage* page, const VNKRowPlace& place);
+struct VNKTextLooks {
+  DKTLFormat letters;
+  double leading;  ///< from line to line
+};
+/// Those of a text that a row has at one of its places.
+std::optional<VNKTextLooks> vnkGetLooksAt(DKPage* page, const VNKRowPlace& place);

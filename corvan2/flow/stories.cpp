@@ -73,7 +73,7 @@ int vnkChangeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& edit,
   std::vector<DKTLDamage> taken;
   VNKSharedColumns columns(story);
   int error = changeStory(story, editText, columns, taken);
-  if (!error) error = columns.FitOthers(taken, vnkChangeStory);
+  if (!error) error = columns.FitOthers(story, taken, vnkChangeStory);
   if (!error && sameFrames) items.CountOn(story, taken, vnkChangeStory);
   if (damage) *damage = std::move(taken);
   return error;

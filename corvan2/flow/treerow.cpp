@@ -104,6 +104,21 @@ const VNKNode* findRowAbove(const VNKNode& text) {
   return row && row->up == text.up && vnkRowGetEnd(*row).PlaceInUp() >= text.PlaceInUp() ? row : nullptr;
 }
 
+// The next one below a text or above it, which may be the first of a row that is just being filled in.
+const VNKNode* findRowBeside(const VNKNode& text) {
+  const VNKNode& own = vnkTextGetRow(text);
+  if (!own.up || own.up->kind != VNKNodeKind::Stack) return nullptr;
+  const auto& kids = own.up->kids;
+  for (const bool below : {true, false}) {
+    std::size_t i = own.PlaceInUp();
+    const auto goOn = [&] { return below ? ++i < kids.size() : i-- > 0; };
+    bool more = goOn();
+    while (more && !kids[i]->HasText()) more = goOn();
+    if (const VNKNode* row = more ? findRow(vnkNodeGetTexts(*kids[i]).front()) : nullptr) return row;
+  }
+  return nullptr;
+}
+
 // Who asks for a row gets one also below texts that are the only ones of their kind.
 const VNKNode* findRowAt(const VNKPageTree& tree, Point onPage) {
   const VNKNode* text = findTextAt(tree, onPage);
@@ -264,7 +279,11 @@ void describe(const VNKNode& row, double base, VNKTreeRow& made) {
     Rect room = findRoom(place, made);  // also for the longest one above it
     if (place.align == DKTLAlign::Left) room.right = std::max(room.right, column.right + kSpare);
     if (place.align == DKTLAlign::Right) room.left = std::min(room.left, column.left - kSpare);
-    VNKEmptyCell empty{room, vnkGetFormatAt(made.page, place).value_or(DKTLFormat())};
+    VNKEmptyCell empty{room, {}};
+    if (const std::optional<VNKTextLooks> looks = vnkGetLooksAt(made.page, place)) {
+      empty.letters = looks->letters;
+      if (looks->leading > 0) empty.leading = looks->leading;
+    }
     if (!empty.letters.size) empty.letters.size = cell.size;
     empty.room.top = base + *empty.letters.size;
     empty.opacity = findOpacity(*cell.text);
@@ -671,7 +690,9 @@ bool vnkEndsTreeRow(const DKTLSelection& caret, Point at, bool left) {
 
 std::optional<VNKTreeRow> vnkFindTreeRow(DKPage* page, Point above, double base) {
   const VNKPageTree tree = vnkPageMakeTree(page);
-  const VNKNode* row = findRow(findText(tree, above));
+  const VNKNode* text = findText(tree, above);
+  const VNKNode* row = findRow(text);
+  if (!row && text) row = findRowBeside(*text);
   if (!row) return {};
   VNKTreeRow now{.page = page, .turn = tree.turn};
   describe(*row, base, now);

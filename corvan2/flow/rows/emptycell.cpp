@@ -355,8 +355,10 @@ int vnkBeginInCell(const VNKEmptyCell& cell, DKTLSelection& at) {
   }
   at.first = at.last = typed.last;
   setOpacity(*at.story, cell.opacity);
-  if (cell.align)
-    if (const int error = dkTLSelectSetParaFormat(at, {.align = cell.align})) return error;
+  DKTLParaFormat format{.align = cell.align, .leading = cell.leading};
+  if (cell.leading) format.leadingMode = DKTLLeading::AtLeast;  // else letters that got their size ask for more
+  if (cell.align || cell.leading)
+    if (const int error = dkTLSelectSetParaFormat(at, format)) return error;
   if (!cell.leaders.empty())
     if (const int error = addLeaders(cell.leaders, at)) return error;
   return dkTLShow(*at.story);

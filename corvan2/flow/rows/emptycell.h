@@ -12,6 +12,7 @@ struct VNKEmptyCell {
   double opacity = 1;                             ///< likewise
   std::optional<DKTLAlign> align = std::nullopt;  ///< of the text nearest to it in its column
   std::vector<DKTLTab> leaders = {};              ///< of a column whose names have dots behind them
+  std::optional<double> leading = std::nullopt;   ///< of the text nearest to it in its column
 };
 
 /// A part of a line that stands in a column of its own, though it was read together with its neighbours.

@@ -119,11 +119,11 @@ class ListReader {
     const double white = outer.left - findBefore(outer) - kWhite * size_;
     if (white <= 0 || !endsAtEdge(outer) || endsTable(list)) return nullptr;
     auto table = std::make_shared<VNKSharedTable>();
-    table->page = page_;
     table->before = list.left - outer.left;
     table->behind = gap - table->before;
     table->box = outer;
     table->box.right = list.right + table->behind;
+    table->pages = {{page_, table->box.top, table->box.bottom}};
     table->edges = {outer.left, values.box.left - table->before, table->box.right};
     table->whole = {true, false};
     table->free = {table->box.width() + white, VNKSide::Right};
@@ -133,6 +133,7 @@ class ListReader {
         if (each == own_) table->own = table->cells.size();
         const int number = column == &values;
         table->cells.push_back({.story = each == own_ ? nullptr : each->story,
+                                .page = page_,
                                 .first = number,
                                 .end = number + 1,
                                 .needs = vnkStoryGetNeeds(*each->story),

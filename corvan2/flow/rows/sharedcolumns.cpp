@@ -25,25 +25,31 @@ constexpr double kOnEdge = kVNKOnSharedEdge;
 class ColumnMover {
  public:
   ColumnMover(DKTLStory& story, VNKSharedTable& table, Edges edges)
-      : story_(story), table_(table), edges_(std::move(edges)), moves_(story, table.page) {}
+      : story_(story), table_(table), edges_(std::move(edges)) {}
 
   void Run() {
-    for (const VNKDrawn& each : vnkPageFindDrawn(table_.page))
-      if (table_.drawn.contains(each.visual))
-        moveDrawn(each);
-      else if (table_.around.contains(each.visual))
-        moves_.Reshape(each.visual,
-                       [&, middle = rectCentre(each.box).x](double x) { return x < middle ? moveOfEdge(0) : 0; });
-    moves_.MoveAnnots(table_.box, [this](Point place) { return moveAt(place); });
-    for (const VNKSharedCell& cell : table_.cells)
-      if (cell.story) moves_.MoveText(*cell.story, moveOf(cell));
-    moves_.Tell();
+    for (const VNKSharedTable::OnPage& each : table_.pages) movePage(each);
     table_.edges = edges_;
     table_.box.left = edges_.front();
     table_.box.right = edges_.back();
   }
 
  private:
+  void movePage(const VNKSharedTable::OnPage& at) {
+    VNKSideMoves moves(story_, at.page);
+    for (const VNKDrawn& each : vnkPageFindDrawn(at.page))
+      if (table_.drawn.contains(each.visual))
+        moveDrawn(each, at.page, moves);
+      else if (table_.around.contains(each.visual))
+        moves.Reshape(each.visual,
+                      [&, middle = rectCentre(each.box).x](double x) { return x < middle ? moveOfEdge(0) : 0; });
+    moves.MoveAnnots({at.top, table_.box.left, at.bottom, table_.box.right},
+                     [&](Point place) { return moveAt(place, at.page); });
+    for (const VNKSharedCell& cell : table_.cells)
+      if (cell.story && cell.page == at.page) moves.MoveText(*cell.story, moveOf(cell));
+    moves.Tell();
+  }
+
   double moveOf(const VNKSharedCell& cell) const {
     const auto [left, right] = table_.GetRoom(cell, edges_);
     const auto [leftNow, rightNow] = table_.GetRoom(cell, table_.edges);
@@ -51,14 +57,14 @@ class ColumnMover {
   }
 
   // Lines and grounds go with the edges on which they stand, and what lies in a cell with its text.
-  void moveDrawn(const VNKDrawn& drawn) {
+  void moveDrawn(const VNKDrawn& drawn, const DKPage* page, VNKSideMoves& moves) {
     const bool upright = drawn.box.width() < kVNKRuleThin && drawn.box.height() > kVNKRuleThin;
     const double middle = rectCentre(drawn.box).x;
     const int left = edgeAt(upright ? middle : drawn.box.left), right = edgeAt(upright ? middle : drawn.box.right);
     if (drawn.visual->kind == DKVisualKind::Path && left != right)
-      moves_.Reshape(drawn.visual, [this](double x) { return moveBetween(x); });
+      moves.Reshape(drawn.visual, [this](double x) { return moveBetween(x); });
     else
-      moves_.Move(drawn.visual, left >= 0 ? moveOfEdge(left) : moveAt(rectCentre(drawn.box)));
+      moves.Move(drawn.visual, left >= 0 ? moveOfEdge(left) : moveAt(rectCentre(drawn.box), page));
   }
   int edgeAt(double x) const {
     for (std::size_t i = 0; i < edges_.size(); ++i)
@@ -78,11 +84,11 @@ class ColumnMover {
     return std::lerp(moveOfEdge(static_cast<int>(behind) - 1), moveOfEdge(static_cast<int>(behind)), part);
   }
   // Of something in a cell.
-  double moveAt(Point place) const {
+  double moveAt(Point place, const DKPage* page) const {
     const VNKSharedCell* nearest = nullptr;
     double least = HUGE_VAL;
     for (const VNKSharedCell& cell : table_.cells) {
-      if (place.x < table_.edges[static_cast<std::size_t>(cell.first)] ||
+      if (cell.page != page || place.x < table_.edges[static_cast<std::size_t>(cell.first)] ||
           place.x > table_.edges[static_cast<std::size_t>(cell.end)])
         continue;
       const double far = std::fabs((cell.story ? *cell.story : story_).lines.front().y - place.y);
@@ -94,7 +100,6 @@ class ColumnMover {
   DKTLStory& story_;
   VNKSharedTable& table_;
   Edges edges_;
-  VNKSideMoves moves_;
 };
 
 // Of a cell. Text keeps to its side, with the indents that it has at the left, and what has just room doesn't break.
@@ -150,16 +155,18 @@ struct LastTable {
 VNKSharedColumns::VNKSharedColumns(const DKTLStory& story) {
   const DKTLGalley& galley = story.galleys.front();
   const bool isGone = std::ranges::any_of(story.pages, [](const DKTLPageSeen& seen) { return seen.life.expired(); });
-  if (isGone || story.galleys.size() > 1 || story.lines.empty() || galley.running || !dkMatrixIsIdentity(galley.turn))
+  if (isGone || story.onlyWithRoom || story.galleys.size() > 1 || story.lines.empty() || galley.running ||
+      !dkMatrixIsIdentity(galley.turn))
     return;
   page_ = galley.page;
   LastTable& last = dkDocCache<LastTable>(page_->doc);
   given_ = last.breaking;
   if (given_) return;
   if (!last.Holds(story)) {
+    const std::shared_ptr<VNKSharedTable> before = last.table;
     last = {story.life, page_->content->life, page_->changeCount, nullptr};
     if (!vnkPageIsMap(page_) && !vnkPageKeepsPlaces(page_)) {
-      last.table = vnkStoryFindSharedTable(story);
+      last.table = vnkStoryFindSharedTable(story, before.get());
       if (!last.table) last.table = vnkStoryFindListAtEdge(story);
     }
   }
@@ -191,8 +198,21 @@ void VNKSharedColumns::TakeBack(DKTLStory& story) {
   if (table_ && table_->edges != before_) ColumnMover(story, *table_, before_).Run();
 }
 
-int VNKSharedColumns::FitOthers(std::vector<DKTLDamage>& damage, VNKChangeStory change) {
+int VNKSharedColumns::FitOthers(DKTLStory& story, std::vector<DKTLDamage>& damage, VNKChangeStory change) {
+  constexpr int kMostTimes = 20;
   if (!table_ || table_->edges == before_) return 0;
+  int error = 0;
+  for (int i = 0; i < kMostTimes && !error && !fitOthers(damage, change, error); ++i) {
+    LastTable& last = dkDocCache<LastTable>(page_->doc);
+    const std::shared_ptr<VNKSharedTable> now = vnkStoryFindSharedTable(story, table_.get());
+    if (!now || now->edges != table_->edges) break;
+    table_ = last.table = now;
+  }
+  return error;
+}
+
+// False when rows have gone to other pages, and their texts are others now.
+bool VNKSharedColumns::fitOthers(std::vector<DKTLDamage>& damage, VNKChangeStory change, int& error) {
   std::vector<const VNKSharedCell*> broken;
   std::vector<DKTLStory*> fitted;
   const auto frameOf = [this](const VNKSharedCell& cell) {
@@ -204,7 +224,7 @@ int VNKSharedColumns::FitOthers(std::vector<DKTLDamage>& damage, VNKChangeStory 
       if (!cell.story || !dkTLStoryIsCurrent(*cell.story)) continue;
       const auto [left, right] = table_->GetRoom(cell, table_->edges);
       const auto [leftBefore, rightBefore] = table_->GetRoom(cell, before_);
-      if (cell.needs.most > std::min(right - left, rightBefore - leftBefore) + kVNKNear &&
+      if (cell.needs.most > std::min(right - left, rightBefore - leftBefore) - kVNKNear &&
           breaksElsewhere(*cell.story, right - left))
         broken.push_back(&cell);
       else
@@ -214,9 +234,10 @@ int VNKSharedColumns::FitOthers(std::vector<DKTLDamage>& damage, VNKChangeStory 
   }
   bool& breaking = dkDocCache<LastTable>(page_->doc).breaking;
   breaking = true;
-  int error = 0;
+  bool all = true;
   for (const VNKSharedCell* cell : broken) {
-    if (error || !dkTLStoryIsCurrent(*cell->story)) break;
+    all = dkTLStoryIsCurrent(*cell->story);
+    if (error || !all) break;
     std::vector<DKTLDamage> more;
     const Rect frame = frameOf(*cell);  // rows above may have pushed it
     error = change(
@@ -224,5 +245,5 @@ int VNKSharedColumns::FitOthers(std::vector<DKTLDamage>& damage, VNKChangeStory 
     damage.insert(damage.end(), more.begin(), more.end());
   }
   breaking = false;
-  return error;
+  return all;
 }

@@ -28,9 +28,11 @@ class VNKSharedColumns {
   /// The edit has failed: all goes back.
   void TakeBack(DKTLStory& story);
   /// When all is done: the frames of the other texts are as wide as their cells, and their lines end there.
-  int FitOthers(std::vector<DKTLDamage>& damage, VNKChangeStory change);
+  int FitOthers(DKTLStory& story, std::vector<DKTLDamage>& damage, VNKChangeStory change);
 
  private:
+  bool fitOthers(std::vector<DKTLDamage>& damage, VNKChangeStory change, int& error);
+
   DKPage* page_ = nullptr;
   std::shared_ptr<VNKSharedTable> table_;
   std::vector<double> before_;  ///< the edges of its columns

@@ -5,49 +5,111 @@
 #include <cmath>
 #include <functional>
 
+#include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/state/knownstories.h"
 #include "corvan2/page/basics/alike.h"
+#include "corvan2/page/basics/pagetags.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/readpage.h"
 #include "corvan2/page/tree/pagetree.h"
+#include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/document/dktag.h"
+#include "global/vnkerror.h"
 
 namespace {
 
 constexpr double kPixel = 0.8;  // points; browsers draw lines at whole pixels, but not their texts
 constexpr double kExact = 0.2;  // points; one column may stand nearly there by chance
+constexpr double kAround = 4;   // points; so far from a table its lines may stand
 constexpr std::array kSides{VNKSide::Left, VNKSide::Right, VNKSide::Centre};
+
+// What a page has of a table.
+struct Part {
+  DKPage* page = nullptr;
+  std::shared_ptr<const VNKPage> reading = vnkPageRead(page);
+  const VNKGrid* grid = nullptr;
+  std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page);
+  std::vector<Rect> words = {};  ///< grounds that are as wide as words
+};
 
 // Reads the table around a text.
 class TableReader {
  public:
-  TableReader(const DKTLStory& story, VNKSharedTable& table)
-      : story_(story), page_(story.galleys.front().page), reading_(vnkPageRead(page_)), table_(table) {}
+  TableReader(const DKTLStory& story, const VNKSharedTable* last, VNKSharedTable& table)
+      : story_(story), last_(last), table_(table) {
+    parts_.push_back({.page = story.galleys.front().page});
+  }
 
   /// False when the rule isn't that of its table.
   bool Run() {
-    table_.page = page_;
-    for (const VNKGrid& grid : reading_->grids)
-      if (dkMatrixIsIdentity(reading_->turns[grid.turn]) && findColumns(grid, story_.lines.front())) grid_ = &grid;
-    if (!grid_ || grid_->columns.size() < 3) return false;
-    drawn_ = vnkPageFindDrawn(page_);
-    if (!findCells() || !findEdges() || !(isShared() || (trimCells() && isShared()))) return false;
-    findFree();
-    const Rect& box = table_.box;
-    const Rect around{box.top + kVNKOnSharedEdge, box.left - kVNKOnSharedEdge, box.bottom - kVNKOnSharedEdge,
-                      box.right + kVNKOnSharedEdge};  // lines on its edges have no width of their own
-    for (const VNKDrawn& each : drawn_)
-      if (rectInsideTol(each.box, around, 0)) table_.drawn.insert(each.visual);
+    for (const VNKGrid& grid : own().reading->grids)
+      if (isLevel(own(), grid) && findColumns(own(), grid, story_.lines.front())) parts_.front().grid = &grid;
+    if (!own().grid || own().grid->columns.size() < 3) return false;
+    findOtherPages();
+    if (!findCells()) return false;
+    if (!isLast()) {
+      if (!findEdges() || !(isShared() || (trimCells() && isShared()))) return false;
+      findWhiteBetween();
+      findFree();
+    }
+    for (const Part& part : parts_) addPage(part);
     return true;
   }
 
  private:
+  const Part& own() const { return parts_.front(); }
+  std::size_t countColumns() const { return own().grid->columns.size() - 1; }
+  static bool isLevel(const Part& part, const VNKGrid& grid) {
+    return dkMatrixIsIdentity(part.reading->turns[grid.turn]);
+  }
+
+  // The element of a table whose texts stand in a grid; nullptr where nothing says so.
+  static const DKDict* findElement(const Part& part, const VNKGrid& grid) {
+    for (const auto& [visual, elements] : vnkPageReadTags(part.page))
+      if (DKTagTable found;
+          rectHasPoint(grid.box, rectCentre(visual->bbox)) && dkTagFindTable(part.page->doc, elements.back(), found))
+        return found.table;
+    return nullptr;
+  }
+
+  // The tags of a browser's print say which tables go on there.
+  void findOtherPages() {
+    constexpr int kMost = 12;  // on each side; longer tables would take too long for a key
+    DKDoc* doc = own().page->doc;
+    const DKDict* element = vnkDocIsFromBrowser(doc) ? findElement(own(), *own().grid) : nullptr;
+    const int page = dkDocFindPage(doc, own().page->ref);
+    for (const int step : {-1, 1})
+      for (int i = 1; element && i <= kMost; ++i) {
+        DKPage* next = dkDocGetPage(doc, page + step * i);
+        if (!next) break;
+        Part part{.page = next};
+        for (const VNKGrid& grid : part.reading->grids)
+          if (isLevel(part, grid) && grid.columns.size() == own().grid->columns.size() &&
+              findElement(part, grid) == element)
+            part.grid = &grid;
+        if (!part.grid) break;
+        parts_.push_back(std::move(part));
+      }
+  }
+
+  // With what is drawn in it.
+  void addPage(const Part& part) {
+    Rect box = findBox(part);
+    box.left = table_.box.left, box.right = table_.box.right;
+    const Rect around{box.top + kVNKOnSharedEdge, box.left - kVNKOnSharedEdge, box.bottom - kVNKOnSharedEdge,
+                      box.right + kVNKOnSharedEdge};  // lines on its edges have no width of their own
+    for (const VNKDrawn& each : part.drawn)
+      if (rectInsideTol(each.box, around, 0)) table_.drawn.insert(each.visual);
+    table_.pages.push_back({part.page, box.top, box.bottom});
+  }
+
   // The first one and the end of those in which a line stands.
-  std::optional<std::pair<int, int>> findColumns(const VNKGrid& grid, const DKTLLine& line) const {
+  static std::optional<std::pair<int, int>> findColumns(const Part& part, const VNKGrid& grid, const DKTLLine& line) {
     const Point middle{line.x + line.width / 2, line.y + static_cast<double>(line.size) / 4};
     int number = vnkGridFindCell(grid, middle);
-    if (number < 0 && isNextRow(grid, line.y))
+    if (number < 0 && isNextRow(part, grid, line.y))
       number = vnkGridFindCell(grid, {middle.x, (grid.rows[grid.rows.size() - 2] + grid.rows.back()) / 2});
     if (number < 0) return {};
     const VNKGridCell& cell = grid.cells[static_cast<std::size_t>(number)];
@@ -56,10 +118,11 @@ class TableReader {
 
   // A new row below all others is read as one only when most of its cells have texts. It is like the last one, and
   // stands as far below that as that below the row above it.
-  bool isNextRow(const VNKGrid& grid, double base) const {
+  static bool isNextRow(const Part& part, const VNKGrid& grid, double base) {
     double last = HUGE_VAL, above = HUGE_VAL;
-    for (const VNKLine& line : reading_->lines) {
-      if (!dkMatrixIsIdentity(reading_->turns[line.turn]) || vnkGridFindCell(grid, {line.left + 1, line.base + 1}) < 0)
+    for (const VNKLine& line : part.reading->lines) {
+      if (!dkMatrixIsIdentity(part.reading->turns[line.turn]) ||
+          vnkGridFindCell(grid, {line.left + 1, line.base + 1}) < 0)
         continue;
       if (line.base < last - kVNKNear)
         above = std::exchange(last, line.base);
@@ -70,25 +133,34 @@ class TableReader {
   }
 
   bool findCells() {
-    const VNKKnownStories& known = dkDocCache<VNKKnownStories>(page_->doc);
-    const auto found = known.pages.find(page_->ref);
-    if (found == known.pages.end()) return false;
-    for (const std::shared_ptr<DKTLStory>& story : found->second.stories)
-      if (!addCell(story)) return false;
+    VNKKnownStories& known = dkDocCache<VNKKnownStories>(own().page->doc);
+    ++known.changing;  // who changes a text may know others that are replaced now
+    std::vector<DKTLStory*> stories;
+    const bool failed = std::any_of(parts_.begin() + 1, parts_.end(),
+                                    [&](const Part& part) { return vnkPageBeginEdit(part.page, stories) != 0; });
+    --known.changing;
+    if (failed) return vnkErrorClear(), false;
+    for (Part& part : parts_) {
+      const auto found = known.pages.find(part.page->ref);
+      if (found == known.pages.end()) return false;
+      for (const std::shared_ptr<DKTLStory>& story : found->second.stories)
+        if (!addCell(part, story)) return false;
+    }
     return std::ranges::any_of(table_.cells, [](const VNKSharedCell& cell) { return !cell.story; });
   }
   // False when a text lies in several columns, or goes on elsewhere.
-  bool addCell(const std::shared_ptr<DKTLStory>& story) {
+  bool addCell(Part& part, const std::shared_ptr<DKTLStory>& story) {
     const bool own = story.get() == &story_;
     std::optional<VNKSharedCell> cell;
     for (const DKTLLine& line : story->lines) {
       const DKTLGalley& galley = story->galleys[line.galley];
-      const bool isHere = galley.page == page_ && dkMatrixIsIdentity(galley.turn);
-      const auto columns = isHere ? findColumns(*grid_, line) : std::nullopt;
+      const bool isHere = galley.page == part.page && dkMatrixIsIdentity(galley.turn);
+      const auto columns = isHere ? findColumns(part, *part.grid, line) : std::nullopt;
       if (!columns && !cell) continue;
       if (!columns || story->galleys.size() > 1) return false;
       if (!cell)
         cell = VNKSharedCell{.story = own ? nullptr : story,
+                             .page = part.page,
                              .first = columns->first,
                              .end = columns->second,
                              .needs = vnkStoryGetNeeds(*story),
@@ -97,7 +169,7 @@ class TableReader {
       if (cell->first != columns->first) return false;
       cell->left = std::min(cell->left, line.x);
       cell->right = std::max(cell->right, line.x + line.width);
-      addGrounds(line, *cell);
+      addGrounds(part, line, *cell);
     }
     if (!cell || cell->needs.most == 0) return !own;
     if (own) table_.own = table_.cells.size();
@@ -106,60 +178,64 @@ class TableReader {
   }
 
   // Those around words, not around their cell: they end where the words do, but for those of a text that begins.
-  void addGrounds(const DKTLLine& line, VNKSharedCell& cell) {
+  static void addGrounds(Part& part, const DKTLLine& line, VNKSharedCell& cell) {
     constexpr double kWhite = 0.7, kHigh = 1.8;  // ems
     const double size = static_cast<double>(line.size), left = line.x, right = line.x + line.width;
-    for (const VNKDrawn& each : drawn_) {
+    for (const VNKDrawn& each : part.drawn) {
       const Rect& box = each.box;
       if (each.visual->kind != DKVisualKind::Path || box.height() > kHigh * size || box.height() < size / 2 ||
           box.bottom > line.y || box.top < line.y || box.left < left - kWhite * size ||
-          (box.right > right + kWhite * size && !isOfWords(box)) || box.width() < size / 2)
+          (box.right > right + kWhite * size && !isOfWords(part, box)) || box.width() < size / 2)
         continue;
-      words_.push_back(box);
+      part.words.push_back(box);
       cell.before = std::max(cell.before, left - box.left);
       cell.behind = std::max(cell.behind, std::min(box.right - right, kWhite * size));
     }
   }
 
-  bool isOfWords(const Rect& drawn) const {
-    return std::ranges::any_of(words_, [&drawn](const Rect& ground) {
+  static bool isOfWords(const Part& part, const Rect& drawn) {
+    return std::ranges::any_of(part.words, [&drawn](const Rect& ground) {
       return std::fabs(drawn.height() - ground.height()) < kVNKExactly ||
              (rectHasPointTol(ground, rectCentre(drawn), kPixel) && drawn.height() < ground.height());
     });
   }
 
   // The lines and grounds of its rows end where it does.
-  bool findEdges() {
-    constexpr double kAround = 4;  // points
-    constexpr double kMost = 2;    // ems; short texts in the middle of wide columns don't show the white of these
-    left_ = HUGE_VAL, right_ = -HUGE_VAL;
-    for (const VNKSharedCell& cell : table_.cells)
-      left_ = std::min(left_, cell.left - cell.before), right_ = std::max(right_, cell.right + cell.behind);
-    Rect& box = table_.box;
-    box = {grid_->box.top, -HUGE_VAL, grid_->box.bottom, HUGE_VAL};
-    for (const VNKDrawn& each : drawn_) {
+  Rect findBox(const Part& part) const {
+    const Rect& grid = part.grid->box;
+    Rect box{grid.top, -HUGE_VAL, grid.bottom, HUGE_VAL};
+    for (const VNKDrawn& each : part.drawn) {
       const double middle = rectCentre(each.box).y;
-      if (isOfWords(each.box) || each.visual->kind != DKVisualKind::Path || middle > grid_->box.top + kAround ||
-          middle < grid_->box.bottom - kAround || each.box.height() > grid_->box.height() + 2 * kAround)
+      if (isOfWords(part, each.box) || each.visual->kind != DKVisualKind::Path || middle > grid.top + kAround ||
+          middle < grid.bottom - kAround || each.box.height() > grid.height() + 2 * kAround)
         continue;
       if (each.box.left < left_ + kVNKNear) box.left = std::max(box.left, each.box.left);
       if (each.box.right > right_ - kVNKNear) box.right = std::min(box.right, each.box.right);
       box.top = std::max(box.top, each.box.top);
       box.bottom = std::min(box.bottom, each.box.bottom);
     }
-    for (const Rect& rule : vnkPageFindRules(page_))
+    return box;
+  }
+  bool findEdges() {
+    constexpr double kMost = 2;  // ems; short texts in the middle of wide columns don't show the white of these
+    left_ = HUGE_VAL, right_ = -HUGE_VAL;
+    for (const VNKSharedCell& cell : table_.cells)
+      left_ = std::min(left_, cell.left - cell.before), right_ = std::max(right_, cell.right + cell.behind);
+    Rect& box = table_.box;
+    box = findBox(own());
+    for (const Rect& rule : vnkPageFindRules(own().page))
       if (rule.height() > kAround && rule.width() < kVNKRuleThin && rectOverlapY(rule, box) && rule.left > box.left &&
-          rule.right < box.right && !isOfWords(rule))
+          rule.right < box.right && !isOfWords(own(), rule))
         walls_.push_back(rectCentre(rule).x);
     mostWhite_ = kMost * static_cast<double>(story_.lines.front().size);
     if (std::isinf(box.left) && std::isinf(box.right)) return findUnseenEdges();
-    return std::min(left_ - box.left, box.right - right_) < mostWhite_ && box.width() < page_->cropBox.width();
+    return std::min(left_ - box.left, box.right - right_) < mostWhite_ && box.width() < own().page->cropBox.width();
   }
 
   // Columns of a browser that are as wide as their longest texts are equally far apart.
   bool findUnseenEdges() {
-    if (!vnkDocIsFromBrowser(page_->doc)) return false;
-    std::vector<double> lefts(grid_->columns.size() - 1, HUGE_VAL), rights(lefts.size(), -HUGE_VAL);
+    if (!vnkDocIsFromBrowser(own().page->doc)) return false;
+    std::vector<double> lefts(countColumns(), HUGE_VAL), rights(lefts.size(), -HUGE_VAL);
     for (const VNKSharedCell& cell : table_.cells) {
       if (cell.end != cell.first + 1) continue;
       const auto column = static_cast<std::size_t>(cell.first);
@@ -188,13 +264,40 @@ class TableReader {
     if (std::max(before, behind) < mostWhite_ && obeys(box.left, box.right, before, behind)) return true;
     for (double white = 0; white < std::min(behind, mostWhite_); white += kStep)
       if (obeys(box.left, box.right, before, white) && tells_ > 1) return true;
-    return false;
+    // Cells with borders of their own have white between them.
+    constexpr double kMostBetween = 3;  // points
+    const double between = (findLeastWhite() - before - behind) / 2;
+    return between > 0 && between < kMostBetween / 2 &&
+           obeys(box.left - between, box.right + between, before + between, behind + between);
   }
 
   bool isIn(const VNKSharedCell& cell, std::size_t column) const {
     return cell.first == static_cast<int>(column) && cell.end == cell.first + 1;
   }
   bool isShared() { return obeys() || learns(); }
+
+  // Whether it is the one that was shared out last. Texts that were just typed or broken needn't stand there yet.
+  bool isLast() {
+    constexpr double kMost = 0.8;  // of all texts
+    if (!last_ || last_->CountColumns() != countColumns() ||
+        std::ranges::none_of(last_->pages, [this](const auto& each) {
+          return each.page == own().page && each.top > own().grid->box.bottom && each.bottom < own().grid->box.top;
+        }))
+      return false;
+    VNKSharedTable table = *last_;
+    table.pages.clear();
+    table.drawn.clear();
+    table.cells = table_.cells;
+    table.own = table_.own;
+    std::swap(table, table_);
+    const auto counts = countSides();
+    const auto stands = std::ranges::count_if(table_.cells, [&](VNKSharedCell& cell) {
+      return placeCell(cell, counts[static_cast<std::size_t>(cell.first)]);
+    });
+    if (static_cast<double>(stands) > kMost * static_cast<double>(table_.cells.size())) return true;
+    std::swap(table, table_);
+    return false;
+  }
 
   // Beside an empty cell a text seems to have both. False where none ends before the next column.
   bool trimCells() {
@@ -214,7 +317,7 @@ class TableReader {
   // Columns that are wider than their texts ask for have others that nobody sees here, on the next page, or a width of
   // their own. The others tell that a browser has shared out the rest.
   bool learns() {
-    if (!vnkDocIsFromBrowser(page_->doc)) return false;
+    if (!vnkDocIsFromBrowser(own().page->doc)) return false;
     const double before = std::max(left_ - table_.box.left, 0.0);
     std::vector<double> whites{before};
     if (const double white = findLeastWhite() / 2; white > 0 && white < mostWhite_) whites.push_back(white);
@@ -315,7 +418,7 @@ class TableReader {
     table_.box.right = right;
     table_.before = before;
     table_.behind = behind;
-    table_.whole.assign(grid_->columns.size() - 1, false);
+    table_.whole.assign(countColumns(), false);
     std::vector<std::size_t> open;
     for (std::size_t column = 0; column < table_.CountColumns() && open.size() < kMostOpen; ++column) {
       const auto mayBreak = [&](const VNKSharedCell& cell) {
@@ -364,28 +467,31 @@ class TableReader {
     return std::ranges::any_of(table_.edges, [wall](double edge) { return std::fabs(edge - wall) < kVNKOnSharedEdge; });
   }
 
+  // At which side of its column a text stands. `count`: how many of that do at each. False where it stands at none.
+  bool placeCell(VNKSharedCell& cell, const std::array<int, kSides.size()>& count) const {
+    // What fills its column stands at all sides of it: there it goes with the others.
+    auto sides = kSides;
+    std::ranges::stable_sort(sides, std::greater(),
+                             [&count](VNKSide side) { return count[static_cast<std::size_t>(side)]; });
+    const auto side =
+        std::ranges::find_if(sides, [&](VNKSide each) { return std::fabs(offOf(cell, each)) < kVNKNear; });
+    cell.side = side == sides.end() ? sides.front() : *side;
+    cell.off = side == sides.end() ? 0 : offOf(cell, *side);
+    return side != sides.end();
+  }
+
   // Whether all texts stand at a side of their columns, and lines between these.
   bool standsSo() {
     table_.edges = table_.ShareOut();
     if (!std::ranges::all_of(walls_, [this](double wall) { return isEdge(wall); })) return false;
     constexpr std::size_t kFirst = 2;  // with the end of its paragraph
     const auto counts = countSides();
-    for (VNKSharedCell& cell : table_.cells) {
-      // What fills its column stands at all sides of it: there it goes with the others.
-      const auto& count = counts[static_cast<std::size_t>(cell.first)];
-      auto sides = kSides;
-      std::ranges::stable_sort(sides, std::greater(),
-                               [&count](VNKSide side) { return count[static_cast<std::size_t>(side)]; });
-      const auto side =
-          std::ranges::find_if(sides, [&](VNKSide each) { return std::fabs(offOf(cell, each)) < kVNKNear; });
-      if (side == sides.end()) return false;
-      cell.side = *side;
-      cell.off = offOf(cell, *side);
+    return std::ranges::all_of(table_.cells, [&](VNKSharedCell& cell) {
+      if (!placeCell(cell, counts[static_cast<std::size_t>(cell.first)])) return false;
       // The first letter of a new text may stand nearly in the middle.
-      if (!cell.story && story_.chars.size() <= kFirst && std::fabs(cell.off) > kExact)
-        cell.side = sides.front(), cell.off = 0;
-    }
-    return true;
+      if (!cell.story && story_.chars.size() <= kFirst && std::fabs(cell.off) > kExact) cell.off = 0;
+      return true;
+    });
   }
 
   // Whether only this rule puts them there.
@@ -401,26 +507,49 @@ class TableReader {
     return (fits_ || !areEven()) && tells_ > (exact ? 0 : 1);
   }
 
+  // Cells with borders of their own have white between them, half of which belongs to each column.
+  void findWhiteBetween() {
+    constexpr double kStep = 0.375, kMost = 1.5;  // points; half a pixel
+    const auto errorOf = [this] {
+      table_.edges = table_.ShareOut();
+      double error = 0;
+      for (const VNKSharedCell& cell : table_.cells) error += std::fabs(offOf(cell, cell.side));
+      return error;
+    };
+    const VNKSharedTable found = table_;
+    double least = errorOf() / 2;
+    std::optional<double> best;
+    const auto setTo = [&](double white) {
+      table_.before = table_.behind = std::min(found.before, found.behind) + white;
+      table_.box.left = found.box.left - white;
+      table_.box.right = found.box.right + white;
+    };
+    for (double white = kStep; white <= kMost; white += kStep) {
+      setTo(white);
+      if (const double error = errorOf(); error < least) least = error, best = white;
+    }
+    if (best) setTo(*best);
+    if (!best || !standsSo()) table_ = found;
+  }
+
   // The text around it has as much white at one side of the page as at the other.
   void findFree() {
     double all = 0, margin = left_;
     for (const VNKColumnNeeds& each : table_.GetNeeds()) all += each.most;
     if (std::fabs(all - table_.box.width()) > kPixel) return;
-    for (const VNKLine& line : reading_->lines)
+    for (const VNKLine& line : own().reading->lines)
       if (!line.running) margin = std::min(margin, line.left);
-    margin -= page_->cropBox.left;
-    const double left = page_->cropBox.left + margin, right = page_->cropBox.right - margin;
+    const Rect& paper = own().page->cropBox;
+    margin -= paper.left;
+    const double left = paper.left + margin, right = paper.right - margin;
     const bool centred = std::fabs(rectCentre(table_.box).x - (left + right) / 2) < kPixel;
     table_.free = {centred ? right - left : right - table_.box.left, centred ? VNKSide::Centre : VNKSide::Left};
   }
 
   const DKTLStory& story_;
-  DKPage* page_;
-  std::shared_ptr<const VNKPage> reading_;
+  const VNKSharedTable* last_;
   VNKSharedTable& table_;
-  const VNKGrid* grid_ = nullptr;
-  std::vector<VNKDrawn> drawn_;
-  std::vector<Rect> words_;      ///< grounds that are as wide as words
+  std::vector<Part> parts_;      ///< that of the text first
   double left_ = 0, right_ = 0;  ///< of all its texts
   bool fits_ = false;            ///< no column is wider than its texts
   double mostWhite_ = 0;         ///< beside the texts of a cell
@@ -491,7 +620,7 @@ std::vector<double> VNKSharedTable::ShareOut() const {
   return vnkShareOutWidth(left, width, needs);
 }
 
-std::shared_ptr<VNKSharedTable> vnkStoryFindSharedTable(const DKTLStory& story) {
+std::shared_ptr<VNKSharedTable> vnkStoryFindSharedTable(const DKTLStory& story, const VNKSharedTable* last) {
   auto table = std::make_shared<VNKSharedTable>();
-  return TableReader(story, *table).Run() ? table : nullptr;
+  return TableReader(story, last, *table).Run() ? table : nullptr;
 }

@@ -17,9 +17,10 @@ constexpr double kVNKOnSharedEdge = 1.5;
 
 struct VNKSharedCell {
   std::shared_ptr<DKTLStory> story;  ///< nullptr for the edited one
-  int first = 0, end = 0;            ///< columns
-  VNKColumnNeeds needs;              ///< of its text alone
-  double left = 0, right = 0;        ///< of its lines, when the table was read
+  DKPage* page = nullptr;
+  int first = 0, end = 0;      ///< columns
+  VNKColumnNeeds needs;        ///< of its text alone
+  double left = 0, right = 0;  ///< of its lines, when the table was read
   VNKSide side = VNKSide::Left;
   double off = 0;                 ///< so far right of where the rule puts it
   double before = 0, behind = 0;  ///< white within a ground around its words, such as that of a keyboard's key
@@ -28,8 +29,12 @@ struct VNKSharedCell {
 };
 
 struct VNKSharedTable {
-  DKPage* page = nullptr;
-  Rect box;                                    ///< with its lines, when it was read
+  struct OnPage {
+    DKPage* page;
+    double top, bottom;
+  };
+  std::vector<OnPage> pages;                   ///< that of the edited text first
+  Rect box;                                    ///< there, with its lines, when it was read
   std::unordered_set<const DKVisual*> drawn;   ///< lines and grounds, which may reach farther down since
   std::unordered_set<const DKVisual*> around;  ///< a card: only its left side moves
   double before = 0, behind = 0;               ///< white between the edges of a column and its texts
@@ -62,5 +67,6 @@ struct VNKSharedTable {
 /// What a text needs when nothing breaks its lines but their author.
 VNKColumnNeeds vnkStoryGetNeeds(const DKTLStory& story);
 
-/// The table around a text; nullptr when it stands in none, or in one that was made otherwise.
-std::shared_ptr<VNKSharedTable> vnkStoryFindSharedTable(const DKTLStory& story);
+/// The table around a text; nullptr when it stands in none, or in one that was made otherwise. `last`: the one that was
+/// shared out last, if any was.
+std::shared_ptr<VNKSharedTable> vnkStoryFindSharedTable(const DKTLStory& story, const VNKSharedTable* last);

@@ -38,6 +38,17 @@ bool VNKParaFacts::HasTextWithLeading(double size, double leading, std::ptrdiff_
          }) >= times;
 }
 
+std::optional<double> VNKParaFacts::FindLeading(double size) const {
+  constexpr double kMost = 2;  // times the size; others stand in different columns
+  std::vector<double> own;
+  for (const auto& [its, leading] : leadings_)
+    if (vnkIsSameSize(its, size) && leading > size && leading < kMost * size) own.push_back(leading);
+  if (own.empty()) return {};
+  const auto middle = own.begin() + std::ssize(own) / 2;
+  std::ranges::nth_element(own, middle);
+  return *middle;
+}
+
 bool vnkLinesHaveSameText(const VNKPage& page, const VNKLine& a, const VNKLine& b) {
   const auto& [smaller, larger] = std::minmax(a, b, [](const VNKLine& x, const VNKLine& y) { return x.size < y.size; });
   int alike = 0, all = 0;

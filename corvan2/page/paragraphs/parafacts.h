@@ -34,6 +34,8 @@ struct VNKParaFacts {
   /// Whether sentences go on so far below, in letters of a size. The rows of a list tell nothing of that. `times`: one
   /// more than those that the asker counts for himself.
   bool HasTextWithLeading(double size, double leading, std::ptrdiff_t times = 1) const;
+  /// How far below most sentences in letters of a size go on; nothing without any.
+  std::optional<double> FindLeading(double size) const;
 
  private:
   std::vector<std::pair<double, double>> leadings_;  ///< by size, of lines within sentences

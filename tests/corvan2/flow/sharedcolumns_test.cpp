@@ -16,7 +16,7 @@ struct Column {
 };
 
 // With 2 points of white in each cell; the columns begin at `edges`.
-PdfBuilder tableOf(const std::vector<Column>& columns, const std::vector<double>& edges) {
+std::string contentOf(const std::vector<Column>& columns, const std::vector<double>& edges) {
   std::string content = ".5 w ";
   for (const char* y : {" 92 ", " 83 ", " 74 ", " 65 "})
     content += std::to_string(edges.front()) + y + "m " + std::to_string(edges.back()) + y + "l S ";
@@ -30,16 +30,23 @@ PdfBuilder tableOf(const std::vector<Column>& columns, const std::vector<double>
       y -= 9;
     }
   }
-  return PdfBuilder::Page(content + "ET", kCourier);
+  return content + "ET";
+}
+PdfBuilder tableOf(const std::vector<Column>& columns, const std::vector<double>& edges) {
+  return PdfBuilder::Page(contentOf(columns, edges), kCourier);
 }
 
-Rect boxOf(const EditedPage& page, istrview word) {
-  const DKPageText text = vnkPageGetText(page.page());
+Rect boxOf(DKPage* page, istrview word) {
+  const DKPageText text = vnkPageGetText(page);
   const std::size_t at = text.text.find(word);
   if (at == istr::npos) return {};
   Rect box = text.boxes[at];
   for (std::size_t i = 1; i < word.size(); ++i) box = rectUnion(box, text.boxes[at + i]);
   return box;
+}
+
+Rect boxOf(const EditedPage& page, istrview word) {
+  return boxOf(page.page(), word);
 }
 
 const std::vector<Column> kParts{
@@ -118,6 +125,35 @@ TEST(SharedColumns, TextsOnOtherPagesKeepTheirRoom) {
   dkDocSetInfo(page.doc(), "Producer", u"Skia/PDF m150");
   Typed(page, u"Bolts").Type(u" of steel");
   EXPECT_NEAR(boxOf(page, u"Qty").right, 10 + 102 * 59 / 88.0 - 2, 0.1);
+}
+
+// As the tags of a browser's print tell.
+TEST(SharedColumns, AllPagesOfATableShareOneWidth) {
+  const std::vector<double> edges{10, 10 + 102 * 43 / 75.0, 10 + 102 * 56 / 75.0,
+                                  112};  // the next page needs 43 points
+  const std::vector<Column> rest{
+      {{"Item", "Nuts and caps", "Oar"}}, {{"Qty", "7", "9"}, true}, {{"Price", "99.20", "1.05"}, true}};
+  const auto tagged = [&edges](const std::vector<Column>& columns) {
+    return "/TD <</MCID 0>> BDC " + contentOf(columns, edges) + " EMC ";
+  };
+  PdfBuilder pdf = PdfBuilder::Page(tagged(kParts), kCourier);
+  const std::string page = std::string("/Resources<<") + kCourier + ">>>>";
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/StructTreeRoot<</K 7 0 R/ParentTree<</Nums[0[10 0 R] 1[11 0 R]]>>>>>>");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/StructParents 0" + page);
+  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/StructParents 1" + page);
+  pdf.AddStream("", tagged(rest));
+  pdf.Add("<</S/Table/K[8 0 R 9 0 R]>>");
+  pdf.Add("<</S/TR/K[10 0 R]/P 7 0 R>>");
+  pdf.Add("<</S/TR/K[11 0 R]/P 7 0 R>>");
+  pdf.Add("<</S/TD/K 0/P 8 0 R>>");
+  pdf.Add("<</S/TD/K 0/P 9 0 R>>");
+  EditedPage edited(pdf);
+  dkDocSetInfo(edited.doc(), "Producer", u"Skia/PDF m150");
+  Typed(edited, u"Bolts").Type(u" of hard steel");  // 61 of 93 points now
+  const double right = 10 + 102 * 74 / 93.0 - 2;
+  EXPECT_NEAR(boxOf(edited, u"12").right, right, 0.1);
+  EXPECT_NEAR(boxOf(dkDocGetPage(edited.doc(), 1), u"7").right, right, 0.1);
 }
 
 TEST(SharedColumns, GroundsAroundWordsNeedTheirWhite) {

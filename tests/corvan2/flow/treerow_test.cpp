@@ -365,9 +365,9 @@ TEST(TreeRow, ItsNumberLooksLikeThoseAboveIt) {
   const EditedPage edited(letterPage(content + "ET"));
   VNKNewRow made;
   ASSERT_EQ(vnkPageAddRow(edited.page(), {282, 637}, made), 0);
-  const std::optional<DKTLFormat> letters = vnkGetFormatAt(edited.page(), made.places.front());
-  ASSERT_TRUE(letters && letters->fill);
-  EXPECT_EQ(letters->script.value_or(0), 0);
+  const std::optional<VNKTextLooks> looks = vnkGetLooksAt(edited.page(), made.places.front());
+  ASSERT_TRUE(looks && looks->letters.fill);
+  EXPECT_EQ(looks->letters.script.value_or(0), 0);
 }
 
 // Tariffs and spreadsheets colour whole columns: these are no boxes beside each other.
