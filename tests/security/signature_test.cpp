@@ -1292,7 +1292,7 @@ TEST_F(Signatures, ASecondOneAndFilledFieldsLeaveTheFirstIntact) {
   ASSERT_EQ(found.size(), 2u);
   EXPECT_EQ(found[0].content, DKSigned::Filled) << found[0].reason;
   EXPECT_EQ(found[1].content, DKSigned::Whole) << found[1].reason;
-  EXPECT_EQ(dkSignaturesGetState(found), DKSignedState::Problems);
+  EXPECT_EQ(dkSignaturesGetState(found), DKSignedState::Cosigned);
 }
 
 namespace {
