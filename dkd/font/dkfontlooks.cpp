@@ -16,14 +16,9 @@
 #include "dkd/font/dkfontface.h"
 #include "dkd/font/dkfontnames.h"
 #include "dkd/font/dkinstalledfonts.h"
+#include "dkd/font/dkstrokes.h"
 
 namespace {
-
-// A pen stroke that a line across a letter meets.
-struct Stroke {
-  double begin, end;
-  double width() const { return end - begin; }
-};
 
 // ---- Outlines
 
@@ -109,55 +104,6 @@ std::optional<DKGlyphOutline> readDrawnLetter(const DKFont& font, std::uint32_t 
   }
 }
 
-// Calls `each(from, to)` for the straight pieces of an outline.
-template <class Each>
-void forEachPiece(const DKGlyphOutline& outline, const Each& each) {
-  constexpr int kPieces = 8;  // of a curve
-  Point begin, at;
-  std::size_t next = 0;
-  for (const DKGlyphOutline::Op op : outline.ops) {
-    if (op == DKGlyphOutline::Move) {
-      begin = at = outline.points[next++];
-    } else if (op == DKGlyphOutline::Close) {
-      each(at, begin);
-      at = begin;
-    } else if (op == DKGlyphOutline::Line) {
-      each(at, outline.points[next]);
-      at = outline.points[next++];
-    } else {
-      const Point from = at, *p = &outline.points[next];
-      for (int i = 1; i <= kPieces; ++i) {
-        const double t = static_cast<double>(i) / kPieces, u = 1 - t;
-        const auto along = [&](double a, double b, double c, double d) {
-          return u * u * u * a + 3 * u * u * t * b + 3 * u * t * t * c + t * t * t * d;
-        };
-        const Point to{along(from.x, p[0].x, p[1].x, p[2].x), along(from.y, p[0].y, p[1].y, p[2].y)};
-        each(at, to);
-        at = to;
-      }
-      next += 3;
-    }
-  }
-}
-
-// What a level line meets, from left to right. Parts of a letter may lie over each other.
-std::vector<Stroke> findStrokes(const DKGlyphOutline& outline, double y) {
-  std::vector<std::pair<double, int>> edges;  // and whether the outline goes up there
-  forEachPiece(outline, [&](Point from, Point to) {
-    if ((from.y <= y) == (to.y <= y)) return;
-    edges.emplace_back(from.x + (to.x - from.x) * (y - from.y) / (to.y - from.y), to.y > from.y ? 1 : -1);
-  });
-  std::ranges::sort(edges);
-  std::vector<Stroke> strokes;
-  int inside = 0;
-  for (const auto& [x, up] : edges) {
-    if (inside == 0) strokes.push_back({x, x});
-    inside += up;
-    strokes.back().end = x;
-  }
-  return strokes;
-}
-
 // ---- Letters
 
 using OutlineOf = std::function<std::optional<DKGlyphOutline>(char letter)>;
@@ -176,9 +122,9 @@ std::optional<Stem> measureStem(const DKGlyphOutline& outline) {
   const auto [lowest, highest] = std::ranges::minmax_element(outline.points, {}, &Point::y);
   if (lowest == outline.points.end()) return {};
   const double height = highest->y - lowest->y;
-  const auto low = findStrokes(outline, lowest->y + kLow * height),
-             higher = findStrokes(outline, lowest->y + kHigher * height),
-             end = findStrokes(outline, lowest->y + kAbove);
+  const auto low = dkOutlineFindStrokes(outline, lowest->y + kLow * height),
+             higher = dkOutlineFindStrokes(outline, lowest->y + kHigher * height),
+             end = dkOutlineFindStrokes(outline, lowest->y + kAbove);
   if (low.empty() || higher.empty() || end.empty()) return {};
   const double leans = (higher[0].begin - low[0].begin) / (kHigher - kLow);  // over its whole height
   return Stem{low[0].width(), low[0].begin - kLow * leans - end[0].begin > kFoot, leans > kLeans * height};
@@ -192,9 +138,9 @@ std::optional<Stem> measureRound(DKGlyphOutline outline) {
     return (std::invoke(place, *least) + std::invoke(place, *most)) / 2;
   };
   if (outline.points.empty()) return {};
-  const auto across = findStrokes(outline, middleOf(&Point::y));
+  const auto across = dkOutlineFindStrokes(outline, middleOf(&Point::y));
   for (Point& point : outline.points) std::swap(point.x, point.y);
-  const auto down = findStrokes(outline, middleOf(&Point::y));
+  const auto down = dkOutlineFindStrokes(outline, middleOf(&Point::y));
   if (across.size() != 2 || down.size() != 2) return {};
   return Stem{across[0].width(), across[0].width() > kContrast * down[0].width()};
 }

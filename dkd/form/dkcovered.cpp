@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "dkd/document/dkpage.h"
+#include "dkd/font/dkletterforms.h"
 #include "dkd/form/dkannot.h"
 #include "dkd/form/dkannotdraw.h"
 #include "dkd/form/dkannotlist.h"
@@ -64,7 +65,7 @@ void addWords(const DKText* text, std::vector<Thing>& things) {
     if (letter == u" " || (!word.text.empty() && !rectOverlap(near, box))) end();
     if (letter == u" ") return;
     word.box = word.text.empty() ? box : rectUnion(word.box, box);
-    word.text += letter.empty() ? istr(u"?") : letter;
+    word.text += letter.empty() || !dkFontDrawsWhatItSays(*text->font, c.code, c.length) ? istr(u"?") : letter;
     word.upright = upright;
   });
   end();

@@ -1,0 +1,11 @@
+// Whether letters are what their font calls them. One that draws a 9 for each 2 shows people another sum than the file
+// says, and than programs read that draw the text in a font of their own.
+#pragma once
+
+#include <cstdint>
+
+class DKFont;
+
+/// False for a Latin letter or digit of an embedded font that clearly looks like another one. Those in which letters
+/// are pictures or little pages tell nothing.
+bool dkFontDrawsWhatItSays(DKFont& font, std::uint32_t code, int length);

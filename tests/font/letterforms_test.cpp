@@ -1,0 +1,40 @@
+#include "dkd/font/dkletterforms.h"
+
+#include <gtest/gtest.h>
+
+#include "dkd/document/dkdoc.h"
+#include "dkd/font/dkfont.h"
+#include "dkd/font/dkfontface.h"
+#include "dkd/font/dkfontfind.h"
+#include "dkd/object/dknames.h"
+#include "global/vnkfile.h"
+#include "tests/support/pdfbuilder.h"
+
+// The font says of some of its codes that they stand for another letter than the one that it draws.
+TEST(LetterForms, ALetterThatLooksLikeAnotherOneIsKnown) {
+  for (const char* name : {"Helvetica", "Times-Roman", "Courier"}) {
+    const std::shared_ptr<DKFontFace> installed = dkFontFindInstalled({name, false, false, false, false, {}});
+    ASSERT_TRUE(installed) << name;
+    PdfBuilder pdf = PdfBuilder::Page("");
+    const int program =
+        pdf.AddStream("/Length1 " + std::to_string(installed->program().size()), std::string(installed->program()));
+    const int map = pdf.AddStream("",
+                                  "1 begincodespacerange<00><FF>endcodespacerange 2 beginbfchar"
+                                  "<32><0039><6E><0074>endbfchar");
+    const int font = pdf.Add(
+        "<</Type/Font/Subtype/TrueType/BaseFont/Own/Encoding/WinAnsiEncoding/FirstChar 32/LastChar 31/Widths[]"
+        "/ToUnicode " +
+        std::to_string(map) +
+        " 0 R/FontDescriptor<</Type/FontDescriptor/FontName/Own/Flags 32"
+        "/FontFile" +
+        (installed->isTrueType() ? "2 " : "3 ") + std::to_string(program) + " 0 R>>>>");
+    std::unique_ptr<DKDoc> doc;
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
+    DKFont* own = dkDocGetFont(doc.get(), DKObj::Ref(dkRefMake(static_cast<std::uint32_t>(font), 0)));
+    ASSERT_TRUE(own && own->embedded()) << name;
+    for (const char letter : std::string("0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz"))
+      EXPECT_EQ(dkFontDrawsWhatItSays(*own, static_cast<unsigned char>(letter), 1),
+                std::string_view("2n").find(letter) == std::string_view::npos)
+          << name << ' ' << letter;
+  }
+}
