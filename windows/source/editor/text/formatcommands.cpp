@@ -160,7 +160,9 @@ static void merge(DKTLFormat& format, const DKTLFormat& other) {
 }
 
 const DKTLFormat& FormatCommands::current() {
-  if (std::exchange(known_, true)) return current_;
+  const TextEditor* open = editors_.Get().IsOpen() ? &editors_.Get() : nullptr;
+  const bool isSame = std::exchange(of_, open) == open;
+  if (std::exchange(known_, true) && isSame) return current_;
   QTimer::singleShot(0, this, [this] { known_ = false; });
   current_ = {};
   ofObjects_ = false;

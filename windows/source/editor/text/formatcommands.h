@@ -68,7 +68,8 @@ class FormatCommands : public QObject, public CCmdTarget {
   QComboBox* sizes_;
 
   DKTLFormat current_;
-  bool known_ = false;      ///< it holds until the next input
-  bool hasText_ = false;    ///< there is something that can have a format
-  bool ofObjects_ = false;  ///< that the object tool has selected
+  bool known_ = false;              ///< it holds until the next input
+  const TextEditor* of_ = nullptr;  ///< the open one that it was read from; a click may open one before that
+  bool hasText_ = false;            ///< there is something that can have a format
+  bool ofObjects_ = false;          ///< that the object tool has selected
 };
