@@ -772,6 +772,16 @@ TEST_F(Typing, ACopiedRowComesBackAsARow) {
   }
 }
 
+// The end of the text may be many pages away.
+TEST_F(Typing, TheCaretComesBackWhenAllIsMarkedNoMore) {
+  open(kText);
+  click("three", 3);
+  ASSERT_TRUE(run(Cmd::SelectAll));
+  key(Qt::Key_Escape);
+  type("X");
+  EXPECT_NE(text().find("thrXee"), std::string::npos) << text();
+}
+
 // Beside the last line of a cell the next row is nearer than the figures of this one.
 TEST_F(Typing, ARowIsMarkedFromCornerToCorner) {
   open(

@@ -212,6 +212,7 @@ bool TextEditor::renew() {
 }
 
 void TextEditor::select(std::uint32_t first, DKTLPlace last) {
+  beforeAll_.reset();
   selection_.first = first;
   selection_.last = last.at;
   selection_.atLineEnd = last.atLineEnd;
@@ -774,13 +775,16 @@ void TextEditor::OnSelectAll() {
   if (!renew()) return;
   DKTLSelection all = selection_;
   dkTLSelectStory(all);
+  const DKTLPlace before = beforeAll_.value_or(selection_.caret());
   EndRun();
   select(all.first, {all.last});
+  beforeAll_ = before;
   frame_.GetSevoView().viewport()->update();
 }
 
+// The end of all that was marked may be many pages away.
 void TextEditor::OnSelectNone() {
-  if (renew()) moveTo(selection_.caret(), false);
+  if (renew()) moveTo(beforeAll_.value_or(selection_.caret()), false);
 }
 
 void TextEditor::OnUpdateColour(CCmdUI& ui) {

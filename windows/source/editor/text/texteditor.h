@@ -206,16 +206,17 @@ class TextEditor : public QObject, public CCmdTarget {
   TextClipboard clipboard_;
   TableKeys tableKeys_;
   Unit unit_ = Character;
-  DKTLSelection clicked_;         ///< what the mouse went down on
-  std::optional<double> column_;  ///< that Up and Down keep
-  bool fresh_ = false;            ///< there is no text at the caret yet
-  QRectF box_;                    ///< where it will be, in points of the page as it is shown
-  double newSize_ = 0;            ///< of its letters
-  bool run_ = false;              ///< keys join the last step for Undo
-  bool harms_ = false;            ///< it was told that letters lie on others
-  bool smaller_ = false;          ///< likewise, that they got smaller
-  bool changing_ = false;         ///< the document, right now
-  bool refused_ = false;          ///< the user knows why nothing can be typed here
+  DKTLSelection clicked_;               ///< what the mouse went down on
+  std::optional<DKTLPlace> beforeAll_;  ///< where the caret stood before all was marked, while all is
+  std::optional<double> column_;        ///< that Up and Down keep
+  bool fresh_ = false;                  ///< there is no text at the caret yet
+  QRectF box_;                          ///< where it will be, in points of the page as it is shown
+  double newSize_ = 0;                  ///< of its letters
+  bool run_ = false;                    ///< keys join the last step for Undo
+  bool harms_ = false;                  ///< it was told that letters lie on others
+  bool smaller_ = false;                ///< likewise, that they got smaller
+  bool changing_ = false;               ///< the document, right now
+  bool refused_ = false;                ///< the user knows why nothing can be typed here
   QElapsedTimer typed_;
   std::optional<DKTLFormat> next_;  ///< see SetNextFormat
   std::uint32_t nextAt_ = 0;        ///< the place that it was set for

@@ -93,7 +93,7 @@ bool TextEditor::OnKey(QKeyEvent& event) {
   const bool whole = event.modifiers() & Qt::ControlModifier;
   switch (event.key()) {
     case Qt::Key_Escape:
-      selection_.empty() ? Close() : moveTo(selection_.caret(), false);
+      selection_.empty() ? Close() : OnSelectNone();
       return true;
     case Qt::Key_Backspace:
     case Qt::Key_Delete:
