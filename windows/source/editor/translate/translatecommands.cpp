@@ -94,6 +94,13 @@ std::unordered_set<std::int32_t> numbersOf(DKDoc* doc, const DKTLStory* story) {
   return numbers;
 }
 
+// Counted from 1 on the page where it begins.
+int findNumber(const DKTLStory& story) {
+  std::vector<DKTLStory*> stories;
+  if (vnkPageBeginEdit(story.pages.front().page, stories)) vnkErrorClear();
+  return static_cast<int>(std::ranges::find(stories, &story) - stories.begin()) + 1;
+}
+
 // The caret stays where it was. What was marked isn't there any more, and other words would be instead.
 void unmark(const CTalvekSevoDoc& document) {
   DocSelection selection = document.getSelection ? document.getSelection() : DocSelection();
@@ -214,10 +221,8 @@ void TranslateCommands::OnExport() {
     what.last = dkDocFindPage(doc, story->pages.back().page->ref);
     what.wants = [story](const DKTLStory& each) { return &each == story; };
     const int page = dkDocFindPage(doc, story->pages.front().page->ref);
-    std::vector<DKTLStory*> stories;
-    if (vnkPageBeginEdit(story->pages.front().page, stories)) vnkErrorClear();
-    const auto number = std::ranges::find(stories, story) - stories.begin() + 1;
-    name += QStringLiteral(" pge-%1 stry-%2").arg(page + 1, 3, 10, QChar('0')).arg(number, 3, 10, QChar('0'));
+    name +=
+        QStringLiteral(" pge-%1 stry-%2").arg(page + 1, 3, 10, QChar('0')).arg(findNumber(*story), 3, 10, QChar('0'));
   }
   const QString path =
       askSaveFile(&frame_, translated(dialog.wholeStory ? "Export Current Story" : "Save Exported Text As"), name,
@@ -228,7 +233,7 @@ void TranslateCommands::OnExport() {
                                          : readStyle(preferences.transTextConfig, kTransText);
   int count = 0, error = 0;
   {
-    CProgressDialog window(translated("Exporting Document"), &frame_);
+    CProgressDialog window(translated(dialog.wholeStory ? "Exporting Story" : "Exporting Document"), &frame_);
     error = dkTranslateWriteFile(doc, document.GetTitle().toStdString(), style, what, path.toStdString(),
                                  window.progress(), count);
   }
@@ -265,7 +270,8 @@ void TranslateCommands::OnImport() {
   const DKTLStory* story = currentStory();
   if (story) how.only = numbersOf(document.GetDKDoc(), story);
   CTransImport dialog(frame_,
-                      translated(story ? "Import Translation for Current Story" : "Import Document Translation"),
+                      story ? translated("Import Translation for Story %1").arg(findNumber(*story))
+                            : translated("Import Document Translation"),
                       [&](const QString& file) { return describe(file, how); });
   dialog.fitting = storedFitting();
   const QString last = storedText(kLastFile);
