@@ -52,7 +52,8 @@ void vnkItemsFindBackdrops(VNKPageItems& items) {
     if (!rectIntersect(box, dkRectTransform(box, items.shown), sheet)) continue;
     if (std::min(box.width(), box.height()) > kVNKRuleThin && !pictures.IsField(box))
       items.backdrops.push_back(
-          {items.index, static_cast<int>(i), box, isWhite(drawn[i]), vnkGetPlainBox(drawn[i], box)});
+          {items.index, static_cast<int>(i), box, isWhite(drawn[i]), vnkGetPlainBox(drawn[i], box),
+           drawn[i]->kind == DKVisualKind::Image});
   }
 }
 
@@ -184,7 +185,7 @@ void dropBoxes(const VNKPageLook& page, const std::vector<Rect>& texts, Group& g
 }
 
 // The lines of a diagram mean nothing without the places of its labels. Adornments of the page run to its edge, and
-// what lies behind a text fills its place.
+// what lies behind a text fills its place. Photographs are worth seeing wherever they are.
 bool isBackdrop(const VNKPageLook& page, const Rect& box, const Group& group) {
   constexpr double kLeast = 0.5;       // of the picture
   constexpr double kNarrowest = 0.12;  // of the page; notes in its margin are narrower, and don't stay there
@@ -192,7 +193,7 @@ bool isBackdrop(const VNKPageLook& page, const Rect& box, const Group& group) {
     return false;
   double filled = 0;
   for (const VNKBackdropPart& part : group) filled += rectArea(part.box);
-  return isAtEdge(page, box) ||
+  return isAtEdge(page, box) || std::ranges::any_of(group, &VNKBackdropPart::image) ||
          (filled > kLeast * rectArea(box) && !isTall(page, box) && box.width() > kNarrowest * page.width);
 }
 

@@ -145,7 +145,7 @@ void VNKParaReader::Read(DKTLStory& story) {
 bool VNKParaReader::beginsPara(const DKTLStory& story, const DKTLLine& above, const DKTLLine& line) const {
   const auto fontOf = [&story](std::uint32_t at) { return story.styles[story.chars[at].style].font; };
   const Rect box = items_.GetShownBox(story, line);
-  const auto isIn = [&box](const Rect& listing) { return rectHasPoint(listing, rectCentre(box)); };
+  const auto isIn = [&box](const VNKListing& listing) { return rectHasPoint(listing.box, rectCentre(box)); };
   return (options_.dialogue && isSpeech(story, above, line)) ||
          ((!options_.acrossFrames || options_.byDrawing) && above.galley != line.galley) ||
          std::ranges::any_of(items_.listings, isIn) ||

@@ -142,10 +142,12 @@ void VNKPagePictures::AddMissed(const VNKPage& page) {
   const DKGroup* root = dkPageGetContent(items_.page)->root;
   for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
     Rect box;
-    if (each->kind != DKVisualKind::Path || each->hidden || !vnkGetSeenBox(items_.page, each, box)) continue;
+    const bool image = each->kind == DKVisualKind::Image && items_.size() > items_.before;  // else it is a scan
+    if ((!image && each->kind != DKVisualKind::Path) || each->hidden || !vnkGetSeenBox(items_.page, each, box))
+      continue;
     box = dkRectTransform(box, items_.shown);
     if (std::min(box.width(), box.height()) < kLeastShape) continue;
-    Drawing drawing{box, !dkPathIsRectangle(static_cast<const DKPathObject*>(each)->path)};
+    Drawing drawing{box, image || !dkPathIsRectangle(static_cast<const DKPathObject*>(each)->path)};
     std::erase_if(drawings, [&drawing](const Drawing& other) {
       if (!rectOverlap(other.box, drawing.box)) return false;
       drawing.box = rectUnion(drawing.box, other.box);

@@ -28,7 +28,7 @@ class VNKPagePictures {
   void AddToCells(const VNKPage& page, const VNKTableArea& area);
   /// Pictures stand where people come upon them: before what follows them in their column.
   void Read(const VNKPage& page);
-  /// Drawings that no item shows, and no text stands on: they stood within a text.
+  /// Images and drawings that no item shows, and no text stands on: they stood within a text, or it ran around them.
   void AddMissed(const VNKPage& page);
   /// The image that fills a page without text. Returns whether there is one.
   bool AddScan();

@@ -40,6 +40,13 @@ struct VNKBackdropPart {
   Rect box;                  ///< of the shown page
   bool white = false;
   std::optional<VNKPlainBox> plain = {};  ///< where it is one
+  bool image = false;
+};
+
+/// Text in letters of one width whose lines have parts that stand apart.
+struct VNKListing {
+  Rect box;      ///< of the shown page
+  double pitch;  ///< the width of a letter
 };
 
 /// A sign that only its own font shows.
@@ -72,7 +79,7 @@ struct VNKPageItems {
   DKMatrix shown = {};     ///< from page space to the page as it is shown
   Rect text = {};          ///< inside of its margins
   std::vector<Rect> columns = {};
-  std::vector<Rect> listings = {};            ///< whose lines have parts that stand apart
+  std::vector<VNKListing> listings = {};
   std::vector<Rect> crops = {}, images = {};  ///< boxes that people have marked
   std::vector<Rect> charts = {};              ///< within boxes of text
   std::vector<VNKTableArea> tables = {};      ///< of which those that were read are items

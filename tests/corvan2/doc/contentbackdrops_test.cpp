@@ -17,6 +17,7 @@ TEST(Backdrops, WhatLiesBehindTextsIsAPicture) {
       {"a round shape behind a paragraph", "0.9 g 30 130 m 30 180 260 180 260 130 c h f 0 g " + words, 1},
       {"a dark band with white letters", "0 g 0 100 300 100 re f 1 g " + words, 1, true},
       {"a shape that is higher than its text may be", "0.9 g 30 20 m 30 190 260 190 260 20 c h f 0 g " + words, 0},
+      {"a photograph that is as high", "q 220 0 0 170 40 20 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q " + words, 1},
       {"lines of a diagram", words + "100 60 m 130 80 160 40 190 60 c 190 60 m 200 90 210 20 220 60 c S", 0},
       {"white paper", "1 g 0 0 300 200 re f 0 g " + words, 0},
       {"nothing", words, 0},

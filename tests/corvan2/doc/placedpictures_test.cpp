@@ -89,3 +89,13 @@ TEST(PlacedPictures, DrawingsWithinATextAreNotLost) {
                                   }),
             1);
 }
+
+TEST(PlacedPictures, AnImageThatTextRunsAroundIsNotLost) {
+  const VNKContent content = readForWord(
+      {"BT /F 8 Tf 10 TL 20 180 Td (This text tells of a picture that stands at the right of its last lines,) Tj T* "
+       "(with a few) Tj T* (words left) Tj T* (beside it) Tj T* (all along.) Tj ET "
+       "q 180 0 0 100 75 75 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q"});
+  EXPECT_EQ(std::ranges::count_if(content.items,
+                                  [](const DItem& item) { return std::holds_alternative<PictureInfo>(item.what); }),
+            1);
+}
