@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <ranges>
 #include <utility>
 
@@ -247,6 +248,42 @@ bool boxCell(const VNKTextGround& ground, DItem& item) {
   return true;
 }
 
+// Office programs have tables of one column, too: boxes right below each other.
+bool isRowBelow(const DItem& above, const DItem& below) {
+  const auto *first = std::get_if<VNKTable>(&above.what), *next = std::get_if<VNKTable>(&below.what);
+  const auto isBox = [](const VNKTable* table) { return table && table->inside > 0 && table->ruled; };
+  return isBox(first) && isBox(next) && above.page == below.page && vnkIsSameWall(above.box.bottom, below.box.top) &&
+         vnkIsSameWall(above.box.left, below.box.left) && vnkIsSameWall(above.box.right, below.box.right);
+}
+
+void addRows(DItem& item, DItem& below) {
+  auto &table = std::get<VNKTable>(item.what), &more = std::get<VNKTable>(below.what);
+  const double inside = std::min(table.inside, more.inside);
+  for (VNKTable* each : {&table, &more}) {
+    const double start = std::exchange(each->inside, inside) - inside;
+    for (auto& row : each->rows)
+      for (DItem& text : row[0].items)
+        if (auto* para = std::get_if<ParaInfo>(&text.what); para && para->props.align != DKTLAlign::Centre) {
+          para->props.start += start;
+          para->props.first += start;
+        }
+  }
+  std::ranges::move(more.rows, std::back_inserter(table.rows));
+  std::ranges::move(more.heights, std::back_inserter(table.heights));
+  table.spaceAfter = more.spaceAfter;
+  item.box.bottom = below.box.bottom;
+}
+
+void joinRows(std::vector<DItem>& items) {
+  std::size_t last = 0;
+  for (std::size_t i = 1; i < items.size(); ++i)
+    if (isRowBelow(items[last], items[i]))
+      addRows(items[last], items[i]);
+    else if (++last != i)
+      items[last] = std::move(items[i]);
+  items.resize(std::min(items.size(), last + 1));
+}
+
 }  // namespace
 
 void vnkContentBoxTexts(const std::vector<VNKTextGround>& grounds, VNKContent& content) {
@@ -256,4 +293,5 @@ void vnkContentBoxTexts(const std::vector<VNKTextGround>& grounds, VNKContent& c
     else
       std::ranges::any_of(content.items, [&ground](DItem& item) { return boxCell(ground, item); });
   }
+  joinRows(content.items);
 }

@@ -72,3 +72,18 @@ TEST(BoxedTexts, HaveTheLinesThatStandAroundThem) {
   EXPECT_EQ(boxesOf("18 120 270 32 re S "), "11");
   EXPECT_EQ(boxesOf("18 120 m 288 120 l 18 152 m 288 152 l S "), "") << "lines of their own";
 }
+
+// As office programs have them for lists of rules.
+TEST(BoxedTexts, BelowEachOtherAreATableOfOneColumn) {
+  std::string page;
+  for (const int y : {170, 150, 130})
+    page += "20 " + std::to_string(y) + " 260 20 re S BT /F 8 Tf 26 " + std::to_string(y + 7) +
+            " Td (Take off your shoes before you enter any of the rooms of this house) Tj ET ";
+  const VNKContent content = readPages({page}, {.grounds = true});
+  ASSERT_EQ(content.items.size(), 1U);
+  const auto* table = std::get_if<VNKTable>(&content.items[0].what);
+  ASSERT_TRUE(table);
+  EXPECT_EQ(table->rows.size(), 3U);
+  EXPECT_EQ(table->heights.size(), 3U);
+  EXPECT_FALSE(content.pages.at(0).designed);
+}
