@@ -885,12 +885,14 @@ class DocxWriter {
   }
 
   // Slides are full from top to bottom, and other fonts may need more room than theirs. Their picture has to stay on
-  // the page of its title.
+  // the page of its title. One that is higher than the text may be would leave a page without anything before it.
   double fitToPage(const DItem& item) const {
-    constexpr double kAround = 30, kLeast = 0.5;  // points; of its size
+    constexpr double kAround = 30, kLeast = 0.5, kAlone = 16;  // points; of its size; points
     const ExportSection& page = sections_[sectionOf(item)];
-    if (page.width <= page.height || item.box.height() <= 0) return 1;
-    double room = page.height - page.top - page.bottom - kAround;
+    const double most = page.height - page.top - page.bottom;
+    if (item.box.height() <= 0) return 1;
+    if (page.width <= page.height) return std::min((most - kAlone) / item.box.height(), 1.0);
+    double room = most - kAround;
     for (const DItem& other : content_.items) {
       if (other.page != item.page || &other == &item) continue;
       const auto* para = std::get_if<ParaInfo>(&other.what);

@@ -163,6 +163,17 @@ TEST(Docx, LogosStandBesideTheLinesOfTheSender) {
   EXPECT_LT(rows.find("<wp:anchor"), rows.find("<w:tbl>"));
 }
 
+// It would go to a page of its own, behind an empty one.
+TEST(Docx, APictureAsHighAsItsPageGetsSmaller) {
+  const EditedPage page(PdfBuilder::Page("0 0 100 200 re f", ""));
+  VNKContent content = contentOf({{.box = {200, 0, 0, 100}, .what = PictureInfo{}}});
+  content.pages = {{0, 100, 200}};
+  const std::string xml = partOf(content, "word/document.xml", page.doc());
+  const std::size_t at = xml.find(" cy=\"");
+  ASSERT_NE(at, std::string::npos) << xml;
+  EXPECT_LT(std::stod(xml.substr(at + 5)) / 12700, 170);
+}
+
 TEST(Docx, TheFirstTextStandsAsFarBelowItsLogoAsItDid) {
   const EditedPage page(PdfBuilder::Page("10 50 30 40 re f", ""));
   DItem name = text(u"The school");
