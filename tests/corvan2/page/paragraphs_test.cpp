@@ -573,6 +573,13 @@ TEST(Paragraphs, GoOnBehindASignThatWasRaisedOrLowered) {
   }
 }
 
+// Browsers draw the raised numbers of sources by themselves.
+TEST(Paragraphs, GoOnBehindTheNumbersOfSeveralSources) {
+  const VNKPage page = read(pageOf(
+      "(It lies in Tibet) Tj 36 3 Td /F 4 Tf ([1] [2] [3] [4] [5]) Tj 36 -3 Td /F 5 Tf (, and is the highest) Tj"));
+  EXPECT_EQ(page.lines.size(), 1U);
+}
+
 // Their lines are nearly as long as each other, by chance.
 TEST(Paragraphs, ArePointsThatEachHadRoomForMore) {
   const auto count = [](const char* second) {
