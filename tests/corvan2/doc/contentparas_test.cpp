@@ -224,3 +224,13 @@ TEST(ContentParas, ItemsBesideAPhotographAreIndentedAsBelowIt) {
   EXPECT_EQ(props.start, 16);
   EXPECT_EQ(props.first, 0);
 }
+
+TEST(ContentParas, FiguresInTextFromTheRightStayWhole) {
+  ParaInfo para;
+  para.runs = {{u"3 001 a 1 2 3"}};
+  vnkParaKeepFigures(para);
+  EXPECT_EQ(para.runs[0].text, u"3 001 a 1 2 3");
+  para.fromRight = true;
+  vnkParaKeepFigures(para);
+  EXPECT_EQ(para.runs[0].text, u"3\u00A0001 a 1 2 3") << "digits by themselves stand in the order of the text";
+}
