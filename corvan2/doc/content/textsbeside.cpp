@@ -16,6 +16,7 @@ namespace {
 constexpr double kBefore = 2;                        // points from the edge of a cell to its text
 constexpr double kTouch = 2;                         // points that things beside or below each other may have in common
 constexpr double kMostTouch = 8, kTouchPart = 0.05;  // where these are large; of the smaller one
+constexpr double kMostTight = 4, kTightPart = 0.25;  // letters of lines that are set close reach into the next one
 
 using Numbers = std::vector<std::size_t>;  // of items, as people read them
 
@@ -131,7 +132,8 @@ class Arranger {
       const auto touches = [&](const Part& part) {
         const double least =
             row ? std::min(part.box.width(), own.box.width()) : std::min(part.box.height(), own.box.height());
-        return apart(part.box, own.box) < -std::clamp(kTouchPart * least, kTouch, kMostTouch);
+        const double tight = row ? 0 : std::min(kTightPart * least, kMostTight);
+        return apart(part.box, own.box) < -std::max(std::clamp(kTouchPart * least, kTouch, kMostTouch), tight);
       };
       if (const auto count = std::ranges::count_if(parts, touches); count == 1) {
         Part& part = *std::ranges::find_if(parts, touches);

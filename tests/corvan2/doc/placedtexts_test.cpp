@@ -186,3 +186,21 @@ TEST(PlacedTexts, ValuesBeginBelowEachOther) {
   look(content.items, look);
   EXPECT_EQ(begins.size(), 1U);
 }
+
+// Letters of lines that are set close reach into the next one: these are rows all the same.
+TEST(PlacedTexts, SumsStayBesideTheirNamesInCloseLines) {
+  std::string page = "BT /F 10 Tf 10 TL 20 180 Td (What was bought in this shop, and what it has cost) Tj ET ";
+  const char* const rows[][2] = {{"Subtotal", "18.60"}, {"of this tax", "3.90"}, {"All of it", "22.50"}};
+  for (int i = 0; i < 3; ++i) {
+    const std::string y = std::to_string(150 - 10 * i);
+    page += "BT /F 10 Tf " + std::to_string(40 + 7 * i) + " " + y + " Td (" + rows[i][0] + ") Tj ET BT /F 10 Tf " +
+            std::to_string(150 + i) + " " + y + " Td ($) Tj ET BT /F 10 Tf " + std::to_string(190 + i) + " " + y +
+            " Td (" + rows[i][1] + ") Tj ET ";
+  }
+  const VNKContent content = readPages({page}, {.grounds = true});
+  ASSERT_EQ(content.items.size(), 2U);
+  const auto* table = std::get_if<VNKTable>(&content.items[1].what);
+  ASSERT_TRUE(table);
+  ASSERT_EQ(table->rows.size(), 3U);
+  EXPECT_EQ(textOf(table->rows[1].back().items.at(0)), u"3.90");
+}
