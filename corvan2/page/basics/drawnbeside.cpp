@@ -89,7 +89,7 @@ std::optional<VNKDrawnBeside> findBefore(const VNKPage& page, Words words, std::
     if (begin < next && isHigher(*words[begin], *words[begin - 1])) break;
     edge = std::max(edge, words[begin - 1]->right);
   }
-  if (edge > first.left - kApart * first.size) return {};
+  if (begin == next || edge > first.left - kApart * first.size) return {};  // the first: specks, smaller than a point
   while (end < words.size() && words[end]->left > edge && !isHigher(*words[end], *words[end - 1])) ++end;
 
   const std::vector<Row> left = findRows(page, words, begin, next, cells),

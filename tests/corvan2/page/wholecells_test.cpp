@@ -53,3 +53,8 @@ TEST(WholeCells, AreRowsWhereLinesBreakAtTheirEnd) {
   rows.resize(4);
   EXPECT_EQ(countLists(rows), 2) << "with nothing below them they are two texts";
 }
+
+TEST(WholeCells, MayHoldSpecks) {
+  const std::string specks = "BT /F .5 Tf 1 0 0 1 50 10 Tm (a) Tj 1 0 0 1 50.7 12 Tm (b) Tj ET ";
+  EXPECT_EQ(countLists({{10, 80, "Bill Sharp"}}, specks), 0);
+}
