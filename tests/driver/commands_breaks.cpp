@@ -24,24 +24,29 @@ std::size_t findEnd(const VNKReadStrip& strip, int page) {
   return end;
 }
 
-bool isWrong(const VNKReadStrip& strip) {
+// Whether the next page would begin there again, or with something above or below that.
+const char* compare(const VNKReadStrip& strip) {
   for (std::size_t i = 0; i < strip.things.size(); ++i)
-    if (strip.things[i].kind != VNKStripKind::Ground && strip.things[i].page != strip.items[i].page) return true;
-  return false;
+    if (strip.things[i].kind != VNKStripKind::Ground && strip.things[i].page != strip.items[i].page)
+      return strip.things[i].page > strip.items[i].page ? "earlier" : "later";
+  return "same";
 }
 
 int breaks(DKDoc* doc, const Options&, const Words& words) {
   return forEachPage(doc, words, 1, [](DKPage* page, int index) {
-    VNKReadStrip strip{{page, 1, nullptr, {}}}, explained{{page, 1, nullptr, {}}};
+    const VNKPageTree tree = vnkPageMakeTree(page);
+    const std::vector<const VNKNode*> texts = vnkNodeGetTexts(*tree.root);
+    const DKVisual* text = texts.empty() ? nullptr : texts[texts.size() / 2]->visuals.front();  // no head or foot
+    VNKReadStrip strip{{page, 1, text, {}}}, explained{{page, 1, text, {}}};
     if (strip.pages.all.size() < 2) return 0;
     if (!vnkStripRead(strip)) return std::printf("%d\tno strip\n", index + 1), 0;
     const std::size_t last = findEnd(strip, 0), next = findEnd(strip, 1);
     if (last == strip.things.size() || next == strip.things.size()) return 0;
     const double foot = strip.pages.HeightOf(0);
     vnkStripCut(strip.things, strip.pages.GetHeights(), strip.habits);
-    std::printf("%d\t%s\t%s\troom %.2f\tneeded %.2f\thead %.2f\t%s | %s\n", index + 1,
-                isWrong(strip) ? "other" : "same", vnkStripLearn(explained) ? "known" : "unknown",
-                foot - strip.things[last].to, strip.things[next].to - strip.things[last].to, strip.items[next].at,
+    std::printf("%d\t%s\t%s\troom %.2f\tneeded %.2f\thead %.2f\tfoot %.2f\t%s | %s\n", index + 1, compare(strip),
+                vnkStripLearn(explained) ? "known" : "unknown", foot - strip.things[last].to,
+                strip.things[next].to - strip.things[last].to, strip.items[next].at, strip.pages.FootOf(0),
                 textOf(strip, last).c_str(), textOf(strip, next).c_str());
     return 0;
   });
@@ -49,9 +54,9 @@ int breaks(DKDoc* doc, const Options&, const Words& words) {
 
 const DriverCommand kBreaks(
     "breaks FILE [FIRST [LAST]]\n"
-    "         whether each page ends where its program would end it again, or at least for a reason that is known, "
-    "how\n"
-    "         much room is left there, what the next thing needed, and how far below the next head that stands",
+    "         whether each page ends where its program would end it again or farther up or down (earlier, later), or at\n"
+    "         least for a reason that is known, how much room is left there, what the next thing needed, how far below\n"
+    "         the next head that stands, and where text has to end",
     1, 3, breaks);
 
 }  // namespace
