@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "corvan2/flow/net/framewhite.h"
 #include "corvan2/page/basics/rules.h"
+#include "corvan2/page/basics/unseen.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/form/dkannot.h"

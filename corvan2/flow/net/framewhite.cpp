@@ -9,6 +9,7 @@
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/letterpaper.h"
 #include "corvan2/page/basics/rules.h"
+#include "corvan2/page/basics/unseen.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/layout/dktlplace.h"
@@ -62,19 +63,6 @@ void addTexts(const DKText* text, const Rect& seen, const DKMatrix& upright, std
 
 }  // namespace
 
-// Its corners may be round.
-static bool isBox(const DKPathObject* path) {
-  constexpr std::uint32_t kMost = 12;  // operators
-  const std::span ops(path->path.ops, path->path.opCount);
-  return dkPathIsRectangle(path->path) ||
-         (ops.size() <= kMost && std::ranges::count(ops, DKPath::Move) == 1 && vnkVisualIsRuled(path));
-}
-
-static bool hides(const DKVisual* visual) {
-  const auto* path = visual->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(visual) : nullptr;
-  return path && path->fill && path->gstate->fillAlpha > 0.9 && isBox(path);
-}
-
 // One that runs around a box of a diagram, say, and has no edge where its ends are far apart.
 static bool isOpenLine(const DKVisual* visual) {
   constexpr double kApart = 1;  // points
@@ -92,61 +80,6 @@ static bool isAroundLabel(const DKTLStory& story, const Rect& box) {
   if (!story.flow || story.flow->first.empty()) return false;
   const VNKFlowMark& first = story.flow->first.front();
   return box.right < story.lines.front().x + first.width - first.size;
-}
-
-// Some programs lay such a shape under each text.
-static bool isClear(const DKVisual* visual) {
-  const auto* path = visual->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(visual) : nullptr;
-  const bool fills = !path || path->fill, strokes = path && path->stroke;
-  return !(fills && visual->gstate->fillAlpha > 0) && !(strokes && visual->gstate->strokeAlpha > 0);
-}
-
-// Word processors colour a cell, and each of its paragraphs once more.
-static bool isPartOfGround(const VNKDrawn& drawn, const std::vector<VNKDrawn>& all) {
-  const auto isFilled = [](const DKVisual* visual) {
-    return hides(visual) && !static_cast<const DKPathObject*>(visual)->stroke;
-  };
-  if (!isFilled(drawn.visual)) return false;
-  const auto beneath = std::find_if(std::make_reverse_iterator(&drawn), std::make_reverse_iterator(all.data()),
-                                    [&](const VNKDrawn& each) { return rectOverlap(each.box, drawn.box); });
-  return beneath != std::make_reverse_iterator(all.data()) && isFilled(beneath->visual) &&
-         rectInsideTol(drawn.box, beneath->box, kVNKSamePlace) &&
-         dkColourEqual(beneath->visual->gstate->fill, drawn.visual->gstate->fill);
-}
-
-bool vnkIsUnseen(const VNKDrawn& drawn, const std::vector<VNKDrawn>& all) {
-  constexpr float kPaper = 0.98F;
-  const auto isPaper = [](const DKColour& colour) {
-    if (colour.isPattern() || !colour.space) return false;
-    const DKRGB rgb = colour.rgb();
-    return std::min({rgb.r, rgb.g, rgb.b}) > kPaper;
-  };
-  // Outlines, too: some programs draw a white rim around each letter.
-  const auto isWhite = [&isPaper](const DKVisual* visual) {
-    const auto* path = visual->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(visual) : nullptr;
-    return path && (path->fill || path->stroke) && (!path->fill || isPaper(path->gstate->fill)) &&
-           (!path->stroke || isPaper(path->gstate->stroke));
-  };
-  if (isClear(drawn.visual) || isPartOfGround(drawn, all)) return true;
-  if (!isWhite(drawn.visual)) return false;
-  // Such as crop marks, which are one path around the page.
-  const auto isOutline = [](const VNKDrawn& each) {
-    const auto* path =
-        each.visual->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(each.visual) : nullptr;
-    return path && !path->fill && !vnkFindBar(path, each.box);
-  };
-  return std::none_of(all.data(), &drawn, [&](const VNKDrawn& beneath) {
-    return rectOverlap(beneath.box, drawn.box) && !isWhite(beneath.visual) && !isOutline(beneath);
-  });
-}
-
-std::optional<Rect> vnkFindBar(const DKVisual* visual, const Rect& seen) {
-  constexpr double kLeast = 1.2, kLong = 20;  // points
-  const auto* path = visual->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(visual) : nullptr;
-  if (!path || !path->stroke || seen.height() > kLeast || seen.width() < kLong) return {};
-  const double thick = path->gstate->lineWidth * std::hypot(path->pen.c, path->pen.d);
-  if (thick < kLeast) return {};
-  return Rect{seen.top + thick / 2, seen.left, seen.bottom - thick / 2, seen.right};
 }
 
 std::unordered_set<const DKVisual*> vnkGalleyFindPaper(const DKTLStory& story, const DKTLGalley& galley,
@@ -195,7 +128,7 @@ VNKNeighbours vnkGalleyFindNeighbours(const DKTLStory& story, const DKTLGalley& 
     if (isMark(each.box) || paper.contains(each.visual) || vnkIsUnseen(each, drawn)) continue;
     const Rect box = dkRectTransform(vnkFindBar(each.visual, each.box).value_or(each.box), upright);
     const bool behind = rectHasPoint(box, begin);
-    if (behind && hides(each.visual))  // what lies beneath the ground of the text is no neighbour
+    if (behind && vnkVisualHides(each.visual))  // what lies beneath the ground of the text is no neighbour
       std::erase_if(found.drawn, [&box](const Rect& other) { return rectOverlap(other, box); });
     if (behind && isOpenLine(each.visual)) continue;  // its parts are rules
     if (behind && isAroundLabel(story, box)) continue;

@@ -11,14 +11,6 @@
 
 struct VNKDrawn;
 
-/// Whether it is clear, or white on the paper: browsers draw such grounds under their lines. `all` are those of its
-/// page.
-bool vnkIsUnseen(const VNKDrawn& drawn, const std::vector<VNKDrawn>& all);
-
-/// A level line that is too thick to be written on, by its edges: no words may begin beside it and go on over it.
-/// `seen`: its middle.
-std::optional<Rect> vnkFindBar(const DKVisual* visual, const Rect& seen);
-
 /// What else is seen on the page of a frame, in its upright space.
 struct VNKNeighbours {
   std::vector<Rect> texts;  ///< of other stories

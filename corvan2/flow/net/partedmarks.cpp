@@ -10,6 +10,7 @@
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/namedmarks.h"
 #include "corvan2/page/basics/rules.h"
+#include "corvan2/page/basics/unseen.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/visual/dkpagecontent.h"

@@ -11,6 +11,7 @@
 
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
+#include "corvan2/page/basics/unseen.h"
 #include "corvan2/page/tree/drawnlists.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "corvan2/page/tree/textpieces.h"
@@ -884,6 +885,27 @@ bool giveToText(const VNKNode& thing, const Nodes& texts, const std::vector<Rect
   return false;
 }
 
+// Office programs draw the white ground of a paragraph, also line by line. That is no higher than its lines, and no
+// box: it goes with the first text that it touches.
+bool giveToFirst(const VNKNode& ground, const Nodes& texts) {
+  constexpr double kMore = 0.3;  // ems
+  VNKNode* first = nullptr;
+  Rect lines;
+  for (const Node& text : texts) {
+    const double middle = rectCentre(text->box).y;
+    if (middle > ground.box.top || middle < ground.box.bottom || text->box.right < ground.box.left - kOver ||
+        text->box.left > ground.box.right + kOver)
+      continue;
+    lines = first ? rectUnion(lines, text->box) : text->box;
+    if (!first) first = text.get();
+  }
+  if (!first || ground.box.top > lines.top + kMore * first->size ||
+      ground.box.bottom < lines.bottom - kMore * first->size)
+    return false;
+  std::ranges::copy(ground.visuals, std::back_inserter(first->visuals));
+  return true;
+}
+
 // Browsers draw each dot and dash of a line by itself, one behind the other.
 bool isNextDash(const Rect& last, const Rect& dash) {
   constexpr double kMost = 8, kApart = 3, kSame = 0.3;  // points; times its length; points
@@ -932,7 +954,13 @@ class Builder {
     Nodes things = readDrawn(rules);
     Nodes texts = vnkPageReadPieces(page_, rules, upright_, vnkDocIsFromBrowser(page_->doc));
     std::erase_if(texts, [this](const Node& text) { return without_.contains(text->visuals.front()); });
-    std::erase_if(things, [&](const Node& thing) { return giveToText(*thing, texts, rules); });
+    const auto isCell = [&things](const VNKNode& ground) {
+      return std::ranges::any_of(
+          things, [&](const Node& each) { return each && each->table && rectInsideTol(ground.box, each->box, kOver); });
+    };
+    for (Node& thing : things)
+      if (unseen_.contains(thing.get()) && !isCell(*thing) && giveToFirst(*thing, texts)) thing = nullptr;
+    std::erase_if(things, [&](const Node& thing) { return !thing || giveToText(*thing, texts, rules); });
     // The largest ones first, and what was drawn first of those of one size.
     std::ranges::stable_sort(things, std::greater<>(), [](const Node& node) { return rectArea(node->box); });
     Nodes boxes;
@@ -1010,7 +1038,9 @@ class Builder {
     constexpr double kDot = 0.1;  // points
     Nodes drawn;
     Rect last;
-    for (const VNKDrawn& each : vnkPageFindDrawn(page_)) {
+    const std::vector<VNKDrawn> all = vnkPageFindDrawn(page_);
+    const bool browser = vnkDocIsFromBrowser(page_->doc);
+    for (const VNKDrawn& each : all) {
       if ((each.box.width() < kDot && each.box.height() < kDot) || without_.contains(each.visual)) continue;
       const Rect box = dkRectTransform(each.box, upright_);
       if (!drawn.empty() && isNextDash(last, box))
@@ -1021,6 +1051,7 @@ class Builder {
         drawn.push_back(makeNode(VNKNodeKind::Drawn, box));
       last = box;
       drawn.back()->visuals.push_back(each.visual);
+      if (!browser && !isRule(*drawn.back()) && vnkIsUnseen(each, all)) unseen_.insert(drawn.back().get());
       order_.emplace(each.visual, order_.size());
     }
     for (VNKRuledTable& table : vnkRulesFindTables(rules)) {
@@ -1035,6 +1066,7 @@ class Builder {
   const std::unordered_set<const DKVisual*>& without_;
   DKMatrix upright_;
   std::unordered_map<const DKVisual*, std::size_t> order_;  ///< in which things are drawn
+  std::unordered_set<const VNKNode*> unseen_;               ///< grounds
 };
 
 }  // namespace
