@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
+#include <ranges>
 #include <vector>
 
 #include "corvan2/page/basics/alike.h"
@@ -10,6 +11,7 @@
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/lines/formulas.h"
+#include "corvan2/page/lines/linefacts.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkknownfonts.h"
@@ -300,6 +302,15 @@ class KindFinder {
            rule.box.top < sheet.bottom + kLow * sheet.height();
   }
 
+  // Whether a raised sign in the text above a place has the name of a note.
+  bool isNamedAbove(istrview name, double base) const {
+    return std::ranges::any_of(page_.lines, [&](const VNKLine& above) {
+      return above.base > base && std::ranges::any_of(above.words | std::views::drop(1), [&](std::uint32_t word) {
+               return vnkWordText(page_, page_.words[word]) == name && vnkLineHasNote(page_, above, word);
+             });
+    });
+  }
+
   // Under a short line at the foot, or in small letters behind a raised number; and all that is small below one.
   bool isNote(const VNKBlock& block, const VNKColumn& column, bool behindNote) const {
     constexpr double kMostNotes = 0.75;  // of the column: papers of lawyers have more notes than text
@@ -318,7 +329,7 @@ class KindFinder {
     const bool ruled = isBelowRule(block, column, numbered || endsBesideNotes(block));
     if (numbered && ruled) highest = std::max(highest, column.box.bottom + kMostNotes * column.box.height());
     if (block.box.top > highest) return false;
-    if (ruled) return true;
+    if (ruled || (numbered && isNamedAbove(name, first.base))) return true;
     // A number or a sign that is raised.
     return mark.length < 4 && mark.size < 0.85 * first.size && mark.base > first.base + 0.1 * first.size;
   }
