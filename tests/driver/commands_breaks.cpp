@@ -1,6 +1,7 @@
 // Where pages end, as their author's program would cut them anew.
 #include <cstdio>
 
+#include "corvan2/flow/tree/cuthabits.h"
 #include "corvan2/flow/tree/striplearn.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "tests/driver/commands.h"
@@ -39,13 +40,14 @@ int breaks(DKDoc* doc, const Options&, const Words& words) {
     const DKVisual* text = texts.empty() ? nullptr : texts[texts.size() / 2]->visuals.front();  // no head or foot
     VNKReadStrip strip{{page, 1, text, {}}}, explained{{page, 1, text, {}}};
     if (strip.pages.all.size() < 2) return 0;
-    if (!vnkStripRead(strip)) return std::printf("%d\tno strip\n", index + 1), 0;
+    const std::optional<VNKCutHabits> known = vnkStripFindCutHabits(strip.pages);
+    if (!vnkStripRead(strip, known)) return std::printf("%d\tno strip\n", index + 1), 0;
     const std::size_t last = findEnd(strip, 0), next = findEnd(strip, 1);
     if (last == strip.things.size() || next == strip.things.size()) return 0;
     const double foot = strip.pages.HeightOf(0);
     vnkStripCut(strip.things, strip.pages.GetHeights(), strip.habits);
     std::printf("%d\t%s\t%s\troom %.2f\tneeded %.2f\thead %.2f\tfoot %.2f\t%s | %s\n", index + 1, compare(strip),
-                vnkStripLearn(explained) ? "known" : "unknown", foot - strip.things[last].to,
+                vnkStripLearn(explained, known) ? "known" : "unknown", foot - strip.things[last].to,
                 strip.things[next].to - strip.things[last].to, strip.items[next].at, strip.pages.FootOf(0),
                 textOf(strip, last).c_str(), textOf(strip, next).c_str());
     return 0;
@@ -54,8 +56,10 @@ int breaks(DKDoc* doc, const Options&, const Words& words) {
 
 const DriverCommand kBreaks(
     "breaks FILE [FIRST [LAST]]\n"
-    "         whether each page ends where its program would end it again or farther up or down (earlier, later), or at\n"
-    "         least for a reason that is known, how much room is left there, what the next thing needed, how far below\n"
+    "         whether each page ends where its program would end it again or farther up or down (earlier, later), or "
+    "at\n"
+    "         least for a reason that is known, how much room is left there, what the next thing needed, how far "
+    "below\n"
     "         the next head that stands, and where text has to end",
     1, 3, breaks);
 

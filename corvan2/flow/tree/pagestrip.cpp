@@ -6,8 +6,13 @@
 #include <span>
 #include <unordered_map>
 
+#include "corvan2/flow/tree/cuthabits.h"
 #include "corvan2/flow/tree/strippush.h"
 #include "corvan2/page/tree/nodeslike.h"
+
+bool VNKPageStrip::Learn() {
+  return vnkStripLearn(read_, vnkStripFindCutHabits(read_.pages));
+}
 
 // The node that a page has of a ground.
 const VNKNode* VNKPageStrip::findNode(const VNKStripItem::Piece& piece) const {

@@ -26,7 +26,7 @@ class VNKPageStrip {
       : read_{{first, behind, text, edited}} {}
   const VNKStripPages& pages() const { return read_.pages; }
   /// Whether the cut is known. Asked first.
-  bool Learn() { return vnkStripLearn(read_); }
+  bool Learn();
 
   /// A footnote gets higher. False where the text is in none.
   bool GrowNote(const DKVisual* text, double by) { return grown_ = read_.pages.notes.Grow(text, by); }

@@ -28,11 +28,21 @@ struct VNKStripItem {
   const DKDict *begins = nullptr, *ends = nullptr;
 };
 
+/// What the ends of many pages tell about their program.
+struct VNKCutHabits {
+  double foot = 0;                                                                    ///< where text has to end
+  bool first = false, last = false, titles = false, pictures = false, whole = false;  ///< as in VNKStripHabits
+  void TellTo(VNKStripHabits& strip) const {
+    strip.first = first, strip.last = last, strip.titles = titles, strip.pictures = pictures, strip.whole = whole;
+  }
+};
+
 struct VNKReadStrip {
   VNKStripPages pages;
   std::vector<VNKStripThing> things = {};
   std::vector<VNKStripItem> items = {};          ///< for each thing
   VNKStripHabits habits = {};                    ///< of its program
+  bool known = false;                            ///< all pages of its document tell them
   bool endsEarly = false;                        ///< some column of the last page does so, and nobody knows why
   std::unordered_set<const DKDict*> lines = {};  ///< elements of a tagged document whose kids are words of one line
   double leading = 1.2;                          ///< ems

@@ -114,15 +114,17 @@ class Cutter {
     const VNKStripThing* above = nullptr;
     for (const VNKStripThing* each : rest_) {
       if (each->from > next - kHair) break;
-      if (each->to > next + kHair ? areLevel(*each, **first) : false) earlier = std::min(earlier, each->from);
-      if (each->to < next + kHair && overlapX(*each, **first) && (!above || each->to > above->to)) above = each;
+      const double end = each->to - each->spare;  // that white may lie beside the next line
+      if (end > next + kHair && areLevel(*each, **first)) earlier = std::min(earlier, each->from);
+      if (end < next + kHair && overlapX(*each, **first) && (!above || each->to > above->to)) above = each;
     }
     const auto isBetween = [&](const VNKStripThing* each) {
       return each->from > above->to - kHair && each->to < next + kHair;
     };
-    const bool hasTitle = above && above->title && ((*first)->title || above->para != (*first)->para) &&
-                          std::ranges::none_of(rest_, isBetween);
-    if (hasTitle || (above && isCaption(*above, **first))) earlier = std::min(earlier, above->from);
+    const bool hasTitle = !habits_.titles && above && above->title &&
+                          ((*first)->title || above->para != (*first)->para) && std::ranges::none_of(rest_, isBetween);
+    if (hasTitle || (above && !habits_.pictures && isCaption(*above, **first)))
+      earlier = std::min(earlier, above->from);
     if (above && (endsRow(**first) || isBorderOf(**first, *above))) earlier = std::min(earlier, above->from);
     if (!fits_ || habits_.feet) earlier = std::min(earlier, findLone(next));
     if (!habits_.feet) earlier = std::min(earlier, findRow(**first));  // browsers part them
@@ -169,9 +171,9 @@ class Cutter {
 
   // Where the row of a ruled table begins that a cut would part. One of many lines may be.
   double findRow(const VNKStripThing& first) const {
-    constexpr double kFew = 4;  // ems
+    const double few = habits_.whole ? 40 : 4;  // ems
     const VNKStripThing *above = nullptr, *below = nullptr;
-    const double farthest = first.from - kFew * first.size - kHair;
+    const double farthest = first.from - few * first.size - kHair;
     for (auto each = std::ranges::lower_bound(all_, farthest, {}, &VNKStripThing::from); each != all_.end(); ++each) {
       const VNKStripThing* rule = *each;
       if (below && rule->from > first.from + kHair) break;
@@ -182,7 +184,7 @@ class Cutter {
       if (rule->from > first.to - kHair && !below) below = rule;
     }
     double begin = first.from;
-    if (!above || !below || below->to - above->from > kFew * first.size) return begin;
+    if (!above || !below || below->to - above->from > few * first.size) return begin;
     for (const VNKStripThing* each : rest_)
       if (each->from + each->to > 2 * above->to && each->left > above->left - kHair &&
           each->right < above->right + kHair)

@@ -114,7 +114,7 @@ void findLowHeads(VNKStripPages& pages, const std::vector<double>& tops) {
 
 }  // namespace
 
-void vnkStripFindEnds(VNKReadStrip& strip) {
+void vnkStripFindEnds(VNKReadStrip& strip, std::optional<double> known) {
   VNKStripPages& pages = strip.pages;
   if (const std::optional<Rect> window = findWindow(strip)) {
     pages.top = window->top, pages.foot = window->bottom;
@@ -152,4 +152,5 @@ void vnkStripFindEnds(VNKReadStrip& strip) {
   feet.erase(feet.begin());
   feet.resize(pages.all.size(), HUGE_VAL);
   findWhiteAboveNotes(strip, feet);
+  if (known) pages.foot = std::max(std::min(*known, foot), pages.feetTop);
 }

@@ -3,4 +3,5 @@
 
 #include "corvan2/flow/tree/readstrip.h"
 
-void vnkStripFindEnds(VNKReadStrip& strip);
+/// `known`: where text ends on other pages of one column.
+void vnkStripFindEnds(VNKReadStrip& strip, std::optional<double> known = {});

@@ -383,6 +383,7 @@ bool explain(VNKReadStrip& strip, std::size_t wrong) {
     const double end = strip.pages[page].begin + strip.pages.HeightOf(page);
     if (thing.kind == VNKStripKind::Line && thing.to - thing.spare > end && shrinkLines(strip, thing, end)) return true;
     if (strip.pages.browser) return !std::exchange(thing.footless, true) || breakThere(strip, wrong);
+    if (strip.known) return breakThere(strip, wrong);
     if (takeForText(strip, wrong)) return true;
     const bool begins = std::ranges::none_of(strip.things, [&thing](const auto& each) {
       return each.para == thing.para && each.from < thing.from - kVNKStripSame;
@@ -527,7 +528,7 @@ bool endsEarly(const VNKReadStrip& strip) {
 
 }  // namespace
 
-bool vnkStripRead(VNKReadStrip& strip) {
+bool vnkStripRead(VNKReadStrip& strip, const std::optional<VNKCutHabits>& known) {
   constexpr double kLeast = 100;  // points that a page holds
   VNKStripPages& pages = strip.pages;
   if (!pages.MayBeStrip()) return false;
@@ -538,9 +539,11 @@ bool vnkStripRead(VNKReadStrip& strip) {
   if (strip.things.empty()) return false;
   vnkStripFindParagraphs(strip);
   vnkStripFindSpacing(strip);
-  vnkStripFindEnds(strip);
-  strip.habits.first |= pages.loneFirst;
-  strip.habits.last |= pages.loneLast;
+  vnkStripFindEnds(strip, known ? std::optional(known->foot) : std::nullopt);
+  strip.habits.first = pages.loneFirst;
+  strip.habits.last = pages.loneLast;
+  strip.known = known.has_value();
+  if (known) known->TellTo(strip.habits);
   pages.ReadCut(strip.habits);
   if (pages.top - pages.foot < kLeast || (pages.browser && hasHeadAgain(strip))) return false;
   findRests(strip);
@@ -553,8 +556,8 @@ bool vnkStripRead(VNKReadStrip& strip) {
   return true;
 }
 
-bool vnkStripLearn(VNKReadStrip& strip) {
-  if (!vnkStripRead(strip)) return false;
+bool vnkStripLearn(VNKReadStrip& strip, const std::optional<VNKCutHabits>& known) {
+  if (!vnkStripRead(strip, known)) return false;
   if (!endsEarly(strip)) return explainCut(strip);
   const std::vector<VNKStripThing> things = strip.things;
   const VNKStripHabits habits = strip.habits;

@@ -4,7 +4,7 @@
 
 #include "corvan2/flow/tree/readstrip.h"
 
-/// Reads all that stands on its pages, and joins them. False where they are no strip.
-bool vnkStripRead(VNKReadStrip& strip);
+/// Reads all that stands on its pages, and joins them. False where they are no strip. `known`: what other pages tell.
+bool vnkStripRead(VNKReadStrip& strip, const std::optional<VNKCutHabits>& known = {});
 /// The same, and finds out why each page ends where it does. False where that isn't known.
-bool vnkStripLearn(VNKReadStrip& strip);
+bool vnkStripLearn(VNKReadStrip& strip, const std::optional<VNKCutHabits>& known = {});

@@ -83,17 +83,27 @@ void vnkStripFindBlankLines(VNKReadStrip& strip) {
     if (!above || things[i].to > things[*above].to) above = i;
   }
   const auto isBehindText = [&things](const White& white) { return things[white.above].kind == VNKStripKind::Line; };
+  const auto isBelowPicture = [&things](const White& white) {
+    const VNKStripThing& above = things[white.above];
+    return above.kind == VNKStripKind::Whole && above.to - above.from > kVNKNodeThin;
+  };
   double behindText = HUGE_VAL, behindOthers = HUGE_VAL;  // above titles
+  double belowPictures = HUGE_VAL;                        // all of them have that
   for (const White& white : whites) {
+    if (white.high < kVNKStripSame) continue;
     double& least = isBehindText(white) ? behindText : behindOthers;
-    if (things[white.thing].title && white.high > kVNKStripSame) least = std::min(least, white.high);
+    if (things[white.thing].title) least = std::min(least, white.high);
+    if (isBelowPicture(white)) belowPictures = std::min(belowPictures, white.high);
   }
   // Blank lines between them stand apart from the text above as all paragraphs do.
   const bool blankAboveTitles = behindText < HUGE_VAL && behindText > behindOthers + kVNKStripSame;
   const double aboveTitles = blankAboveTitles ? 0 : std::min(behindText, behindOthers);
   for (const White& white : whites) {
     VNKStripThing& thing = things[white.thing];
-    const double own = thing.title ? aboveTitles : isBehindText(white) ? strip.spacing : 0;
+    const double own = thing.title             ? aboveTitles
+                       : isBehindText(white)   ? strip.spacing
+                       : isBelowPicture(white) ? belowPictures
+                                               : 0;
     const double blank = thing.inset > kLeast * strip.line ? thing.inset : white.high - own;
     if (blank < kLeast * strip.line) continue;
     // They would stand at the head of this page.

@@ -4,6 +4,7 @@
 
 #include <cmath>
 
+#include "corvan2/flow/tree/cuthabits.h"
 #include "corvan2/flow/tree/striplearn.h"
 #include "corvan2/flow/tree/takenodes.h"
 #include "corvan2/page/basics/rules.h"
@@ -150,6 +151,30 @@ static PdfBuilder twoPages(const std::string& first, const std::string& second) 
   PdfBuilder pdf = pages(first, second);
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 595 842]>>");
   return pdf;
+}
+
+// One page alone doesn't tell why it ends with the first line of a paragraph.
+TEST(StripCut, MostPagesTellHowTheirProgramEndsThem) {
+  const auto learn = [](int first, std::initializer_list<int> lines) {
+    PdfBuilder pdf = letterPage("");
+    std::string kids;
+    for (const int count : lines) {
+      const int content = pdf.AddStream("", textOf(first, count));
+      kids += std::to_string(pdf.Add("<</Type/Page/Parent 2 0 R/Contents " + std::to_string(content) +
+                                     " 0 R/Resources<<" + kFonts + ">>>>")) +
+              " 0 R ";
+      first += count;
+    }
+    pdf.Replace(2,
+                "<</Type/Pages/Kids[" + kids + "]/Count " + std::to_string(lines.size()) + "/MediaBox[0 0 595 842]>>");
+    const EditedPage edited(pdf);
+    const std::optional<VNKCutHabits> known = vnkStripFindCutHabits({edited.page(), 1, nullptr, {}});
+    return known ? std::string(known->first ? "first " : "") + (known->last ? "last" : "") : "unknown";
+  };
+  EXPECT_EQ(learn(1, {51, 51, 51, 51, 20}), "first ");
+  EXPECT_EQ(learn(2, {51, 51, 51, 51, 20}), "last");
+  EXPECT_EQ(learn(1, {50, 51, 51, 51, 20}), "") << "there was room for one more line";
+  EXPECT_EQ(learn(1, {51, 20}), "unknown");
 }
 
 TEST(StripCut, ANameBesideTheTitleOfEachPageStaysThere) {
