@@ -1,5 +1,7 @@
 #include "corvan2/page/basics/pagetags.h"
 
+#include <algorithm>
+
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dktag.h"
 #include "dkd/object/dknames.h"
@@ -29,4 +31,29 @@ std::unordered_map<const DKVisual*, std::vector<const DKDict*>> vnkPageReadTags(
     }
   }
   return tags;
+}
+
+static constexpr int kDeepest = 100;
+
+static bool isBlock(DKDoc* doc, const DKDict* element) {
+  static const std::vector<DKName> kBlocks = [] {
+    std::vector<DKName> names;
+    for (const char* name : {"P", "H1", "H2", "H3", "H4", "H5", "H6", "LI", "TD", "TH", "BlockQuote", "Caption"})
+      names.push_back(dkNameCreate(name));
+    return names;
+  }();
+  return std::ranges::any_of(kBlocks, [&](DKName name) { return dkTagIs(doc, element, name); });
+}
+
+const DKDict* vnkTagFindBlock(DKDoc* doc, const DKDict* element) {
+  for (int i = 0; element && i < kDeepest; ++i, element = dkDictGetDict(element, DKN.P))
+    if (isBlock(doc, element)) return element;
+  return nullptr;
+}
+
+bool vnkTagsAreBeside(DKDoc* doc, const DKDict* text, const DKDict* next) {
+  static const DKName kItem = dkNameCreate("LI");
+  const DKDict *own = vnkTagFindBlock(doc, text), *other = vnkTagFindBlock(doc, next);
+  const auto isItem = [&](const DKDict* block) { return block && dkTagIs(doc, block, kItem); };
+  return own != other && !isItem(own) && !isItem(other);
 }

@@ -5,8 +5,15 @@
 #include <vector>
 
 struct DKDict;
+struct DKDoc;
 struct DKPage;
 struct DKVisual;
 
 /// The elements of each of them, from the outer one to that which it belongs to. Nothing for documents without tags.
 std::unordered_map<const DKVisual*, std::vector<const DKDict*>> vnkPageReadTags(DKPage* page);
+/// The innermost element around a text that begins a line of its own, as text within a sentence never does: a
+/// paragraph, a title, an item, a cell. nullptr without any.
+const DKDict* vnkTagFindBlock(DKDoc* doc, const DKDict* element);
+/// Whether two texts that a browser has put on one line stand beside each other in boxes of their own. The sign of an
+/// item stands before its first paragraph, and items may follow each other in a line.
+bool vnkTagsAreBeside(DKDoc* doc, const DKDict* text, const DKDict* next);

@@ -13,21 +13,6 @@
 #include "dkd/document/dktag.h"
 #include "dkd/object/dknames.h"
 
-namespace {
-
-// What begins a line of its own, as text within a sentence never does.
-bool isBlock(DKDoc* doc, const DKDict* element) {
-  static const std::vector<DKName> kBlocks = [] {
-    std::vector<DKName> names;
-    for (const char* name : {"P", "H1", "H2", "H3", "H4", "H5", "H6", "LI", "TD", "TH", "BlockQuote", "Caption"})
-      names.push_back(dkNameCreate(name));
-    return names;
-  }();
-  return std::ranges::any_of(kBlocks, [&](DKName name) { return dkTagIs(doc, element, name); });
-}
-
-}  // namespace
-
 // How wide a line would be with the first word of the next one.
 double VNKTaggedLines::widthWithNext(const VNKLine& above, const VNKLine& next) const {
   double end = next.left;
@@ -47,13 +32,6 @@ VNKTaggedLines::VNKTaggedLines(const VNKPage& page) : page_(page) {
 const DKDict* VNKTaggedLines::elementOf(const VNKLine& line, bool last) const {
   const auto found = elements_.find(page_.words[last ? line.words.back() : line.words.front()].text);
   return found == elements_.end() ? nullptr : found->second;
-}
-
-const DKDict* VNKTaggedLines::blockOf(const DKDict* element) const {
-  constexpr int kDeepest = 100;
-  for (int i = 0; element && i < kDeepest; ++i, element = dkDictGetDict(element, DKN.P))
-    if (isBlock(page_.page->doc, element)) return element;
-  return nullptr;
 }
 
 // A browser keeps the lines of program text. Some of those would have had room for more.
@@ -85,7 +63,10 @@ std::optional<bool> VNKTaggedLines::GoesOn(const VNKLine& above, const VNKLine& 
   const DKDict *own = elementOf(above, true), *other = elementOf(next, false);
   if (!own || !other || kept_.contains(own) || kept_.contains(other)) return {};
   if (own == other) return true;
-  if (blockOf(own) != blockOf(other) || (above.sentenceEnd && !next.lower && areNeighbours(own, other))) return false;
+  DKDoc* doc = page_.page->doc;
+  if (vnkTagFindBlock(doc, own) != vnkTagFindBlock(doc, other) ||
+      (above.sentenceEnd && !next.lower && areNeighbours(own, other)))
+    return false;
   return {};
 }
 
@@ -130,6 +111,11 @@ DKTLAlign VNKTaggedLines::GetAlign(std::span<const std::uint32_t> lines) const {
 bool VNKTaggedLines::IsInTable(const VNKLine& line) const {
   const DKDict* element = elementOf(line, false);
   return !element || dkTagFindAncestor(page_.page->doc, element, dkNameCreate("Table"));
+}
+
+bool VNKTaggedLines::IsItem(const VNKLine& line) const {
+  const DKDict* element = elementOf(line, false);
+  return !element || dkTagFindAncestor(page_.page->doc, element, dkNameCreate("LI"));
 }
 
 bool VNKTaggedLines::Room::Has(double width) const {
@@ -192,8 +178,8 @@ double VNKTaggedLines::FindEdge(std::span<const std::uint32_t> lines, const VNKL
   };
   // Boxes have as much white at the right as at the left, but lists are set in only there.
   const std::uint16_t turn = page_.lines[lines.front()].turn;
-  const DKDict* element = elementOf(page_.lines[lines.front()], false);
-  const bool isItem = element && dkTagFindAncestor(page_.page->doc, element, dkNameCreate("LI"));
+  const VNKLine& head = page_.lines[lines.front()];
+  const bool isItem = elementOf(head, false) && IsItem(head);
   const std::vector<Rect> shapes = findBoxes(box, turn);
   double vote = 0;
   for (const Rect& shape : shapes) {

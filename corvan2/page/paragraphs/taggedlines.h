@@ -21,6 +21,8 @@ class VNKTaggedLines {
   std::optional<bool> GoesOn(const VNKLine& above, const VNKLine& next) const;
   /// Whether it stands in a table, as far as anybody knows.
   bool IsInTable(const VNKLine& line) const;
+  /// Whether it is an item of a list, as far as anybody knows: other text doesn't hang beside its number.
+  bool IsItem(const VNKLine& line) const;
   /// How several lines of one paragraph are set.
   DKTLAlign GetAlign(std::span<const std::uint32_t> lines) const;
   /// Where the lines of a paragraph break; of centred ones how wide their box is. `edge` is a guess, and `most` what is
@@ -41,7 +43,6 @@ class VNKTaggedLines {
   bool isStretched(const VNKLine& line) const;
   double widthWithNext(const VNKLine& above, const VNKLine& next) const;
   const DKDict* elementOf(const VNKLine& line, bool last) const;
-  const DKDict* blockOf(const DKDict* element) const;
   bool areNeighbours(const DKDict* own, const DKDict* other) const;
   void findBreaks();
   std::vector<Rect> findBoxes(const Rect& box, std::uint16_t turn) const;

@@ -699,11 +699,13 @@ class ParaFinder {
       const double end = endOf(each);
       return end > unhung && end < unhung + kHangs * each.size ? unhung : end;
     };
-    const double left = para.end - para.first > 1 ? line(para.first + 1).left
-                        : counted < HUGE_VAL      ? counted
-                        : isMarkedNote(head)      ? findBeginOfNote()
-                        : head.endsAtEdge || isSpoken(head) || vnkLineLeadsToValue(page_, head) ? head.left
-                                                                                                : head.textLeft;
+    const double left =
+        para.end - para.first > 1 ? line(para.first + 1).left
+        : counted < HUGE_VAL      ? counted
+        : isMarkedNote(head)      ? findBeginOfNote()
+        : head.endsAtEdge || isSpoken(head) || vnkLineLeadsToValue(page_, head) || !facts_.browser.IsItem(head)
+            ? head.left
+            : head.textLeft;
     Sides sides{left, left, endOfText(head), endOfText(head)};
     for (std::size_t i = para.first + 1; i < para.end; ++i) {
       const VNKLine& each = line(i);

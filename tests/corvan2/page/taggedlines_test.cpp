@@ -48,3 +48,20 @@ TEST(TaggedLines, BreakAsFarFromTheRightAsTheyBeginFromTheLeft) {
   const VNKGalley& galley = page.galleys.front();
   EXPECT_NEAR(galley.box.right - galley.paras.front().props.end, 595 - 60, 0.1);
 }
+
+// Within a line a browser writes a blank, however wide that is.
+TEST(TaggedLines, OfTwoElementsBesideEachOtherAreTwo) {
+  const std::string label = line(60, 700, "Name"), text = line(92, 700, "What people call you");
+  const EditedPage one(tagged("/P<</MCID 0>>BDC " + label + text + "EMC", 1));
+  const EditedPage two(tagged("/P<</MCID 0>>BDC " + label + "EMC /P<</MCID 1>>BDC " + text + "EMC", 2));
+  EXPECT_EQ(read(one).lines.size(), 1U);
+  EXPECT_EQ(read(two).lines.size(), 2U);
+}
+
+// It would hang beside the number of an item.
+TEST(TaggedLines, GoOnBelowANumberThatIsNoItem) {
+  const EditedPage edited(
+      tagged("/P<</MCID 0>>BDC " + line(60, 700, "(3)") + line(84, 700, "is what it says.") + "EMC", 1));
+  const VNKPage page = read(edited);
+  EXPECT_NEAR(page.galleys.front().paras.front().props.start, 0, 0.1);
+}
