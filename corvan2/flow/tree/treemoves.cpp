@@ -35,6 +35,25 @@ bool isSign(const VNKNode& node) {
          });
 }
 
+// Whether a card is the ground of a few words in a text, such as those of program code: it has round corners, and no
+// more white above its letters than they have themselves.
+bool isChip(const VNKNode& card) {
+  constexpr double kHigh = 1.8;  // ems
+  if (card.kind != VNKNodeKind::Card) return false;
+  const VNKNode* text = card.kids.front().get();
+  while (text->kind == VNKNodeKind::Card) text = text->kids.front().get();
+  return text->kind == VNKNodeKind::Text && card.box.height() < kHigh * text->size &&
+         std::ranges::any_of(card.visuals, [](const DKVisual* each) {
+           return each->kind == DKVisualKind::Path && !dkPathIsRectangle(static_cast<const DKPathObject*>(each)->path);
+         });
+}
+
+// Photos beside a text keep their shape.
+bool isPhoto(const VNKNode& node) {
+  return !isUprightRule(node) &&
+         std::ranges::any_of(node.visuals, [](const DKVisual* each) { return each->kind == DKVisualKind::Image; });
+}
+
 const VNKNode& contentOf(const VNKNode& card) {
   return *card.kids.front();
 }
@@ -178,9 +197,21 @@ bool isInRowWithLevelFeet(const VNKNode& stack) {
 
 }  // namespace
 
+// The text behind words on a ground of their own that begin its line.
+static const VNKNode* findBehindChip(const VNKNode& text) {
+  const VNKNode* chip = nullptr;
+  for (const VNKNode* card = text.up; card && isChip(*card); card = card->up) chip = card;
+  if (!chip || !chip->up || chip->up->kind != VNKNodeKind::Row) return nullptr;
+  const auto& kids = chip->up->kids;
+  const std::size_t next = chip->PlaceInUp() + 1;
+  const bool isText = next < kids.size() && kids[next]->kind == VNKNodeKind::Text;
+  return isText && std::fabs(kids[next]->base - text.base) < kSame ? kids[next].get() : nullptr;
+}
+
 const VNKNode* vnkTreeFindLine(const VNKPageTree& tree, const VNKFlowMark& line) {
   const VNKNode* text = tree.Find(line.text);
   const VNKNode* words = text ? vnkSignFindWords(*text) : nullptr;
+  if (text && !words) words = findBehindChip(*text);
   return words && line.length > vnkTextGetLetters(*text).size() + 1 ? words : text;  // a number may be a cell
 }
 
@@ -347,11 +378,11 @@ static bool isCell(const VNKNode& stack) {
 
 // Grounds and lines of cells that end with their row, also of empty ones.
 void VNKTreeMoves::lengthenFoot(const VNKNode& node, const VNKNode& row, double by) {
-  if (std::fabs(node.box.bottom - row.box.bottom) >= kSame) return;
+  if (std::fabs(node.box.bottom - row.box.bottom) >= kSame || isChip(node)) return;
   const bool asHigh = std::fabs(node.box.top - row.box.top) < kSame;
   if (node.kind == VNKNodeKind::Card) lengthenFoot(contentOf(node), row, by);
   if (node.kind == VNKNodeKind::Card ||
-      (node.kind == VNKNodeKind::Drawn && asHigh && !isBetweenWords(node) && !isSign(node)))
+      (node.kind == VNKNodeKind::Drawn && asHigh && !isBetweenWords(node) && !isSign(node) && !isPhoto(node)))
     lengthen(node, by);
   else if (isLevelRule(node))
     Shift(node, by);
@@ -428,7 +459,7 @@ double VNKTreeMoves::growRow(const VNKNode& row, const VNKNode& node, double by,
   };
   double others = HUGE_VAL;
   for (const auto& kid : row.kids)
-    if (kid.get() != &node && !isUprightRule(*kid)) others = std::min(others, footOf(*kid));
+    if (kid.get() != &node && !isUprightRule(*kid) && !isChip(*kid)) others = std::min(others, footOf(*kid));
   const double own = footOf(node), before = std::min(others, own), now = std::min(others, own - by);
   const double grown = before - row.box.bottom - whiteAbove(row) > kGivenWhite
                            ? row.box.bottom - std::min(now - whiteAbove(row), row.box.bottom)  // its author's height

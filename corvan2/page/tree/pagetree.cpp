@@ -502,6 +502,19 @@ bool isBackdrop(const VNKNode& thing, const Rect& box) {
          (near(thing.box.left, box.left) || near(thing.box.right, box.right));
 }
 
+// Lines and boxes of a diagram overlap, too, but are no ground of the page. Browsers have them among their text.
+bool isOfDiagram(const VNKNode& thing, const Rect& around) {
+  constexpr double kWide = 0.3;
+  const auto isPath = [](const DKVisual* each) { return each->kind == DKVisualKind::Path; };
+  const auto isOpen = [](const DKVisual* each) {
+    const auto* path = static_cast<const DKPathObject*>(each);
+    const DKPath& shape = path->path;
+    return !path->fill && (shape.opCount == 0 || shape.ops[shape.opCount - 1] != DKPath::Close);
+  };
+  return std::ranges::all_of(thing.visuals, isPath) &&
+         (thing.box.width() < kWide * around.width() || std::ranges::all_of(thing.visuals, isOpen));
+}
+
 // Whether texts go on below the foot of a large picture as they stand on it: there is no white for its edge.
 bool isBehindColumn(const VNKNode& picture, const Nodes& texts) {
   constexpr double kHigh = 100, kSame = 3, kNear = 1.2;  // points; ems
@@ -906,12 +919,13 @@ bool giveToFirst(const VNKNode& ground, const Nodes& texts) {
   return true;
 }
 
-// Browsers draw each dot and dash of a line by itself, one behind the other.
+// Browsers draw each dot and dash of a line by itself, one behind the other. The one in its corner is longer.
 bool isNextDash(const Rect& last, const Rect& dash) {
-  constexpr double kMost = 8, kApart = 3, kSame = 0.3;  // points; times its length; points
-  return dash.width() < kMost && dash.height() < kVNKNodeThin && std::fabs(dash.width() - last.width()) < kSame &&
-         std::fabs(dash.top - last.top) < kSame && std::fabs(dash.bottom - last.bottom) < kSame &&
-         dash.left > last.left && dash.left - last.right < kApart * dash.width();
+  constexpr double kMost = 8, kApart = 3, kCorner = 2, kSame = 0.3;  // points; times its length, also the next; points
+  return dash.width() < kMost && dash.height() < kVNKNodeThin && last.width() > dash.width() - kSame &&
+         last.width() < kCorner * dash.width() + kSame && std::fabs(dash.top - last.top) < kSame &&
+         std::fabs(dash.bottom - last.bottom) < kSame && dash.left > last.left &&
+         dash.left - last.right < kApart * dash.width();
 }
 
 // Browsers draw the soft shadow of a box right before its ground. It is larger, and lies below what is around that.
@@ -979,14 +993,14 @@ class Builder {
       }
     }
     // A picture behind the head of a page and the like is a ground of what is around it.
-    std::vector<bool> behind(boxes.size());
+    std::vector<bool> behind(boxes.size()), columns(boxes.size());  // those of the second are grounds in any case
     for (std::size_t i = 0; i < boxes.size(); ++i) {
       const auto isPartlyThere = [&](const Node& thing) {
         return isPartlyOn(*thing, boxes[i]->box) && (thing->HasText() || isAbove(*thing, *boxes[i]));
       };
-      behind[i] = canHold(*boxes[i]) && !boxes[i]->table &&
-                  (isBehindColumn(*boxes[i], texts) || isBehindRows(boxes[i]->box, texts) ||
-                   std::ranges::any_of(texts, isPartlyThere) || std::ranges::any_of(boxes, isPartlyThere));
+      if (!canHold(*boxes[i]) || boxes[i]->table) continue;
+      columns[i] = isBehindColumn(*boxes[i], texts) || isBehindRows(boxes[i]->box, texts);
+      behind[i] = columns[i] || std::ranges::any_of(texts, isPartlyThere) || std::ranges::any_of(boxes, isPartlyThere);
     }
     std::erase_if(holders, [&behind](std::size_t i) { return behind[i]; });
     std::vector<Nodes> in(boxes.size() + 1);  // the last one is the paper
@@ -998,13 +1012,15 @@ class Builder {
       return boxes.size();
     };
     const Rect sheet = dkRectTransform(page_->cropBox, upright_);
+    const bool browser = vnkDocIsFromBrowser(page_->doc);
     Node paper = makeNode(VNKNodeKind::Card, sheet);
     for (Node& text : texts) in[holder(*text, boxes.size())].push_back(std::move(text));
     for (std::size_t i = boxes.size(); i-- > 0;) {
       if (in[i].empty() && boxes[i]->visuals.empty()) continue;
       const std::size_t up = holder(*boxes[i], i);
-      if (behind[i]) {
-        std::ranges::copy(boxes[i]->visuals, std::back_inserter((up < boxes.size() ? boxes[up] : paper)->visuals));
+      VNKNode& around = up < boxes.size() ? *boxes[up] : *paper;
+      if (behind[i] && (columns[i] || !browser || !isOfDiagram(*boxes[i], around.box))) {
+        std::ranges::copy(boxes[i]->visuals, std::back_inserter(around.visuals));
         continue;
       }
       in[up].push_back(hold(std::move(boxes[i]), std::move(in[i]), rules));

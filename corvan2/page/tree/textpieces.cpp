@@ -129,6 +129,28 @@ void joinLevel(std::vector<Piece>& pieces, const std::vector<Rect>& rules, const
   }
 }
 
+bool isClear(const DKVisual* text) {
+  return text->gstate->fillAlpha == 0 && static_cast<const DKText*>(text)->mode == 0;
+}
+
+// Fields of forms have a hint below their label, which is only seen when that has gone. It stays with the label.
+void joinHints(std::vector<Piece>& pieces) {
+  const auto isHint = [](const Piece& piece) { return std::ranges::all_of(piece.node->visuals, isClear); };
+  for (Piece& hint : pieces) {
+    if (!isHint(hint)) continue;
+    const auto isLabel = [&](const Piece& piece) {
+      return piece.node && &piece != &hint && piece.way == hint.way && !isHint(piece) &&
+             rectHasPoint(piece.node->box, {piece.node->box.left, rectCentre(hint.node->box).y}) &&
+             rectOverlapX(piece.node->box, hint.node->box);
+    };
+    const auto label = std::ranges::find_if(pieces, isLabel);
+    if (label == pieces.end()) continue;
+    std::ranges::copy(hint.node->visuals, std::back_inserter(label->node->visuals));
+    hint.node = nullptr;
+  }
+  std::erase_if(pieces, [](const Piece& piece) { return !piece.node; });
+}
+
 }  // namespace
 
 std::vector<std::unique_ptr<VNKNode>> vnkPageReadPieces(DKPage* page, const std::vector<Rect>& rules,
@@ -161,6 +183,7 @@ std::vector<std::unique_ptr<VNKNode>> vnkPageReadPieces(DKPage* page, const std:
     else
       pieces.push_back(std::move(piece));
   joinLevel(pieces, rules, ends);
+  joinHints(pieces);
   std::ranges::sort(pieces, {}, [](const Piece& piece) { return piece.node->first; });
   std::vector<std::unique_ptr<VNKNode>> nodes;
   for (Piece& piece : pieces) {

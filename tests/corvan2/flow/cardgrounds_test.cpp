@@ -1,4 +1,8 @@
 // Cards whose ground is drawn in several parts, as browsers do.
+#include <set>
+
+#include "corvan2/flow/tree/takenodes.h"
+#include "corvan2/flow/treerow.h"
 #include "corvan2/page/basics/rules.h"
 #include "tests/corvan2/flowingpages.h"
 
@@ -63,4 +67,52 @@ TEST(CardGrounds, ATextBesideAPictureKeepsTheWhiteBelowIt) {
   Typed(edited, u"a lot today.").Type(u"\nGo on");
   EXPECT_EQ(feetOf(edited), std::vector<long>(2, 584));
   EXPECT_EQ(heightOf(edited, u"Below"), 540);
+}
+
+// The hint of a field is only seen when its label has gone. New words look like the label.
+TEST(CardGrounds, FieldsWithAHintGetMoreLikeThem) {
+  std::string content = "q ";
+  int y = 600;
+  for (const char* label : {"Name", "Town", "Phone"}) {
+    const std::string number = std::to_string(y);
+    content += ".95 g 40 " + number + " 300 40 re f .3 g 40 " + number + " 300 .7 re f 0 g q /N gs " +
+               lines(41, y + 18, {"Say your " + std::string(label)}) + "Q " + lines(42, y + 17, {label});
+    y -= 40;
+  }
+  const EditedPage edited(letterPage(content + "Q", std::string(kFonts) + "/ExtGState<</N<</ca 0>>>>"));
+  VNKTreeRow made;
+  ASSERT_EQ(vnkPageAddTreeRow(edited.page(), {45, 580}, made, true), 0);
+  EXPECT_EQ(heightOf(edited, u"Phone"), 494);
+  ASSERT_EQ(made.cells.size(), 1U);
+  EXPECT_EQ(made.cells.front().opacity, 1);
+}
+
+// It has round corners. What stands beside a longer text in a row of cells gets higher with it.
+TEST(CardGrounds, WordsOnTheirOwnGroundStayAsTheyAre) {
+  const std::string round = ".9 g 40 689 m 43 686 l 90 686 l 93 689 l 93 700 l 90 703 l 43 703 l 40 700 l h f 0 g ";
+  const EditedPage edited(letterPage(round + lines(46, 691, {"Active"}) +
+                                     lines(120, 691, {"This is what you say for it."}) +
+                                     lines(40, 640, {"Below it is another text of this page"})));
+  Typed(edited, u"say for it.").Type(u"\nOr more");
+  EXPECT_EQ(feetOf(edited), std::vector<long>{686});
+}
+
+// Browsers draw each dot of the line below an item by itself, and the one in its corner is longer.
+TEST(CardGrounds, ADottedLineGoesWithItsItem) {
+  std::string content;
+  for (int y = 700; y > 560; y -= 40) {
+    const std::string number = std::to_string(y);
+    content += lines(40, y, {"Item " + number + " of a list"});
+    for (int x = 40; x < 300; x += 3)
+      content += std::to_string(x) + " " + std::to_string(y - 16) + (x == 40 ? " 2 1 re f " : " 1 1 re f ");
+  }
+  const EditedPage edited(letterPage(content));
+  std::unordered_set<const DKVisual*> item;
+  for (const DKVisual* each = edited.root()->first; each; each = dkVisGetNextInTree(each, edited.root()))
+    if (each->kind == DKVisualKind::Text && each->bbox.bottom > 650 && each->bbox.top < 680) item.insert(each);
+  ASSERT_EQ(item.size(), 1U);
+  ASSERT_EQ(vnkPageTakeNodes(edited.page(), item), 0);
+  EXPECT_EQ(heightOf(edited, u"Item 620"), 656);
+  const std::vector<long> feet = feetOf(edited);
+  EXPECT_EQ((std::set<long>(feet.begin(), feet.end())), (std::set<long>{684, 644, 604}));
 }
