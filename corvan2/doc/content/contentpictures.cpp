@@ -297,8 +297,14 @@ void VNKPagePictures::addImagesAround(const Rect& table, const Rect& column) {
     if (isInCells(box) || isInTable(box) || std::any_of(items, items_.content.items.end(), isKnown) || !isPicture(box))
       continue;
     PictureInfo info = takeShown(box);
+    const Point middle = rectCentre(box);
+    const auto isBefore = [&](const DItem& each) {
+      const Point other = rectCentre(each.box);
+      const bool beside = std::holds_alternative<PictureInfo>(each.what) && other.x < middle.x && other.y > box.bottom;
+      return each.box.bottom > middle.y || beside;
+    };
     std::size_t place = items_.before;
-    while (place < items_.size() && items_[place].box.bottom > rectCentre(box).y) ++place;
+    while (place < items_.size() && isBefore(items_[place])) ++place;
     addPicture(box, place, column, std::move(info));
   }
 }

@@ -280,6 +280,15 @@ TEST(ReadContent, PicturesStandBetweenTheirTexts) {
   EXPECT_NEAR(content.items[1].box.height(), 40, 1);
 }
 
+TEST(ReadContent, PicturesBesideEachOtherAreReadFromLeftToRight) {
+  std::string images;
+  for (const char* place : {"10 120", "80 120", "150 120", "10 20", "80 20", "150 20"})
+    images += std::string("q 40 0 0 40 ") + place + " cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q ";
+  const VNKContent content = readPages({images});
+  ASSERT_EQ(content.items.size(), 6U);
+  for (int i = 0; i < 6; ++i) EXPECT_EQ(std::get<PictureInfo>(content.items[i].what).object, i);
+}
+
 // Their lines touch both, so all of it is read as one text.
 TEST(ReadContent, FiguresInTheFrameOfTheirCaptionArePictures) {
   const VNKContent content = readPages(
