@@ -144,7 +144,7 @@ class Decoder {
     const int kind = segment.type & ~3;
     if (kind != Text && kind != Halftone && kind != Generic && kind != Refinement) return true;
     RegionInfo info = readRegionInfo(reader);
-    if (reader.failed || !budget_.Take(info.width, info.height)) return false;
+    if (reader.failed || !fitsPage(info) || !budget_.Take(info.width, info.height)) return false;
     JBBitmap bitmap;
     const bool whole = kind == Text       ? readText(segment, reader, info, bitmap)
                        : kind == Halftone ? readHalftone(segment, reader, info, bitmap)
@@ -171,6 +171,11 @@ class Decoder {
     if (reader.failed || width == 0 || width > kLargestPage || std::int64_t{width} * rows > kLargestPage) return false;
     page_ = JBBitmap(static_cast<int>(width), static_cast<int>(rows), black_);
     return true;
+  }
+
+  // Nobody would see most of one that is much larger, or of any without a page.
+  bool fitsPage(const RegionInfo& info) const {
+    return info.width <= 2 * std::int64_t{page_.width} && (grows_ || info.height <= 2 * std::int64_t{page_.height});
   }
 
   void growTo(std::int64_t height) {

@@ -131,6 +131,12 @@ TEST(JBIG2, DataThatAskForTooMuchOrEndEarlyAreNoDanger) {
   bool whole = true;
   EXPECT_EQ(draw(many, &whole), "....\n");
   EXPECT_FALSE(whole);
+  // Sound ones that are far larger than the page cost more than anybody sees of them.
+  const std::string large = regionInfo(8, 6) + '\1' + dkFaxEncode(fromHex("FF81BDBD81FF"), 8, -1);
+  for (const auto& [height, sound] : {std::pair(3, true), {2, false}}) {
+    draw(page(8, height) + segment(1, 38, large), &whole);
+    EXPECT_EQ(whole, sound) << height;
+  }
   // A few bytes are enough for as many white patterns as one likes.
   for (const std::string& patterns : {fromHex("282F37") + number(54538), fromHex("000101") + number(10658304)}) {
     EXPECT_EQ(draw(page(4, 1) + segment(1, 16, patterns + fromHex("282F0000")), &whole), "....\n");
