@@ -121,7 +121,7 @@ bool dkFontDrawsWhatItSays(DKFont& font, std::uint32_t code, int length) {
   const istr text = font.Unicode(code, length);
   const std::size_t letter =
       text.size() == 1 && text[0] < 0x80 ? kLetters.find(static_cast<char>(text[0])) : kLetters.npos;
-  if (!font.embedded() || font.kind() == DKFont::Kind::Type3 || letter == kLetters.npos) return true;
+  if (font.kind() == DKFont::Kind::Type3 || letter == kLetters.npos) return true;
   const auto [known, isNew] = dkDocCache<KnownLetters>(font.doc()).letters.try_emplace({&font, code}, true);
   if (!isNew) return known->second;
   static const CommonLetters common;

@@ -6,6 +6,6 @@
 
 class DKFont;
 
-/// False for a Latin letter or digit of an embedded font that clearly looks like another one. Those in which letters
+/// False for a Latin letter or digit that clearly looks like another one. Those in which letters
 /// are pictures or little pages tell nothing.
 bool dkFontDrawsWhatItSays(DKFont& font, std::uint32_t code, int length);

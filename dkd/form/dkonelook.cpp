@@ -7,13 +7,17 @@
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkletterforms.h"
 #include "dkd/form/dkannot.h"
+
 #include "dkd/form/dkannotitem.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkfield.h"
 #include "dkd/form/dkfieldlook.h"
+#include "dkd/object/dkdictmatrix.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dktextchars.h"
+#include "dkd/visual/dkvisquery.h"
 
 namespace {
 
@@ -90,9 +94,10 @@ bool isOneOfItsItems(const DKDict* field) {
 
 struct Field {
   Rect box;
-  double near;        ///< how far from its edge a frame reaches
-  double cell = 0;    ///< the width of the cells that its letters stand in, or 0
-  bool list = false;  ///< with marked lines
+  double near;         ///< how far from its edge a frame reaches
+  double cell = 0;     ///< the width of the cells that its letters stand in, or 0
+  bool list = false;   ///< with marked lines
+  bool lines = false;  ///< it may have several
 };
 
 Field fieldOf(const DKDict* widget, const DKStream* look) {
@@ -105,6 +110,8 @@ Field fieldOf(const DKDict* widget, const DKStream* look) {
                      cells = dkFieldGetInherited(widget, DKN.MaxLen).asInt();
   if ((flags & DK_FIELD_COMB) && cells > 0) field.cell = field.box.width() / static_cast<double>(cells);
   field.list = dkAcroFormGetKind(widget) == DKFieldKind::List;
+  field.lines = field.list || (flags & DK_FIELD_MULTILINE);
+
   return field;
 }
 
@@ -150,13 +157,42 @@ bool isFrameOrGround(const Field& field, const DKPath& path) {
   return true;
 }
 
+// Whether nothing hides a part of a text but the edge of its field.
+bool isPlainText(const Field& field, const DKText* text) {
+  constexpr double kMost = 0.8;  // of the field's width
+  const DKGState& state = *text->gstate;
+  if (text->mode != 0 || text->layer || state.fillAlpha < 1 || state.softMask || state.blend != DKBlend::Normal)
+    return false;
+  for (const DKGroup* clip = dkVisGetClipPath(text); clip; clip = dkVisGetClipPath(clip)) {
+    Rect seen;
+    if (clip->clipTexts || !dkPathIsRectangle(clip->path) || !rectIntersect(seen, clip->bbox, field.box) ||
+        seen.width() < kMost * field.box.width())
+      return false;
+  }
+  return true;
+}
+
+// Whether the look stands upright in its place, about as large as it was drawn.
+bool isPlacedUpright(const DKDict* widget, const DKStream* look) {
+  constexpr double kLeast = 0.8, kMost = 1.25;
+  Rect place;
+  DKMatrix matrix;
+  const auto isAsDrawn = [](double scale) { return scale >= kLeast && scale <= kMost; };
+  if (!dkAnnotGetRect(widget, place) || !dkLookFit(look, place, matrix)) return true;
+  matrix = dkMatrixConcat(dkDictGetMatrix(look->dict, DKN.Matrix), matrix);
+  return isAsDrawn(matrix.a) && isAsDrawn(matrix.d) && std::fabs(matrix.b) + std::fabs(matrix.c) < 1 - kLeast;
+}
+
 // Whether letters are read in the order in which they were written: upright, of one size and colour, from left to right
-// and down. Scripts that run the other way have an order of their own, and marked items of a list another colour.
+// and down, without large gaps. Scripts that run the other way have an order of their own, and marked items of a list
+// another colour.
 class Reading {
  public:
-  explicit Reading(bool coloured) : coloured_(coloured) {}
+  explicit Reading(const Field& field) : coloured_(field.list), spaced_(field.cell > 0), lines_(field.lines) {}
   bool Goes(const DKText* text) {
-    constexpr double kBack = 0.5, kSameSize = 0.1;  // of the letters' size
+    constexpr double kBack = 0.5, kSameSize = 0.1, kGap = 3;  // of the letters' size
+    constexpr double kSlimmest = 0.5, kBroadest = 2;
+
     constexpr float kSameColour = 0.2F;
     const DKRGB colour = text->gstate->fill.rgb();
     bool goes = true;
@@ -165,25 +201,38 @@ class Reading {
       if (letter.empty() || letter == u" " || letter[0] >= kHebrew) return;
       const Point pen = dkPointTransform(c.pen, c.matrix);
       const double size = c.matrix.d;
-      goes &= c.matrix.a > 0 && size > 0;
+      goes &= size > 0 && c.matrix.a >= kSlimmest * size && c.matrix.a <= kBroadest * size;
       if (size_ > 0)
         goes &= std::fabs(size - size_) <= kSameSize * size_ &&
                 (coloured_ ||
                  (std::fabs(colour.r - colour_.r) <= kSameColour && std::fabs(colour.g - colour_.g) <= kSameColour &&
                   std::fabs(colour.b - colour_.b) <= kSameColour)) &&
 
-                (pen.y < end_.y - kBack * size || (pen.y < end_.y + kBack * size && pen.x > end_.x - kBack * size));
-      end_ = dkPointTransform(c.next, c.matrix);
+                ((lines_ && pen.y < end_.y - kBack * size) ||
+                 (std::fabs(pen.y - end_.y) <= kBack * size && pen.x > end_.x - kBack * size &&
+                  (spaced_ || pen.x < end_.x + kGap * size)));
+      left_ = std::min(left_, pen.x);
+      right_ = std::max(right_, dkPointTransform(c.next, c.matrix).x);
+      end_ = dkPointTransform({c.pen.x + std::min(c.next.x - c.pen.x, 1.0), c.next.y}, c.matrix);
+
       size_ = size;
       colour_ = colour;
     });
     return goes;
   }
 
+  // A text that is too long fills its field, and others are cut off nowhere.
+  bool Fits(const Rect& box) const {
+    const double off = size_ / 3;
+    const bool within = left_ >= box.left - off && right_ <= box.right + off,
+               full = left_ <= box.left + off && right_ >= box.right - off;
+    return size_ == 0 || within || full;
+  }
+
  private:
-  const bool coloured_;
+  const bool coloured_, spaced_, lines_;
   Point end_;
-  double size_ = 0;
+  double size_ = 0, left_ = 1e9, right_ = -1e9;
   DKRGB colour_;
 };
 
@@ -214,7 +263,8 @@ bool dkFieldShowsOnlyItsValue(DKDoc* doc, const DKDict* widget) {
   const auto look = dkContentFromStream(doc, stored, dkDictGetDict(stored->dict, DKN.Resources), {});
   const bool turned = dkFieldGetTurn(widget) != 0;
   bool written = false;
-  Reading reading(field.list);
+  if (!turned && !isPlacedUpright(widget, stored)) return false;
+  Reading reading(field);
   std::vector<Rect> marks;
   for (const DKVisual* each = look->root->first; each; each = dkVisGetNextInTree(each, look->root)) {
     if (each->kind == DKVisualKind::Path && !rectOverlap(each->bbox, field.box)) continue;
@@ -222,12 +272,14 @@ bool dkFieldShowsOnlyItsValue(DKDoc* doc, const DKDict* widget) {
     const auto* path = each->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(each) : nullptr;
     written |= text != nullptr;
     if (each->kind == DKVisualKind::Image || each->kind == DKVisualKind::Shading ||
-        (text && (text->font->kind() == DKFont::Kind::Type3 || (!turned && !reading.Goes(text)))) ||
+        (text && (text->font->kind() == DKFont::Kind::Type3 || !isPlainText(field, text) ||
+                  (!turned && !reading.Goes(text)))) ||
         (path && (!isFrameOrGround(field, path->path) || (path->fill && written && !field.list))))
       return false;
     if (field.list && path && path->fill && path->bbox.height() < field.box.height() - 2 * field.near)
       marks.push_back(path->bbox);
   }
+  if (!turned && !reading.Fits(field.box)) return false;
   return !field.list || turned || marksItsValue(widget, look.get(), marks);
 }
 

@@ -712,6 +712,11 @@ TEST_F(Signatures, AFilledFieldShowsItsValueOnly) {
       {"/FT/Tx", "", ""},
       {"/FT/Tx", "1 g 0 0 80 16 re f 0 G 0.5 0.5 79 15 re S 1 1 78 14 re W n", ""},
       {"/FT/Tx", "0 0 m 80 0 l S", ""},
+      {"/FT/Tx", "0 0 9 16 re W n", kChanged},  // some letters are cut off, unseen, pressed together or far away
+      {"/FT/Tx", "3 Tr", kChanged},
+      {"/FT/Tx", "5 Tz", kChanged},
+      {"/FT/Tx", "90 Tc", kChanged},
+
       {"/FT/Tx", "1 1 m 1 15 l 79 15 l 78 14 l 2 14 l 2 2 l h f", ""},  // the light side of a raised frame
       {"/FT/Tx", "7 8 0.7 1 re f", kChanged},
       {"/FT/Tx", "0 0 80 16 re 7 8 0.7 1 re f", kChanged},
@@ -726,7 +731,8 @@ TEST_F(Signatures, AFilledFieldShowsItsValueOnly) {
       {kCombo, "", ""},
       {kCombo, "", "trailer", "900"},
       {"/FT/Ch/Ff 393216/Opt[(900)]", "", ""},  // takes any text
-      {"/FT/Tx", "BT /F 9 Tf 0 14 Td (200) Tj ET", "", "200200"},
+      {"/FT/Tx/Ff 4096", "BT /F 9 Tf 0 14 Td (200) Tj ET", "", "200200"},
+      {"/FT/Tx", "BT /F 9 Tf 0 14 Td (200) Tj ET", kChanged, "200200"},  // a single line has no second one
       {"/FT/Tx", "BT /F 9 Tf 20 4 Td (200) Tj ET", kChanged, "200200"},  // behind the others
       {"/FT/Tx", "BT /F 1 Tf 0 4 Td (200) Tj ET", kChanged, "200200"},
       {"/FT/Tx", "BT /F 9 Tf 0.9 g 0 14 Td (200) Tj ET", kChanged, "200200"},
