@@ -159,14 +159,15 @@ bool isFrameOrGround(const Field& field, const DKPath& path) {
 
 // Whether nothing hides a part of a text but the edge of its field.
 bool isPlainText(const Field& field, const DKText* text) {
-  constexpr double kMost = 0.8;  // of the field's width
+  constexpr double kMost = 0.8;  // of the width within a frame
+
   const DKGState& state = *text->gstate;
   if (text->mode != 0 || text->layer || state.fillAlpha < 1 || state.softMask || state.blend != DKBlend::Normal)
     return false;
   for (const DKGroup* clip = dkVisGetClipPath(text); clip; clip = dkVisGetClipPath(clip)) {
     Rect seen;
     if (clip->clipTexts || !dkPathIsRectangle(clip->path) || !rectIntersect(seen, clip->bbox, field.box) ||
-        seen.width() < kMost * field.box.width())
+        seen.width() < kMost * (field.box.width() - 2 * field.near))
       return false;
   }
   return true;
@@ -222,10 +223,11 @@ class Reading {
   }
 
   // A text that is too long fills its field, and others are cut off nowhere.
-  bool Fits(const Rect& box) const {
-    const double off = size_ / 3;
+  bool Fits(const Field& field) const {
+    const Rect& box = field.box;
+    const double off = size_ / 3, margin = 2 * field.near;
     const bool within = left_ >= box.left - off && right_ <= box.right + off,
-               full = left_ <= box.left + off && right_ >= box.right - off;
+               full = left_ <= box.left + margin + off && right_ >= box.right - off;
     return size_ == 0 || within || full;
   }
 
@@ -279,7 +281,7 @@ bool dkFieldShowsOnlyItsValue(DKDoc* doc, const DKDict* widget) {
     if (field.list && path && path->fill && path->bbox.height() < field.box.height() - 2 * field.near)
       marks.push_back(path->bbox);
   }
-  if (!turned && !reading.Fits(field.box)) return false;
+  if (!turned && !reading.Fits(field)) return false;
   return !field.list || turned || marksItsValue(widget, look.get(), marks);
 }
 
