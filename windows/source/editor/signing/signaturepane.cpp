@@ -432,6 +432,9 @@ void SignatureField::refresh(const DocSignatures& signatures) {
   const bool one = std::ranges::count(signatures.Get(), false, &DKSignature::stamp) == 1;
   QString text =
       translated(one && worst == DKSignedState::Cosigned ? describe(DKSignedState::Certified).text : state.text);
+  // What follows can be long, and makes no window wider.
+  constexpr int kIcon = 40;  // with what is around it
+  setMinimumWidth(fontMetrics().horizontalAdvance(text) + kIcon);
   // That may be allowed, but who signed has not seen it.
   if (std::ranges::any_of(signatures.Get(), [](const DKSignature& each) { return !each.filled.empty(); }))
     text += u' ' + translated("Fields were filled in later.");
