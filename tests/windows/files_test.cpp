@@ -115,8 +115,8 @@ TEST_F(Files, ADocumentIsOpenedReadSavedAsClosedAndFoundAgain) {
   EXPECT_TRUE(run(Cmd::ZoomIn));
   EXPECT_NEAR(view().GetZoomScale(), 1.5, 0.01);
 
-  const std::string copy = folder().file("copy.pdf");
-  answering({chooseNamed(folder().file("copy"))}, [&] { EXPECT_TRUE(run(Cmd::SaveAs)); });
+  const std::string copy = folder().file("found-again.pdf");
+  answering({chooseNamed(folder().file("found-again"))}, [&] { EXPECT_TRUE(run(Cmd::SaveAs)); });
   EXPECT_EQ(document().GetPathName().toStdString(), copy);
   EXPECT_EQ(view().GetCurrentPage(), 4) << "saving leaves the view where it is";
   EXPECT_NEAR(view().GetZoomScale(), 1.5, 0.01);
