@@ -55,7 +55,6 @@ class InPlace {
       if (const int error = dkTLShow(*each.story)) return error;
       dkTLNoteFollowers(*each.story);
       each.story->flow = nullptr;
-      each.story->row = nullptr;
       changed.push_back(each.story);
     }
     return 0;

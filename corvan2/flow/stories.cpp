@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "corvan2/flow/frames/beginedit.h"
+#include "corvan2/flow/frames/showstory.h"
 #include "corvan2/flow/frames/textshadows.h"
 #include "corvan2/flow/net/modestways.h"
 #include "corvan2/flow/rows/decimals.h"
@@ -11,7 +12,6 @@
 #include "corvan2/flow/rows/itemparts.h"
 #include "corvan2/flow/rows/labelgrounds.h"
 #include "corvan2/flow/rows/listbehind.h"
-#include "corvan2/flow/rows/rowflow.h"
 #include "corvan2/flow/rows/rowsigns.h"
 #include "corvan2/flow/rows/sharedcolumns.h"
 #include "corvan2/flow/tree/treemoves.h"

@@ -8,7 +8,6 @@
 
 #include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/rowbelow.h"
-#include "corvan2/flow/rows/rowflow.h"
 #include "corvan2/flow/rows/rowlook.h"
 #include "corvan2/flow/rows/stripes.h"
 #include "corvan2/flow/state/pagekinds.h"
@@ -345,7 +344,7 @@ int makeLower(DKPage* page, DKVisual* ground, double by, const DKMatrix& turn) {
   return dkVisualTransform(page, ground, dkMatrixConcat(dkMatrixConcat(upright, lower), turn));
 }
 
-int copy(DKPage* page, const Copy& from, const DKMatrix& turn, std::vector<DKVisual*>& copies) {
+int copy(DKPage* page, const Copy& from, const DKMatrix& turn) {
   constexpr double kNear = 0.7;  // points
   DKPath lines;
   if (from.level) {
@@ -355,7 +354,6 @@ int copy(DKPage* page, const Copy& from, const DKMatrix& turn, std::vector<DKVis
   }
   DKVisual* made = nullptr;
   if (const int error = dkVisDuplicate(page, from.visual, made)) return error;
-  copies.push_back(made);
   if (from.level) {
     static_cast<DKPathObject*>(made)->path = lines;
     dkVisUpdateBounds(made);
@@ -461,14 +459,11 @@ class Addition {
   }
 
   int Apply(VNKTreeRow& made) const {
+    if (!change_.IsSound()) return vnkErrorSet(VNK_NOT_IN_SCOPE, "The page has no room for another row");
     made = Describe();
-    std::vector<DKVisual*> copies;
     for (const Copy& each : copies_)
-      if (const int error = copy(page_, each, turn_, copies)) return error;
-    if (change_.IsSound())
-      change_.Move();
-    else if (const int error = makeRoom(copies, made))
-      return error;
+      if (const int error = copy(page_, each, turn_)) return error;
+    change_.Move();
     if (!isUpright()) return 0;
     return vnkPageMendStripes(page_, {rectCentre(row_->box).x, edge_ + 1}, std::array{edge_, edge_ - down_});
   }
@@ -476,30 +471,6 @@ class Addition {
  private:
   // Nobody looks for the lines of a path or for stripes on turned pages.
   bool isUpright() const { return dkMatrixIsIdentity(turn_); }
-
-  // As for a text that gets higher: the last rows of a full page go on to the next one, and others may go up.
-  int makeRoom(const std::vector<DKVisual*>& copies, VNKTreeRow& made) const {
-    for (DKVisual* each : copies) dkVisRemove(each);
-    const auto grow = [this](DKTLStory& story) { return vnkRowMakeHigher(story, down_); };
-    int error = VNK_NOT_IN_SCOPE;
-    double up = 0;
-    for (const VNKNode* text : vnkNodeGetTexts(*row_)) {
-      const DKTLSelection own = vnkFindTextInRow(page_, text->box.left, text->box.right, text->base);
-      if (!own.story) continue;
-      const double before = own.story->lines.front().y;
-      error = vnkChangeStoryInRoom(*own.story, grow);
-      if (error != VNK_NOT_IN_SCOPE) up = own.story->lines.front().y - before;
-      if (error != VNK_NOT_IN_SCOPE) break;
-    }
-    if (error) return error;
-    made.Raise(up);
-    DKGroup* root = dkPageGetContent(page_)->root;
-    for (DKVisual* each : copies) {
-      dkVisLinkAfter(root, root->last, each);
-      if (const int failed = dkVisualTransform(page_, each, dkMatrixTranslation(0, up))) return failed;
-    }
-    return 0;
-  }
 
   bool find(VNKNodeChange::Nodes& nodes) {
     copies_.clear();
@@ -666,12 +637,6 @@ class Addition {
 };
 
 }  // namespace
-
-void VNKTreeRow::Raise(double by) {
-  for (double* height : {&table.top, &table.bottom, &base, &top, &bottom, &above}) *height += by;
-  for (VNKRowPlace& place : places) place.base += by;
-  for (VNKEmptyCell& cell : cells) cell.room.top += by, cell.room.bottom += by;
-}
 
 bool vnkEndsTreeRow(const DKTLSelection& caret, Point at, bool left) {
   DKPage* page = caret.story->galleys.front().page;

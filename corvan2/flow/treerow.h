@@ -20,8 +20,6 @@ struct VNKTreeRow {
   std::vector<double> columns = {};  ///< their edges from left to right
   std::vector<VNKRowPlace> places = {};
   std::vector<VNKEmptyCell> cells = {};
-
-  void Raise(double by);
 };
 
 /// Whether a caret, which stands at a place of its page, is behind the last text of a row with another one like it

@@ -294,18 +294,6 @@ void dkTLGalleyNoteWider(DKTLGalley& galley, const DKTLPush& wider) {
   note(galley, kWider, {wider.left + wider.right, wider.left});
 }
 
-static const DKName kRowBefore = dkNameCreate("RowBefore");
-
-DKTLRowBefore dkTLFrameGetRowBefore(const DKDict* dict) {
-  double values[4] = {};
-  if (dkArrayGetReals(dkDictGetArray(dict, kRowBefore), values, std::size(values)) < std::size(values)) return {};
-  return {values[0], values[1], values[2] != 0, values[3]};
-}
-
-void dkTLGalleyNoteRowBefore(DKTLGalley& galley, const DKTLRowBefore& row) {
-  note(galley, kRowBefore, {row.height, row.white, row.tight ? 1.0 : 0.0, row.footer});
-}
-
 static const DKName kMarkForExport = dkNameCreate("MarkForExport");
 
 int dkTLGalleyGetMark(const DKTLGalley& galley) {

@@ -54,16 +54,6 @@ void dkTLGalleyNoteRaised(DKTLGalley& galley, double by);
 DKTLPush dkTLGalleyGetWider(const DKTLGalley& galley);
 void dkTLGalleyNoteWider(DKTLGalley& galley, const DKTLPush& wider);
 
-/// The row of a table that the text of this cell has made higher, as it was before: its height, the white under its
-/// texts, whether this text decided how high it was, and where the foot of the page began. No height for others.
-struct DKTLRowBefore {
-  double height = 0, white = 0;
-  bool tight = false;
-  double footer = 0;
-};
-DKTLRowBefore dkTLFrameGetRowBefore(const DKDict* dict);
-void dkTLGalleyNoteRowBefore(DKTLGalley& galley, const DKTLRowBefore& row);
-
 /// Where it stands in the order that people have given to text boxes for exports; 0 for none.
 int dkTLGalleyGetMark(const DKTLGalley& galley);
 void dkTLGalleySetMark(DKTLGalley& galley, int mark);

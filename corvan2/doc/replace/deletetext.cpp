@@ -13,14 +13,9 @@
 #include "corvan2/doc/replace/labelnumber.h"
 #include "corvan2/doc/replace/partletters.h"
 #include "corvan2/flow/frames/beginedit.h"
-#include "corvan2/flow/newrows.h"
-#include "corvan2/flow/rows/rowflow.h"
-#include "corvan2/flow/rows/rowlook.h"
-#include "corvan2/flow/rows/stripes.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/flow/tree/takenodes.h"
-#include "corvan2/page/basics/listsbeside.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/markedtext.h"
@@ -136,86 +131,6 @@ std::vector<DKVisual*> findRules(DKPage* page, const std::vector<DKTLStory*>& st
   return rules;
 }
 
-struct MarkedRow {
-  Rect box;
-  bool kept;  ///< by its lines or its height, where it can't be taken out; others close up when they are empty
-  VNKRowLine line;
-  bool gone = false;
-};
-
-// Rows of tables all of whose words are marked. A table of which nothing else is left keeps them, to be filled in
-// again. Of lists beside each other that are one table each one has rows of its own, but for those with lines around
-// their cells.
-void findMarkedRows(DKPage* page, const DKPageText& text, const DKTextRange& range, const VNKListsBeside& lists,
-                    int list, std::vector<MarkedRow>& rows) {
-  constexpr double kMostWhite = 20;  // points; lists have less between their lines
-  const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
-  for (const VNKGrid& grid : read->grids) {
-    if (!dkMatrixIsIdentity(read->turns[grid.turn]) || (grid.ruled && list > 0)) continue;
-    const bool ruled = vnkGridHasRows(*read, grid);
-    std::vector<std::pair<int, int>> words(grid.rows.size() - 1);  // letters that are marked, and others
-    std::vector<Rect> letters(words.size());                       // where they are
-    std::map<int, Rect> names;                                     // of groups of rows that stay, by their cell
-    for (std::size_t i = 0; i < text.boxes.size(); ++i) {
-      if (!text.owners[i] || text.text[i] == u' ' ||
-          (!grid.ruled && lists.Find({text.boxes[i].left, text.boxes[i].bottom}) != list))
-        continue;
-      const int cell = vnkGridFindCell(grid, rectCentre(text.boxes[i]));
-      if (cell < 0) continue;
-      const VNKGridCell& of = grid.cells[static_cast<std::size_t>(cell)];
-      const bool marked = i >= range.first && i < range.first + range.length;
-      if (of.rowSpan > 1 && !marked) {
-        Rect& name = names.try_emplace(cell, text.boxes[i]).first->second;
-        name = rectUnion(name, text.boxes[i]);
-        continue;
-      }
-      for (int row = of.row; row < of.row + of.rowSpan; ++row) {
-        Rect& box = letters[static_cast<std::size_t>(row)];
-        box = box.height() > 0 ? rectUnion(box, text.boxes[i]) : text.boxes[i];
-        auto& [in, out] = words[static_cast<std::size_t>(row)];
-        ++(marked && of.rowSpan == 1 ? in : out);
-      }
-    }
-    if (std::ranges::none_of(words, [](const auto& row) { return row.second > 0; })) continue;
-    const auto boxOf = [&grid](std::size_t row) {
-      return Rect{grid.rows[row], grid.box.left, grid.rows[row + 1], grid.box.right};
-    };
-    const auto goes = [&words](std::size_t row) { return words[row].first > 0 && words[row].second == 0; };
-    // A group keeps its rows where its name would have no room without them.
-    const auto needsRow = [&](std::size_t row) {
-      return std::ranges::any_of(names, [&](const auto& name) {
-        const VNKGridCell& group = grid.cells[static_cast<std::size_t>(name.first)];
-        const auto first = static_cast<std::size_t>(group.row), end = first + static_cast<std::size_t>(group.rowSpan);
-        double left = group.box.height();
-        for (std::size_t each = first; each < end; ++each)
-          if (goes(each)) left -= boxOf(each).height();
-        return row >= first && row < end && left < name.second.height();
-      });
-    };
-    for (std::size_t row = 0; row < words.size(); ++row)
-      if (goes(row) && !needsRow(row)) {
-        Rect box = boxOf(row);
-        if (!grid.ruled) lists.KeepOwn(list, box);
-        const bool high = box.height() - letters[row].height() > kMostWhite;
-        rows.push_back({box, ruled || high, vnkTableFindLine(page, grid, static_cast<int>(row))});
-      }
-  }
-}
-
-std::vector<MarkedRow> findMarkedRows(DKPage* page, const DKPageText& text, const DKTextRange& range) {
-  std::vector<MarkedRow> rows;
-  if (vnkPageKeepsPlaces(page)) return rows;
-  const VNKListsBeside lists(*vnkPageRead(page), 0);
-  for (int list = 0; list <= lists.count(); ++list) findMarkedRows(page, text, range, lists, list, rows);
-  return rows;
-}
-
-MarkedRow* findRowOf(const DKTLStory& story, std::vector<MarkedRow>& rows) {
-  const Point middle = rectCentre(dkTLLineGetBox(story.lines.front()));
-  const auto row = std::ranges::find_if(rows, [&](const MarkedRow& each) { return rectHasPoint(each.box, middle); });
-  return row == rows.end() ? nullptr : &*row;
-}
-
 }  // namespace
 
 static int deleteSeen(DKPage* page, const DKPageText& text, const DKTextRange& range) {
@@ -231,18 +146,10 @@ static int deleteSeen(DKPage* page, const DKPageText& text, const DKTextRange& r
     changing.emplace_back(story, std::move(own->second));
   }
   if (changing.empty()) return vnkErrorSet(VNK_NOT_IN_SCOPE, "This text cannot be changed");
-  std::vector<MarkedRow> rows = findMarkedRows(page, text, range);
   const std::vector<DKVisual*> rules = findRules(page, stories, changing);
   std::ranges::reverse(changing);  // what stands above others moves them
   for (const auto& [story, marked] : changing) {
-    MarkedRow* row = findRowOf(*story, rows);
-    if (row && row->gone) continue;
-    const int error = vnkChangeStory(*story, [&marked, row](DKTLStory& changed) {
-      if (row) row->gone = vnkRowTakeOut(changed, row->line);
-      if (row && row->gone) {  // with blanks behind its words, which need not be marked
-        DKTLSelection all{&changed, 0, dkTLStoryEnd(changed)};
-        return dkTLSelectionDelete(all);
-      }
+    const int error = vnkChangeStory(*story, [&marked](DKTLStory& changed) {
       for (auto each = marked.rbegin(); each != marked.rend(); ++each) {
         DKTLSelection selection{&changed, each->first, each->end};
         if (const int failed = dkTLDeleteWithClauses(selection)) return failed;
@@ -253,9 +160,7 @@ static int deleteSeen(DKPage* page, const DKPageText& text, const DKTextRange& r
   }
   for (DKVisual* rule : rules)
     if (const int error = dkPageRemoveVisObject(page, rule)) return error;
-  std::erase_if(rows, [](const MarkedRow& each) { return each.kept && !each.gone; });
-  const auto highest = std::ranges::max_element(rows, {}, [](const MarkedRow& each) { return each.box.top; });
-  return highest == rows.end() ? 0 : vnkPageMendStripes(page, {rectCentre(highest->box).x, highest->box.top + 1});
+  return 0;
 }
 
 // The texts all of whose letters are marked; none where others are marked in part.

@@ -3,6 +3,7 @@
 #include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/state/knownstories.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/form/dkannotfollow.h"
 #include "dkd/layout/dktlshow.h"
 #include "global/vnkerror.h"
 
@@ -14,4 +15,9 @@ int vnkShowStory(DKTLStory& story) {
   if (story.onlyWithRoom && story.galleys.back().overset)
     return vnkErrorSet(VNK_NOT_IN_SCOPE, "The page has no room for this text");
   return dkTLShow(story);
+}
+
+void vnkStoryNoteShown(DKTLStory& story) {
+  dkTLNoteFollowers(story);
+  for (DKTLPageSeen& seen : story.pages) seen.changeCount = seen.page->changeCount;
 }

@@ -5,3 +5,5 @@
 
 /// As dkTLShow, with new pages for linked frames that have no room.
 int vnkShowStory(DKTLStory& story);
+/// It was shown again since, and all that stands around it is where it is known to be.
+void vnkStoryNoteShown(DKTLStory& story);

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "corvan2/flow/frames/showstory.h"
-#include "corvan2/flow/rows/rowflow.h"
 #include "corvan2/flow/state/flowtext.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "dkd/layout/dkautofit.h"
@@ -111,13 +110,6 @@ VNKFormFit::VNKFormFit(DKTLStory& story)
   if (fitted_ && endFit(story)) vnkErrorClear();  // the edit tells why
 }
 
-// Its row is as it was. Read anew, lines without room would make it higher.
-static int show(DKTLStory& story) {
-  if (const int error = vnkShowStory(story)) return error;
-  vnkRowsNoteShown(story);
-  return 0;
-}
-
 int VNKFormFit::TakeBackOnly() {
   return vnkStoryIsFittedToForm(story_) ? endFit(story_) : 0;
 }
@@ -125,7 +117,7 @@ int VNKFormFit::TakeBackOnly() {
 int VNKFormFit::TakeBack() {
   if (!vnkStoryIsFittedToForm(story_)) return 0;
   if (const int error = endFit(story_)) return error;
-  return show(story_);
+  return vnkShowStory(story_);
 }
 
 // The only one that was edited; nobody wants labels of other numbers smaller.
@@ -193,7 +185,7 @@ int VNKFormFit::CloseUp(double ground) {
   }
   if (nearest >= 1) return 0;
   if (const int error = fit(story_, fitted_, kDKTLAllParas, 1, ground, false, nearest)) return error;
-  return show(story_);
+  return vnkShowStory(story_);
 }
 
 static bool hasNewParas(const DKTLStory& story) {
@@ -204,7 +196,7 @@ static bool hasNewParas(const DKTLStory& story) {
 int VNKFormFit::Shrink(double least, double ground, bool words) {
   if (!mayFit()) return 0;
   if (const int error = ShrinkOnly(least, ground, words)) return error;
-  return show(story_);
+  return vnkShowStory(story_);
 }
 
 int VNKFormFit::ShrinkOnly(double least, double ground, bool words) {

@@ -8,10 +8,8 @@
 #include <set>
 #include <vector>
 
-#include "corvan2/flow/rows/rowslike.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
-#include "corvan2/page/readpage.h"
 #include "dkd/content/dkcolour.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -31,46 +29,6 @@ constexpr double kLeans = 0.5;  // between the ends of one that is level
 bool isOn(double y, double edge) {
   return std::fabs(y - edge) < kOnEdge;
 }
-
-// The lines between two rows, by their looks.
-class RuledEdge {
- public:
-  explicit RuledEdge(double height) : height_(height) {}
-
-  void Add(const DKPathObject& path, const Rect& seen) {
-    if (seen.bottom > height_ + kOnEdge || seen.top < height_ - kOnEdge) return;
-    vnkPathForEachLevelLine(path, [&](const Rect& line) {
-      if (!isOn(rectCentre(line).y, height_)) return;
-      if (path.fill)
-        add(path.gstate->fill, line.height(), line.width());
-      else
-        add(path.gstate->stroke, dkVisGetLineWidth(&path), line.width());
-    });
-  }
-  /// 0 where no lines run across most of a table.
-  int GetLook(double width) const {
-    constexpr double kMost = 0.5;
-    const auto longest = std::ranges::max_element(lengths_, {}, [](const auto& look) { return look.second; });
-    return longest != lengths_.end() && longest->second > kMost * width ? longest->first : 0;
-  }
-  double GetLength() const {
-    double length = 0;
-    for (const auto& [look, each] : lengths_) length = std::max(length, each);
-    return length;
-  }
-
- private:
-  void add(const DKColour& colour, double thickness, double length) {
-    constexpr double kShades = 15, kSteps = 4;  // of a colour, and of a point
-    constexpr int kFirst = 16;
-    const DKRGB light = colour.rgb();
-    const auto shade = static_cast<int>(std::lround(kShades * static_cast<double>(light.r + light.g + light.b) / 3));
-    lengths_[kFirst * (1 + static_cast<int>(std::lround(kSteps * thickness))) + shade] += length;
-  }
-
-  double height_;
-  std::map<int, double> lengths_;
-};
 
 }  // namespace
 
@@ -190,46 +148,4 @@ void vnkGroundMoveEdges(DKPage* page, DKPathObject* ground, double top, double b
     return Point{point.x, point.y + (point.y > middle ? top : bottom)};
   });
   dkPathReshape(page, ground, points);
-}
-
-// Where the cells of a row begin.
-static std::set<double> findBegins(const VNKGrid& grid, int row) {
-  std::set<double> begins;
-  for (const VNKGridCell& cell : grid.cells)
-    if (cell.row <= row && cell.row + cell.rowSpan > row) begins.insert(cell.box.left);
-  return begins;
-}
-
-// Rows with other cells, such as the items above their sums, have other lines, too.
-static void leaveOtherCells(const VNKGrid& grid, int row, VNKRowsLike& alike) {
-  const std::set<double> own = findBegins(grid, row);
-  int first = row, end = row + 1;
-  while (first > alike.first && findBegins(grid, first - 1) == own) --first;
-  while (end < alike.end && findBegins(grid, end) == own) ++end;
-  if (end - first > 1) alike.first = first, alike.end = end;
-}
-
-VNKRowLine vnkTableFindLine(DKPage* page, const VNKGrid& grid, int row) {
-  VNKRowsLike alike = vnkGridFindRowsLike(*vnkPageRead(page), grid, row);
-  if (grid.ruled) leaveOtherCells(grid, row, alike);
-  std::vector<RuledEdge> edges(grid.rows.begin() + alike.first, grid.rows.begin() + alike.end + 1);
-  row -= alike.first;
-  const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page);
-  for (std::size_t i = 0; i < drawn.size(); ++i)
-    if (drawn[i].visual->kind == DKVisualKind::Path && rectOverlapX(drawn[i].box, grid.box) &&
-        !vnkFramesGround(drawn, i))
-      for (RuledEdge& edge : edges) edge.Add(*static_cast<const DKPathObject*>(drawn[i].visual), drawn[i].box);
-  // Sums may have lines in their last column only.
-  double width = 0;
-  for (std::size_t i = 1; i + 1 < edges.size(); ++i) width = std::max(width, edges[i].GetLength());
-  if (!grid.ruled || width == 0 || width > grid.box.width()) width = grid.box.width();
-  std::vector<int> looks;
-  for (const RuledEdge& edge : edges) looks.push_back(edge.GetLook(width));
-  const auto count = [&looks](int look) { return std::count(looks.begin() + 1, looks.end() - 1, look); };
-  const int above = looks[static_cast<std::size_t>(row)], below = looks[static_cast<std::size_t>(row) + 1];
-  const auto most = std::max(count(above), count(below));
-  const bool single = most == 1 && count(0) == 1 && above != below;  // below the heading, or above the sum
-  if ((above == 0 && below == 0) || count(0) > most || single) return VNKRowLine::None;
-  if (count(above) != count(below)) return count(above) > count(below) ? VNKRowLine::Above : VNKRowLine::Below;
-  return row > 1 ? VNKRowLine::Above : VNKRowLine::Below;
 }

@@ -37,8 +37,3 @@ void vnkTableWiden(const DKPage* page, const VNKGrid& grid, Rect& table);
 
 /// Makes a ground higher or lower: so far its upper and its lower edge go up.
 void vnkGroundMoveEdges(DKPage* page, DKPathObject* ground, double top, double bottom);
-
-/// What stands between a row and the one that is made out of it: the lines above or below it.
-enum class VNKRowLine { None, Above, Below };
-/// Those that most rows of a table have between them: others are below its heading, above its sums, or close it.
-VNKRowLine vnkTableFindLine(DKPage* page, const VNKGrid& grid, int row);

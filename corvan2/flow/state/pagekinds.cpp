@@ -5,10 +5,8 @@
 #include <memory>
 #include <unordered_map>
 
-#include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/readpage.h"
-#include "corvan2/page/sheet/floorplan.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotlist.h"
@@ -34,7 +32,7 @@ namespace {
 struct PageKinds {
   struct Known {
     std::weak_ptr<const void> life;  ///< of the page's objects
-    VNKPageMoves moves = VNKPageMoves::All;
+    bool unread = false;
     bool form = false;
     double textSize = 0;
   };
@@ -43,50 +41,20 @@ struct PageKinds {
 
 }  // namespace
 
-// No paper or screen has such a shape: the page was made as large as what is drawn on it.
-static bool isCutOut(const Rect& sheet) {
-  constexpr double kUsual[] = {1.4142, 11 / 8.5, 14 / 8.5, 11 / 7.25, 17 / 11.0, 13 / 8.5, 4 / 3.0, 1.6, 16 / 9.0};
-  constexpr double kSame = 0.01;  // height to width: paper is cut to whole millimetres
-  const double shape = std::max(sheet.width(), sheet.height()) / std::min(sheet.width(), sheet.height());
-  return std::ranges::none_of(kUsual, [shape](double each) { return std::abs(each - shape) < kSame; });
-}
-
-// A diagram or a chart that has its page for itself: there are nearly as many strokes as texts, which are many and
-// short and stand in no table. Cards have less to say.
-static bool isDrawing(const VNKPage& page) {
-  constexpr double kFew = 14, kMost = 0.8, kStrokes = 0.7;  // ems; of the lines; for each of them
-  constexpr std::size_t kFewest = 15;                       // lines
-  if (page.lines.size() < kFewest || !isCutOut(page.page->cropBox)) return false;
-  const auto isShort = [](const VNKLine& line) { return line.right - line.left < kFew * line.size; };
-  const auto isInTable = [&page](const VNKLine& line) {
-    return line.place.grid >= 0 && page.grids[static_cast<std::size_t>(line.place.grid)].ruled;
-  };
-  if (std::ranges::any_of(page.lines, isInTable)) return false;
-  const auto lines = static_cast<double>(page.lines.size());
-  const auto strokes = static_cast<std::size_t>(kStrokes * lines) + 1;
-  return static_cast<double>(std::ranges::count_if(page.lines, isShort)) > kMost * lines &&
-         vnkPageFindDrawn(page.page, 0, strokes).size() == strokes;
-}
-
-static VNKPageMoves findMoves(const VNKPage& page) {
-  constexpr std::size_t kMost = 4;  // one letter in so many; signs of formulas often aren't read
-  if (page.unread * kMost > page.letters.size()) return VNKPageMoves::Nothing;
-  return page.cards || vnkPageIsFloorPlan(page) || isDrawing(page) ? VNKPageMoves::NoRows : VNKPageMoves::All;
-}
-
 static const PageKinds::Known& find(DKPage* page) {
   constexpr std::size_t kFewest = 5, kOneIn = 8;  // fields; lines
+  constexpr std::size_t kMostUnread = 4;          // one letter in so many; signs of formulas often aren't read
   PageKinds::Known& known = dkDocCache<PageKinds>(page->doc).pages[page->ref];
   const std::shared_ptr<const void> life = dkPageGetContent(page)->life;
   if (known.life.lock() == life) return known;
   const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
   const bool form = read->fields.size() >= kFewest && kOneIn * read->fields.size() >= read->lines.size();
-  return known = {life, findMoves(*read), form, read->mainSize};
+  const bool unread = read->unread * kMostUnread > read->letters.size();
+  return known = {life, unread, form, read->mainSize};
 }
 
-VNKPageMoves vnkPageGetMoves(DKPage* page) {
-  const VNKPageMoves moves = find(page).moves;
-  return vnkPageHasFields(page) ? VNKPageMoves::Nothing : moves;
+bool vnkPageKeepsPlaces(DKPage* page) {
+  return find(page).unread || vnkPageHasFields(page);
 }
 
 bool vnkPageIsForm(DKPage* page) {

@@ -1,20 +1,12 @@
 // What kind of page it is: how much an edit may move there.
 #pragma once
 
-#include <cstdint>
-
 struct DKPage;
 struct VNKPage;
 
-enum class VNKPageMoves : std::uint8_t {
-  All,      ///< that makes room for the text
-  NoRows,   ///< but for rows of tables: sheets of cards, floor plans and diagrams have none, whatever it looks like
-  Nothing,  ///< forms that people fill in, and text that nobody can read: nobody knows what belongs together there
-};
-VNKPageMoves vnkPageGetMoves(DKPage* page);
-inline bool vnkPageKeepsPlaces(DKPage* page) {
-  return vnkPageGetMoves(page) == VNKPageMoves::Nothing;
-}
+/// Whether an edit moves nothing there: on forms that people fill in, and where nobody can read the text, nobody knows
+/// what belongs together.
+bool vnkPageKeepsPlaces(DKPage* page);
 /// Whether it has fields that people fill in.
 bool vnkPageHasFields(const DKPage* page);
 /// Whether fields belong to many of its lines: what is printed there stays beside them. A contract that is only signed

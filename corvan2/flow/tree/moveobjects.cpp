@@ -69,7 +69,8 @@ class Mover {
       if (box.top < each.from) return Move(visual, each.by);
       if (box.bottom < each.from) by += each.by;
     }
-    if (by == 0 || box.height() + by <= 0 || (!path && visual->kind != DKVisualKind::Shading)) return;
+    const bool stretches = path || visual->kind == DKVisualKind::Shading || vnkIsThinImage(visual);
+    if (by == 0 || box.height() + by <= 0 || !stretches) return;
     const double part = (box.height() + by) / box.height();
     const DKMatrix stretched{1, 0, 0, part, 0, box.top * (1 - part)};
     change(dkVisWithOwnClip(visual), dkMatrixConcat(dkMatrixConcat(upright_, stretched), turn_));

@@ -54,7 +54,7 @@ class Row {
       if (endsHere(cell)) top = std::max(top, cell.text->box.top);
     const double above = std::max(own_.top - top, 0.0);
     for (const Cell& cell : cells_) {
-      if (!endsHere(cell) || cell.text == &edited_) continue;
+      if (!endsHere(cell) || cell.text == &edited_ || isAbove(cell)) continue;
       const bool isOwn = IsBelow(cell.text->box);
       double& lowest = isOwn ? own : others;
       lowest = std::min(lowest, isOwn ? cell.text->box.bottom : findLowest(cell, above));
@@ -114,6 +114,11 @@ class Row {
 
   bool isBeside(const Cell& cell) const {
     return std::fabs(cell.box.top - own_.top) < kSame && std::fabs(cell.box.bottom - own_.bottom) < kSame;
+  }
+
+  // Lines above the last one of its text may go with that.
+  bool isAbove(const Cell& cell) const {
+    return isBeside(cell) && isInColumn(cell.text->box) && cell.text->box.bottom > edited_.box.top - kSame;
   }
 
   // Whether other rows stand between the same lines: they are drawn in turns with this one.

@@ -126,7 +126,6 @@ int VNKStripFlow::Show() {
   placeLines(moved.pages);
   dkTLOriginalsFollow(story_, moved.moved);
   story_.flow->steps = std::make_shared<VNKTreeSteps>(VNKTreeSteps{.steps = {}, .laidOut = true});
-  story_.row = nullptr;
   vnkFlowFitGalleys(story_);
   if (const int error = dkTLShow(story_)) return error;
   auto& known = dkDocCache<VNKKnownStories>(moved.pages.front()->doc).pages;

@@ -5,8 +5,7 @@
 #include <map>
 #include <unordered_set>
 
-#include "corvan2/flow/rows/rowflow.h"
-#include "corvan2/flow/rows/rowgrowth.h"
+#include "corvan2/flow/frames/showstory.h"
 #include "corvan2/flow/state/knownstories.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/tree/evencolumns.h"
@@ -42,7 +41,7 @@ static bool isReadUpright(const DKTLGalley& galley) {
 }
 
 bool VNKTreeFlow::canFlow() const {
-  if (story_.lines.empty() || !story_.flow || story_.onlyWithRoom || dkTLStoryIsFitted(story_)) return false;
+  if (story_.lines.empty() || !story_.flow || dkTLStoryIsFitted(story_)) return false;
   return !vnkFlowStays(story_) && std::ranges::all_of(story_.galleys, [this](const DKTLGalley& galley) {
     return vnkPageIsSheet(galley.page) && !galley.running && !galley.overset && galley.boxesOver == 0 &&
            isReadUpright(galley) && dkTLGalleyCanGrow(story_, galley) && !dkTLGalleyIsTextPlus(galley) &&
@@ -167,11 +166,8 @@ void VNKTreeFlow::widenWhiteAbove(const Change& change) {
 }
 
 bool VNKTreeFlow::isUnchanged(const std::vector<VNKFlowMark>& now) const {
-  const auto isSeen = [](const DKTLLine& line) { return line.width > 0; };  // else its row may go
-  return std::ranges::any_of(story_.lines, isSeen) &&
-         std::ranges::equal(before_, now, [](const auto& a, const auto& b) {
-           return a.galley == b.galley && std::fabs(a.y - b.y) < kSame;
-         });
+  return std::ranges::equal(
+      before_, now, [](const auto& a, const auto& b) { return a.galley == b.galley && std::fabs(a.y - b.y) < kSame; });
 }
 
 // Finds out which text has got higher, and which lines only make room for it: those below it, and those of other
@@ -348,7 +344,6 @@ int VNKTreeFlow::apply(const Change& change, const Layout& layout) {
       page, layout.moves, own, [&](const Rect& area, bool annots) { dkTLAddDamage(story_, page, area, annots); });
   dkTLOriginalsFollow(story_, moved);
   pictures_.Settle(layout.moves);
-  story_.row = nullptr;
   vnkFlowFitGalleys(story_);
   if (const int error = dkTLShow(story_)) return error;
   vnkStoriesFollow(story_, moved, {});
@@ -464,7 +459,7 @@ int VNKTreeFlow::showOnPages(const Change& change, VNKStripFlow& pages) {
 }
 
 bool VNKTreeFlow::Show(int& error) {
-  if (!flows_ || !story_.flow || (story_.row && (story_.row->more != 0 || story_.row->goes))) return leave();
+  if (!flows_ || !story_.flow) return leave();
   pictures_.Carry();
   const std::vector<VNKFlowMark> now = vnkFlowGetMarks(story_);
   if (isUnchanged(now)) {

@@ -90,10 +90,9 @@ TEST(ReplaceFonts, SizesChangeInNumberedItemsToo) {
 // Nobody wants larger letters that lie on the next column.
 TEST(ReplaceFonts, AWordThatNoCellHasRoomForKeepsItsSize) {
   const EditedPage edited(
-      PdfBuilder::Page("BT /F 10 Tf 12 72 Td (Frame) Tj 34 0 Td (800.00) Tj -34 -14 Td (Bell) Tj 34 0 Td (5.00) Tj ET "
-                       "10 54 m 84 54 l 10 68 m 84 68 l 10 82 m 84 82 l 10 54 m 10 82 l 44 54 m 44 82 l 84 54 m "
-                       "84 82 l S",
-                       kFonts));
+      letterPage("BT /F 10 Tf 12 72 Td (Frame) Tj 34 0 Td (800.00) Tj -34 -14 Td (Bell) Tj 34 0 Td (5.00) Tj ET "
+                 "10 54 m 84 54 l 10 68 m 84 68 l 10 82 m 84 82 l 10 54 m 10 82 l 44 54 m 44 82 l 84 54 m "
+                 "84 82 l S"));
   EXPECT_EQ(enlarge(edited.doc(), 10, 14).kept, 2);
 }
 

@@ -1,43 +1,7 @@
-// Rows of lists and tables whose last text is taken out.
+// Rows whose texts are taken out.
 #include "corvan2/doc/replace/deletetext.h"
 #include "corvan2/page/markedtext.h"
 #include "tests/corvan2/flowingpages.h"
-
-namespace {
-
-// Rows of 8 points with a stripe behind the second one, and a text below them.
-std::string list(std::initializer_list<const char*> names) {
-  std::string content = ".9 g 8 80 84 8 re f 0 g BT /F 5 Tf ";
-  int y = 90;
-  for (const char* name : names) {
-    content += "1 0 0 1 10 " + std::to_string(y) + " Tm (" + name + ") Tj 70 0 Td (" + std::to_string(y) + ".50) Tj ";
-    y -= 8;
-  }
-  return content + "1 0 0 1 10 " + std::to_string(y - 8) + " Tm (All of them are fresh, and come from here) Tj ET";
-}
-
-}  // namespace
-
-TEST(ClosedRow, WhatStandsBelowAnEmptiedOneComesUpUntilSomebodyTypesThere) {
-  const EditedPage edited(PdfBuilder::Page(list({"Apples", "Beans", "Carrots", "Dates", "Eggs"}), kFonts));
-  enlarge(edited);
-  const auto below = [&] {
-    const DKPageText text = vnkPageGetText(edited.page());
-    return text.boxes[text.text.find(u"All of them")].bottom;
-  };
-  const DrawnPage before(edited.doc(), 2);
-  const double stood = below();
-  Typed name(edited, u"Beans"), amount(edited, u"82.50");
-  name.Delete(5);
-  EXPECT_NEAR(below(), stood, 0.01) << "the amount keeps the row";
-  amount.Delete(5);
-  EXPECT_NEAR(below(), stood + 20.8, 0.01);
-  EXPECT_EQ(edited.Colour(130, 216), "FFFFFF") << "its stripe has gone";
-  amount.Type(u"82.50");
-  EXPECT_NEAR(below(), stood, 0.01);
-  name.Type(u"Beans");
-  EXPECT_LE(before.Difference(DrawnPage(edited.doc(), 2)), 3);
-}
 
 TEST(ClosedRow, LinesBetweenColumnsKeepIt) {
   const EditedPage edited(PdfBuilder::Page(ruledTable(4), kFonts));

@@ -570,15 +570,15 @@ TEST(ColumnFlow, TextGoesOnAboveTwoColumnsThoughItsLastLinesAreShort) {
 
 // An office has signed it with its seal.
 TEST(ColumnFlow, OnlyWhatPeopleFillInKeepsAllOfAPageInItsPlace) {
-  const auto movesWith = [](const std::string& field) {
+  const auto isKept = [](const std::string& field) {
     PdfBuilder pdf = PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 13) + "ET", kFonts);
     pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[<</Subtype/Widget/T(a)/Rect[180 94 195 99]" +
                        field + ">>]/Resources<<" + std::string(kFonts) + ">>>>");
-    return vnkPageGetMoves(EditedPage(pdf).page());
+    return vnkPageKeepsPlaces(EditedPage(pdf).page());
   };
-  EXPECT_EQ(movesWith("/FT/Sig/V<</Type/Sig>>"), VNKPageMoves::All);
-  EXPECT_EQ(movesWith("/FT/Sig"), VNKPageMoves::Nothing);
-  EXPECT_EQ(movesWith("/FT/Tx"), VNKPageMoves::Nothing);
+  EXPECT_FALSE(isKept("/FT/Sig/V<</Type/Sig>>"));
+  EXPECT_TRUE(isKept("/FT/Sig"));
+  EXPECT_TRUE(isKept("/FT/Tx"));
 }
 
 // It stands above what people see, and no text goes there.

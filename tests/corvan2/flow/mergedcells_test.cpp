@@ -1,6 +1,6 @@
 // Rows come and go, and change their height, beside a cell that they have in common.
 #include "corvan2/doc/replace/deletetext.h"
-#include "corvan2/flow/rows/rowflow.h"
+#include "corvan2/flow/stories.h"
 #include "corvan2/page/markedtext.h"
 #include "tests/corvan2/flowingpages.h"
 #include "tests/support/drawnpage.h"

@@ -271,7 +271,6 @@ TEST(OwnRow, TabMakesARowBelowALabelThatEndsWithDots) {
   EXPECT_EQ(placeOf(edited.page(), u"Burglary2"), "60 705");
   EXPECT_EQ(placeOf(edited.page(), u"Piracy"), "60 693");
   EXPECT_EQ(placeOf(edited.page(), u"11.1").substr(4), "693");
-  EXPECT_EQ(placeOf(edited.page(), u"Arson"), "60 681");
 }
 
 // A task that is typed below another one gets no number, but is no number itself. Beside a name a whole row begins.

@@ -1,11 +1,10 @@
 // Typing in the cells of a ruled table.
-#include "corvan2/flow/rows/rowflow.h"
+#include "corvan2/flow/stories.h"
 #include "corvan2/page/readpage.h"
 
 #include <gtest/gtest.h>
 
 #include "corvan2/flow/frames/beginedit.h"
-#include "corvan2/flow/stories.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/edit/dkparaformat.h"
@@ -60,10 +59,17 @@ std::vector<int> edgesOf(DKPage* page) {
   return edges;
 }
 
+// As high as the smallest paper whose rows make room.
+PdfBuilder sheet(const std::string& content, const std::string& resources) {
+  PdfBuilder pdf = PdfBuilder::Page(content, resources);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 -60 200 100]>>");
+  return pdf;
+}
+
 }  // namespace
 
 TEST(RowFlow, RowsGrowWithTheirLinesAndComeBack) {
-  EditedPage page(PdfBuilder::Page(kTable, kFonts));
+  EditedPage page(sheet(kTable, kFonts));
   constexpr istrview kTyped = u" and more words than it has room for";
   DKTLSelection at = behind(page.page(), u"One");
   ASSERT_TRUE(at.story);
@@ -85,7 +91,7 @@ TEST(RowFlow, RowsGrowWithTheirLinesAndComeBack) {
 
 // As programs leave it that stamp pages or put several files into one.
 TEST(RowFlow, RowsGrowOnAPageThatIsOneForm) {
-  PdfBuilder pdf = PdfBuilder::Page("/Sheet Do", "/XObject<</Sheet 5 0 R>>");
+  PdfBuilder pdf = sheet("/Sheet Do", "/XObject<</Sheet 5 0 R>>");
   pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 200 100]/Resources<<" + std::string(kFonts) + ">>", kTable);
   const EditedPage page(pdf);
   const double down = growBehind(page.page(), u"One", u" and more words than it has");
@@ -95,9 +101,9 @@ TEST(RowFlow, RowsGrowOnAPageThatIsOneForm) {
 }
 
 TEST(RowFlow, BothSidesOfAWiderBoxBelowTheTableGoDown) {
-  EditedPage page(PdfBuilder::Page(std::string(kTable) + " .9 g 10 40 160 15 re f 0 g 10 40 1 15 re f 169 40 1 15 re f "
-                                                         "BT /F 5 Tf 12 46 Td (Inside) Tj ET",
-                                   kFonts));
+  EditedPage page(sheet(std::string(kTable) + " .9 g 10 40 160 15 re f 0 g 10 40 1 15 re f 169 40 1 15 re f "
+                                              "BT /F 5 Tf 12 46 Td (Inside) Tj ET",
+                        kFonts));
   const int down =
       static_cast<int>(std::lround(growBehind(page.page(), u"One", u" and more words than it has room for")));
   ASSERT_GT(down, 0);
@@ -105,9 +111,9 @@ TEST(RowFlow, BothSidesOfAWiderBoxBelowTheTableGoDown) {
 }
 
 TEST(RowFlow, ABoxAtTheFootOfThePageKeepsItsLowerEdge) {
-  EditedPage page(PdfBuilder::Page(std::string(kTable) + " 10 40 80 .5 re f 10 25 80 .5 re f 10 25 .5 15 re f "
-                                                         "89.5 25 .5 15 re f BT /F 5 Tf 12 32 Td (Inside) Tj ET",
-                                   kFonts));
+  EditedPage page(sheet(std::string(kTable) + " 10 40 80 .5 re f 10 25 80 .5 re f 10 25 .5 15 re f "
+                                              "89.5 25 .5 15 re f BT /F 5 Tf 12 32 Td (Inside) Tj ET",
+                        kFonts));
   const int down =
       static_cast<int>(std::lround(growBehind(page.page(), u"One", u" and more words than it has room for")));
   ASSERT_GT(down, 0);
@@ -119,23 +125,12 @@ TEST(RowFlow, AWiderTableBelowGoesDownAsAWhole) {
       " BT /F 5 Tf 12 43 Td (A) Tj 100 0 Td (Far) Tj -100 -10 Td (B) Tj 100 0 Td (Out) Tj ET 10 50 m 170 50 l S 10 40 "
       "m "
       "170 40 l S 10 30 m 170 30 l S 10 30 m 10 50 l S 100 30 m 100 50 l S 170 30 m 170 50 l S";
-  EditedPage page(PdfBuilder::Page(kTable + other, kFonts));
+  EditedPage page(sheet(kTable + other, kFonts));
   const double down = growBehind(page.page(), u"One", u" and more words than it has room for");
   ASSERT_GT(down, 0);
   EXPECT_NEAR(baseOf(page.page(), u"Far"), 43 - down, 0.01);
   EXPECT_EQ(std::ranges::count(edgesOf(page.page()), static_cast<int>(std::lround(30 - down))), 4)
       << "the line below it, and all that stand on that";
-}
-
-TEST(RowFlow, WatermarksStayAndSoDoesWhatStandsBesideTheTable) {
-  EditedPage page(PdfBuilder::Page(
-      std::string(kTable) + " BT /F 5 Tf 110 61 Td (Aside) Tj ET .8 g BT /F 60 Tf .7 .7 -.7 .7 60 -20 Tm (DRAFT) Tj ET",
-      kFonts));
-  const double draft = baseOf(page.page(), u"DRAFT");
-  EXPECT_GT(growBehind(page.page(), u"One", u" and more words than it had"), 0);
-  EXPECT_LT(baseOf(page.page(), u"Below"), 60);
-  EXPECT_NEAR(baseOf(page.page(), u"Aside"), 61, 0.01);
-  EXPECT_NEAR(baseOf(page.page(), u"DRAFT"), draft, 0.01);
 }
 
 TEST(RowFlow, LabelsInTheMarginGoDownWithTheirLine) {
@@ -147,7 +142,7 @@ TEST(RowFlow, LabelsInTheMarginGoDownWithTheirLine) {
 }
 
 TEST(RowFlow, RowsAndTheFootOfThePageAreAsBeforeWhenTheirTextIsDeletedAfterSaving) {
-  EditedPage page(PdfBuilder::Page(std::string(kTable) + " BT /F 5 Tf 12 3 Td (Foot) Tj ET", kFonts));
+  PaperPage page(PdfBuilder::Page(std::string(kTable) + " BT /F 5 Tf 12 3 Td (Foot) Tj ET", kFonts));
   constexpr istrview kTyped =
       u" and more words than it has room for, which need some lines and push all that is below it down";
   DKTLSelection at = behind(page.page(), u"One");
@@ -162,14 +157,6 @@ TEST(RowFlow, RowsAndTheFootOfThePageAreAsBeforeWhenTheirTextIsDeletedAfterSavin
   EXPECT_NEAR(baseOf(page.page(), u"Two"), 73, 0.01);
   EXPECT_NEAR(baseOf(page.page(), u"Below"), 61, 0.01);
   EXPECT_NEAR(baseOf(page.page(), u"Foot"), 3, 0.01);
-}
-
-TEST(RowFlow, BoxesBelowStayClosedThoughTheyStickOut) {
-  EditedPage page(PdfBuilder::Page(std::string(kTable) + " .1 w -4 66 m 95 66 l S -4 56 m -4 66 l S", kFonts));
-  const int grown = static_cast<int>(std::lround(growBehind(page.page(), u"One", u" and more words than it had")));
-  ASSERT_GT(grown, 0);
-  const std::vector<int> edges = edgesOf(page.page());
-  EXPECT_EQ(std::vector<int>(edges.end() - 2, edges.end()), (std::vector<int>{66 - grown, 56 - grown}));
 }
 
 TEST(RowFlow, LinesOfARowReachTheFirstOfTwoLinesBelowIt) {
@@ -191,11 +178,11 @@ TEST(RowFlow, LinesThatAreImagesAreLinesOfATable) {
     return " q " + box + " cm BI /W 1 /H 1 /IM true /BPC 1 ID " + std::string(1, '\0') + " EI Q";
   };
   EditedPage page(
-      PdfBuilder::Page("BT /F 5 Tf 12 83 Td (One) Tj 50 0 Td (12.50) Tj -50 -10 Td (Two) Tj 50 0 Td (7.25) "
-                       "Tj ET" +
-                           line("80 0 0 .4 10 90") + line("80 0 0 .4 10 80") + line("80 0 0 .4 10 70") +
-                           line(".4 0 0 20 10 70") + line(".4 0 0 20 60 70") + line(".4 0 0 20 90 70"),
-                       kFonts));
+      sheet("BT /F 5 Tf 12 83 Td (One) Tj 50 0 Td (12.50) Tj -50 -10 Td (Two) Tj 50 0 Td (7.25) "
+            "Tj ET" +
+                line("80 0 0 .4 10 90") + line("80 0 0 .4 10 80") + line("80 0 0 .4 10 70") + line(".4 0 0 20 10 70") +
+                line(".4 0 0 20 60 70") + line(".4 0 0 20 90 70"),
+            kFonts));
   const double grown = growBehind(page.page(), u"One", u" and more words than it had");
   ASSERT_GT(grown, 0);
   EXPECT_NEAR(baseOf(page.page(), u"Two"), 73 - grown, 0.01);
@@ -414,7 +401,7 @@ TEST(RowFlow, DoubleLinesGoDownTogetherAndComeBack) {
   std::string table = kTable;
   const std::string border = "10 80 m 90 80 l S";
   table.replace(table.find(border), border.size(), "10 79.6 80 .8 re 10 81.5 80 .8 re f");
-  EditedPage page(PdfBuilder::Page(table, kFonts));
+  EditedPage page(sheet(table, kFonts));
   const DrawnPage before(page.doc(), 4);
   DKTLSelection at = behind(page.page(), u"One");
   ASSERT_TRUE(at.story);

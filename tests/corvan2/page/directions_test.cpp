@@ -183,7 +183,7 @@ TEST(Directions, LettersThatLieOverEachOtherKeepTheirOrderInTheFile) {
 }
 
 TEST(Directions, RowsGrowWithCellsThatAreReadFromTheRight) {
-  const EditedPage edited(
+  const PaperPage edited(
       hebrewPage("10 40 m 190 40 l S 10 55 m 190 55 l S 10 70 m 190 70 l S 10 40 m 10 70 l S 130 40 m "
                  "130 70 l S 190 40 m 190 70 l S BT /F 8 Tf 160 60 Td (GFEDCB) Tj -60 0 Td (CBAD) "
                  "Tj 65 -15 Td (EDCAB) Tj -65 0 Td (BCAD) Tj ET"));
