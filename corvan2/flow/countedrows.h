@@ -3,7 +3,7 @@
 #pragma once
 
 #include "corvan2/flow/rows/emptycell.h"
-#include "corvan2/flow/rows/ownrow.h"
+#include "corvan2/flow/rows/rowplace.h"
 #include "global/ichar.h"
 
 struct DKPage;

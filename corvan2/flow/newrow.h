@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "corvan2/flow/rows/emptycell.h"
-#include "corvan2/flow/rows/ownrow.h"
+#include "corvan2/flow/rows/rowplace.h"
 #include "dkd/edit/dksel.h"
 
 struct DKPage;

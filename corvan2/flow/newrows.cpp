@@ -289,16 +289,6 @@ std::optional<VNKTableWay> vnkFindTableWay(DKPage* page, Point from, bool back, 
   return VNKTableWay{VNKCellArea{page, place->grid->box, place->grid->cells[static_cast<std::size_t>(next)].box}};
 }
 
-// Whether a text is the last one of a row that has no note yet, as others have.
-static bool endsRowWithoutNote(const DKTLSelection& caret) {
-  DKPage* page = caret.story->galleys.front().page;
-  if (vnkPageKeepsPlaces(page) || !vnkIsBehindText(caret) || caret.last == 0) return false;
-  const Point at = vnkGetCaretPlace(caret);
-  const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(page), at);
-  return row && row->Find(at.x) + 1 == std::ssize(row->places) && vnkLacksNote(page, *row) &&
-         vnkFindEndOfFirst(page, *row).story;
-}
-
 // An empty line ends the text above it.
 static DKTLSelection findEnd(const DKTLSelection& caret) {
   const std::uint32_t end = caret.last - isInEmptyLine(caret);
@@ -307,7 +297,9 @@ static DKTLSelection findEnd(const DKTLSelection& caret) {
 
 bool vnkEndsTableRow(const DKTLSelection& caret) {
   const DKTLSelection end = findEnd(caret);
-  return vnkEndsTreeRow(end, vnkGetCaretPlace(end), end.last < caret.last) || endsRowWithoutNote(caret);
+  if (vnkEndsTreeRow(end, vnkGetCaretPlace(end), end.last < caret.last)) return true;
+  return !vnkPageKeepsPlaces(caret.story->galleys.front().page) && vnkIsBehindText(caret) && caret.last > 0 &&
+         vnkFindLackingNote(caret);
 }
 
 // It gets its number, and those below it count on.
@@ -341,17 +333,18 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
 }
 
 // In the letters that such notes have.
-static int beginNote(DKPage* page, const VNKOwnRow& row, VNKNewRow& made) {
+static int beginNote(const VNKLackingNote& note, VNKNewRow& made) {
   constexpr double kDeep = 0.25;  // ems below the baseline
-  DKTLSelection caret;
-  if (const int error = vnkBeginNoteBelow(page, row, caret)) return error;
+  DKTLSelection caret = note.name;
+  const VNKListPlace place{note.name, note.lower, {}, VNKListEntry{note.letters, note.row.right}};
+  if (const int error = vnkChangeStory(*caret.story, [&](DKTLStory&) { return place.BeginLine(caret); })) return error;
   const DKTLLine& line = caret.story->lines[dkTLLineOf(*caret.story, caret.caret())];
-  made = {caret.story->galleys[line.galley].page, line.y + row.size, line.y - kDeep * row.size, {}, row.list, line.y};
+  const double size = line.size;
+  made = {caret.story->galleys[line.galley].page, line.y + size, line.y - kDeep * size, {}, note.row, line.y};
   made.table.bottom = std::min(made.table.bottom, made.bottom);
   made.saysMore = true;
-  made.columns = {row.list.left - kOnLine, row.list.right + kOnLine};
-  made.places = {row.places.front()};
-  made.places.front().base = line.y;  // its letters are no name's
+  made.columns = {note.row.left - kOnLine, note.row.right + kOnLine};
+  made.places = {{note.row.left, note.row.right, line.y, note.row.left, note.row.right}};
   return 0;
 }
 
@@ -360,7 +353,6 @@ int vnkEndTableRow(DKTLSelection caret, VNKNewRow& made) {
   if (const int error = isInEmptyLine(caret) ? vnkChangeStory(*caret.story, leaveLine) : 0) return error;
   DKPage* page = caret.story->galleys.front().page;
   const Point at = vnkGetCaretPlace(caret);
-  if (const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(page), at); row && vnkLacksNote(page, *row))
-    return beginNote(page, *row, made);
+  if (const std::optional<VNKLackingNote> note = vnkFindLackingNote(caret)) return beginNote(*note, made);
   return vnkPageAddRow(page, at, made);
 }

@@ -7,11 +7,9 @@
 #include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/rows/listbehind.h"
 #include "corvan2/flow/rows/listrows.h"
-#include "corvan2/flow/rows/ownrow.h"
-#include "corvan2/flow/stories.h"
 #include "corvan2/page/basics/alike.h"
-#include "corvan2/page/readpage.h"
-#include "corvan2/page/tree/pagetree.h"
+#include "corvan2/page/tree/nodeslike.h"
+#include "corvan2/page/tree/treelists.h"
 #include "dkd/edit/dkparaformat.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/edit/dktledit.h"
@@ -45,81 +43,47 @@ DKTLSelection findEndOf(DKPage* page, const VNKRowPlace& place) {
   return end;
 }
 
-// What is said of the first text of a row, in other letters right below it.
-struct Note {
-  DKTLSelection end;
-  double base = 0, first = 0;  // of its last line and the first one
-};
-Note findNote(DKPage* page, const VNKOwnRow& row) {
-  constexpr double kNear = 1.6, kSmaller = 0.95;  // ems; of the name
-  const VNKRowPlace& name = row.places.front();
-  const auto fontOf = [](const DKTLStory& story, const DKTLLine& line) {
-    return story.styles[story.chars[line.first].style].font;
-  };
-  const DKFont* font = nullptr;  // of the name
-  forEachLine(page, [&](const DKTLStory& story, const DKTLLine& line) {
-    if (vnkIsNear(line.x, name.left) && vnkIsNear(line.y, name.base)) font = fontOf(story, line);
-  });
-  std::vector<VNKRowPlace> lines;  // from top to bottom
-  forEachLine(page, [&](const DKTLStory& story, const DKTLLine& line) {
-    const bool other = static_cast<double>(line.size) < kSmaller * row.size || (font && fontOf(story, line) != font);
-    if (other && line.width > 0 && vnkIsNear(line.x, name.left) && line.y < name.base - 1 &&
-        line.y > name.base - row.pitch + 1)
-      lines.push_back({line.x, line.x + line.width, line.y});
-  });
-  std::ranges::sort(lines, std::ranges::greater(), &VNKRowPlace::base);
-  Note note{{}, name.base};
-  for (const VNKRowPlace& line : lines) {
-    if (note.base - line.base > kNear * row.size) break;
-    note = {findEndOf(page, line), line.base, note.end.story ? note.first : line.base};
-  }
-  return note;
+// The text of its page that a line shows; none for an empty one.
+const VNKNode* findNode(const VNKPageTree& tree, const DKTLLine& line) {
+  return line.texts.empty() ? nullptr : tree.Find(line.texts.front());
 }
 
-// Prices, or the years of a job.
-bool isPriced(const VNKOwnRow& row) {
-  return row.rows > 1 && !row.ruled && row.places.size() == 2 &&
-         (row.places.back().number || row.places.back().align == DKTLAlign::Right);
-}
-
-// Where the next row has one, this row lacks it: how far below its name that begins, and its letters.
-std::optional<std::pair<double, DKTLStyle>> findLackingNote(DKPage* page, const VNKOwnRow& row) {
-  if (!isPriced(row) || findNote(page, row).end.story) return {};
-  for (const double way : {row.pitch, -row.pitch}) {
-    const std::optional<VNKOwnRow> next =
-        vnkPageFindOwnRow(*vnkPageRead(page), {row.places.front().left + 1, row.base + way + 1});
-    if (!next || !isPriced(*next) || !vnkIsNear(next->base, row.base + way)) continue;
-    const Note note = findNote(page, *next);
-    if (!note.end.story) continue;
-    const DKTLStory& story = *note.end.story;
-    const std::uint32_t first = dkTLParaStart(story, dkTLParaOf(story, note.end.last));
-    return std::pair(next->base - note.first, story.styles[story.chars[first].style]);
-  }
-  return {};
+// What the nearest one of the other rows has right below it, where the first one has nothing.
+const VNKNode* findNoteOfOthers(const std::vector<const VNKNode*>& rows, double& lower) {
+  const auto hasNote = [](const VNKNode* row) { return &vnkRowGetEnd(*row) != row; };
+  if (rows.front()->up->kind != VNKNodeKind::Stack || hasNote(rows.front())) return nullptr;
+  const auto next = std::ranges::find_if(rows, hasNote);
+  if (next == rows.end()) return nullptr;
+  const VNKNode& note = *(*next)->up->kids[(*next)->PlaceInUp() + 1];
+  lower = vnkNodeGetBase(**next, true) - note.base;
+  return note.kind == VNKNodeKind::Text ? &note : nullptr;
 }
 
 }  // namespace
-
-DKTLSelection vnkFindEndOfFirst(DKPage* page, const VNKOwnRow& row) {
-  return findEndOf(page, row.places.front());
-}
 
 std::optional<VNKListPlace> vnkFindLineBelow(DKPage* page, const VNKRowPlace& place, double base) {
   const DKTLSelection end = findEndOf(page, place);
   return end.story ? std::optional(VNKListPlace{end, 0, base}) : std::nullopt;
 }
 
-bool vnkLacksNote(DKPage* page, const VNKOwnRow& row) {
-  return findLackingNote(page, row).has_value();
-}
-
-int vnkBeginNoteBelow(DKPage* page, const VNKOwnRow& row, DKTLSelection& caret) {
-  const auto note = findLackingNote(page, row);
-  const DKTLSelection first = vnkFindEndOfFirst(page, row);
-  if (!note || !first.story) return vnkErrorSet(VNK_NOT_IN_SCOPE, "This list takes no more rows");
-  const VNKListPlace place{first, note->first, {}, VNKListEntry{note->second, row.places.back().right}};
-  caret = first;
-  return vnkChangeStory(*caret.story, [&](DKTLStory&) { return place.BeginLine(caret); });
+std::optional<VNKLackingNote> vnkFindLackingNote(const DKTLSelection& caret) {
+  const DKTLLine& line = caret.story->lines[dkTLLineOf(*caret.story, caret.caret())];
+  DKPage* page = caret.story->galleys[line.galley].page;
+  const VNKPageTree tree = vnkPageMakeTree(page);
+  const VNKNode* text = findNode(tree, line);
+  const VNKNode* row = text ? vnkNodeFindRow(*text, true) : nullptr;
+  if (!row || vnkNodeFindTable(*row)) return {};
+  VNKLackingNote lacking;
+  const auto [rows, columns] = vnkRowGetList(*row);
+  const VNKNode* note = findNoteOfOthers(rows, lacking.lower);
+  if (!note || columns.size() != 2 || text->box.right < columns.back().left) return {};
+  const VNKTreeCell& name = columns.front().cells.front();
+  lacking.name = findEndOf(page, {name.box.left, name.box.right, name.base});
+  lacking.row = row->box;
+  forEachLine(page, [&](const DKTLStory& story, const DKTLLine& each) {
+    if (findNode(tree, each) == note) lacking.letters = story.styles[story.chars[each.first].style];
+  });
+  return lacking.name.story ? std::optional(lacking) : std::nullopt;
 }
 
 std::optional<VNKTextLooks> vnkGetLooksAt(DKPage* page, const VNKRowPlace& place) {

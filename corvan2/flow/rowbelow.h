@@ -4,18 +4,21 @@
 #include <optional>
 
 #include "corvan2/flow/rows/listrows.h"
-#include "corvan2/flow/rows/ownrow.h"
+#include "corvan2/flow/rows/rowplace.h"
 #include "dkd/edit/dksel.h"
 #include "dkd/edit/dkselformat.h"
 
 struct DKPage;
 
-/// Where that line is to begin: behind the first text of a row. No story where others follow in it, or where the row
-/// has more than one line.
-DKTLSelection vnkFindEndOfFirst(DKPage* page, const VNKOwnRow& row);
-/// Whether a row lacks the note that the next one above or below has. Begins that, in the same letters.
-bool vnkLacksNote(DKPage* page, const VNKOwnRow& row);
-int vnkBeginNoteBelow(DKPage* page, const VNKOwnRow& row, DKTLSelection& caret);
+/// The note that others of its list have below them, and a row lacks.
+struct VNKLackingNote {
+  DKTLSelection name;   ///< behind the first text of the row
+  double lower = 0;     ///< so far below that the note begins
+  DKTLStyle letters{};  ///< of such notes
+  Rect row;             ///< as people read the page
+};
+/// Where a caret stands in the last text of that row.
+std::optional<VNKLackingNote> vnkFindLackingNote(const DKTLSelection& caret);
 /// The empty line at a place where a row was begun like that.
 DKTLSelection vnkFindBegunRow(DKPage* page, const Rect& cell, double base);
 /// Where a column goes on that made no room when its row was begun: with a line more of the text at that place, at the

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "corvan2/flow/rows/emptycell.h"
-#include "corvan2/flow/rows/ownrow.h"
+#include "corvan2/flow/rows/rowplace.h"
 
 struct DKPage;
 

@@ -34,10 +34,3 @@ TEST(SpreadsheetRows, EndBesideTheLastLineOfALongText) {
   EXPECT_LT(grid.rows[3], 674) << "the second row is a line high";
   EXPECT_GT(grid.rows[3], 664) << "the third row begins above its first line";
 }
-
-TEST(SpreadsheetRows, AQuantityRightBeforeAPriceIsACellOfItsOwn) {
-  const EditedPage edited(letterPage(estimate()));
-  const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(edited.page()), {260, 690});
-  ASSERT_TRUE(row);
-  EXPECT_EQ(row->places.size(), 5U);
-}

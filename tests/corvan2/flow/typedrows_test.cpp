@@ -1,5 +1,4 @@
 // A new row stands in the places of the row where Return was pressed, whatever table the page was taken for.
-#include "corvan2/flow/rows/ownrow.h"
 
 #include "corvan2/flow/begunline.h"
 #include "corvan2/flow/newrows.h"
@@ -59,38 +58,6 @@ istr makeRowOf(DKTLSelection& caret, istrview text, VNKNewRow& made) {
 }
 
 }  // namespace
-
-TEST(OwnRow, EndsWhereTheNextListBegins) {
-  const EditedPage edited(pageOf(payslip(), kHalves));
-  const struct {
-    istrview behind;
-    double begin, end;  // of what stands above the new row
-  } kCases[] = {{u"45.00", 60, 278.5}, {u"107.50", 310, 538.5}};
-  for (const auto& [behind, begin, end] : kCases) {
-    const Point at = vnkGetCaretPlace(placeBehind(edited.page(), behind));
-    const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(edited.page()), at);
-    ASSERT_TRUE(row);
-    ASSERT_EQ(row->places.size(), 2U);
-    EXPECT_EQ(row->rows, 3);
-    EXPECT_NEAR(row->places[0].left, begin, 1);
-    EXPECT_EQ(row->places[0].align, DKTLAlign::Left);
-    EXPECT_NEAR(row->places[1].right, end, 1);
-    EXPECT_EQ(row->places[1].align, DKTLAlign::Right);
-  }
-}
-
-TEST(OwnRow, GoesOnWhereItsLineDoes) {
-  constexpr char kRow[] = "50 690 100 1 re 150 690 100 1 re %d 690 100 1 re 350 690 100 1 re f";
-  for (const auto& [third, columns] : {std::pair(250, 4U), {260, 2U}}) {
-    std::string drawn(kRow);
-    drawn.replace(drawn.find("%d"), 2, std::to_string(third));
-    const EditedPage edited(
-        pageOf({{50, 700, "Binding"}, {150, 700, "14 10"}, {260, 700, "Studio"}, {350, 700, "£65"}}, drawn));
-    const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(edited.page()), {52, 702});
-    ASSERT_TRUE(row);
-    EXPECT_EQ(row->places.size(), columns);
-  }
-}
 
 TEST(OwnRow, AmountsEndBelowThoseAbove) {
   const EditedPage edited(pageOf(payslip(), kHalves));
@@ -384,36 +351,6 @@ TEST(OwnRow, NumberedItemsWithTimesCountOn) {
   }
 }
 
-// "6.05  2  Declarations  All": a time and a number are no list beside another one.
-TEST(OwnRow, ReachesOverFiguresBeforeItsText) {
-  Texts texts;
-  const char* const kTimes[] = {"6.00", "6.05", "6.10", "6.20"};
-  const char* const kNumbers[] = {"1", "2", "3", "4"};
-  const char* const kItems[] = {"Welcome", "Declarations of interest", "Minutes of the last meeting", "Budget"};
-  const char* const kNames[] = {"Chair", "Clerk", "Chair", "Treasurer"};
-  for (int i = 0; i < 4; ++i) {
-    const int y = 700 - 18 * i;
-    texts.insert(texts.end(), {{60, y, kTimes[i]}, {100, y, kNumbers[i]}, {130, y, kItems[i]}, {450, y, kNames[i]}});
-  }
-  const EditedPage edited(pageOf(texts));
-  for (const double x : {65., 455.}) {
-    const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(edited.page()), {x, 684});
-    ASSERT_TRUE(row);
-    EXPECT_EQ(row->places.size(), 4U) << x;
-  }
-}
-
-// Blanks of a typewriter are wide, but no white between two lists.
-TEST(OwnRow, BeginsWithANameThatEndsWithAnAmount) {
-  Texts texts;
-  for (int y = 700; y > 650; y -= 12)
-    texts.insert(texts.end(), {{60, y, "Apples"}, {94, y, "1.2"}, {112, y, "kg"}, {240, y, "3.48"}});
-  const EditedPage edited(pageOf(texts));
-  const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(edited.page()), {242, 702});
-  ASSERT_TRUE(row);
-  EXPECT_NEAR(row->places.front().left, 60, 1);
-}
-
 // Hardly a blank parts figures from the text behind them, but names tell that both are columns.
 TEST(OwnRow, FiguresEndRightBeforeTheNextColumn) {
   Texts texts = {{60, 700, "Item"}, {160, 700, "Number"}, {214, 700, "State"}};
@@ -428,25 +365,6 @@ TEST(OwnRow, FiguresEndRightBeforeTheNextColumn) {
   const EditedPage edited(pageOf(texts, lines));
   ASSERT_EQ(vnkPageRead(edited.page())->tables.size(), 1U);
   EXPECT_EQ(vnkPageRead(edited.page())->tables[0].grid.columns.size(), 4U);
-  const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(edited.page()), {216, 662});
-  ASSERT_TRUE(row);
-  EXPECT_EQ(row->places.size(), 3U);
-}
-
-// Their texts stand above and below the middle of the row.
-TEST(OwnRow, CountsRowsBehindThoseWhoseLastCellHasTwoLines) {
-  Texts texts;
-  for (int y = 700; y > 600; y -= 30) {
-    for (const auto& [x, text] : {std::pair(60, "WI"), {160, "Yes"}, {260, "No"}}) {
-      texts.emplace_back(x, y, text);
-      texts.emplace_back(x, y - 15, text);
-    }
-    texts.insert(texts.end(), {{360, y, "na"}, {340, y - 10, "Respondent"}, {352, y - 20, "unsure"}});
-  }
-  const EditedPage edited(pageOf(texts));
-  const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(edited.page()), {162, 702});
-  ASSERT_TRUE(row);
-  EXPECT_EQ(row->rows, 4);
 }
 
 // Prices below each other are one text, and so are the choices with their bullets.
@@ -476,28 +394,6 @@ TEST(OwnRow, AChoiceGetsItsBulletAndItsPrice) {
   EXPECT_EQ(placeOf(edited.page(), u"Student"), "69 684");
 }
 
-// Offers of web shops have the amounts in the middle of their rows.
-TEST(OwnRow, HasTheNameThatStandsAboveItsNote) {
-  std::string content = "BT ";
-  int y = 700;
-  for (const char* name : {"Shelf", "Desk", "Chair"}) {
-    const auto add = [&content](int size, int x, int at, const std::string& text) {
-      content += "/F " + std::to_string(size) + " Tf 1 0 0 1 " + std::to_string(x) + " " + std::to_string(at) +
-                 " Tm (" + text + ") Tj ";
-    };
-    add(10, 60, y, "1"), add(10, 90, y + 6, name), add(8, 90, y - 5, std::string("as a kit, ") + name);
-    add(10, 300, y, "2"), add(10, 400, y, "140.00");
-    y -= 34;
-  }
-  const EditedPage edited(letterPage(content + "ET"));
-  const Point at = vnkGetCaretPlace(placeBehind(edited.page(), u"140.00"));
-  const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(edited.page()), at);
-  ASSERT_TRUE(row);
-  ASSERT_EQ(row->places.size(), 4U);
-  EXPECT_NEAR(row->places[1].left, 90, 1);
-  EXPECT_NEAR(row->places[1].base, 706, 1);
-}
-
 TEST(OwnRow, AListInACardLeavesTheOtherCardAlone) {
   std::string content = "0.5 w 50 640 180 90 re 250 640 180 90 re S BT /F 9 Tf ";
   for (const int left : {60, 260}) {
@@ -511,13 +407,10 @@ TEST(OwnRow, AListInACardLeavesTheOtherCardAlone) {
   }
   const EditedPage edited(letterPage(content + "ET"));
   const DKTLSelection caret = placeBehind(edited.page(), u"Children60");
-  const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(edited.page()), vnkGetCaretPlace(caret));
-  ASSERT_TRUE(row);
-  ASSERT_EQ(row->places.size(), 2U);
   VNKNewRow made;
   ASSERT_EQ(vnkPageAddRow(edited.page(), vnkGetCaretPlace(caret), made), 0);
   typeInto(edited, made, 0, u"Cats");
-  EXPECT_NEAR(typeInto(edited, made, 1, u"3.00"), row->places[1].right, 5.1);
+  EXPECT_NEAR(typeInto(edited, made, 1, u"3.00"), 217.5, 5.1);
   EXPECT_EQ(placeOf(edited.page(), u"Cats").substr(0, 3), "60 ");
   EXPECT_EQ(placeOf(edited.page(), u"Children260"), "260 694") << "the other card stays";
 }
@@ -747,21 +640,6 @@ TEST(OwnRow, HasTheColumnsThatFullerRowsShow) {
     ASSERT_TRUE(next && next->to);
     EXPECT_NEAR(next->to->box.left, made.columns[column + 1], 0.1) << column;
   }
-}
-
-// The name of a firm and its address, with the number and the dates of its bill at the right.
-TEST(OwnRow, AnAddressNearlyAtItsHeightIsNoPartOfIt) {
-  const Texts dates{{400, 712, "Invoice no."}, {480, 712, "BW-1093"}, {400, 699, "Date"},
-                    {480, 699, "3 June"},      {400, 686, "Due"},     {480, 686, "17 June"}};
-  const auto columnsOf = [&dates](const std::string& beside) {
-    const EditedPage edited(pageOf(dates, beside));
-    const Point at = vnkGetCaretPlace(placeBehind(edited.page(), u"17 June"));
-    const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(edited.page()), at);
-    return row ? row->places.size() : 0;
-  };
-  const std::string address = "BT /F 20 Tf 50 702 Td (Brightwire) Tj /F 9 Tf 0 -14 Td (Unit 6, Canal Works) Tj ET";
-  EXPECT_EQ(columnsOf(address), 2U);
-  EXPECT_EQ(columnsOf("BT /F 9 Tf 13 TL 330 712.5 Td (Lamp) Tj T* (Bell) Tj T* (Tube) Tj ET"), 3U) << "rows of three";
 }
 
 // Below the sums of a receipt stands a table of taxes in smaller print.
