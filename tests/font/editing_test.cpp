@@ -559,6 +559,7 @@ TEST(FontCodes, BitmapsOfTeXHaveTheirQuotationMarksAndLigatures) {
                      "\x13"
                      "e"),
             u"e");
+  EXPECT_NE(readWith("0/a0/a1/a2/a3/a4/a5/a6/a7/a8/a9/a10/a11/a12", "e"), u"e") << "another program has numbered them";
   const auto dots =
       open({"<</Type/Font/Subtype/Type3/FontMatrix[1 0 0 1 0 0]/CharProcs<<>>/Encoding<</Differences[136/a136]>>>>"});
   EXPECT_EQ(read(fontOf(dots.get()), "\x88"), u"•") << "of a list, in a font of signs alone";

@@ -120,7 +120,8 @@ void VNKPagePictures::Read(const VNKPage& page) {
         if ((page.blocks[part].kind != VNKBlockKind::Picture && !chart) || IsField(box) || isInCells(box) ||
             std::ranges::any_of(items_.charts, isShown) || isGroundOfCells(page.blocks[part], box))
           continue;
-        if (!chart && !isFigure(page.blocks[part]) && !isPicture(box, vnkBlockIsNamed(page, page.blocks[part]))) {
+        if (!chart && !isFigure(page.blocks[part]) && !isUnread(page.blocks[part]) &&
+            !isPicture(box, vnkBlockIsNamed(page, page.blocks[part]))) {
           addImagesAround(box, items_.GetShownBox(page, column.box));
           continue;
         }
@@ -433,6 +434,12 @@ bool VNKPagePictures::isFigure(const VNKBlock& block) {
   return !block.captions.empty() && !block.drawn.empty() && std::ranges::all_of(block.drawn, dkVisIsForm);
 }
 
+// Letters that nobody can read, however low their line is.
+bool VNKPagePictures::isUnread(const VNKBlock& block) {
+  return block.lines.empty() && !block.drawn.empty() &&
+         std::ranges::all_of(block.drawn, [](const DKVisual* each) { return each->kind == DKVisualKind::Text; });
+}
+
 // What lies under whole paragraphs is the ground of a page, and a frame full of words is there for these: no
 // pictures, as people want to change the text. Diagrams with a caption may be as full of labels as they like.
 bool VNKPagePictures::isPicture(const Rect& box, bool captioned) const {
@@ -554,9 +561,12 @@ void VNKPagePictures::addPicture(const Rect& box, std::size_t place, const Rect&
   item.page = items_.index;
   item.box = box;
   info.object = findImage(box);
-  info.align = vnkAlignIn(
-      {column.top, std::max(column.left, items_.text.left), column.bottom, std::min(column.right, items_.text.right)},
-      box);
+  Rect room = column;
+  if (items_.text.width() > 0) {
+    room.left = std::max(column.left, items_.text.left);
+    room.right = std::min(column.right, items_.text.right);
+  }
+  info.align = vnkAlignIn(room, box);
   item.what = std::move(info);
   // The text above was as far from the one below as the picture is high.
   DItem* above = place > 0 ? &items_[place - 1] : nullptr;

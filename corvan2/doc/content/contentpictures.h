@@ -49,6 +49,7 @@ class VNKPagePictures {
   bool isGroundOfCells(const VNKBlock& block, const Rect& box) const;
   bool isTiny(const DItem& item) const;
   static bool isFigure(const VNKBlock& block);
+  static bool isUnread(const VNKBlock& block);
   bool isPicture(const Rect& box, bool captioned = false) const;
   PictureInfo showing(std::vector<DItem> texts) const;
   PictureInfo takeShown(const Rect& box);
