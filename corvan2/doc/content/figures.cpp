@@ -163,9 +163,10 @@ class FigureFinder {
   }
 
   // What is drawn right above or below a figure, with nothing but labels, is a part of it, and so are the figures of an
-  // axis.
+  // axis. The program that has drawn it isn't.
   bool goesOn(const Rect& figure, const VNKBlock& next) const {
-    if (!isNear(figure, next) || next.kind == VNKBlockKind::Running || !hasLabelsOnly(next) || hasTable(next))
+    if (!isNear(figure, next) || next.kind == VNKBlockKind::Running || next.kind == VNKBlockKind::Listing ||
+        !hasLabelsOnly(next) || hasTable(next))
       return false;
     const auto figures = std::ranges::count_if(next.lines, [this](std::uint32_t i) { return isFigures(i); });
     return look(next).solid > 0 || (figures > 0 && (!next.drawn.empty() || figures == std::ssize(next.lines)));

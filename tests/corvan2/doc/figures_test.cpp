@@ -69,6 +69,8 @@ TEST(Figures, AreOnePictureWithTheirLabels) {
     if (row == 0) heat += "0 g " + textAt(54 + 15 * column, 58, std::to_string(column));
   }
   EXPECT_EQ(kindsOf(heat), "text|picture|") << "fields whose colours tell what they mean";
+  const std::string program = "0.95 g 20 142 260 14 re f 0 g BT /C 8 Tf 24 146 Td (heatmap\\(all, 10\\)) Tj ET ";
+  EXPECT_EQ(kindsOf(heat + program), "text|text|picture|") << "the program that has drawn it is text";
 }
 
 TEST(Figures, ChartsAreKnownByTheMarksAlongTheirAxes) {
