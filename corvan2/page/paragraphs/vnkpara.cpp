@@ -799,9 +799,10 @@ class ParaFinder {
     const bool isOfRows =
         between && !facts_.HasTextWithLeading(only.size, leading) && facts_.tables.BeginsRow(number(), only);
     // Text around a table may have more white between its lines than there is in a row.
-    const bool isInRow = only.place.grid >= 0 && vnkPageGetCell(page_, only.place).box.height() < leading;
-    if (!isOfRows && !isInRow) return leading;
-    return std::min(leading, facts_.FindLeading(only.size).value_or(kUsual * only.size));
+    const double most = only.place.grid >= 0 ? vnkPageGetCell(page_, only.place).box.height() : HUGE_VAL;
+    if (!isOfRows && leading <= most) return leading;
+    const std::optional<double> usual = facts_.FindLeading(only.size);
+    return std::min(leading, usual && *usual <= most ? *usual : kUsual * only.size);
   }
   // A paragraph of one line doesn't show how it would go on. Most of those that begin like it do. Among ragged ones the
   // two full lines of one may end at the same place by chance, short of the edge.

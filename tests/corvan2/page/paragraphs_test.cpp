@@ -810,3 +810,22 @@ TEST(Paragraphs, OfATitleBeginWithTheBarThatItStandsOn) {
   for (const VNKGalley& galley : page.galleys)
     for (const VNKPara& para : galley.paras) EXPECT_EQ(para.props.align, DKTLAlign::Left);
 }
+
+// The lines of the text around a table may be farther apart than its rows are high.
+TEST(Paragraphs, InRowsAreNoHigherThanThese) {
+  std::string content =
+      "BT /F 5 Tf 9 TL 10 90 Td (People who live in the country have told us) Tj T* (that they want "
+      "to stay where they are, and) Tj T* (that they like it there.) Tj ET ";
+  for (const int y : {44, 37, 30, 23}) {
+    content += "10 " + std::to_string(y) + " 40 7 re 50 " + std::to_string(y) + " 40 7 re S BT /F 5 Tf 12 " +
+               std::to_string(y + 2) + " Td (Austria) Tj 40 0 Td (54) Tj ET ";
+  }
+  const VNKPage page = read(EditedPage(PdfBuilder::Page(content, fonts())));
+  int cells = 0;
+  for (const VNKGalley& galley : page.galleys) {
+    if (!galley.cell) continue;
+    ++cells;
+    for (const VNKPara& para : galley.paras) EXPECT_LE(para.props.leading, 7.01);
+  }
+  EXPECT_EQ(cells, 8);
+}
