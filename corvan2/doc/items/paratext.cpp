@@ -18,8 +18,12 @@ void vnkParaAppend(ParaInfo& para, const ParaInfo& rest) {
 
 void vnkParaEndLine(ParaInfo& para) {
   if (para.runs.empty()) return;
+  // Some programs fill lines with blanks up to their end, in several looks. Others would go on with them below it.
+  for (auto run = para.runs.rbegin(); run != para.runs.rend(); ++run) {
+    run->text.erase(run->text.find_last_not_of(u' ') + 1);
+    if (!run->text.empty() || run->picture >= 0) break;
+  }
   istr& text = para.runs.back().text;
-  while (!text.empty() && text.back() == u' ') text.pop_back();
   if (text.empty() || text.back() != u'\u2028') text += u'\u2028';
 }
 

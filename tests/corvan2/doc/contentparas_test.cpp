@@ -234,3 +234,25 @@ TEST(ContentParas, FiguresInTextFromTheRightStayWhole) {
   vnkParaKeepFigures(para);
   EXPECT_EQ(para.runs[0].text, u"3\u00A0001 a 1 2 3") << "digits by themselves stand in the order of the text";
 }
+
+// In several looks, too: office programs would go on with the blanks in a line of their own.
+TEST(ContentParas, LinesEndWithTheirLastLetter) {
+  ParaInfo para;
+  para.runs = {{u"Total     ", 0}, {u"  ", 1}};
+  vnkParaEndLine(para);
+  EXPECT_EQ(para.runs[0].text, u"Total");
+  EXPECT_EQ(para.runs[1].text, u"\u2028");
+}
+
+// Whole pages of letters that only their drawings tell, as old programs have written them.
+TEST(ContentParas, UnreadableLinesAreSeenHoweverLowTheyAre) {
+  PdfBuilder pdf = PdfBuilder::Page(
+      "BT /T 1 Tf 10 80 Td <0001020304> Tj ET BT /T 1 Tf 10 40 Td <0504030201> Tj ET",
+      "/Font<</T<</Type/Font/Subtype/Type3/FontBBox[0 0 10 10]/FontMatrix[1 0 0 1 0 0]/FirstChar 0/LastChar 11"
+      "/Widths[6 6 6 6 6 6 6 6 6 6 6 6]/Encoding<</Differences[0/a0/a1/a2/a3/a4/a5/a6/a7/a8/a9/a10/a11]>>"
+      "/CharProcs<</a0 5 0 R/a1 5 0 R/a2 5 0 R/a3 5 0 R/a4 5 0 R/a5 5 0 R>>>>>>");
+  pdf.AddStream("", "6 0 0 0 5 8 d1 0 0 5 8 re f");
+  const VNKContent content = readFile(pdf);
+  ASSERT_EQ(content.items.size(), 2U);
+  for (const DItem& item : content.items) EXPECT_TRUE(std::holds_alternative<PictureInfo>(item.what));
+}
