@@ -210,6 +210,14 @@ static void dropMarks(DKVisual* copy) {
   }
 }
 
+DKVisual* dkVisCopySeen(DKPage* from, DKPage* to, DKVisual* visual) {
+  std::vector<DKVisual*> units{visual};
+  if (dkVisListLeaveClips(from, units)) vnkErrorClear();
+  DKVisual* copy = dkVisCopyToPage(to, units.front());
+  dropMarks(copy);
+  return copy;
+}
+
 static void removeCopies(DKPage* page, DKVisAway& away) {
   for (DKVisual* copy : std::exchange(away.copies, {}))
     if (dkPageRemoveVisObject(page, copy)) vnkErrorClear();

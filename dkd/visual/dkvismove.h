@@ -17,6 +17,9 @@ DKDict* dkDictCopyToDoc(DKDoc* doc, const DKDict* dict);
 /// in no group yet. Texts forget the frame that they stood in.
 DKVisual* dkVisCopyToPage(DKPage* page, const DKVisual* visual);
 
+/// The same with the clips that cut it: what is seen of it there.
+DKVisual* dkVisCopySeen(DKPage* from, DKPage* to, DKVisual* visual);
+
 /// Objects that are seen on another page than their own.
 struct DKVisAway {
   std::vector<DKVisual*> copies;  ///< there, perhaps with a clip around them

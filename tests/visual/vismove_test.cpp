@@ -57,3 +57,20 @@ TEST(MoveToPage, NamesOfLinesUnderLettersComeAlong) {
   EXPECT_STREQ(copy->lines->under.uid, "someline");
   EXPECT_NE(copy->lines->under.uid, lines.under.uid) << "it would go with the other page";
 }
+
+// Browsers draw a whole border for each of its sides, and show one of them.
+TEST(MoveToPage, ACopyShowsNoMoreThanTheObject) {
+  PdfBuilder pdf = PdfBuilder::Page("q 0 0 10 40 re W n 1 0 0 rg 0 0 100 40 re f 0 1 0 rg 0 0 5 5 re f Q", "");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R>>");
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
+  DKPage *first = dkDocGetPage(doc.get(), 0), *second = dkDocGetPage(doc.get(), 1);
+  DKVisual* copy = dkVisCopySeen(first, second, dkPageGetPickable(first).at(0));
+  DKGroup* root = dkPageGetContent(second)->root;
+  ASSERT_EQ(dkVisInsertAfter(second, root, root->last, copy), 0);
+  const DrawnPage page(doc.get(), 2, 1);
+  EXPECT_EQ(page.At(3, 20), "FF0000");
+  EXPECT_EQ(page.At(3, 3), "FF0000");
+  EXPECT_EQ(page.At(50, 20), "FFFFFF");
+}

@@ -107,15 +107,18 @@ class Mover {
     return {strip_.pages().LeftOf(thing(i).page) - strip_.pages().LeftOf(item(i).page), top + item(i).at - thing(i).at};
   }
 
-  // On its own paper it comes below what was drawn on it, for that may go along later.
-  DKVisual* copyTo(DKPage* to, const DKVisual* visual, Point by, const DKVisual* next = nullptr) const {
-    DKVisual* copy = dkVisCopyToPage(to, visual);
+  // On its own paper it comes below what was drawn on it, for that may go along later. What cuts it comes, too: each
+  // side of a border may be all of that, seen through a clip.
+  DKVisual* copyTo(DKPage* from, DKPage* to, DKVisual* visual, Point by, const DKVisual* next = nullptr) const {
+    DKVisual* copy = dkVisCopySeen(from, to, visual);
     DKGroup* root = dkPageGetContent(to)->root;
     const DKVisual* above = visual;
     while (above->parent && above->parent != root) above = above->parent;
     if (!above->parent) above = next;
     if (dkVisInsertAfter(to, root, above ? above->prev : root->last, copy)) return vnkErrorClear(), nullptr;
     change(to, copy, dkMatrixTranslation(by.x, by.y));
+    while (copy->kind == DKVisualKind::Group && static_cast<DKGroup*>(copy)->type == DKGroup::Type::Clip)
+      copy = static_cast<DKGroup*>(copy)->first;
     return copy;
   }
 
@@ -123,7 +126,8 @@ class Mover {
   void moveRule(const VNKStripNotes::Way& way) {
     for (DKVisual* each : way.node->visuals)
       if (way.to >= 0)
-        copyTo(page(way.to), each, {strip_.pages().LeftOf(way.to) - strip_.pages().LeftOf(way.from), way.up});
+        copyTo(page(way.from), page(way.to), each,
+               {strip_.pages().LeftOf(way.to) - strip_.pages().LeftOf(way.from), way.up});
       else
         remove(page(way.from), each);
   }
@@ -176,8 +180,8 @@ class Mover {
     }
     DKPage* to = page(thing(i).page);
     if (endsRowAbove(i))
-      for (const DKVisual* each : objects)
-        copyTo(page(thing(i).page - 1), each, {0, item(i).at - strip_.GetEnd(thing(i).page - 1)});
+      for (DKVisual* each : objects)
+        copyTo(from, page(thing(i).page - 1), each, {0, item(i).at - strip_.GetEnd(thing(i).page - 1)});
     for (const DKVisual* each : objects) note(from, each);
     // There they are drawn in this order, and words stand on their ground.
     std::ranges::stable_partition(objects, [](const DKVisual* each) { return each->kind != DKVisualKind::Text; });
@@ -260,7 +264,8 @@ class Mover {
       if (same != pieces.end()) {
         reshape(to, same->visual, same->box, placeOn(number, *same));
         pieces.erase(same);
-      } else if (DKVisual* copy = copyTo(to, model.visual, {}, number > model.page ? strip_.FindNext(to) : nullptr)) {
+      } else if (DKVisual* copy = copyTo(page(model.page), to, model.visual, {},
+                                         number > model.page ? strip_.FindNext(to) : nullptr)) {
         reshape(to, copy, model.box, placeOn(number, model));
       }
     }
