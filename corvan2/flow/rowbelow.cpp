@@ -13,6 +13,7 @@
 #include "dkd/edit/dkparaformat.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/edit/dktledit.h"
+#include "dkd/font/dkfontlookup.h"
 #include "dkd/layout/dktlplace.h"
 #include "global/vnkerror.h"
 
@@ -109,13 +110,10 @@ std::optional<VNKTextLooks> vnkGetLooksAt(DKPage* page, const VNKRowPlace& place
     std::uint32_t last = line.end - 1;
     while (last > at && story.chars[last].flags & (DKTL_PARA_END | DKTL_BLANK | DKTL_GAP)) --last;
     const DKTLFormat end = dkTLSelectGetFormat({&story, last, last + 1});
-    const auto countLike = [&](std::uint32_t like) {
-      return std::count_if(story.chars.begin() + at, story.chars.begin() + last + 1,
-                           [&](const DKTLChar& each) { return each.style == story.chars[like].style; });
-    };
-    const bool isOther = format.font != end.font && countLike(last) > countLike(at);
-    if ((format.bold == true && end.bold == false) || isOther) format = end;  // only its first words stand out
-    if (format.script.value_or(0) != 0) format.script = 0, format.rise = 0;   // nothing stands beside it
+    const auto isCode = [](const DKTLFormat& each) { return each.font && dkFontIsFixedPitch(*each.font); };
+    // Only its first words stand out.
+    if ((format.bold == true && end.bold == false) || (isCode(format) && !isCode(end))) format = end;
+    if (format.script.value_or(0) != 0) format.script = 0, format.rise = 0;  // nothing stands beside it
     looks = {format, story.paras[dkTLParaOf(story, at)].props.leading};
   });
   return looks;

@@ -79,7 +79,8 @@ bool VNKTaggedLines::areNeighbours(const DKDict* own, const DKDict* other) const
   return found != kids.end() && std::next(found) != kids.end() && std::next(found)->asDict() == other;
 }
 
-// Lines of justified text have wider blanks, but the last one of each paragraph.
+// Lines of justified text have wider blanks, all of them, but for the last line of each paragraph. Beside an icon some
+// are wider in any text.
 bool VNKTaggedLines::isStretched(const VNKLine& line) const {
   constexpr std::size_t kWords = 3;                // fewer don't tell how wide blanks are
   constexpr double kStep = 0.01, kWider = 0.0151;  // ems
@@ -88,7 +89,12 @@ bool VNKTaggedLines::isStretched(const VNKLine& line) const {
     if (other.font == line.font && vnkIsSameSize(other.size, line.size) && other.words.size() >= kWords)
       ++blanks[std::lround(other.blank / (kStep * line.size))];
   const auto usual = std::ranges::max_element(blanks, {}, &std::pair<const long, int>::second);
-  return usual != blanks.end() && line.blank > (static_cast<double>(usual->first) * kStep + kWider) * line.size;
+  double least = line.blank;
+  for (std::size_t i = 1; i < line.words.size(); ++i) {
+    const VNKWord &word = page_.words[line.words[i - 1]], &next = page_.words[line.words[i]];
+    if (word.blankBehind && next.left > word.right) least = std::min(least, next.left - word.right);
+  }
+  return usual != blanks.end() && least > (static_cast<double>(usual->first) * kStep + kWider) * line.size;
 }
 
 DKTLAlign VNKTaggedLines::GetAlign(std::span<const std::uint32_t> lines) const {

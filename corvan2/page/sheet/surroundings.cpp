@@ -6,11 +6,9 @@
 #include "corvan2/page/basics/alike.h"
 #include "dkd/file/dkstream.h"
 
-double VNKSurroundings::Leading(double size, double height) const {
-  constexpr double kUsual = 1.2, kHigh = 1.5, kHighest = 2;  // times the size; Latin fonts tell more than they need
-  const double usual = height > kHigh * size && height < kHighest * size ? height : kUsual * size;
+std::optional<double> VNKSurroundings::FindLeading(double size) const {
   const auto found = leadings.find(vnkGetSizeKey(size));
-  if (found == leadings.end()) return usual;
+  if (found == leadings.end()) return {};
   int most = 0;
   for (const auto& [distance, times] : found->second) most = std::max(most, times);
   // The smallest that is frequent: space between paragraphs only adds to it. Few lines that are far apart are no text.
@@ -18,7 +16,27 @@ double VNKSurroundings::Leading(double size, double height) const {
   for (const auto& [distance, times] : found->second)
     if (times * 4 > most && distance > 8 * size && distance < (times < kEnough ? 16 : 22) * size)
       return distance / 10.0;
-  return usual;
+  return {};
+}
+
+double VNKSurroundings::Leading(double size, double height) const {
+  constexpr double kUsual = 1.2, kHigh = 1.5, kHighest = 2;  // times the size; Latin fonts tell more than they need
+  const double usual = height > kHigh * size && height < kHighest * size ? height : kUsual * size;
+  return FindLeading(size).value_or(usual);
+}
+
+double VNKSurroundings::LeadingOfBrowser(double size) const {
+  if (const std::optional<double> own = FindLeading(size)) return *own;
+  int most = 0;
+  double part = 0;
+  for (const auto& [key, distances] : leadings) {
+    int lines = 0;
+    for (const auto& [distance, times] : distances) lines += times;
+    const double other = key / 4.0;
+    const std::optional<double> leading = lines > most ? FindLeading(other) : std::nullopt;
+    if (leading) most = lines, part = *leading / other;
+  }
+  return part > 0 ? part * size : Leading(size);
 }
 
 bool VNKSurroundings::IsRunning(const VNKLine& line) const {

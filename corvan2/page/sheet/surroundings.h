@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <map>
+#include <optional>
 #include <vector>
 
 #include "corvan2/page/basics/hyphens.h"
@@ -60,6 +61,10 @@ struct VNKSurroundings {
   /// From one baseline to the next within a paragraph, for text of a size.
   /// `height`: of its letters, which tells where no lines do and these are high.
   double Leading(double size, double height = 0) const;
+  /// The same on pages of a browser: its lines are as high as all others, in parts of their size.
+  double LeadingOfBrowser(double size) const;
+  /// Nothing where no lines tell it.
+  std::optional<double> FindLeading(double size) const;
 };
 
 /// Equal for sizes that people take for one.
