@@ -1062,15 +1062,8 @@ class DocxWriter {
 int exportWriteDocx(DKDoc* doc, const VNKContent& content, const ExportSettings& settings, const std::string& path,
                     VNKProgress& progress) {
   if (settings.retainLayout) return DocxWriter(doc, content, settings, progress).Run(path);
-  VNKContent headed;
-  const bool same = content.heads.empty() && !(content.header.empty() && content.footer.empty());  // on all pages
-  if (same) {
-    headed = content;
-    headed.heads = {{.header = {content.header}, .footer = {content.footer}}};
-  }
-  const VNKContent& own = same ? headed : content;
-  const std::optional<VNKContent> turned = exportTurnPages(own);
-  const VNKContent& upright = turned ? *turned : own;
+  const std::optional<VNKContent> turned = exportTurnPages(content);
+  const VNKContent& upright = turned ? *turned : content;
   const std::optional<VNKContent> counted = docxCountClauses(upright);
   return DocxWriter(doc, counted ? *counted : upright, settings, progress).Run(path);
 }

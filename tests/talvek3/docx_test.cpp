@@ -192,9 +192,9 @@ TEST(Docx, ALogoTakesNoLineOfItsOwnBesideTheWordsOfTheHead) {
   name.box = {88, 80, 80, 180};
   VNKContent content = contentOf({text(u"Apples are red.")});
   content.pages = {{.width = 200, .height = 100, .left = 18, .right = 18, .top = 50, .bottom = 18}};
-  content.header = {{.box = {90, 10, 50, 40}, .what = PictureInfo{}}, name};
+  content.heads = {{.header = {.all = {{.box = {90, 10, 50, 40}, .what = PictureInfo{}}, name}}}};
   EXPECT_EQ(countOf(partOf(content, "word/header1.xml", page.doc()), "<w:p>"), 1U);
-  content.header[1].box = {48, 80, 40, 180};
+  content.heads[0].header.all[1].box = {48, 80, 40, 180};
   EXPECT_EQ(countOf(partOf(content, "word/header1.xml", page.doc()), "<w:p>"), 2U) << "it stands above them";
 }
 
@@ -288,8 +288,8 @@ TEST(Docx, FootersCountThePagesOfTheCopy) {
   for (const auto& each : kCases) {
     VNKContent content = contentOf({text(u"one"), text(u"two")});
     content.pages = {{.page = 0, .width = 300, .height = 400}, {.page = 1, .width = 300, .height = 400}};
-    content.footer = {text(each.parts[0])};
-    std::get<ParaInfo>(content.footer[0].what).runs.push_back({each.parts[1]});
+    content.heads = {{.footer = {.all = {text(each.parts[0])}}}};
+    std::get<ParaInfo>(content.heads[0].footer.all[0].what).runs.push_back({each.parts[1]});
     EXPECT_EQ(countOf(partOf(content, "word/footer1.xml"), " NUMPAGES "), each.counts) << istrtoUTF8(each.parts[0]);
   }
 }
@@ -343,6 +343,7 @@ TEST(Docx, FootersStandWhereTheyDidButLeaveTheTextItsRoom) {
     content.pages = {{0, 300, 400, 50, 50, 50, 60}};
     content.footer = {text(u"May")};
     content.footer[0].box = {top, 50, bottom, 250};
+    content.heads = {{.footer = {.all = content.footer}}};
     const std::string xml = partOf(content, "word/document.xml");
     EXPECT_NE(xml.find("w:footer=\"" + std::to_string(twips(place)) + "\""), std::string::npos) << xml;
   }
@@ -669,7 +670,7 @@ TEST(Docx, ACoverKeepsItsPlacesThoughTheTextBehindItFlows) {
   content.pages[1].runs = true;
   EXPECT_EQ(exportFindPlaced(content), std::vector{0});
   EXPECT_EQ(countOf(partOf(content, "word/document.xml"), "<w:sectPr>"), 1U) << "until its places are known";
-  content.header = {onPage(1, u"Head")};
+  content.heads = {{.header = {.all = {onPage(1, u"Head")}}}};
   content.notes = {{onPage(0, u"of the cover")}, {onPage(1, u"of the text")}};
   std::get<ParaInfo>(content.items[1].what).runs.push_back({u"2", 0, -1, 1});
   content.items[0].targets = {0};
