@@ -98,7 +98,7 @@ class TableWriter {
     const std::vector<VNKTableCell>& row = table_.rows[number];
     rowTop_ = 0;
     for (const VNKTableCell& cell : row) rowTop_ = std::max(rowTop_, topOf(cell));
-    emptyLine_ = makeEmptyLine(row);
+    emptyLine_ = makeEmptyLine(row, number < table_.heights.size() ? table_.heights[number] : HUGE_VAL);
     std::string props;
     if (number < table_.heights.size())
       props += "<w:trHeight w:val=\"" + std::to_string(twips(table_.heights[number] * place_.white)) +
@@ -150,14 +150,16 @@ class TableWriter {
     xml += "</w:tc>";
   }
 
-  // What people write into empty cells is as large as the texts beside, and rows are no higher for it.
-  static std::string makeEmptyLine(const std::vector<VNKTableCell>& row) {
-    constexpr double kUsual = 1.2;  // times the size of letters
+  // What people write into empty cells is as large as the texts beside, and rows are no higher for it. Rows without any
+  // text are often nothing but white between others.
+  static std::string makeEmptyLine(const std::vector<VNKTableCell>& row, double height) {
+    constexpr double kUsual = 1.2, kLine = 14;  // times the size of letters; points
     double leading = HUGE_VAL;
     for (const VNKTableCell& cell : row)
       for (const DItem& item : cell.items)
         if (const auto* para = std::get_if<ParaInfo>(&item.what); para && para->props.leading > 0)
           leading = std::min(leading, static_cast<double>(para->props.leading));
+    if (leading == HUGE_VAL && height < kLine) leading = std::max(height, kUsual);
     if (leading == HUGE_VAL) return "<w:p><w:pPr><w:spacing w:after=\"0\"/></w:pPr></w:p>";
     const std::string size = std::to_string(std::lround(2 * leading / kUsual));
     return "<w:p><w:pPr><w:spacing w:after=\"0\" w:line=\"" + std::to_string(twips(leading)) +

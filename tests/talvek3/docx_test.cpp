@@ -529,6 +529,15 @@ TEST(Docx, RowsGiveTheirWhiteToFullPages) {
   EXPECT_EQ(heightOf(2), 600);
 }
 
+TEST(Docx, RowsOfWhiteStayAsLowAsTheyWere) {
+  VNKTable table;
+  table.columns = {100};
+  table.heights = {5, 40};
+  table.rows = {{VNKTableCell()}, {VNKTableCell()}};
+  const std::string xml = partOf(contentOf({{.what = table}}), "word/document.xml");
+  EXPECT_EQ(countOf(xml, "w:line=\"100\" w:lineRule=\"atLeast\"/><w:rPr><w:sz w:val=\"8\"/>"), 1U) << xml;
+}
+
 // Only paragraphs can say that they begin a page.
 TEST(Docx, TablesBeginTheirPage) {
   VNKTable table;
