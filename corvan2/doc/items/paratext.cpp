@@ -18,13 +18,23 @@ void vnkParaAppend(ParaInfo& para, const ParaInfo& rest) {
 
 void vnkParaEndLine(ParaInfo& para) {
   if (para.runs.empty()) return;
-  // Some programs fill lines with blanks up to their end, in several looks. Others would go on with them below it.
-  for (auto run = para.runs.rbegin(); run != para.runs.rend(); ++run) {
-    run->text.erase(run->text.find_last_not_of(u' ') + 1);
-    if (!run->text.empty() || run->picture >= 0) break;
-  }
   istr& text = para.runs.back().text;
+  while (!text.empty() && text.back() == u' ') text.pop_back();
   if (text.empty() || text.back() != u'\u2028') text += u'\u2028';
+}
+
+void vnkParaDropFill(ParaInfo& para, const std::vector<CharStyle>& styles) {
+  bool ends = false;  // nothing but blanks stands before the end of a line
+  for (auto run = para.runs.rbegin(); run != para.runs.rend(); ++run) {
+    istr kept;
+    for (auto c = run->text.rbegin(); c != run->text.rend(); ++c) {
+      ends = *c == u'\u2028' || (ends && *c == u' ');
+      if (!ends || *c != u' ') kept += *c;
+    }
+    const CharStyle& look = styles[static_cast<std::size_t>(run->style)];
+    ends &= run->picture < 0 && !look.underline && !look.strike;  // lines to write on
+    if (!look.underline && !look.strike) run->text.assign(kept.rbegin(), kept.rend());
+  }
 }
 
 void vnkParaIndentLine(ParaInfo& para, const std::vector<const DKTLLine*>& lines, std::size_t i) {

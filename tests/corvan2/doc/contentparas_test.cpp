@@ -235,13 +235,17 @@ TEST(ContentParas, FiguresInTextFromTheRightStayWhole) {
   EXPECT_EQ(para.runs[0].text, u"3\u00A0001 a 1 2 3") << "digits by themselves stand in the order of the text";
 }
 
-// In several looks, too: office programs would go on with the blanks in a line of their own.
+// Office programs would go on with the blanks in a line of their own.
 TEST(ContentParas, LinesEndWithTheirLastLetter) {
+  std::vector<CharStyle> styles(2);
   ParaInfo para;
-  para.runs = {{u"Total     ", 0}, {u"  ", 1}};
-  vnkParaEndLine(para);
-  EXPECT_EQ(para.runs[0].text, u"Total");
-  EXPECT_EQ(para.runs[1].text, u"\u2028");
+  para.runs = {{u"Total     ", 0}, {u"  \u2028", 1}, {u"of all  ", 0}};
+  vnkParaDropFill(para, styles);
+  EXPECT_EQ(para.runs[0].text + para.runs[1].text + para.runs[2].text, u"Total\u2028of all  ");
+  styles[0].underline = true;
+  para.runs = {{u"Name      ", 0}, {u"  \u2028", 1}};
+  vnkParaDropFill(para, styles);
+  EXPECT_EQ(para.runs[0].text, u"Name      ") << "a line to write on";
 }
 
 // Whole pages of letters that only their drawings tell, as old programs have written them.
