@@ -38,7 +38,7 @@ int breaks(DKDoc* doc, const Options&, const Words& words) {
     const VNKPageTree tree = vnkPageMakeTree(page);
     const std::vector<const VNKNode*> texts = vnkNodeGetTexts(*tree.root);
     const DKVisual* text = texts.empty() ? nullptr : texts[texts.size() / 2]->visuals.front();  // no head or foot
-    VNKReadStrip strip{{page, 1, text, {}}}, explained{{page, 1, text, {}}};
+    VNKReadStrip strip{{page, 1, text, {}}}, explained{{page, 2, text, {}}};
     if (strip.pages.all.size() < 2) return 0;
     const std::optional<VNKCutHabits> known = vnkStripFindCutHabits(strip.pages);
     if (!vnkStripRead(strip, known)) return std::printf("%d\tno strip\n", index + 1), 0;
@@ -46,9 +46,11 @@ int breaks(DKDoc* doc, const Options&, const Words& words) {
     if (last == strip.things.size() || next == strip.things.size()) return 0;
     const double foot = strip.pages.HeightOf(0);
     vnkStripCut(strip.things, strip.pages.GetHeights(), strip.habits);
-    std::printf("%d\t%s\t%s\troom %.2f\tneeded %.2f\thead %.2f\tfoot %.2f\t%s | %s\n", index + 1, compare(strip),
-                vnkStripLearn(explained, known) ? "known" : "unknown", foot - strip.things[last].to,
-                strip.things[next].to - strip.things[last].to, strip.items[next].at, strip.pages.FootOf(0),
+    const bool isKnown = vnkStripLearn(explained, known);
+    const double begin = explained.pages[1].begin + explained.pages.TopOf(1) - explained.pages.TopOf(0);
+    std::printf("%d\t%s\t%s\troom %.2f\tneeded %.2f\thead %.2f\tfoot %.2f\tbegin %.2f\t%s | %s\n", index + 1,
+                compare(strip), isKnown ? "known" : "unknown", foot - strip.things[last].to,
+                strip.things[next].to - strip.things[last].to, strip.items[next].at, strip.pages.FootOf(0), begin,
                 textOf(strip, last).c_str(), textOf(strip, next).c_str());
     return 0;
   });
@@ -56,11 +58,11 @@ int breaks(DKDoc* doc, const Options&, const Words& words) {
 
 const DriverCommand kBreaks(
     "breaks FILE [FIRST [LAST]]\n"
-    "         whether each page ends where its program would end it again or farther up or down (earlier, later), or "
-    "at\n"
-    "         least for a reason that is known, how much room is left there, what the next thing needed, how far "
-    "below\n"
-    "         the next head that stands, and where text has to end",
+    "         whether each page ends where its program would end it again or farther up or down (earlier, later), or\n"
+    "         at least for a reason that is known, how much room is left there, what the next thing needed, how far\n"
+    "         below the next head that stands, where text has to end, and how far below the head of this page the "
+    "next\n"
+    "         one began before they were cut",
     1, 3, breaks);
 
 }  // namespace

@@ -274,38 +274,42 @@ void vnkTreeAddFirstRow(const VNKPageTree& page, std::unordered_set<const DKVisu
     vnkNodeForEach(*row, [&fixed](const VNKNode& each) { fixed.insert(each.visuals.begin(), each.visuals.end()); });
 }
 
-bool vnkTreeAddTableHead(DKPage* page, const VNKPageTree& tree, std::unordered_set<const DKVisual*>& fixed,
-                         const VNKPageTree& before) {
+std::optional<double> vnkTreeAddTableHead(DKPage* page, const VNKPageTree& tree,
+                                          std::unordered_set<const DKVisual*>& fixed, const VNKPageTree& before) {
   std::vector<const VNKNode*> texts = vnkNodeGetTexts(*tree.root);
   std::erase_if(texts, [&fixed](const VNKNode* text) { return fixed.contains(text->visuals.front()); });
   std::ranges::sort(texts, std::greater(), [](const VNKNode* text) { return text->box.top; });
   const std::vector<const VNKNode*> others = vnkNodeGetTexts(*before.root);
-  const auto findAgain = [&others](const VNKNode* text) {
-    return std::ranges::find_if(others, [text](const VNKNode* each) {
-      return isNear(each->box.left, text->box.left) && isNear(each->size, text->size) &&
-             vnkTextGetLetters(*each) == vnkTextGetLetters(*text);
-    });
+  const auto isSame = [](const VNKNode* text, const VNKNode* other) {
+    return isNear(other->box.left, text->box.left) && isNear(other->size, text->size) &&
+           vnkTextGetLetters(*other) == vnkTextGetLetters(*text);
   };
   auto rest = texts.begin();
   while (rest != texts.end()) {
-    const double middle = rectCentre((*rest)->box).y;
+    const VNKNode* first = *rest;
+    const double middle = rectCentre(first->box).y;
     const auto end = std::find_if(rest, texts.end(), [middle](const VNKNode* text) { return text->box.top < middle; });
-    const auto twin = findAgain(*rest);
-    const auto isAgain = [&](const VNKNode* text) {
-      const auto found = findAgain(text);
-      return found != others.end() && isNear((*found)->base - (*twin)->base, text->base - (*rest)->base);
+    const auto isTwin = [&](const VNKNode* twin) {  // of the first text
+      return isSame(first, twin) && std::all_of(rest, end, [&](const VNKNode* text) {
+               return std::ranges::any_of(others, [&](const VNKNode* other) {
+                 return isNear(other->base - twin->base, text->base - first->base) && isSame(text, other);
+               });
+             });
     };
-    if (end - rest < 2 || twin == others.end() || !std::all_of(rest, end, isAgain)) break;
+    if (end - rest < 2 || std::ranges::none_of(others, isTwin)) break;
     for (; rest != end; ++rest) fixed.insert((*rest)->visuals.begin(), (*rest)->visuals.end());
   }
-  if (rest == texts.begin() || rest == texts.end()) return false;
+  if (rest == texts.begin() || rest == texts.end()) return {};
+  double foot = (*std::prev(rest))->box.bottom;
   for (const auto& [visual, node] : tree.nodes) {  // with its rules and grounds
     Rect box;
-    if (node->up && visual->kind != DKVisualKind::Text && vnkGetDrawnBox(page, visual, box) &&
-        box.bottom > (*rest)->box.top - kSame)
-      fixed.insert(visual);
+    if (!node->up || visual->kind == DKVisualKind::Text || !vnkGetDrawnBox(page, visual, box) ||
+        box.bottom < (*rest)->box.top - kSame)
+      continue;
+    fixed.insert(visual);
+    foot = std::min(foot, box.bottom);
   }
-  return true;
+  return foot;
 }
 
 double vnkTreeFindFeetTop(const VNKPageTree& tree, const std::unordered_set<const DKVisual*>& fixed) {

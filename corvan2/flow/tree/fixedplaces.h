@@ -1,6 +1,7 @@
 // What has its place on the paper, whatever the text does: heads, feet, and what lies behind all of it.
 #pragma once
 
+#include <optional>
 #include <span>
 #include <unordered_set>
 
@@ -24,9 +25,9 @@ void vnkTreeAddKnown(const VNKPageTree& page, std::unordered_set<const DKVisual*
                      const std::unordered_set<const DKVisual*>& known);
 /// Adds the rest of the first row where some of it is a head: a logo and a name beside the title that each page has.
 void vnkTreeAddFirstRow(const VNKPageTree& page, std::unordered_set<const DKVisual*>& fixed);
-/// Adds the head of a table that goes on there, when the page has it again. Returns whether it has.
-bool vnkTreeAddTableHead(DKPage* page, const VNKPageTree& tree, std::unordered_set<const DKVisual*>& fixed,
-                         const VNKPageTree& before);
+/// Adds the head of a table that goes on there, when the page has it again. Returns where it ends then.
+std::optional<double> vnkTreeAddTableHead(DKPage* page, const VNKPageTree& tree,
+                                          std::unordered_set<const DKVisual*>& fixed, const VNKPageTree& before);
 /// How high what stands at the foot of a page reaches.
 double vnkTreeFindFeetTop(const VNKPageTree& tree, const std::unordered_set<const DKVisual*>& fixed);
 

@@ -57,7 +57,7 @@ class Cutter {
   double heightOf(std::size_t page) const { return heights_[std::min(page, heights_.size() - 1)]; }
   double end() const { return begin_ + heightOf(begins_.size() - 1); }
   // The lines of office programs are known exactly, but for columns that end at one height.
-  double over() const { return habits_.feet || habits_.level > 0 ? kHair : kHair / 3; }
+  double over() const { return habits_.strict ? kHair / 10 : habits_.feet || habits_.level > 0 ? kHair : kHair / 3; }
 
   // The last thing in a box needs room for its foot, too. More white than that is no padding.
   void findLast(const VNKStripThing& ground) {

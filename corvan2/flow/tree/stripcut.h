@@ -49,6 +49,7 @@ struct VNKStripHabits {
   bool titles = false;               ///< may end a page
   bool pictures = false;             ///< likewise, though text stands right below them
   bool whole = false;                ///< rows between two lines are never cut
+  bool strict = false;               ///< nothing reaches a hair beyond the end of a page
   int level = 0;                     ///< so many pages, which are columns, end at one height where the strip ends
 };
 

@@ -7,6 +7,7 @@
 #include <unordered_set>
 #include <utility>
 
+#include "corvan2/flow/tree/stripboxes.h"
 #include "corvan2/flow/tree/stripends.h"
 #include "corvan2/flow/tree/stripmargins.h"
 #include "corvan2/flow/tree/stripparagraphs.h"
@@ -105,6 +106,55 @@ double findGap(const VNKReadStrip& strip, const std::optional<VNKStripMargins>& 
   return gap ? *gap - (std::fabs(white) < kPixel ? 0 : white) : vnkStripFindGap(strip, last, first);
 }
 
+// The lowest text of a page, or the highest one.
+std::optional<std::size_t> findEndText(const VNKReadStrip& strip, int page, bool lowest) {
+  std::optional<std::size_t> end;
+  for (std::size_t i = 0; i < strip.things.size(); ++i) {
+    const VNKStripThing& thing = strip.things[i];
+    if (thing.kind != VNKStripKind::Line || strip.items[i].page != page) continue;
+    if (!end || (lowest ? thing.to > strip.things[*end].to : thing.from < strip.things[*end].from)) end = i;
+  }
+  return end;
+}
+
+// Where a page began below the head of the strip, as a text tells that goes on there from the page before: its lines
+// follow each other, though some may be blank.
+std::optional<double> findTextGoingOn(const VNKReadStrip& strip, int page) {
+  constexpr int kMany = 3;  // lines; fewer may have gone along so that none stands alone
+  const double end = strip.pages[page - 1].begin + strip.pages.HeightOf(page - 1);
+  std::unordered_map<const DKDict*, double> ends;  // of the texts of the page before
+  std::unordered_map<const DKDict*, int> lines;    // on this page
+  std::optional<std::size_t> first;
+  for (std::size_t i = 0; i < strip.things.size(); ++i) {
+    const VNKStripItem& item = strip.items[i];
+    const VNKStripThing& thing = strip.things[i];
+    if (item.ends && item.page == page - 1) {
+      double& last = ends.try_emplace(item.ends, thing.to).first->second;
+      last = std::max(last, thing.to);
+    }
+    if (!item.begins || item.page != page) continue;
+    ++lines[item.begins];
+    if (ends.contains(item.begins) && (!first || thing.from < strip.things[*first].from)) first = i;
+  }
+  if (!first) return {};
+  const VNKStripThing& text = strip.things[*first];
+  const DKDict* element = strip.items[*first].begins;
+  const double line = text.to - text.from, last = ends[element];
+  const double blank = std::round(text.from / line) * line;
+  if (!vnkStripIsNear(text.from, blank)) return {};
+  const double hidden = lines[element] < kMany ? 0 : std::floor((end - last) / line) * line;
+  return last + std::max({blank, hidden, 0.0}) - text.from;
+}
+
+// The same, as the boxes of its first text and the last one before it tell.
+std::optional<double> findBegin(const VNKReadStrip& strip, const VNKStripBoxes& boxes, int page) {
+  if (const std::optional<double> begin = findTextGoingOn(strip, page)) return begin;
+  const auto last = findEndText(strip, page - 1, true), first = findEndText(strip, page, false);
+  if (!last || !first || vnkStripIsOneText(strip, *last, *first)) return {};
+  const std::optional<double> white = boxes.FindWhite(*last, *first);
+  return white ? std::optional(strip.things[*last].to + *white - strip.things[*first].from) : std::nullopt;
+}
+
 // Whether a ground or a border runs from a page into the next one.
 bool isCutBetween(const VNKReadStrip& strip, int page) {
   const auto isPart = [&strip](std::size_t i, int on, bool below) {
@@ -126,6 +176,8 @@ void joinPages(VNKReadStrip& strip) {
   std::vector<VNKStripItem>& items = strip.items;
   const std::optional<VNKStripMargins> margins =
       strip.pages.browser ? std::optional<VNKStripMargins>(strip) : std::nullopt;
+  const std::optional<VNKStripBoxes> boxes = strip.pages.browser ? std::optional<VNKStripBoxes>(strip) : std::nullopt;
+  constexpr double kTooHigh = 4;  // points
   constexpr double kMargin = 50;  // points; what begins farther down stands in the middle of something
   for (std::size_t i = 0; i < things.size(); ++i) {
     const double top = strip.pages.TopOf(items[i].page);
@@ -161,6 +213,9 @@ void joinPages(VNKReadStrip& strip) {
           things[*first].inset = white;
         }
         if (white < kMargin) {
+          const std::optional<double> known = boxes ? findBegin(strip, *boxes, page) : std::nullopt;
+          if (!own.gap && known && *known + white > things[*last].to - kVNKStripSame)
+            own.gap = *known - things[*last].to;
           if (!own.gap) own.gap = findGap(strip, margins, *last, *first, rest);
           own.begin = things[*last].to + *own.gap;
           for (std::size_t i = begin; i < end; ++i)
@@ -175,6 +230,12 @@ void joinPages(VNKReadStrip& strip) {
       }
     }
     for (std::size_t i = begin; i < end; ++i) {
+      // No line reaches beyond the head of its page: this one is lower than it seems.
+      if (strip.pages.browser && things[i].kind == VNKStripKind::Line && things[i].from < 0 &&
+          things[i].from > -kTooHigh) {
+        things[i].up += things[i].from;
+        things[i].from = things[i].inset = 0;
+      }
       items[i].at = things[i].from;
       things[i].from += own.begin;
       things[i].to += own.begin;
@@ -257,7 +318,7 @@ bool shrinkLines(VNKReadStrip& strip, const VNKStripThing& last, double end) {
     const double less = (each.to - each.from - height) / 2;
     if (each.kind != VNKStripKind::Line || std::fabs(each.size - size) > 0.1 || less <= 0) continue;
     if (&each == &last || lines[{each.para, strip.items[i].page}] == 1)
-      each.from += less, each.up -= less, each.to -= less;
+      each.from += less, each.up -= less, each.to -= less, strip.items[i].at += less;
   }
   return true;
 }
@@ -282,7 +343,8 @@ bool findFootBelow(VNKReadStrip& strip, std::size_t wrong, double end) {
     if (strip.things[i].para >= 0 && strip.things[i].para == strip.things[wrong].para &&
         (!last || strip.things[i].to > strip.things[*last].to))
       last = i;
-  if (!last || strip.things[*last].keeps > 0 || strip.things[*last].to > end) return false;
+  if (!last || strip.things[*last].keeps > 0 || strip.things[*last].footless || strip.things[*last].to > end)
+    return false;
   VNKStripThing& foot = strip.things[*last];
   for (const VNKStripThing& each : strip.things)
     if (each.kind != VNKStripKind::Ground && each.from > foot.to - kVNKStripSame) next = std::min(next, each.from);
@@ -325,16 +387,30 @@ bool isLoneLast(const VNKReadStrip& strip, std::size_t line) {
   return strip.things[line].kind == VNKStripKind::Line && before && !beside;
 }
 
-// Nobody knows why a page ends below a thing, but it does.
+// Nobody knows why a page ends below a thing, but it does. What stands beside or below it there gives way, too.
 bool breakThere(VNKReadStrip& strip, std::size_t last) {
-  VNKStripThing& thing = strip.things[last];
+  constexpr double kHair = 0.1;  // points
+  const double from = strip.things[last].from;
   const int page = strip.items[last].page;
-  const double room = strip.pages[page].begin + strip.pages.HeightOf(page) - thing.from;
-  if (thing.to - thing.from > room) return std::exchange(thing.fits, room) > room;
-  if (thing.parts) return false;
-  for (std::size_t i = 0; i < strip.things.size(); ++i)
-    strip.things[i].parts |= strip.items[i].page == page && strip.things[i].from > thing.from - kVNKStripSame;
-  return true;
+  const double end = strip.pages[page].begin + strip.pages.HeightOf(page);
+  const auto changeAll = [&](const auto& change) {
+    bool any = false;
+    for (std::size_t i = 0; i < strip.things.size(); ++i)
+      if (strip.items[i].page == page && strip.things[i].kind != VNKStripKind::Ground &&
+          strip.things[i].from > from - kVNKStripSame)
+        any |= change(strip.things[i]);
+    return any;
+  };
+  const auto fits = [=](VNKStripThing& thing) {
+    const double room = end - thing.from;
+    return thing.to > end - kHair && std::exchange(thing.fits, room) > room;
+  };
+  return (strip.pages.browser &&
+          changeAll([](VNKStripThing& thing) { return !std::exchange(thing.footless, true); })) ||
+         changeAll(fits) || changeAll([](VNKStripThing& thing) { return !std::exchange(thing.parts, true); }) ||
+         changeAll([](VNKStripThing& thing) {
+           return std::exchange(thing.keeps, 0) > 0 || std::exchange(thing.needs, 0) > 0;
+         });
 }
 
 // The white above what begins a page is what can be seen there.
@@ -382,8 +458,7 @@ bool explain(VNKReadStrip& strip, std::size_t wrong) {
     const int page = strip.items[wrong].page;
     const double end = strip.pages[page].begin + strip.pages.HeightOf(page);
     if (thing.kind == VNKStripKind::Line && thing.to - thing.spare > end && shrinkLines(strip, thing, end)) return true;
-    if (strip.pages.browser) return !std::exchange(thing.footless, true) || breakThere(strip, wrong);
-    if (strip.known) return breakThere(strip, wrong);
+    if (strip.pages.browser || strip.known) return breakThere(strip, wrong);
     if (takeForText(strip, wrong)) return true;
     const bool begins = std::ranges::none_of(strip.things, [&thing](const auto& each) {
       return each.para == thing.para && each.from < thing.from - kVNKStripSame;
@@ -400,6 +475,7 @@ bool explain(VNKReadStrip& strip, std::size_t wrong) {
       if (each.page == thing.page && each.kind != VNKStripKind::Ground) end = std::max(end, each.to);
     return std::exchange(thing.needs, end - thing.from + 1) == 0;
   }
+  if (strip.pages.browser && !std::exchange(strip.habits.strict, true)) return true;
   const double height = strip.pages.HeightOf(thing.page);
   const double white = strip.pages[thing.page].begin + height - thing.from;
   if (strip.pages.browser && isRuledBelow(strip, wrong, thing.from + white) && !std::exchange(strip.habits.rules, true))

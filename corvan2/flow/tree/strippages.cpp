@@ -9,6 +9,7 @@
 #include "corvan2/flow/tree/overlays.h"
 #include "corvan2/flow/tree/textcolumns.h"
 #include "corvan2/flow/tree/treemoves.h"
+#include "corvan2/page/basics/pagetags.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkpage.h"
@@ -92,6 +93,32 @@ static bool hasColumns(const VNKPageTree& tree) {
   return found;
 }
 
+// Whether a browser has printed texts on two pages though its source has them once, as it does with heads of tables.
+static bool isPrintedAgain(DKPage* page, DKPage* before, const std::unordered_set<const DKVisual*>& texts) {
+  std::unordered_set<const DKDict*> elements;
+  for (const auto& [text, own] : vnkPageReadTags(before)) elements.insert(own.back());
+  const auto tags = vnkPageReadTags(page);
+  return std::ranges::any_of(texts, [&](const DKVisual* text) {
+    const auto own = tags.find(text);
+    return own != tags.end() && elements.contains(own->second.back());
+  });
+}
+
+// Text begins below the head of a table that goes on from the page before.
+static void findTableHead(VNKStripPage& page, const VNKStripPage& before, std::unordered_set<const DKVisual*>& fixed) {
+  std::unordered_set<const DKVisual*> head = fixed;
+  const std::optional<double> foot = vnkTreeAddTableHead(page.page, page.tree, head, before.tree);
+  if (!foot) return;
+  if (vnkDocIsFromBrowser(page.page->doc)) {
+    std::unordered_set<const DKVisual*> own = head;
+    std::erase_if(own, [&fixed](const DKVisual* each) { return fixed.contains(each); });
+    if (!isPrintedAgain(page.page, before.page, own)) return;
+    page.top = foot;
+  }
+  page.head = true;
+  fixed = std::move(head);
+}
+
 VNKStripPages::VNKStripPages(DKPage* first, int behind, const DKVisual* text,
                              const std::unordered_set<const DKVisual*>& edited) {
   DKDoc* doc = first->doc;
@@ -146,7 +173,7 @@ VNKStripPages::VNKStripPages(DKPage* first, int behind, const DKVisual* text,
     fixed[i].merge(vnkPageFindFixed(all[i].page, all[i].tree, others, edited));
     if (i > 0) vnkTreeAddKnown(all[i].tree, fixed[i], all[i - 1].tree, fixed[i - 1]);
     if (!browser) vnkTreeAddFirstRow(all[i].tree, fixed[i]);
-    if (!browser && i > 0) all[i].head = vnkTreeAddTableHead(all[i].page, all[i].tree, fixed[i], all[i - 1].tree);
+    if (i > 0) findTableHead(all[i], all[i - 1], fixed[i]);
   }
   if (treeBefore && !all.empty()) findLineBefore(*treeBefore);
   for (std::size_t i = 0; i < all.size(); ++i) {
