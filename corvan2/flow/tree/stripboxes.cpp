@@ -2,11 +2,16 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <unordered_map>
 
+#include "corvan2/flow/tree/striplearn.h"
 #include "corvan2/page/tree/nodeslike.h"
+#include "dkd/document/dkdoc.h"
+#include "dkd/document/dkpage.h"
 #include "dkd/document/dktag.h"
 #include "dkd/object/dknames.h"
+#include "global/vnkerror.h"
 
 namespace {
 
@@ -21,15 +26,6 @@ const DKDict* getBox(const VNKReadStrip& strip, std::size_t text) {
   return getAround(strip.items[text].begins);
 }
 
-// Whether the boxes from two texts up to those around them have the same tags.
-bool areSameTags(const DKDict* one, const DKDict* around, const DKDict* other, const DKDict* otherAround) {
-  for (int i = 0; i < kDeepest && one && other; ++i, one = getAround(one), other = getAround(other)) {
-    if (one == around || other == otherAround) return one == around && other == otherAround;
-    if (dkTagGetName(one) != dkTagGetName(other)) return false;
-  }
-  return false;
-}
-
 const DKDict* findCommon(const DKDict* one, const DKDict* other) {
   std::vector<const DKDict*> boxes;
   for (int i = 0; i < kDeepest && one; ++i, one = getAround(one)) boxes.push_back(one);
@@ -40,6 +36,11 @@ const DKDict* findCommon(const DKDict* one, const DKDict* other) {
 
 }  // namespace
 
+bool VNKStripBoxes::Side::IsLike(const Side& other) const {
+  constexpr double kSameSize = 0.1;  // points
+  return std::fabs(size - other.size) < kSameSize && bold == other.bold && tags == other.tags;
+}
+
 VNKStripBoxes::VNKStripBoxes(const VNKReadStrip& strip) : strip_(strip) {
   for (std::size_t begin = 0, end = 0; begin < strip.things.size(); begin = end) {
     while (end < strip.things.size() && strip.items[end].page == strip.items[begin].page) ++end;
@@ -47,7 +48,22 @@ VNKStripBoxes::VNKStripBoxes(const VNKReadStrip& strip) : strip_(strip) {
   }
 }
 
+VNKStripBoxes::Pair VNKStripBoxes::makePair(std::size_t above, std::size_t below, const DKDict* around) const {
+  const auto makeSide = [&](std::size_t text) {
+    Side side{strip_.things[text].size, vnkTextIsBold(*strip_.items[text].node), {}};
+    const DKDict* box = getBox(strip_, text);
+    for (int i = 0; i < kDeepest && box && box != around; ++i, box = getAround(box))
+      side.tags.push_back(dkTagGetName(box));
+    return side;
+  };
+  return {makeSide(above), makeSide(below), strip_.things[below].from - strip_.things[above].to};
+}
+
 void VNKStripBoxes::readPage(std::size_t begin, std::size_t end) {
+  struct Box {
+    const DKDict* around;
+    std::size_t first, last;  // the texts that stand highest and lowest in it
+  };
   const std::vector<VNKStripThing>& things = strip_.things;
   std::vector<Box> boxes;
   std::unordered_map<const DKDict*, std::size_t> places;
@@ -56,7 +72,7 @@ void VNKStripBoxes::readPage(std::size_t begin, std::size_t end) {
     for (int deep = 0; deep < kDeepest && element; ++deep) {
       const DKDict* around = getAround(element);
       const auto [place, isNew] = places.try_emplace(element, boxes.size());
-      if (isNew) boxes.push_back({element, around, i, i});
+      if (isNew) boxes.push_back({around, i, i});
       Box& box = boxes[place->second];
       if (things[i].from < things[box.first].from) box.first = i;
       if (things[i].to > things[box.last].to) box.last = i;
@@ -67,38 +83,48 @@ void VNKStripBoxes::readPage(std::size_t begin, std::size_t end) {
   std::unordered_map<const DKDict*, const Box*> before;  // in each box
   for (const Box& box : boxes) {
     const Box*& above = before[box.around];
-    if (above && box.around) {
-      const double white = things[box.first].from - things[above->last].to;
-      if (white > -kVNKStripSame) {
-        pairs_.push_back({above->last, box.first, box.around});
-        whites_.push_back(white);
-      }
-    }
+    if (above && box.around && things[box.first].from > things[above->last].to - kVNKStripSame)
+      pairs_.push_back(makePair(above->last, box.first, box.around));
     above = &box;
   }
 }
 
-bool VNKStripBoxes::isSameLook(std::size_t one, std::size_t other) const {
-  constexpr double kSameSize = 0.1;  // points
-  return std::fabs(strip_.things[one].size - strip_.things[other].size) < kSameSize &&
-         vnkTextIsBold(*strip_.items[one].node) == vnkTextIsBold(*strip_.items[other].node);
-}
-
-bool VNKStripBoxes::isLike(const Pair& one, const Pair& other) const {
-  return isSameLook(one.above, other.above) && isSameLook(one.below, other.below) &&
-         areSameTags(getBox(strip_, one.above), one.around, getBox(strip_, other.above), other.around) &&
-         areSameTags(getBox(strip_, one.below), one.around, getBox(strip_, other.below), other.around);
+// Pages from all its parts, each by itself.
+const VNKStripBoxes::Pairs& VNKStripBoxes::readDocument() const {
+  constexpr int kMost = 24;
+  DKDoc* doc = strip_.pages.all.front().page->doc;
+  Known& known = dkDocCache<Known>(doc);
+  if (known.asked) return known.pairs;
+  known.asked = true;
+  const int count = dkDocGetPageCount(doc), read = std::min(count, kMost);
+  for (int i = 0; i < read; ++i) {
+    DKPage* page = dkDocGetPage(doc, i * count / read);
+    if (!page) {
+      vnkErrorClear();
+      continue;
+    }
+    VNKReadStrip own{{page, 0, nullptr, {}}};
+    if (vnkStripRead(own)) std::ranges::move(VNKStripBoxes(own).pairs_, std::back_inserter(known.pairs));
+  }
+  return known.pairs;
 }
 
 std::optional<double> VNKStripBoxes::FindWhite(std::size_t last, std::size_t next) const {
   if (!strip_.items[last].begins || !strip_.items[next].begins) return {};
-  const Pair cut{last, next, findCommon(getBox(strip_, last), getBox(strip_, next))};
-  if (!cut.around) return {};
-  std::vector<double> whites;
-  for (std::size_t i = 0; i < pairs_.size(); ++i)
-    if (isLike(pairs_[i], cut)) whites.push_back(whites_[i]);
-  if (whites.empty()) return {};
-  const auto middle = whites.begin() + static_cast<std::ptrdiff_t>((whites.size() - 1) / 2);
-  std::ranges::nth_element(whites, middle);
-  return *middle;
+  const DKDict* around = findCommon(getBox(strip_, last), getBox(strip_, next));
+  if (!around) return {};
+  const Pair cut = makePair(last, next, around);
+  const auto findMiddle = [&cut](const Pairs& pairs) -> std::optional<double> {
+    std::vector<double> whites;
+    for (const Pair& pair : pairs)
+      if (pair.above.IsLike(cut.above) && pair.below.IsLike(cut.below)) whites.push_back(pair.white);
+    if (whites.empty()) return {};
+    const auto middle = whites.begin() + static_cast<std::ptrdiff_t>((whites.size() - 1) / 2);
+    std::ranges::nth_element(whites, middle);
+    const double white = *middle;
+    const auto same = std::ranges::count_if(whites, [white](double each) { return vnkStripIsNear(each, white); });
+    return 2 * same >= std::ssize(whites) ? std::optional(white) : std::nullopt;  // others have more between them
+  };
+  const std::optional<double> near = findMiddle(pairs_);
+  return near ? near : findMiddle(readDocument());
 }

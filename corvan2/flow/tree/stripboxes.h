@@ -14,24 +14,32 @@ class VNKStripBoxes {
  public:
   /// Asked before the pages are joined.
   explicit VNKStripBoxes(const VNKReadStrip& strip);
-  /// From the end of the last text of a page to the first one of the next, as others like them have it. None where
-  /// nothing is like them.
+  /// From the end of the last text of a page to the first one of the next, as others like them have it, here or on any
+  /// page of the document. None where nothing is like them.
   std::optional<double> FindWhite(std::size_t last, std::size_t next) const;
 
  private:
-  struct Pair {
-    std::size_t above, below;  ///< the text that ends the one box, and that which begins the other
-    const DKDict* around;
+  /// A text that ends or begins a box.
+  struct Side {
+    double size;
+    bool bold;
+    std::vector<DKName> tags;  ///< of the boxes around it, up to that which holds both
+    bool IsLike(const Side& other) const;
   };
-  struct Box {
-    const DKDict *element, *around;
-    std::size_t first, last;  ///< the texts that stand highest and lowest in it
+  struct Pair {
+    Side above, below;
+    double white;
+  };
+  using Pairs = std::vector<Pair>;
+  /// What all pages tell, read when somebody first asks.
+  struct Known {
+    bool asked = false;
+    Pairs pairs;
   };
   void readPage(std::size_t begin, std::size_t end);
-  bool isLike(const Pair& one, const Pair& other) const;
-  bool isSameLook(std::size_t one, std::size_t other) const;
+  Pair makePair(std::size_t above, std::size_t below, const DKDict* around) const;
+  const Pairs& readDocument() const;
 
   const VNKReadStrip& strip_;
-  std::vector<Pair> pairs_;
-  std::vector<double> whites_;  ///< of each pair
+  Pairs pairs_;
 };

@@ -524,6 +524,16 @@ bool hasHeadAgain(const VNKReadStrip& strip) {
   return false;
 }
 
+// Whether something stands beside the head of a table that comes again: then it is none.
+bool standsInHead(const VNKReadStrip& strip) {
+  constexpr double kMost = 4;  // points
+  for (std::size_t i = 0; i < strip.things.size(); ++i)
+    if (const int page = strip.items[i].page; strip.pages[page].head && strip.things[i].kind != VNKStripKind::Ground &&
+                                              strip.things[i].from + strip.pages.TopOf(page) < -kMost)
+      return true;
+  return false;
+}
+
 bool standsThere(const VNKReadStrip& strip) {
   for (std::size_t i = 0; i < strip.things.size(); ++i)
     if (strip.things[i].kind != VNKStripKind::Ground && !vnkStripIsNear(strip.things[i].at, strip.items[i].at))
@@ -621,7 +631,7 @@ bool vnkStripRead(VNKReadStrip& strip, const std::optional<VNKCutHabits>& known)
   strip.known = known.has_value();
   if (known) known->TellTo(strip.habits);
   pages.ReadCut(strip.habits);
-  if (pages.top - pages.foot < kLeast || (pages.browser && hasHeadAgain(strip))) return false;
+  if (pages.top - pages.foot < kLeast || (pages.browser && (hasHeadAgain(strip) || standsInHead(strip)))) return false;
   findRests(strip);
   vnkStripFindSpacing(strip);
   if (!pages.browser) keepFramedFigures(strip);
