@@ -300,7 +300,8 @@ std::optional<double> vnkTreeAddTableHead(DKPage* page, const VNKPageTree& tree,
     for (; rest != end; ++rest) fixed.insert((*rest)->visuals.begin(), (*rest)->visuals.end());
   }
   if (rest == texts.begin() || rest == texts.end()) return {};
-  double foot = (*std::prev(rest))->box.bottom;
+  const double last = (*std::prev(rest))->box.bottom, middle = (last + (*rest)->box.top) / 2;
+  double foot = last;                              // of its lowest ground or rule
   for (const auto& [visual, node] : tree.nodes) {  // with its rules and grounds
     Rect box;
     if (!node->up || visual->kind == DKVisualKind::Text || !vnkGetDrawnBox(page, visual, box) ||
@@ -309,7 +310,7 @@ std::optional<double> vnkTreeAddTableHead(DKPage* page, const VNKPageTree& tree,
     fixed.insert(visual);
     foot = std::min(foot, box.bottom);
   }
-  return foot;
+  return foot < last ? foot : middle;
 }
 
 double vnkTreeFindFeetTop(const VNKPageTree& tree, const std::unordered_set<const DKVisual*>& fixed) {

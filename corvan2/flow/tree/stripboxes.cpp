@@ -5,7 +5,7 @@
 #include <iterator>
 #include <unordered_map>
 
-#include "corvan2/flow/tree/striplearn.h"
+#include "corvan2/flow/tree/stripthings.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkpage.h"
@@ -56,7 +56,8 @@ VNKStripBoxes::Pair VNKStripBoxes::makePair(std::size_t above, std::size_t below
       side.tags.push_back(dkTagGetName(box));
     return side;
   };
-  return {makeSide(above), makeSide(below), strip_.things[below].from - strip_.things[above].to};
+  const auto baseOf = [this](std::size_t text) { return strip_.things[text].from + strip_.things[text].up; };
+  return {makeSide(above), makeSide(below), around, baseOf(below) - baseOf(above)};
 }
 
 void VNKStripBoxes::readPage(std::size_t begin, std::size_t end) {
@@ -64,6 +65,7 @@ void VNKStripBoxes::readPage(std::size_t begin, std::size_t end) {
     const DKDict* around;
     std::size_t first, last;  // the texts that stand highest and lowest in it
   };
+  constexpr double kClose = 0.4;  // ems
   const std::vector<VNKStripThing>& things = strip_.things;
   std::vector<Box> boxes;
   std::unordered_map<const DKDict*, std::size_t> places;
@@ -83,7 +85,9 @@ void VNKStripBoxes::readPage(std::size_t begin, std::size_t end) {
   std::unordered_map<const DKDict*, const Box*> before;  // in each box
   for (const Box& box : boxes) {
     const Box*& above = before[box.around];
-    if (above && box.around && things[box.first].from > things[above->last].to - kVNKStripSame)
+    // Lines may be set closer than their letters are high.
+    const double close = kClose * things[box.first].size;
+    if (above && box.around && things[box.first].from > things[above->last].to - close)
       pairs_.push_back(makePair(above->last, box.first, box.around));
     above = &box;
   }
@@ -104,27 +108,29 @@ const VNKStripBoxes::Pairs& VNKStripBoxes::readDocument() const {
       continue;
     }
     VNKReadStrip own{{page, 0, nullptr, {}}};
-    if (vnkStripRead(own)) std::ranges::move(VNKStripBoxes(own).pairs_, std::back_inserter(known.pairs));
+    if (vnkStripFindThings(own)) std::ranges::move(VNKStripBoxes(own).pairs_, std::back_inserter(known.pairs));
   }
   return known.pairs;
 }
 
-std::optional<double> VNKStripBoxes::FindWhite(std::size_t last, std::size_t next) const {
+std::optional<double> VNKStripBoxes::FindPitch(std::size_t last, std::size_t next) const {
   if (!strip_.items[last].begins || !strip_.items[next].begins) return {};
   const DKDict* around = findCommon(getBox(strip_, last), getBox(strip_, next));
   if (!around) return {};
   const Pair cut = makePair(last, next, around);
-  const auto findMiddle = [&cut](const Pairs& pairs) -> std::optional<double> {
-    std::vector<double> whites;
+  const auto findMiddle = [&cut](const Pairs& pairs, bool beside = false) -> std::optional<double> {
+    std::vector<double> pitches;
     for (const Pair& pair : pairs)
-      if (pair.above.IsLike(cut.above) && pair.below.IsLike(cut.below)) whites.push_back(pair.white);
-    if (whites.empty()) return {};
-    const auto middle = whites.begin() + static_cast<std::ptrdiff_t>((whites.size() - 1) / 2);
-    std::ranges::nth_element(whites, middle);
-    const double white = *middle;
-    const auto same = std::ranges::count_if(whites, [white](double each) { return vnkStripIsNear(each, white); });
-    return 2 * same >= std::ssize(whites) ? std::optional(white) : std::nullopt;  // others have more between them
+      if ((!beside || pair.around == cut.around) && pair.above.IsLike(cut.above) && pair.below.IsLike(cut.below))
+        pitches.push_back(pair.pitch);
+    if (pitches.empty()) return {};
+    const auto middle = pitches.begin() + static_cast<std::ptrdiff_t>((pitches.size() - 1) / 2);
+    std::ranges::nth_element(pitches, middle);
+    const double pitch = *middle;
+    const auto same = std::ranges::count_if(pitches, [pitch](double each) { return vnkStripIsNear(each, pitch); });
+    return 2 * same >= std::ssize(pitches) ? std::optional(pitch) : std::nullopt;  // others have more between them
   };
+  if (const std::optional<double> beside = findMiddle(pairs_, true)) return beside;
   const std::optional<double> near = findMiddle(pairs_);
   return near ? near : findMiddle(readDocument());
 }

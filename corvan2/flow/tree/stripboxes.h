@@ -14,9 +14,9 @@ class VNKStripBoxes {
  public:
   /// Asked before the pages are joined.
   explicit VNKStripBoxes(const VNKReadStrip& strip);
-  /// From the end of the last text of a page to the first one of the next, as others like them have it, here or on any
-  /// page of the document. None where nothing is like them.
-  std::optional<double> FindWhite(std::size_t last, std::size_t next) const;
+  /// From the baseline of the last text of a page to that of the first one of the next, as others like them have it,
+  /// here or on any page of the document. None where nothing is like them.
+  std::optional<double> FindPitch(std::size_t last, std::size_t next) const;
 
  private:
   /// A text that ends or begins a box.
@@ -28,7 +28,8 @@ class VNKStripBoxes {
   };
   struct Pair {
     Side above, below;
-    double white;
+    const DKDict* around;  ///< the box that holds both
+    double pitch;          ///< from baseline to baseline, as fonts of one size may make lines of other heights
   };
   using Pairs = std::vector<Pair>;
   /// What all pages tell, read when somebody first asks.

@@ -11,66 +11,15 @@
 #include "corvan2/flow/tree/stripends.h"
 #include "corvan2/flow/tree/stripmargins.h"
 #include "corvan2/flow/tree/stripparagraphs.h"
+#include "corvan2/flow/tree/stripthings.h"
 #include "corvan2/flow/tree/stripwhite.h"
 #include "corvan2/page/basics/labels.h"
-#include "corvan2/page/basics/pagetags.h"
-#include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/readpage.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "dkd/document/dkpage.h"
-#include "dkd/visual/dkpathgeom.h"
 
 namespace {
-
-// Whether a shape would get another one when its height changes, as ticks and logos would.
-bool bends(const DKVisual* visual, const Rect& box) {
-  if (visual->kind != DKVisualKind::Path) return false;
-  const DKPath& path = static_cast<const DKPathObject*>(visual)->path;
-  return dkPathBendsAt(path, path.points, dkPathGetLengthenHeight(path, path.points, rectCentre(box).y));
-}
-
-// Pictures, signs and level rules stay whole, and so do drawings without anything on them, unless a browser made them.
-bool isCut(const DKVisual* visual, const Rect& box, bool isGround) {
-  constexpr double kLeast = 20;  // points
-  const bool upright = box.width() < kVNKNodeThin && box.height() > 2 * box.width();
-  return visual->kind != DKVisualKind::Image && (upright || (isGround && box.height() > kLeast && !bends(visual, box)));
-}
-
-void addGround(VNKReadStrip& strip, const VNKNode& node, DKVisual* visual, int page) {
-  Rect box;
-  if (!vnkGetDrawnBox(strip.pages[page].page, visual, box)) box = node.box;
-  const bool cut = isCut(visual, box, strip.pages.browser || node.kind != VNKNodeKind::Drawn);
-  const double left = strip.pages.LeftOf(page);
-  strip.things.push_back(
-      {cut ? VNKStripKind::Ground : VNKStripKind::Whole, box.left - left, box.right - left, -box.top, -box.bottom});
-  strip.items.push_back({page, 0, &node, {{page, visual, box}}});
-}
-
-using Tags = std::unordered_map<const DKVisual*, std::vector<const DKDict*>>;
-
-void readTags(VNKStripItem& item, const Tags& tags) {
-  double left = HUGE_VAL, right = -HUGE_VAL;
-  for (const DKVisual* each : item.node->visuals) {
-    const auto found = tags.find(each);
-    if (found == tags.end()) continue;
-    if (each->bbox.left < left) left = each->bbox.left, item.begins = found->second.back();
-    if (each->bbox.right > right) right = each->bbox.right, item.ends = found->second.back();
-  }
-}
-
-void readNode(VNKReadStrip& strip, const VNKNode& node, int page, const Tags& tags) {
-  if (node.kind == VNKNodeKind::Text) {
-    const double left = strip.pages.LeftOf(page);
-    strip.things.push_back(
-        {VNKStripKind::Line, node.box.left - left, node.box.right - left, -node.base, -node.base, node.size});
-    strip.items.push_back({page, 0, &node});
-    readTags(strip.items.back(), tags);
-  } else if (node.up) {
-    for (DKVisual* each : node.visuals) addGround(strip, node, each, page);
-  }
-  for (const auto& kid : node.kids) readNode(strip, *kid, page, tags);
-}
 
 // How far the first thing of a page stood below the last one of the page before. `rest`: the white below that.
 double findGap(const VNKReadStrip& strip, const std::optional<VNKStripMargins>& margins, std::size_t last,
@@ -151,8 +100,9 @@ std::optional<double> findBegin(const VNKReadStrip& strip, const VNKStripBoxes& 
   if (const std::optional<double> begin = findTextGoingOn(strip, page)) return begin;
   const auto last = findEndText(strip, page - 1, true), first = findEndText(strip, page, false);
   if (!last || !first || vnkStripIsOneText(strip, *last, *first)) return {};
-  const std::optional<double> white = boxes.FindWhite(*last, *first);
-  return white ? std::optional(strip.things[*last].to + *white - strip.things[*first].from) : std::nullopt;
+  const auto baseOf = [&strip](std::size_t text) { return strip.things[text].from + strip.things[text].up; };
+  const std::optional<double> pitch = boxes.FindPitch(*last, *first);
+  return pitch ? std::optional(baseOf(*last) + *pitch - baseOf(*first)) : std::nullopt;
 }
 
 // Whether a ground or a border runs from a page into the next one.
@@ -620,10 +570,7 @@ bool vnkStripRead(VNKReadStrip& strip, const std::optional<VNKCutHabits>& known)
   if (!pages.MayBeStrip()) return false;
   strip.habits.feet = pages.browser;
   strip.habits.rules = !pages.browser && std::ranges::any_of(pages.all, &VNKStripPage::head);
-  for (int i = 0; i < std::ssize(pages.all); ++i)
-    readNode(strip, *pages[i].tree.root, i, pages.browser ? vnkPageReadTags(pages[i].page) : Tags());
-  if (strip.things.empty()) return false;
-  vnkStripFindParagraphs(strip);
+  if (!vnkStripFindThings(strip)) return false;
   vnkStripFindSpacing(strip);
   vnkStripFindEnds(strip, known ? std::optional(known->foot) : std::nullopt);
   strip.habits.first = pages.loneFirst;

@@ -1,0 +1,67 @@
+#include "corvan2/flow/tree/stripthings.h"
+
+#include "corvan2/flow/tree/stripparagraphs.h"
+#include "corvan2/page/basics/pagetags.h"
+#include "corvan2/page/basics/rules.h"
+#include "dkd/visual/dkpathgeom.h"
+
+namespace {
+
+// Whether a shape would get another one when its height changes, as ticks and logos would.
+bool bends(const DKVisual* visual, const Rect& box) {
+  if (visual->kind != DKVisualKind::Path) return false;
+  const DKPath& path = static_cast<const DKPathObject*>(visual)->path;
+  return dkPathBendsAt(path, path.points, dkPathGetLengthenHeight(path, path.points, rectCentre(box).y));
+}
+
+// Pictures, signs and level rules stay whole, and so do drawings without anything on them, unless a browser made them.
+bool isCut(const DKVisual* visual, const Rect& box, bool isGround) {
+  constexpr double kLeast = 20;  // points
+  const bool upright = box.width() < kVNKNodeThin && box.height() > 2 * box.width();
+  return visual->kind != DKVisualKind::Image && (upright || (isGround && box.height() > kLeast && !bends(visual, box)));
+}
+
+void addGround(VNKReadStrip& strip, const VNKNode& node, DKVisual* visual, int page) {
+  Rect box;
+  if (!vnkGetDrawnBox(strip.pages[page].page, visual, box)) box = node.box;
+  const bool cut = isCut(visual, box, strip.pages.browser || node.kind != VNKNodeKind::Drawn);
+  const double left = strip.pages.LeftOf(page);
+  strip.things.push_back(
+      {cut ? VNKStripKind::Ground : VNKStripKind::Whole, box.left - left, box.right - left, -box.top, -box.bottom});
+  strip.items.push_back({page, 0, &node, {{page, visual, box}}});
+}
+
+using Tags = std::unordered_map<const DKVisual*, std::vector<const DKDict*>>;
+
+void readTags(VNKStripItem& item, const Tags& tags) {
+  double left = HUGE_VAL, right = -HUGE_VAL;
+  for (const DKVisual* each : item.node->visuals) {
+    const auto found = tags.find(each);
+    if (found == tags.end()) continue;
+    if (each->bbox.left < left) left = each->bbox.left, item.begins = found->second.back();
+    if (each->bbox.right > right) right = each->bbox.right, item.ends = found->second.back();
+  }
+}
+
+void readNode(VNKReadStrip& strip, const VNKNode& node, int page, const Tags& tags) {
+  if (node.kind == VNKNodeKind::Text) {
+    const double left = strip.pages.LeftOf(page);
+    strip.things.push_back(
+        {VNKStripKind::Line, node.box.left - left, node.box.right - left, -node.base, -node.base, node.size});
+    strip.items.push_back({page, 0, &node});
+    readTags(strip.items.back(), tags);
+  } else if (node.up) {
+    for (DKVisual* each : node.visuals) addGround(strip, node, each, page);
+  }
+  for (const auto& kid : node.kids) readNode(strip, *kid, page, tags);
+}
+
+}  // namespace
+
+bool vnkStripFindThings(VNKReadStrip& strip) {
+  for (int i = 0; i < std::ssize(strip.pages.all); ++i)
+    readNode(strip, *strip.pages[i].tree.root, i, strip.pages.browser ? vnkPageReadTags(strip.pages[i].page) : Tags());
+  if (strip.things.empty()) return false;
+  vnkStripFindParagraphs(strip);
+  return true;
+}
