@@ -221,6 +221,7 @@ bool VNKFormulas::Is(std::span<const std::uint32_t> lines, const Rect& box, cons
   const bool most = 2 * ofSigns > words;
   const bool mayBeOne = most || (built && inWords == 0 && 3 * ofSigns > words);
   if ((among && !mayBeOne) || (beside && ofSigns == 0)) return false;
+  if (ofSigns == 0 && signs == 0 && inWords > 0) return false;  // an address with its numbers below a line
   return (box.left > column.box.left + size || most) && letters < kMostLetters && inWords <= kMostWords &&
          (signs > 0 || built) && static_cast<double>(inWords) < kShare * static_cast<double>(words);
 }

@@ -260,3 +260,13 @@ TEST(ContentParas, UnreadableLinesAreSeenHoweverLowTheyAre) {
   ASSERT_EQ(content.items.size(), 2U);
   for (const DItem& item : content.items) EXPECT_TRUE(std::holds_alternative<PictureInfo>(item.what));
 }
+
+// Numbers below a line with a word above it look like a fraction, but for its letters.
+TEST(ContentParas, AddressesBelowALineAreNoFormulas) {
+  const VNKContent content =
+      readPages({"BT /F 14 Tf 90 180 Td (Dr. Michael Miller) Tj ET BT /F 9 Tf 130 163 Td (Solicitor) Tj ET "
+                 "0.6 w 30 160.5 m 280 160.5 l S BT /F 9 Tf 11 TL 190 152.5 Td (Millstr. 123) Tj T* (54321) Tj "
+                 "T* (01234/4567-1) Tj T* (01234/4567-2) Tj ET "
+                 "BT /F 9 Tf 6 80 Td (We have read your letter, and will answer it as soon as we can.) Tj ET"});
+  for (const DItem& item : content.items) EXPECT_TRUE(std::holds_alternative<ParaInfo>(item.what));
+}
