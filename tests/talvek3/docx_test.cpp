@@ -488,6 +488,21 @@ TEST(Docx, WideWhiteStaysOnItsPage) {
       << "all of it, where the page has room";
 }
 
+// Price lists and leaflets are full to their foot, and each page has its title.
+TEST(Docx, PagesWithTitlesOfOneSizeStayApart) {
+  VNKContent content = contentOf({text(u"Loans"), text(u"All that we lend"), text(u"Savings"), text(u"All you save")});
+  for (std::size_t i = 0; i < 4; ++i) {
+    content.items[i].page = static_cast<int>(i / 2);
+    content.items[i].box = i % 2 ? Rect{320, 50, 50, 250} : Rect{350, 50, 325, 250};
+    std::get<ParaInfo>(content.items[i].what).runs[0].style = i % 2 ? 0 : 1;
+  }
+  content.pages = {{0, 300, 400, 50, 50, 50, 50}, {1, 300, 400, 50, 50, 50, 50}};
+  content.styles.push_back({.family = "Arial", .size = 20});
+  EXPECT_EQ(countOf(partOf(content, "word/document.xml"), "<w:pageBreakBefore/>"), 1U);
+  content.styles[1].size = 12;
+  EXPECT_EQ(countOf(partOf(content, "word/document.xml"), "<w:pageBreakBefore/>"), 0U);
+}
+
 TEST(Docx, NotesKeepTheirSigns) {
   VNKContent content = contentOf({text(u"As he said")});
   auto& runs = std::get<ParaInfo>(content.items[0].what).runs;

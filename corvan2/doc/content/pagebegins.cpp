@@ -31,6 +31,26 @@ static double findFoot(const VNKContent& content) {
   return foot == ends.end() ? ends.front() : *foot;
 }
 
+// The letters of a text by their size, also of texts beside each other.
+static void countSizes(const VNKContent& content, const DItem& item, std::map<double, std::size_t>& sizes) {
+  if (const auto* para = std::get_if<ParaInfo>(&item.what))
+    for (const TextRun& run : para->runs)
+      sizes[content.styles[static_cast<std::size_t>(run.style)].size] += run.text.size();
+  if (const auto* table = std::get_if<VNKTable>(&item.what))
+    for (const auto& row : table->rows)
+      for (const VNKTableCell& cell : row)
+        for (const DItem& each : cell.items) countSizes(content, each, sizes);
+}
+
+// The size of a title that heads its page; 0 for other items.
+static double findTitle(const VNKContent& content, const DItem& item, double usual) {
+  constexpr double kLarger = 1.5;
+  const auto* table = std::get_if<VNKTable>(&item.what);
+  std::map<double, std::size_t> sizes;
+  if (!table || (table->placed && table->rows.size() == 1)) countSizes(content, item, sizes);
+  return !sizes.empty() && sizes.rbegin()->first > kLarger * usual ? sizes.rbegin()->first : 0;
+}
+
 std::set<const DItem*> vnkContentFindPageBegins(const VNKContent& content, const std::set<int>& white) {
   constexpr double kFree = 0.2;                  // of a page; text would have found room in more
   constexpr double kFirstLine = 18, kSure = 30;  // points; that are free beyond what would have found room
@@ -43,9 +63,14 @@ std::set<const DItem*> vnkContentFindPageBegins(const VNKContent& content, const
     const auto [page, fresh] = pages.try_emplace(item.page, Page{item.box.bottom, &item});
     page->second.end = std::min(page->second.end, item.box.bottom);
   }
+  std::map<double, std::size_t> sizes;
+  for (const DItem& item : content.items) countSizes(content, item, sizes);
+  const double usual =
+      sizes.empty() ? 0 : std::ranges::max_element(sizes, {}, [](const auto& each) { return each.second; })->first;
   const double foot = findFoot(content);
   std::set<const DItem*> begins;
   double before = 0;  // how much of the last page is free; blank ones don't count
+  double title = 0;   // that heads it: the next page has one of its own
   for (const VNKPageLook& look : content.pages) {
     const auto page = pages.find(look.page);
     if (page == pages.end()) continue;
@@ -53,7 +78,9 @@ std::set<const DItem*> vnkContentFindPageBegins(const VNKContent& content, const
     // A paragraph from the page before may go on above it.
     const bool isAtTop = first->box.top > look.height - look.top - kFirstLine;
     const double needed = std::min(findRoomFor(*first) + kSure, kFree * look.height);
-    if (before > needed && isAtTop) begins.insert(first);
+    const double own = findTitle(content, *first, usual);
+    if ((before > needed || (own > 0 && own == title)) && isAtTop) begins.insert(first);
+    title = own;
     before = white.contains(look.page) ? HUGE_VAL : std::min(end, look.bottom) - foot;
   }
   return begins;
