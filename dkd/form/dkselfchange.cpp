@@ -9,6 +9,7 @@
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkstream.h"
+#include "dkd/form/dkfield.h"
 #include "dkd/object/dknames.h"
 #include "dkd/object/dknumtree.h"
 #include "global/vnkutils.h"
@@ -101,6 +102,12 @@ class Actions {
              return Change(dkDocResolve(actions->doc, each.value));
            });
   }
+  // Some programs run what writes a value as people read it when they open a file. The usual scripts only call
+  // functions that all programs have, and others can write another value.
+  bool Rewrites(const DKObj& format) {
+    const istr script = textOf(dkDictGet(format.asDict(), dkNameCreate("JS")));
+    return Change(format) || script.find(u"event") != script.npos;
+  }
   // They share their functions.
   bool DoScripts() const {
     const istr running = Script(scripts_).GetRunning();
@@ -132,9 +139,11 @@ bool dkDocChangesItself(DKDoc* doc) {
     if (actions.ChangeAny(dkDictGetDict(page, DKN.AA))) return true;
     const DKArray* annots = dkDictGetArray(page, DKN.Annots);
     for (std::uint32_t i = 0; i < dkArrayGetCount(annots); ++i) {
-      const DKDict* own = dkDictGetDict(dkArrayGet(annots, i).asDict(), DKN.AA);
+      const DKDict* annot = dkArrayGet(annots, i).asDict();
+      const DKDict *own = dkDictGetDict(annot, DKN.AA), *inherited = dkFieldGetInherited(annot, DKN.AA).asDict();
       for (const char* event : {"PO", "PC", "PV", "PI"})
         if (own && actions.Change(dkDictGet(own, dkNameCreate(event)))) return true;
+      if (inherited && actions.Rewrites(dkDictGet(inherited, DKN.F))) return true;
     }
   }
   return actions.DoScripts();

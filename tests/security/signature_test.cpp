@@ -1093,6 +1093,22 @@ TEST_F(Signatures, AllProgramsShowTheSameComments) {
                                      {"/Subtype/Highlight/QuadPoints[9 39 99 39 9 9 99 9]/AP<</N 5 0 R>>", ""},
                                      {"/Subtype/Highlight/QuadPoints[9 39 99 39 9 9 99 9]/AP<</N 6 0 R>>", "unclear"},
                                      {"/Subtype/Highlight/QuadPoints[0 0 0 0 0 0 0 900]/AP<</N 5 0 R>>", "unclear"},
+// Some programs run the formats of all fields when they open a file.
+TEST_F(Signatures, AFormatWritesNoOtherValue) {
+  for (const auto& [script, where] : {std::pair("AFNumber_Format\\(2,0,0,0,'',false\\)", ""),
+                                      {"event.value=9", "unclear"},
+                                      {"this.getField\\('a'\\).value=9", "unclear"}}) {
+    PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
+    pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]>>>>");
+    pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[5 0 R]>>");
+    pdf.Add("<</Subtype/Widget/FT/Tx/T(price)/F 4/Rect[10 20 90 36]/AP<</N 6 0 R>>/AA<</F<</S/JavaScript/JS(" +
+            std::string(script) + ")>>>>>>");
+    pdf.AddStream("/Subtype/Form/BBox[0 0 80 16]", "");
+    const std::string file = pdf.File();
+    EXPECT_EQ(changedBy(file, file), where) << script;
+  }
+}
+
                                      {"/Subtype/Screen/AP<</N 5 0 R>>", "unclear"}}) {
     PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
     pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 4 0 R/Annots[<</Rect[9 9 99 39]" + annot +
