@@ -475,6 +475,7 @@ class Comparison {
   static bool isSoAnyway(const DKDict* widget, DKName key, const DKObj& value) {
     if (key == DKN.Type) return value.isName(DKN.Annot);
     if (key == DKN.Ff) return value.type == DKType::Int && !value.integer && dkFieldGetInherited(widget, key).isNull();
+    if (key == DKN.F) return value.type == DKType::Int && !value.integer;
     if (key->view() == "TU") return value.type == DKType::String && value.asString().empty();
     const DKDict* style = key == DKN.BS && !dkDictFind(widget, DKN.Border) ? value.asDict() : nullptr;
     return style && style->count == 2 && dkDictGet(style, DKN.S).isName(DKN.S) && dkDictGetReal(style, DKN.W) == 1;
@@ -503,7 +504,7 @@ class Comparison {
       if (signature) changes_.signatures.insert(filled);
       if (!signature && isClosed(before)) closed_.insert(ref);
       const Step look(*this, "AP");
-      if (!signature && !dkFieldShowsOnlyItsValue(now_, after)) differs();
+      if (!signature && !dkFieldShowsOnlyItsValue(now_, after, before)) differs();
     }
     if (!signature && value) {
       noteFilled({dkFieldGetName(before), pageOf(before), hasValue(before)});

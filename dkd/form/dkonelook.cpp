@@ -7,9 +7,9 @@
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkletterforms.h"
 #include "dkd/form/dkannot.h"
-
 #include "dkd/form/dkannotitem.h"
 #include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkboxtext.h"
 #include "dkd/form/dkfield.h"
 #include "dkd/form/dkfieldlook.h"
 #include "dkd/object/dkdictmatrix.h"
@@ -21,7 +21,12 @@
 
 namespace {
 
-constexpr ichar kHebrew = 0x590;  // the first script that isn't written from left to right
+// Letters that are drawn in another order than they are read.
+bool hasOwnOrder(ichar c) {
+  constexpr ichar kHebrew = 0x590, kBehindIndic = 0x1D00, kForms = 0xFB1D, kBehindForms = 0xFEFF;
+  return (c >= kHebrew && c < kBehindIndic) || (c >= kForms && c < kBehindForms);
+}
+
 constexpr ichar kFalse = 0xFFFD;  // a letter that looks like another one
 
 istr lettersOf(const DKPageContent* content) {
@@ -46,10 +51,9 @@ istr withoutBlanks(istr text) {
 // numbers and dates in another way. Looks of several lines may end where their place does, and some scripts are drawn
 // in another order than they are read.
 bool showsItsValue(const DKDict* field, const istr& shown) {
-  constexpr ichar kBehindIndic = 0x1D00;
   const istr value = withoutBlanks(dkAcroFormGetValue(field));
   const bool comparable = dkFieldGetInherited(field, DKN.AA).isNull() && !shown.empty() && !value.empty() &&
-                          std::ranges::none_of(value, [](ichar c) { return c >= kHebrew && c < kBehindIndic; });
+                          std::ranges::none_of(value, hasOwnOrder);
   const std::int64_t flags = dkFieldGetInherited(field, DKN.Ff).asInt();
   if (shown.find(kFalse) != shown.npos) return false;
   return !comparable || value == shown || (flags & DK_FIELD_PASSWORD) ||
@@ -132,9 +136,11 @@ bool partsCells(const Field& field, Point a, Point b) {
 
 // Each of its parts is as wide as the field and keeps to the edges, or parts two cells. All else could be read with the
 // text: a point, a digit, a line through it.
-bool isFrameOrGround(const Field& field, const DKPath& path) {
+bool isFrameOrGround(const Field& field, const DKPathObject* drawn) {
   constexpr double kLowestLine = 4;  // points
-  const double broad = field.box.width() - 2 * field.near;
+  const double broad = field.box.width() - 2 * field.near, pen = drawn->stroke ? dkVisGetLineWidth(drawn) : 0;
+  const DKPath& path = drawn->path;
+  if (pen > field.near) return false;
   const Point* points = path.points;
   for (std::uint32_t i = 0; i < path.opCount;) {
     if (path.ops[i++] != DKPath::Move) return false;
@@ -189,28 +195,27 @@ bool isPlacedUpright(const DKDict* widget, const DKStream* look) {
 // another colour.
 class Reading {
  public:
-  explicit Reading(const Field& field) : coloured_(field.list), spaced_(field.cell > 0), lines_(field.lines) {}
+  Reading(const Field& field, const DKRGB& usual)
+      : coloured_(field.list), spaced_(field.cell > 0), lines_(field.lines), usual_(usual) {}
+  void SetGround(const DKRGB& colour) {
+    ground_ = colour;
+    hasGround_ = true;
+  }
   bool Goes(const DKText* text) {
-    constexpr double kBack = 0.5, kSameSize = 0.1, kGap = 3;  // of the letters' size
-    constexpr double kSlimmest = 0.5, kBroadest = 2;
-
-    constexpr float kSameColour = 0.2F;
+    constexpr double kBack = 0.5, kOnLast = 0.15, kSameSize = 0.1, kGap = 3;  // of the letters' size
+    constexpr double kSlimmest = 0.5, kBroadest = 2, kSmallest = 3;           // the last one in points
     const DKRGB colour = text->gstate->fill.rgb();
-    bool goes = true;
+    bool goes = coloured_ || !isSame(colour, ground_) || (!hasGround_ && isSame(colour, usual_));
     dkTextForEachChar(text, [&](const DKPlacedChar& c) {
       const istr letter = dkTextOfCode(text->font, c.code, c.length);
-      if (letter.empty() || letter == u" " || letter[0] >= kHebrew) return;
+      if (letter.empty() || letter == u" " || hasOwnOrder(letter[0])) return;
       const Point pen = dkPointTransform(c.pen, c.matrix);
       const double size = c.matrix.d;
-      goes &= size > 0 && c.matrix.a >= kSlimmest * size && c.matrix.a <= kBroadest * size;
+      goes &= size >= kSmallest && c.matrix.a >= kSlimmest * size && c.matrix.a <= kBroadest * size;
       if (size_ > 0)
-        goes &= std::fabs(size - size_) <= kSameSize * size_ &&
-                (coloured_ ||
-                 (std::fabs(colour.r - colour_.r) <= kSameColour && std::fabs(colour.g - colour_.g) <= kSameColour &&
-                  std::fabs(colour.b - colour_.b) <= kSameColour)) &&
-
+        goes &= std::fabs(size - size_) <= kSameSize * size_ && (coloured_ || isSame(colour, colour_)) &&
                 ((lines_ && pen.y < end_.y - kBack * size) ||
-                 (std::fabs(pen.y - end_.y) <= kBack * size && pen.x > end_.x - kBack * size &&
+                 (std::fabs(pen.y - end_.y) <= kBack * size && pen.x > end_.x - kOnLast * size &&
                   (spaced_ || pen.x < end_.x + kGap * size)));
       left_ = std::min(left_, pen.x);
       right_ = std::max(right_, dkPointTransform(c.next, c.matrix).x);
@@ -232,7 +237,15 @@ class Reading {
   }
 
  private:
+  static bool isSame(const DKRGB& a, const DKRGB& b) {
+    constexpr float kMost = 0.2F;
+    return std::fabs(a.r - b.r) <= kMost && std::fabs(a.g - b.g) <= kMost && std::fabs(a.b - b.b) <= kMost;
+  }
+
   const bool coloured_, spaced_, lines_;
+  const DKRGB usual_;         // of the form
+  DKRGB ground_ = {1, 1, 1};  // paper, until a look draws its own
+  bool hasGround_ = false;
   Point end_;
   double size_ = 0, left_ = 1e9, right_ = -1e9;
   DKRGB colour_;
@@ -257,7 +270,7 @@ bool marksItsValue(const DKDict* widget, const DKPageContent* look, const std::v
 
 }  // namespace
 
-bool dkFieldShowsOnlyItsValue(DKDoc* doc, const DKDict* widget) {
+bool dkFieldShowsOnlyItsValue(DKDoc* doc, const DKDict* widget, const DKDict* before) {
   if (!isOneOfItsItems(widget)) return false;
   DKStream* stored = dkAnnotGetAppearance(widget);
   if (!stored || dkFieldIsBox(dkAcroFormGetKind(widget))) return true;
@@ -266,7 +279,8 @@ bool dkFieldShowsOnlyItsValue(DKDoc* doc, const DKDict* widget) {
   const bool turned = dkFieldGetTurn(widget) != 0;
   bool written = false;
   if (!turned && !isPlacedUpright(widget, stored)) return false;
-  Reading reading(field);
+  const DKTextStyle style = dkTextStyleRead(dkFieldGetInherited(before, DKN.DA).asString());
+  Reading reading(field, dkTextStyleGetColour(style));
   std::vector<Rect> marks;
   for (const DKVisual* each = look->root->first; each; each = dkVisGetNextInTree(each, look->root)) {
     if (each->kind == DKVisualKind::Path && !rectOverlap(each->bbox, field.box)) continue;
@@ -276,8 +290,10 @@ bool dkFieldShowsOnlyItsValue(DKDoc* doc, const DKDict* widget) {
     if (each->kind == DKVisualKind::Image || each->kind == DKVisualKind::Shading ||
         (text && (text->font->kind() == DKFont::Kind::Type3 || !isPlainText(field, text) ||
                   (!turned && !reading.Goes(text)))) ||
-        (path && (!isFrameOrGround(field, path->path) || (path->fill && written && !field.list))))
+        (path && (!isFrameOrGround(field, path) || (written && !field.list))))
       return false;
+    if (path && path->fill && dkPathIsRectangle(path->path) && path->bbox.height() > field.box.height() / 2)
+      reading.SetGround(path->gstate->fill.rgb());
     if (field.list && path && path->fill && path->bbox.height() < field.box.height() - 2 * field.near)
       marks.push_back(path->bbox);
   }

@@ -716,7 +716,9 @@ TEST_F(Signatures, AFilledFieldShowsItsValueOnly) {
       {"/FT/Tx", "3 Tr", kChanged},
       {"/FT/Tx", "5 Tz", kChanged},
       {"/FT/Tx", "90 Tc", kChanged},
-
+      {"/FT/Tx", "-2 Tc", kChanged},                                    // a point within a zero
+      {"/FT/Tx", "0 g 0 0 80 16 re f", kChanged},                       // black on black
+      {"/FT/Tx", "1 G 9 w 0 0 80 16 re S 1 w", kChanged},               // a frame as broad as a letter
       {"/FT/Tx", "1 1 m 1 15 l 79 15 l 78 14 l 2 14 l 2 2 l h f", ""},  // the light side of a raised frame
       {"/FT/Tx", "7 8 0.7 1 re f", kChanged},
       {"/FT/Tx", "0 0 80 16 re 7 8 0.7 1 re f", kChanged},
@@ -733,6 +735,7 @@ TEST_F(Signatures, AFilledFieldShowsItsValueOnly) {
       {"/FT/Ch/Ff 393216/Opt[(900)]", "", ""},  // takes any text
       {"/FT/Tx/Ff 4096", "BT /F 9 Tf 0 14 Td (200) Tj ET", "", "200200"},
       {"/FT/Tx", "BT /F 9 Tf 0 14 Td (200) Tj ET", kChanged, "200200"},  // a single line has no second one
+      {"/FT/Tx/Ff 4096", "BT /F 9 Tf 0 14 Td (200) Tj ET 0 0 80 16 re S", kChanged, "200200"},  // on the text
       {"/FT/Tx", "BT /F 9 Tf 20 4 Td (200) Tj ET", kChanged, "200200"},  // behind the others
       {"/FT/Tx", "BT /F 1 Tf 0 4 Td (200) Tj ET", kChanged, "200200"},
       {"/FT/Tx", "BT /F 9 Tf 0.9 g 0 14 Td (200) Tj ET", kChanged, "200200"},
@@ -782,6 +785,9 @@ TEST_F(Signatures, WhatHoldsAnywayMayBeWrittenDown) {
                                     {"/BS<</S/S/W 2>>", field + "BS"}})
     EXPECT_EQ(changedBy(rewritten(file, 5, "/F 4", "/F 4" + keys, true), file), where) << keys;
   const std::string frameless = rewritten(file, 5, "/BC[0]", "", true);
+  const std::string plain = rewritten(file, 5, "/F 4", "", true);
+  EXPECT_EQ(changedBy(rewritten(plain, 5, "/Rect", "/F 0/Rect", true), plain), "");
+  EXPECT_EQ(changedBy(rewritten(file, 5, "/F 4", "/F 0", true), file), field + "F") << "no longer printed";
   EXPECT_EQ(changedBy(rewritten(frameless, 5, "/F 4", "/F 4/BS<</S/S/W 2>>", true), frameless), "");
 
   for (const auto& [mode, where] : {std::pair("UseAttachments", ""), {"FullScreen", "Root/PageMode"}})
