@@ -320,12 +320,40 @@ bool drawTextBox(const DKDict* annot, DKLookContent& look, const Rect& place) {
   return true;
 }
 
+// The words of a line stand above its middle, or in a gap there. Gives how far they reach from it.
+double drawCaption(const DKDict* annot, Point from, Point to, DKLookContent& look) {
+  constexpr double kSize = 9, kHigh = 12;
+  const istr text = dkDictGet(annot, dkNameCreate("Cap")).asBool() ? dkAnnotGetContents(annot) : istr();
+  if (text.empty()) return 0;
+  DKBoxText how;
+  how.style = {"Helv", kSize};
+  how.font = dkTextStyleFindFont(annot->doc, how.style);
+  how.align = 1;
+  const double half = dkBoxTextGetWidth(annot->doc, text, how) / 2 + how.margin;
+  const bool above = dkDictGet(annot, dkNameCreate("CP")).isName(dkNameCreate("Top"));
+  const double low = above ? dkAnnotGetLineWidth(annot) / 2 : -kHigh / 2;
+  const Point middle = (from + to) * 0.5, along = unit(from.x <= to.x ? to - from : from - to);
+  const Rect box{low + kHigh, -half, low, half};
+  look.content += "q\n";
+  look.Add({along.x, along.y, -along.y, along.x, middle.x, middle.y}, "cm");
+  dkBoxTextAdd(annot->doc, text, how, box, look);
+  look.content += "Q\n";
+  if (above) return half + kHigh;
+  // The line is drawn all around the words.
+  const double all = lengthOf(to - from) + half + kWidestLine;
+  look.Add({middle.x - all, middle.y - all, 2 * all, 2 * all}, "re");
+  addPolygon({middle, along}, {{-half, low}, {half, low}, {half, -low}, {-half, -low}}, "h W* n", look);
+  return half + kHigh;
+}
+
 bool drawStrokes(const DKDict* annot, DKName subtype, double width, bool filled, DKLookContent& look, Rect& place) {
-  static const DKName kInk = dkNameCreate("Ink"), kPolygon = dkNameCreate("Polygon");
+  static const DKName kInk = dkNameCreate("Ink"), kPolygon = dkNameCreate("Polygon"), kLine = dkNameCreate("Line");
   const std::vector<std::vector<Point>> strokes = dkAnnotGetStrokes(annot);
   if (strokes.empty()) return false;
   look.content += "1 j\n";
   if (subtype == kInk) look.content += "1 J\n";
+  const double caption =
+      subtype == kLine ? drawCaption(annot, strokes.front().front(), strokes.front().back(), look) : 0;
   for (const std::vector<Point>& stroke : strokes) {
     if (look.content.size() > kMostContent) break;
     if (subtype == kInk) {
@@ -339,7 +367,7 @@ bool drawStrokes(const DKDict* annot, DKName subtype, double width, bool filled,
     }
   }
   const bool ends = dkDictFind(annot, kLE) && subtype != kInk && subtype != kPolygon;
-  place = grown(boundsOf(strokes), width / 2 + 1 + (ends ? endSize(width) : 0));
+  place = grown(boundsOf(strokes), std::max(width / 2 + 1 + (ends ? endSize(width) : 0), caption));
   return true;
 }
 

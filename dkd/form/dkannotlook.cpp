@@ -153,10 +153,10 @@ Point drawStampAlone(DKDoc* doc, std::string_view name, const DKAnnotColour& col
 // Upright on the page as it is shown, and as large as the rectangle allows.
 bool drawStamp(const DKPage* page, const DKDict* annot, Drawing& drawing, Rect& place) {
   const DKName name = dkDictGetName(annot, DKN.Name);
-  if (!name || place.width() <= 0 || place.height() <= 0) return false;
+  if (place.width() <= 0 || place.height() <= 0) return false;
   const bool keepsUpright = dkDictGetInt(annot, DKN.F) & DK_ANNOT_NO_ROTATE;  // whoever places it turns it then
   drawing.turned = keepsUpright ? 0 : page->rotation;
-  Point size = drawStampAlone(page->doc, name->view(), dkAnnotReadColour(annot, DKN.C), drawing);
+  Point size = drawStampAlone(page->doc, name ? name->view() : "Draft", dkAnnotReadColour(annot, DKN.C), drawing);
   if (size.x <= 0 || size.y <= 0) return false;
   if (drawing.turned % 2 != 0) std::swap(size.x, size.y);
   const double scale = std::min(place.width() / size.x, place.height() / size.y);

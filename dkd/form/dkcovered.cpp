@@ -5,8 +5,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <map>
 #include <memory>
+#include <numeric>
 #include <tuple>
 #include <vector>
 
@@ -17,7 +19,9 @@
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkboxtext.h"
 #include "dkd/form/dkfield.h"
+#include "dkd/form/dkstamp.h"
 #include "dkd/object/dknames.h"
+#include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dkplaincolour.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dkvisquery.h"
@@ -30,6 +34,7 @@ namespace {
 
 const DKName kStrikeOut = dkNameCreate("StrikeOut");
 constexpr double kBeside = 8, kBelow = 0.5;  // heights of a line: where people read on
+constexpr double kTouching = 0.5;            // the same for round signs, which can be read as a zero there
 constexpr double kTallestLine = 36;          // points: frames and titles have no larger margin
 constexpr double kIcon = 32;                 // points: no icon of a note is larger
 constexpr double kBroadest = 10;             // widths of a line: its arrow heads and corners
@@ -40,6 +45,7 @@ struct Thing {
   istr text;
   Rect box;
   bool upright = false;  ///< its line runs up or down
+  bool faint = false;    ///< on white paper nobody sees it
   double height() const { return upright ? box.width() : box.height(); }
 };
 
@@ -47,8 +53,15 @@ bool isToWriteOn(istrview letter) {
   return letter == u"_" || letter == u"." || letter == u"\u2026";
 }
 
+bool isSeenOnPaper(const DKColour& colour) {
+  constexpr float kWhite = 0.8F;
+  const DKRGB seen = colour.rgb();
+  return std::min({seen.r, seen.g, seen.b}) <= kWhite;
+}
+
 void addWords(const DKText* text, std::vector<Thing>& things) {
   constexpr double kGap = 0.3;  // of the height
+  constexpr int kInvisible = 3;
   Thing word;
   const auto end = [&] {
     if (!word.text.empty()) things.push_back(std::move(word));
@@ -67,6 +80,7 @@ void addWords(const DKText* text, std::vector<Thing>& things) {
     word.box = word.text.empty() ? box : rectUnion(word.box, box);
     word.text += letter.empty() || !dkFontDrawsWhatItSays(*text->font, c.code, c.length) ? istr(u"?") : letter;
     word.upright = upright;
+    word.faint = text->mode == kInvisible || !isSeenOnPaper(text->gstate->fill);
   });
   end();
 }
@@ -143,12 +157,25 @@ bool hasColourOf(const DKDict* annot, bool marker) {
 }
 
 bool isInBand(const Rect& box, const Quad& quad, const MarkKind& kind) {
-  constexpr double kLongEnough = 0.8, kBeyond = 0.25;  // of its width and height
+  constexpr double kLongEnough = 0.8, kHighEnough = 0.6, kBeyond = 0.25;  // of its width and height
   const Rect place = rectFromQuad(quad);
   const double height = place.height(), beyond = kBeyond * height;
-  return box.width() >= kLongEnough * place.width() && box.left >= place.left - beyond &&
-         box.right <= place.right + beyond && box.bottom >= place.bottom + kind.low * height &&
-         box.top <= place.bottom + kind.high * height;
+  return box.width() >= kLongEnough * place.width() && box.height() >= (kind.marker ? kHighEnough * height : 0) &&
+         box.left >= place.left - beyond && box.right <= place.right + beyond &&
+         box.bottom >= place.bottom + kind.low * height && box.top <= place.bottom + kind.high * height;
+}
+
+// A shape in one piece that fills its box, but for round corners.
+bool isArea(const DKPath& path, double least) {
+  if (std::count(path.ops, path.ops + path.opCount, DKPath::Move) != 1) return false;
+  const DKPolygon polygon = dkPathFlatten(path, true);
+  const Rect box = dkPathGetBounds(path);
+  double twice = 0;
+  for (std::size_t i = 0; i + 1 < polygon.points.size(); ++i) {
+    const Point &a = polygon.points[i], &b = polygon.points[i + 1];
+    twice += (a.x - box.left) * (b.y - box.bottom) - (b.x - box.left) * (a.y - box.bottom);
+  }
+  return std::fabs(twice) / 2 >= least * box.width() * box.height();
 }
 
 // One light ground for each quad, or one thin line along it.
@@ -167,7 +194,11 @@ bool isPlainLook(DKPage* page, const DKDict* annot, const std::vector<Quad>& qua
     if (!colour.space || colour.isPattern() || path->gstate->softMask) return false;
     const double light = dkRGBGetLight(colour.space->ToRGB(colour.values));
     if (kind.marker ? light < kLegible || !dkVisualMultiplies(path) : light > kPale) return false;
+    constexpr double kFilled = 0.8;
     Rect box = dkPathGetBounds(path->path);
+    Point from, to;
+    const bool line = path->stroke && dkPathGetLine(path->path, from, to);  // as broad as the text is high
+    if (kind.marker && !line && !(path->fill && isArea(path->path, kFilled))) return false;
     const double pen = dkVisGetLineWidth(path) / 2;
     rectGrow(box, pen, pen);
     if (std::ranges::none_of(quads, [&](const Quad& quad) { return isInBand(box, quad, kind); })) return false;
@@ -215,20 +246,34 @@ const MarkKind* markOf(const DKDict* annot, std::vector<Quad>& quads) {
   return sound && hasColourOf(annot, kind->marker) ? kind : nullptr;
 }
 
+// Two corners above, and two below, or the reverse. Otherwise some programs draw a line upright, as a figure.
+bool areLevel(const DKDict* annot) {
+  constexpr double kSlope = 0.1;
+  const DKArray* numbers = dkDictGetArray(annot, DKN.QuadPoints);
+  const auto at = [numbers](std::uint32_t i) { return dkArrayGet(numbers, i).asReal(); };
+  for (std::uint32_t i = 0; i + 4 <= dkArrayGetCount(numbers); i += 4)
+    if (std::fabs(at(i + 1) - at(i + 3)) > kSlope * std::fabs(at(i) - at(i + 2))) return false;
+  return true;
+}
+
 // Those without a look are drawn alike by all programs that draw them.
 bool isPlainMark(DKPage* page, const DKDict* annot, const std::vector<Thing>& things) {
   std::vector<Quad> quads;
   const MarkKind* kind = markOf(annot, quads);
   return kind && std::ranges::all_of(quads, [&](const Quad& quad) { return liesOnWords(quad, things); }) &&
-         (dkDictGet(annot, DKN.AP).isNull() || isPlainLook(page, annot, quads, *kind));
+         (dkDictGet(annot, DKN.AP).isNull() ? kind->marker || areLevel(annot) : isPlainLook(page, annot, quads, *kind));
 }
 
 // ---- Places
 
-// The sign of a note: too large to be read with words beside it, and it fills its place.
-bool isIcon(DKPage* page, const DKDict* annot, const Rect& place) {
+// The sign of a note: a ground that one sees, with something on it, which fills its place. `box` is how much of its own
+// box the ground fills at least.
+bool isIcon(DKPage* page, const DKDict* annot, double box) {
   constexpr double kSmallest = 14, kFilled = 0.6;
-  if (!dkDictGet(annot, DKN.Subtype).isName(DKN.Text) || std::max(place.width(), place.height()) > kIcon) return false;
+  Rect place;
+  if (!dkDictGet(annot, DKN.Subtype).isName(DKN.Text) || !dkAnnotGetRect(annot, place) ||
+      std::max(place.width(), place.height()) > kIcon)
+    return false;
   DKStream* stream = dkAnnotGetAppearance(annot);
   if (!stream) return !dkDictFind(annot, DKN.AP);
   DKMatrix matrix;
@@ -239,6 +284,10 @@ bool isIcon(DKPage* page, const DKDict* annot, const Rect& place) {
   for (const DKVisual* each = look->root; each; each = dkVisGetNextInTree(each, look->root)) {
     if (each->kind == DKVisualKind::Text || each->kind == DKVisualKind::Image) return false;
     if (each->kind != DKVisualKind::Path) continue;
+    const auto* path = static_cast<const DKPathObject*>(each);
+    const bool seen =
+        path->fill && (isSeenOnPaper(path->gstate->fill) || (path->stroke && isSeenOnPaper(path->gstate->stroke)));
+    if (!any && !(seen && isArea(path->path, box))) return false;
     drawn = any ? rectUnion(drawn, each->bbox) : each->bbox;
     any = true;
   }
@@ -283,8 +332,8 @@ bool isUnder(const Rect& place, const Thing& thing) {
   return rectOverlap(place, box);
 }
 
-// In each line the words next to a place, before it and behind it.
-void addNeighbours(const Rect& place, const std::vector<Thing>& things, std::vector<bool>& found) {
+// In each line the words next to a place, before it and behind it, up to so many of its heights away.
+void addNeighbours(const Rect& place, double beside, const std::vector<Thing>& things, std::vector<bool>& found) {
   struct Near {
     std::size_t thing;
     double gap;
@@ -294,7 +343,7 @@ void addNeighbours(const Rect& place, const std::vector<Thing>& things, std::vec
     const Thing& each = things[i];
     const double height = std::min(each.height(), kTallestLine);
     Rect box = each.box;
-    each.upright ? rectGrow(box, kBelow * height, kBeside * height) : rectGrow(box, kBeside * height, kBelow * height);
+    each.upright ? rectGrow(box, kBelow * height, beside * height) : rectGrow(box, beside * height, kBelow * height);
     if (each.text.empty() || !(height > 0) || !rectOverlap(place, box) || isUnder(place, each)) continue;
     const double before = each.upright ? place.bottom - each.box.top : place.left - each.box.right,
                  behind = each.upright ? each.box.bottom - place.top : each.box.left - place.right,
@@ -311,18 +360,23 @@ bool hasFigure(istrview text) {
   return std::ranges::any_of(text, [](ichar c) { return vnkIsDigit(c); });
 }
 
-// Where there are too many, those with figures, and how many are left out.
+// Where there are too many, the largest and those with figures, and how many are left out.
 std::string quote(const std::vector<const Thing*>& words) {
   std::vector<bool> quoted(words.size());
+  std::vector<std::size_t> order(words.size());
+  std::iota(order.begin(), order.end(), 0U);
+  std::ranges::stable_sort(order, std::greater(), [&](std::size_t i) {
+    const double height = words[i]->faint ? 0 : words[i]->height();
+    return std::pair(std::lround(std::log2(std::max(height, 1.0))), hasFigure(words[i]->text));
+  });
   std::size_t length = 0, left = words.size();
-  for (const bool figures : {true, false})
-    for (std::size_t i = 0; i < words.size(); ++i) {
-      const istr& text = words[i]->text;
-      if (quoted[i] || length + text.size() > kMostLetters || hasFigure(text) != figures) continue;
-      quoted[i] = true;
-      length += text.size() + 1;
-      --left;
-    }
+  for (const std::size_t i : order) {
+    const std::size_t size = std::min(words[i]->text.size(), kMostLetters);
+    if (length + size > kMostLetters) continue;
+    quoted[i] = true;
+    length += size + 1;
+    --left;
+  }
   istr text;
   for (std::size_t i = 0; i < words.size(); ++i)
     if (quoted[i]) text += (text.empty() ? istr() : istr(u" ")) + words[i]->text;
@@ -343,14 +397,62 @@ std::string quoteFound(const DKPage* page, const std::vector<Thing>& things, con
   return words.empty() ? nameOf(page) : nameOf(page) + ", " + quote(words);
 }
 
+// Whether a comment shows more than words in a frame or on a ground, or one line: any other path can be a part of a
+// letter.
+bool hasDrawing(const DKGroup* look) {
+  constexpr double kMost = 0.7, kFilled = 0.85;
+  std::vector<const DKPath*> paths;
+  Rect all;
+  bool any = false;
+  for (const DKVisual* each = look; each; each = dkVisGetNextInTree(each, look)) {
+    if (each->kind == DKVisualKind::Image || each->kind == DKVisualKind::Shading) return true;
+    if (each->kind != DKVisualKind::Path && each->kind != DKVisualKind::Text) continue;
+    const auto* path = each->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(each) : nullptr;
+    const Rect box = path ? dkPathGetBounds(path->path) : each->bbox;
+    if (path && !path->stroke && rectIsEmpty(box)) continue;
+    if (path) paths.push_back(&path->path);
+    all = any ? rectUnion(all, box) : box;
+    any = true;
+  }
+  return std::ranges::any_of(paths, [&](const DKPath* path) {
+    const Rect box = dkPathGetBounds(*path);
+    return box.width() < kMost * all.width() || box.height() < kMost * all.height() || !isArea(*path, kFilled);
+  });
+}
+
+istr withoutBlanks(istr text) {
+  std::erase_if(text, [](ichar c) { return vnkIsSpace(c); });
+  return text;
+}
+
+istr lettersOf(const std::vector<Thing>& things) {
+  istr text;
+  for (const Thing& each : things) text += each.text;
+  return withoutBlanks(std::move(text));
+}
+
+// What other programs write where a comment has no look: the name of a stamp that few know, and the words of a line.
+istr wordsWithoutLook(const DKDict* annot) {
+  const DKName name = dkDictGetName(annot, DKN.Name);
+  if (dkAnnotGetAppearance(annot)) return {};
+  if (dkDictGet(annot, DKN.Subtype).isName(DKN.Stamp))
+    return name && !dkStampFind(name->view()) ? utf8toistr(name->view()) : istr();
+  return dkDictGet(annot, dkNameCreate("Cap")).asBool() ? dkAnnotGetContents(annot) : istr();
+}
+
 // What it says of itself need not be what it shows.
 std::string quoteLook(DKPage* page, const DKDict* annot) {
+  const std::unique_ptr<DKPageContent> look = dkPageGetAppearance(page, annot);
   std::vector<Thing> things;
-  if (const std::unique_ptr<DKPageContent> look = dkPageGetAppearance(page, annot)) addThings(page, look->root, things);
-  const bool drawn = std::ranges::any_of(things, [](const Thing& each) { return each.text.empty(); });
-  return things.empty()
-             ? std::string()
-             : quoteFound(page, things, std::vector<bool>(things.size(), true)) + (drawn ? ", a drawing" : "");
+  if (look) addThings(page, look->root, things);
+  std::erase_if(things, [](const Thing& each) { return each.text.empty(); });
+  const std::string drawing = look && hasDrawing(look->root) ? ", a drawing" : "";
+  Rect place = {};
+  if (const istr words = wordsWithoutLook(annot);
+      !words.empty() && dkAnnotGetRect(annot, place) && withoutBlanks(words) != lettersOf(things))
+    things.push_back({words, place});
+  if (things.empty()) return drawing.empty() ? drawing : nameOf(page) + drawing;
+  return quoteFound(page, things, std::vector<bool>(things.size(), true)) + drawing;
 }
 
 bool isSeen(const DKDict* annot) {
@@ -381,11 +483,13 @@ DKAddedToPage dkPageFindAdded(DKPage* before, DKPage* now, const std::set<DKRef>
 
     const Rect place = placeOf(now, annot);
     // Signers write beside words that are there for them, and what they write is looked at.
-    const bool field = dkDictGet(annot, DKN.Subtype).isName(DKN.Widget), apart = field || isIcon(now, annot, place);
-    if (!apart) dkAddPage(found.shown, quoteLook(now, annot));
+    constexpr double kRound = 0.7, kBox = 0.85;
+    const bool field = dkDictGet(annot, DKN.Subtype).isName(DKN.Widget), icon = !field && isIcon(now, annot, kRound);
+    if (!field && !icon) dkAddPage(found.shown, quoteLook(now, annot));
     for (std::size_t k = 0; k < things.size(); ++k)
       if (isUnder(place, things[k])) covered[k] = true;
-    if (!apart) addNeighbours(place, things, covered);
+    if (!field && !(icon && isIcon(now, annot, kBox)))
+      addNeighbours(place, icon ? kTouching : kBeside, things, covered);
   }
   found.covered = quoteFound(before, things, covered);
   return found;
@@ -405,15 +509,9 @@ std::string dkPageQuoteComment(DKPage* page, const DKDict* comment) {
     addThings(page, look->root, things);
   std::erase_if(things, [](const Thing& each) { return each.text.empty(); });
   std::string said = things.empty() ? nameOf(page) : quoteFound(page, things, std::vector<bool>(things.size(), true));
-  const auto lettersOf = [](istr text) {
-    std::erase_if(text, [](ichar c) { return vnkIsSpace(c); });
-    return text;
-  };
-  istr shown;
-  for (const Thing& each : things) shown += each.text;
   const istr text = dkString2ichar(dkDictGet(comment, DKN.Contents).asString()),
              quoted = istrQuoted(text, kMostLetters);
-  if (!quoted.empty() && lettersOf(text) != lettersOf(shown)) said += ", " + istrtoUTF8(quoted);
+  if (!quoted.empty() && withoutBlanks(text) != lettersOf(things)) said += ", " + istrtoUTF8(quoted);
   return said;
 }
 

@@ -39,6 +39,7 @@ TEST(AnnotLooks, StampsFillTheirRectangleUpright) {
   const DrawnPage approved = draw(stamp + "Approved>>"), prefixed = draw(stamp + "SBApproved>>");
   const DrawnPage unknown = draw(stamp + "Whatever>>"), confidential = draw(stamp + "Confidential>>");
   EXPECT_EQ(approved.Difference(prefixed), 0);
+  EXPECT_EQ(draw("<</Subtype/Stamp/C[1 0 0]/Rect[0 0 200 100]>>").Difference(draw(stamp + "Draft>>")), 0);
   EXPECT_EQ(unknown.Difference(confidential), 0);
   EXPECT_GT(approved.Difference(confidential), 100);
   EXPECT_EQ(approved.At(2.5, 50), "FF0000") << "the frame";
@@ -170,6 +171,17 @@ TEST(AnnotLooks, OnlyOneOfSeveralRadioButtonsIsOn) {
     EXPECT_EQ(page.At(50, 50), "FFFFFF") << own;
     EXPECT_EQ(page.At(150, 50), "000000") << own;
   }
+}
+
+TEST(AnnotLooks, ALineHasItsWordsInAGapOrAbove) {
+  const std::string line = "<</Subtype/Line/C[1 0 0]/BS<</W 4>>/Rect[0 0 200 100]/L[190 50 10 50]/Contents(I        I)";
+  const DrawnPage plain = draw(line + ">>"), within = draw(line + "/Cap true>>"),
+                  above = draw(line + "/Cap true/CP/Top>>");
+  EXPECT_EQ(plain.At(100, 50), "FF0000");
+  EXPECT_EQ(within.At(100, 50), "FFFFFF");
+  EXPECT_EQ(within.At(40, 50), "FF0000");
+  EXPECT_EQ(above.At(100, 50), "FF0000");
+  EXPECT_GT(above.Difference(plain), 0);
 }
 
 // The program that filled in the form has left the texts to the reader; the boxes it has drawn itself.

@@ -49,6 +49,7 @@ TEST(Covered, PlacesCountAndNotWhatIsDrawnThere) {
       {"a later signature on it", "/Subtype/Widget/FT/Sig/Rect[46 38 62 48]", "n", "100"},
       {"a later signature beside it", "/Subtype/Widget/FT/Sig/Rect[92 38 140 50]", "n", ""},
       {"the icon of a note", "/Subtype/Text/Rect[92 38 112 58]", "0 0 200 100 re f", ""},
+      {"an icon that could be a zero", "/Subtype/Text/Rect[92 38 112 58]", "40 w 50 20 100 60 re S", "EUR"},
       {"a note that writes there", "/Subtype/Text/Rect[92 38 112 58]", "BT /F 99 Tf (9) Tj ET", "EUR"},
       {"a hidden one", "/Subtype/Square/Rect[46 38 62 48]/F 2", "n", ""},
   };
@@ -63,7 +64,8 @@ TEST(Covered, PlacesCountAndNotWhatIsDrawnThere) {
 
 TEST(Covered, MarksOnWholeWordsHideNothing) {
   const std::string quad = "/Rect[0 0 200 100]/QuadPoints[44 50 64 50 44 37 64 37]",
-                    part = "/Rect[0 0 200 100]/QuadPoints[44 50 50 50 44 37 50 37]";
+                    part = "/Rect[0 0 200 100]/QuadPoints[44 50 50 50 44 37 50 37]",
+                    turned = "/Rect[0 0 200 100]/QuadPoints[64 50 64 37 44 50 44 37]";
   const struct {
     const char* name;
     std::string annot, look;
@@ -80,7 +82,10 @@ TEST(Covered, MarksOnWholeWordsHideNothing) {
       {"a word instead", "/Subtype/StrikeOut/C[1 0 0]" + quad, "BT /F 12 Tf 44 40 Td (900) Tj ET", false},
       {"a word struck out", "/Subtype/StrikeOut/C[1 0 0]" + quad, "1 0 0 RG 44 43 m 64 43 l S", false},
       {"a marker without a look", "/Subtype/Highlight/C[1 1 0]/AP null" + quad, "n", true},
-
+      {"a marker that strikes out", "/Subtype/Highlight/C[1 1 0]" + quad, "/M gs 1 .6 0 RG 44 43 m 64 43 l S", false},
+      {"a marker with a figure", "/Subtype/Highlight/C[1 1 0]" + quad, "/M gs 44 37 20 1 re 65 37 1 13 re f", false},
+      {"a line without a look", "/Subtype/Underline/C[1 0 0]/AP null" + quad, "n", true},
+      {"one that some draw upright", "/Subtype/Underline/C[1 0 0]/AP null" + turned, "n", false},
   };
   for (const auto& each : cases) EXPECT_EQ(coveredBy(kPage, each.annot, each.look).empty(), each.harmless) << each.name;
 }
@@ -113,6 +118,16 @@ TEST(Covered, WhatCommentsShowIsTold) {
   EXPECT_EQ(shownBy(stamp, text + letter), "page 1, \"and 900 EUR\", a drawing");
   EXPECT_EQ(shownBy(stamp, letter), "page 1, a drawing");
   EXPECT_EQ(shownBy(stamp, "1 1 98 18 re S"), "") << "a frame alone";
+  EXPECT_EQ(shownBy(stamp, "0 0 m 40 0 l S 0 0 m 0 40 l S"), "page 1, a drawing") << "letters of long lines";
+  const std::string white = "1 g BT /F 12 Tf 5 30 Td (" + std::string(95, '8') + ") Tj ET 0 g ";
+  EXPECT_EQ(shownBy(stamp, white + text), "page 1, \"and 900 EUR\" +1") << "what nobody sees is left out first";
+  const std::string line = "/Subtype/Line/C[1 1 1]/L[100 80 190 80]/Rect[100 70 190 90]/Contents(void)/AP null";
+  EXPECT_EQ(shownBy(line + "/Cap true", ""), "page 1, \"void\", a drawing");
+  EXPECT_EQ(shownBy(line, ""), "");
+  const std::string bare = "/Subtype/Stamp/Rect[100 5 190 20]/AP null";
+  EXPECT_EQ(shownBy(bare, ""), "page 1, \"DRAFT\"");
+  EXPECT_EQ(shownBy(bare + "/Name/SBFinal", ""), "page 1, \"FINAL\"");
+  EXPECT_EQ(shownBy(bare + "/Name/Paid#20900", ""), "page 1, \"CONFIDENTIAL Paid 900\"") << "some write its name";
 }
 
 // Some programs turn a note with its page, and others don't.
