@@ -66,6 +66,24 @@ bool hasAllTables(std::string_view program) {
                              [&tables](std::string_view each) { return tables.contains(each); });
 }
 
+// For a name that two letters have, some programs take the first of them, and others the last.
+bool hasEachNameOnce(const DKFontFace& face) {
+  std::set<std::string> names;
+  for (unsigned glyph = 1; !face.isCidKeyed() && glyph < face.glyphCount(); ++glyph)
+    if (const std::string name = face.GlyphName(glyph);
+        !name.empty() && name != ".notdef" && !names.insert(name).second)
+      return false;
+  return true;
+}
+
+// Of two encodings in a Type 1 program as well.
+bool hasSecondEncoding(std::string_view program) {
+  constexpr std::string_view kEncoding = "/Encoding";
+  const std::string_view clear = program.substr(0, program.find("eexec"));
+  const std::size_t first = clear.find(kEncoding);
+  return first != clear.npos && clear.find(kEncoding, first + 1) != clear.npos;
+}
+
 // Programs repair fonts, or take others in their place, each as it can.
 bool isSoundProgram(const DKFont& font) {
   constexpr std::string_view kTrueType("\0\1\0\0", 4), kApple = "true", kOpenType = "OTTO";
@@ -78,7 +96,8 @@ bool isSoundProgram(const DKFont& font) {
   if (dkDictFind(descriptor, DKN.FontFile2))
     return outlines && !dkDictGetName(dict, DKN.Subtype)->view().ends_with("Type1") && hasAllTables(program);
   if (outlines || program.starts_with(kOpenType)) return hasAllTables(program);
-  return program.starts_with("%!") || program.starts_with('\x80') || program.starts_with('\1');
+  if (program.starts_with('\1')) return hasEachNameOnce(*font.face());
+  return (program.starts_with("%!") || program.starts_with('\x80')) && !hasSecondEncoding(program);
 }
 
 // Each program takes another font in its place, and goes by the names of the letters.
@@ -211,8 +230,11 @@ bool isFoundAlike(const DKFont& font, std::uint32_t code) {
 
 }  // namespace
 
-bool dkFontShowsAlike(const DKFont& font, std::uint32_t code, int length) {
+bool dkFontShowsAlike(DKFont& font, std::uint32_t code, int length) {
   if (font.kind() == DKFont::Kind::Type3) return font.CharProc(code);
+  if (const DKFontGlyph glyph = font.Glyph(code, length);
+      font.embedded() && glyph.face == font.face() && glyph.face && !glyph.face->KeepsItsForm(glyph.glyph))
+    return false;
   if (font.kind() == DKFont::Kind::Composite) {
     const DKName encoding = dkDictGet(font.dict(), DKN.Encoding).asName();
     const DKStream* glyphs = dkDictGet(dkFontGetDescendant(font.dict()), DKN.CIDToGIDMap).asStream();

@@ -10,4 +10,4 @@ class DKFont;
 bool dkFontIsAlike(const DKFont& font);
 
 /// The same for a code that a text has: whether all programs find its letter, also in a font that the file lacks.
-bool dkFontShowsAlike(const DKFont& font, std::uint32_t code, int length);
+bool dkFontShowsAlike(DKFont& font, std::uint32_t code, int length);

@@ -34,6 +34,38 @@ FT_Library library() {
   return library;
 }
 
+// The points of a closed line, in pixels.
+using Contour = std::vector<Point>;
+
+std::vector<Contour> contoursOf(FT_Face face, unsigned glyph, FT_Int32 flags) {
+  constexpr double kUnits = 64;  // of a pixel
+  std::vector<Contour> contours;
+  if (FT_Load_Glyph(face, glyph, flags | FT_LOAD_NO_BITMAP | FT_LOAD_NO_AUTOHINT) != 0) return contours;
+  const FT_Outline& outline = face->glyph->outline;
+  int point = 0;
+  for (int i = 0; i < outline.n_contours; ++i) {
+    Contour& contour = contours.emplace_back();
+    for (; point <= outline.contours[i]; ++point)
+      contour.push_back({static_cast<double>(outline.points[point].x) / kUnits,
+                         static_cast<double>(outline.points[point].y) / kUnits});
+  }
+  return contours;
+}
+
+// But for what small letters are rounded by. Else a point could come from nothing.
+bool areAboutAsLarge(const Contour& a, const Contour& b) {
+  constexpr double kMost = 0.5, kRounded = 1;  // the second one in pixels
+  if (a.empty() || b.empty()) return a.empty() == b.empty();
+  const auto boxOf = [](const Contour& contour) {
+    Rect box{contour[0].y, contour[0].x, contour[0].y, contour[0].x};
+    for (const Point each : contour) rectAddPoint(box, each);
+    return box;
+  };
+  const auto isNear = [](double x, double y) { return std::fabs(x - y) <= kMost * std::max(x, y) + kRounded; };
+  const Rect one = boxOf(a), other = boxOf(b);
+  return isNear(one.width(), other.width()) && isNear(one.height(), other.height());
+}
+
 struct OutlineBuilder {
   DKGlyphOutline& out;
   double scale;
@@ -304,6 +336,25 @@ int DKFontFace::contourCount(unsigned glyph) const {
   FT_ULong size = sizeof count;
   if (length < 0 || FT_Load_Sfnt_Table(face_, kGlyphs, begin, count, &size) != 0) return -1;
   return count[0] & 0x80 ? -1 : count[0] << 8 | count[1];
+}
+
+bool DKFontFace::KeepsItsForm(unsigned glyph) {
+  constexpr struct {
+    unsigned size;
+    double farthest;  // that a point moves, in pixels: of a large letter it can be an accent
+  } kSizes[] = {{24, 4}, {600, 50}};
+  if (!isTrueType()) return true;
+  for (const auto& [size, farthest] : kSizes) {
+    if (FT_Set_Pixel_Sizes(face_, 0, size) != 0) continue;
+    const std::vector<Contour> drawn = contoursOf(face_, glyph, FT_LOAD_NO_HINTING),
+                               moved = contoursOf(face_, glyph, FT_LOAD_TARGET_MONO);
+    const auto isSame = [most = farthest](const Contour& a, const Contour& b) {
+      return areAboutAsLarge(a, b) &&
+             std::ranges::equal(a, b, [most](Point p, Point q) { return pointsDistance(p, q) <= most; });
+    };
+    if (!moved.empty() && !std::ranges::equal(drawn, moved, isSame)) return false;
+  }
+  return true;
 }
 
 bool DKFontFace::HasInk(unsigned glyph) const {

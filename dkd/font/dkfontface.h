@@ -59,6 +59,9 @@ class DKFontFace {
   char32_t UnicodeOfGlyph(unsigned glyph) const;  ///< 0 when no character leads to it
 
   const DKGlyphOutline& Outline(unsigned glyph);
+  /// Whether the instructions of a TrueType font leave a letter as it is, but for fractions of a pixel. Some programs
+  /// follow them, and some don't.
+  bool KeepsItsForm(unsigned glyph);
   bool HasInk(unsigned glyph) const;  ///< subsets of a font often keep the numbers of glyphs that they emptied
   double Advance(unsigned glyph);
   /// The glyphs that one is put together from, as an accented letter can be; mostly none.
