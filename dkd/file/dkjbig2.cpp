@@ -64,7 +64,7 @@ struct RegionInfo {
 
 class Decoder {
  public:
-  // Returns whether all segments were sound.
+  // Returns whether all segments were sound, and of one page.
   bool Read(std::string_view data) {
     bool whole = true;
     while (!data.empty()) {
@@ -163,6 +163,7 @@ class Decoder {
 
   bool beginPage(Reader& reader) {
     const std::uint32_t width = reader.Number(4), height = reader.Number(4);
+    if (page_.width > 0) return false;  // some programs show the first page, and some the last
     reader.Number(4);
     reader.Number(4);
     black_ = reader.Number(1) & 4;
@@ -514,7 +515,7 @@ int dkJBIG2Decode(std::string_view in, std::string_view globals, std::string& ou
                   VNKProgress* progress) {
   const JBStopScope scope(progress);
   Decoder decoder;
-  const bool sound = decoder.Read(globals) && decoder.Read(in);
+  const bool sound = decoder.Read(globals) && decoder.page().width == 0 && decoder.Read(in);
   if (whole) *whole = sound;
   if (progress && progress->cancelled()) return VNK_CANCEL;
   const JBBitmap& page = decoder.page();

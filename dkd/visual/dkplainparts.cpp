@@ -15,6 +15,7 @@
 #include "dkd/content/dkcolour.h"
 #include "dkd/content/dkimagecodecs.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/file/dkfilters.h"
 #include "dkd/file/dkscan.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfont.h"
@@ -232,6 +233,32 @@ int countFlatAreas(const DKPath& path) {
     flat += ends && std::min(box.width(), box.height()) < kFlat && std::max(box.width(), box.height()) > kFlat;
   }
   return flat > 1 ? flat : 0;
+}
+
+// Whether the data of a black-and-white picture are as large as that, and of one kind for all programs.
+bool isWholeScan(const DKStream* image, DKName filter, std::int64_t width, std::int64_t height) {
+  DKStreamData data;
+  if (dkStreamDecode(image, data) != 0 || !dkImageCheckSize(width, height)) return false;
+  const DKDict* parameters = data.imageParameters;
+  std::string rows;
+  if (filter == DKN.JBIG2Decode) {
+    DKStreamData shared;
+    if (const DKStream* globals = dkDictGet(parameters, DKN.JBIG2Globals).asStream()) dkStreamDecode(globals, shared);
+    int columns = 0, high = 0;
+    bool whole = false;
+    return dkJBIG2Decode(data.bytes, shared.bytes, rows, columns, high, &whole) == 0 && whole && columns == width &&
+           high == height;
+  }
+  const auto isOf = [parameters](DKName key, DKType type) {
+    const DKObj value = dkDictGet(parameters, key);
+    return value.isNull() || value.type == type;
+  };
+  const DKFaxParameters fax = dkFaxParameters(parameters, static_cast<int>(height));
+  const std::int64_t said = dkDictGetInt(parameters, DKN.Rows);
+  return isOf(DKN.K, DKType::Int) && isOf(DKN.EndOfLine, DKType::Bool) && isOf(DKN.EncodedByteAlign, DKType::Bool) &&
+         isOf(DKN.EndOfBlock, DKType::Bool) && isOf(DKN.BlackIs1, DKType::Bool) && (said == 0 || said == height) &&
+         fax.columns == width && !(fax.k < 0 && fax.endOfLine) &&
+         dkFaxDecode(data.bytes, rows, static_cast<std::size_t>((width + 7) / 8 * height), fax);
 }
 
 }  // namespace
@@ -480,9 +507,12 @@ bool DKPlainParts::isPicture(const DKStream* image, const DKColourSpace* space) 
   if (!space) space = dkColourLoadSpace(doc_, colours, nullptr);
   DKStreamData data;
   DKSamples samples;
-  if (last == DKN.JPXDecode)
-    return dkStreamDecode(image, data) == 0 && dkJPXReadSize(data.bytes, samples) && samples.width == width &&
-           samples.height == height;
+  if (last == DKN.JPXDecode) {  // the data have colours of their own, and some programs follow these
+    const bool known = dkStreamDecode(image, data) == 0 && dkJPXReadSize(data.bytes, samples);
+    const int channels = !known || colours.isNull() ? 3 : space ? static_cast<int>(space->components) : 0;
+    return known && !stencil && !mask.asArray() && samples.width == width && samples.height == height &&
+           (samples.components == channels || (colours.isNull() && samples.components == 1));
+  }
   if (width <= 0 || height <= 0 || (!stencil && !(space && space->marks()))) return false;
   const std::size_t channels = stencil ? 1 : space->components;
   // Of each channel the least and the greatest value.
@@ -508,6 +538,8 @@ bool DKPlainParts::isPicture(const DKStream* image, const DKColourSpace* space) 
       !hasPairs(mask.asArray(), most) ||
       (mask.asStream() && (!dkDictGet(mask.asDict(), DKN.ImageMask).asBool() || dkDictFind(dict, DKN.SMask))))
     return false;
+  if (last == DKN.CCITTFaxDecode || last == DKN.JBIG2Decode)
+    return bits == 1 && isWholeScan(image, last, width, height);
   if (last != DKN.DCTDecode) return bits == 1 || (!stencil && (bits == 2 || bits == 4 || bits == 8 || bits == 16));
   return !stencil && bits == 8 && dkStreamDecode(image, data) == 0 && data.bytes.starts_with("\xFF\xD8\xFF") &&
          !dkDictFind(data.imageParameters, DKN.ColorTransform) && dkJPEGReadSize(data.bytes, samples) &&
@@ -534,7 +566,8 @@ bool DKPlainParts::isFont(const DKDict* dict) {
   return has({DKN.BaseFont}) && (told || !(has({DKN.FirstChar}) || has({DKN.LastChar}) || widths));
 }
 
-// Whether nothing hides it on the screen: a list of layers, a rule that some programs don't know, or its size there.
+// Whether nothing hides it on the screen: a list of layers, a rule that some programs don't know, its size there, or
+// who reads it.
 bool DKPlainParts::isLayer(const DKDict* dict) {
   static const DKName kConfigs = dkNameCreate("Configs"), kExport = dkNameCreate("Export"),
                       kExportState = dkNameCreate("ExportState");
@@ -557,10 +590,12 @@ bool DKPlainParts::isLayer(const DKDict* dict) {
            (!dkDictFind(config, DKN.Intent) || is(dkDictGet(config, DKN.Intent), "/View|/All"));
   };
   const DKArray* others = dkDictGetArray(layers, kConfigs);
+  const DKDict* usage = dkDictGetDict(dict, DKN.Usage);
   return has(layers, DKN.OCGs) && (!dkDictFind(dict, DKN.Intent) || is(dkDictGet(dict, DKN.Intent), "/View|[N]")) &&
          isShown(dkDictGet(layers, DKN.D)) && (!others || std::all_of(others->begin(), others->end(), isShown)) &&
          !dkLayerIsOffFor(dict, DKN.View, DKN.ViewState) && !dkLayerIsOffFor(dict, kExport, kExportState) &&
-         !dkDictFind(dkDictGetDict(dict, DKN.Usage), DKN.Zoom);
+         std::ranges::none_of(std::array{"Zoom", "Language", "User"},
+                              [usage](const char* key) { return dkDictFind(usage, dkNameCreate(key)); });
 }
 
 // Whether a look is nothing but lines.

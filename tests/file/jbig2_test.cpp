@@ -121,6 +121,16 @@ TEST(JBIG2, FaxDataAreAKindOfRegion) {
   EXPECT_EQ(draw(page(8, 6) + segment(1, 38, region)), "........\n.######.\n.#....#.\n.#....#.\n.######.\n........\n");
 }
 
+// Some programs show the first one, and some the last.
+TEST(JBIG2, ASecondPageIsNotSound) {
+  const std::string region = segment(1, 38, regionInfo(8, 1) + '\1' + dkFaxEncode("\x0F", 8, -1));
+  bool whole = false;
+  EXPECT_EQ(draw(page(8, 1) + region, &whole), "####....\n");
+  EXPECT_TRUE(whole);
+  draw(page(8, 1) + region + page(8, 1), &whole);
+  EXPECT_FALSE(whole);
+}
+
 TEST(JBIG2, DataThatAskForTooMuchOrEndEarlyAreNoDanger) {
   EXPECT_EQ(draw(page(90000, 90000)), "error");
   EXPECT_EQ(draw(page(0, 5)), "error");

@@ -9,6 +9,7 @@
 #include <functional>
 
 #include "dkd/document/dkrevision.h"
+#include "dkd/file/dkfilters.h"
 #include "dkd/file/dkscan.h"
 #include "dkd/file/dkserialiser.h"
 #include "dkd/file/dkstream.h"
@@ -734,8 +735,8 @@ TEST_F(Signatures, AFilledFieldShowsItsValueOnly) {
       {kCombo, "", "trailer", "900"},
       {"/FT/Ch/Ff 393216/Opt[(900)]", "", ""},  // takes any text
       {"/FT/Tx/Ff 4096", "BT /F 9 Tf 0 14 Td (200) Tj ET", "", "200200"},
-      {"/FT/Tx", "BT /F 9 Tf 0 14 Td (200) Tj ET", kChanged, "200200"},  // a single line has no second one
       {"/FT/Tx/Ff 4096", "BT /F 9 Tf 0 14 Td (200) Tj ET 0 0 80 16 re S", kChanged, "200200"},  // on the text
+      {"/FT/Tx", "BT /F 9 Tf 0 14 Td (200) Tj ET", kChanged, "200200"},  // a single line has no second one
       {"/FT/Tx", "BT /F 9 Tf 20 4 Td (200) Tj ET", kChanged, "200200"},  // behind the others
       {"/FT/Tx", "BT /F 1 Tf 0 4 Td (200) Tj ET", kChanged, "200200"},
       {"/FT/Tx", "BT /F 9 Tf 0.9 g 0 14 Td (200) Tj ET", kChanged, "200200"},
@@ -784,10 +785,10 @@ TEST_F(Signatures, WhatHoldsAnywayMayBeWrittenDown) {
                                     {"/Ff 1", field + "Ff"},
                                     {"/BS<</S/S/W 2>>", field + "BS"}})
     EXPECT_EQ(changedBy(rewritten(file, 5, "/F 4", "/F 4" + keys, true), file), where) << keys;
-  const std::string frameless = rewritten(file, 5, "/BC[0]", "", true);
   const std::string plain = rewritten(file, 5, "/F 4", "", true);
   EXPECT_EQ(changedBy(rewritten(plain, 5, "/Rect", "/F 0/Rect", true), plain), "");
   EXPECT_EQ(changedBy(rewritten(file, 5, "/F 4", "/F 0", true), file), field + "F") << "no longer printed";
+  const std::string frameless = rewritten(file, 5, "/BC[0]", "", true);
   EXPECT_EQ(changedBy(rewritten(frameless, 5, "/F 4", "/F 4/BS<</S/S/W 2>>", true), frameless), "");
 
   for (const auto& [mode, where] : {std::pair("UseAttachments", ""), {"FullScreen", "Root/PageMode"}})
@@ -1001,6 +1002,10 @@ TEST_F(Signatures, AllProgramsDrawTheSameParts) {
                     axis =
                         "/Shading<</S<</ShadingType 2/ColorSpace/DeviceGray"
                         "/Function<</FunctionType 2/Domain[0 1]/C0[0]/C1[1]/N 1>>/Coords";
+  const std::string scan =
+                        "/Type/XObject/Subtype/Image/Width 8/Height 2/ColorSpace/DeviceGray/BitsPerComponent 1"
+                        "/Filter/CCITTFaxDecode/DecodeParms<</K -1/Columns 8",
+                    rows = dkFaxEncode("\x0F\xF0", 8, -1);
   // Two fonts that share a letter, which needs a state of theirs.
   const std::string letter = "9 0 d0/G gs 0 0 9 9 re f", state = "/ExtGState<</G<</CA 1>>>>";
   const auto fonts = [](const std::string& first, const std::string& second) {
@@ -1019,11 +1024,16 @@ TEST_F(Signatures, AllProgramsDrawTheSameParts) {
                            {palette + "[/Indexed/DeviceGray 1<00FF>]", "\1", page, "/I Do", ""},
                            {palette + "[/Indexed/DeviceGray 0<00>]", "\1", page, "/I Do", "unclear"},
                            {grey + "/Alternates[<<>>]", "ab", page, "/I Do", "unclear"},
+                           {scan + ">>", rows, page, "/I Do", ""},
+                           {scan + "/Rows 2>>", rows, page, "/I Do", ""},
+                           {scan + "/Rows 1>>", rows, page, "/I Do", "unclear"},
+                           {scan + "/EndOfLine true>>", rows, page, "/I Do", "unclear"},
                            {form, "0 0 9 9 re f", page, "/I Do", ""},
                            {form + "/Matrix[1 0 0 0 0 0]", "0 0 9 9 re f", page, "/I Do", "unclear"},
                            {form + "/OC 6 0 R", "0 0 9 9 re f", page, "/I Do", ""},
                            {form + "/OC 7 0 R", "0 0 9 9 re f", page, "/I Do", "unclear"},
                            {form + "/OC 8 0 R", "0 0 9 9 re f", page, "/I Do", "unclear"},
+                           {form + "/OC 9 0 R", "0 0 9 9 re f", page, "/I Do", "unclear"},
                            {form, "", "", "/I Do", "unclear"},
                            {form, "", "/ExtGState<</G<</CA null>>>>", "/G gs", "unclear"},
                            {form, "", "/Font<</F<</Subtype/Type1>>>>", "BT ET", "unclear"},
@@ -1053,11 +1063,12 @@ TEST_F(Signatures, AllProgramsDrawTheSameParts) {
                            {form, "", "", "BI/W 1/H 1/CS/G ID a EI", "unclear"},
                            {form, "", "", "Q 0 g", "unclear"}}) {
     PdfBuilder pdf = PdfBuilder::Page(each.content, each.resources);
-    pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[6 0 R 7 0 R 8 0 R]/D<</OFF[7 0 R]>>>>>>");
+    pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[6 0 R 7 0 R 8 0 R 9 0 R]/D<</OFF[7 0 R]>>>>>>");
     pdf.AddStream(each.part, each.data);
     pdf.Add("<</Type/OCG/Name(seen)>>");
     pdf.Add("<</Type/OCG/Name(hidden)>>");
     pdf.Add("<</Type/OCG/Name(far away)/Usage<</Zoom<</max 1>>>>>>");
+    pdf.Add("<</Type/OCG/Name(for others)/Usage<</Language<</Lang(de)>>>>>>");
     const std::string file = pdf.File();
     EXPECT_EQ(changedBy(file, file), each.where) << each.part << each.resources << each.content;
   }
@@ -1082,6 +1093,22 @@ TEST_F(Signatures, APageChangesForThoseWhoAskItToOnly) {
   }
 }
 
+// Some programs run the formats of all fields when they open a file.
+TEST_F(Signatures, AFormatWritesNoOtherValue) {
+  for (const auto& [script, where] : {std::pair("AFNumber_Format\\(2,0,0,0,'',false\\)", ""),
+                                      {"event.value=9", "unclear"},
+                                      {"this.getField\\('a'\\).value=9", "unclear"}}) {
+    PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
+    pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]>>>>");
+    pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[5 0 R]>>");
+    pdf.Add("<</Subtype/Widget/FT/Tx/T(price)/F 4/Rect[10 20 90 36]/AP<</N 6 0 R>>/AA<</F<</S/JavaScript/JS(" +
+            std::string(script) + ")>>>>>>");
+    pdf.AddStream("/Subtype/Form/BBox[0 0 80 16]", "");
+    const std::string file = pdf.File();
+    EXPECT_EQ(changedBy(file, file), where) << script;
+  }
+}
+
 // Windows of notes have no look of their own, but some programs draw one. Others take any look where none is chosen.
 TEST_F(Signatures, AllProgramsShowTheSameComments) {
   for (const auto& [annot, where] : {std::pair<std::string, std::string>("/Subtype/Popup", ""),
@@ -1099,22 +1126,6 @@ TEST_F(Signatures, AllProgramsShowTheSameComments) {
                                      {"/Subtype/Highlight/QuadPoints[9 39 99 39 9 9 99 9]/AP<</N 5 0 R>>", ""},
                                      {"/Subtype/Highlight/QuadPoints[9 39 99 39 9 9 99 9]/AP<</N 6 0 R>>", "unclear"},
                                      {"/Subtype/Highlight/QuadPoints[0 0 0 0 0 0 0 900]/AP<</N 5 0 R>>", "unclear"},
-// Some programs run the formats of all fields when they open a file.
-TEST_F(Signatures, AFormatWritesNoOtherValue) {
-  for (const auto& [script, where] : {std::pair("AFNumber_Format\\(2,0,0,0,'',false\\)", ""),
-                                      {"event.value=9", "unclear"},
-                                      {"this.getField\\('a'\\).value=9", "unclear"}}) {
-    PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
-    pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]>>>>");
-    pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[5 0 R]>>");
-    pdf.Add("<</Subtype/Widget/FT/Tx/T(price)/F 4/Rect[10 20 90 36]/AP<</N 6 0 R>>/AA<</F<</S/JavaScript/JS(" +
-            std::string(script) + ")>>>>>>");
-    pdf.AddStream("/Subtype/Form/BBox[0 0 80 16]", "");
-    const std::string file = pdf.File();
-    EXPECT_EQ(changedBy(file, file), where) << script;
-  }
-}
-
                                      {"/Subtype/Screen/AP<</N 5 0 R>>", "unclear"}}) {
     PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
     pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 4 0 R/Annots[<</Rect[9 9 99 39]" + annot +
