@@ -79,8 +79,8 @@ bool VNKTaggedLines::areNeighbours(const DKDict* own, const DKDict* other) const
   return found != kids.end() && std::next(found) != kids.end() && std::next(found)->asDict() == other;
 }
 
-// Lines of justified text have wider blanks, all of them, but for the last line of each paragraph. Beside an icon some
-// are wider in any text.
+// Lines of justified text have wider blanks, but for the last line of each paragraph. Beside an icon some are wider in
+// any text.
 bool VNKTaggedLines::isStretched(const VNKLine& line) const {
   constexpr std::size_t kWords = 3;                // fewer don't tell how wide blanks are
   constexpr double kStep = 0.01, kWider = 0.0151;  // ems
@@ -89,12 +89,15 @@ bool VNKTaggedLines::isStretched(const VNKLine& line) const {
     if (other.font == line.font && vnkIsSameSize(other.size, line.size) && other.words.size() >= kWords)
       ++blanks[std::lround(other.blank / (kStep * line.size))];
   const auto usual = std::ranges::max_element(blanks, {}, &std::pair<const long, int>::second);
-  double least = line.blank;
+  std::vector<double> gaps;
   for (std::size_t i = 1; i < line.words.size(); ++i) {
     const VNKWord &word = page_.words[line.words[i - 1]], &next = page_.words[line.words[i]];
-    if (word.blankBehind && next.left > word.right) least = std::min(least, next.left - word.right);
+    if (word.blankBehind && next.left > word.right) gaps.push_back(next.left - word.right);
   }
-  return usual != blanks.end() && least > (static_cast<double>(usual->first) * kStep + kWider) * line.size;
+  const auto middle = gaps.begin() + static_cast<std::ptrdiff_t>(gaps.size() / 2);
+  if (!gaps.empty()) std::ranges::nth_element(gaps, middle);
+  const double blank = gaps.empty() ? line.blank : std::min(line.blank, *middle);
+  return usual != blanks.end() && blank > (static_cast<double>(usual->first) * kStep + kWider) * line.size;
 }
 
 DKTLAlign VNKTaggedLines::GetAlign(std::span<const std::uint32_t> lines) const {
