@@ -5,6 +5,7 @@
 
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/tree/moveobjects.h"
+#include "corvan2/flow/tree/overlays.h"
 #include "corvan2/flow/tree/stripmoves.h"
 #include "corvan2/page/readpage.h"
 #include "dkd/document/dkdocpages.h"
@@ -49,7 +50,9 @@ bool VNKNodeChange::findOnPage(const Find& find, bool tight) {
   }
   // The foot of an only page makes room when nothing else does, and menus that all pages have change on their own.
   strip_ = nullptr;
-  alone_ = std::make_unique<VNKLonePage>(VNKLonePage{vnkPageMakeTree(page_), -HUGE_VAL});
+  std::optional<VNKPageTree> overlay = vnkPageReadOverlay(page_, text_);
+  alone_ =
+      std::make_unique<VNKLonePage>(VNKLonePage{overlay ? std::move(*overlay) : vnkPageMakeTree(page_), -HUGE_VAL});
   return findOnTree(find, tight);
 }
 

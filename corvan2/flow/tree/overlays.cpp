@@ -1,15 +1,18 @@
 #include "corvan2/flow/tree/overlays.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <map>
 #include <vector>
 
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/tree/nodeslike.h"
+#include "dkd/document/dkdoc.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkvisquery.h"
+#include "global/vnkerror.h"
 
 namespace {
 
@@ -106,4 +109,18 @@ std::vector<std::unordered_set<const DKVisual*>> vnkPagesFindOverlays(std::span<
     if (i + 1 < pages.size()) addOverlays(paper, things[i], things[i + 1], overlays[i]);
   }
   return overlays;
+}
+
+std::optional<VNKPageTree> vnkPageReadOverlay(DKPage* page, const DKVisual* text) {
+  if (!vnkDocIsFromBrowser(page->doc) || dkDocGetPageCount(page->doc) < 2) return {};
+  const int at = dkDocFindPage(page->doc, page->ref);
+  DKPage* other = dkDocGetPage(page->doc, at > 0 ? at - 1 : at + 1);
+  if (!other) return vnkErrorClear(), std::nullopt;
+  const std::unordered_set<const DKVisual*> own = vnkPagesFindOverlays(std::array{page, other}).front();
+  if (!own.contains(text)) return {};
+  std::unordered_set<const DKVisual*> others;
+  const DKGroup* root = dkPageGetContent(page)->root;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
+    if (!own.contains(each)) others.insert(each);
+  return vnkPageMakeTree(page, others);
 }

@@ -2,12 +2,17 @@
 // each page anew, over all that stands there.
 #pragma once
 
+#include <optional>
 #include <span>
 #include <unordered_set>
 #include <vector>
+
+#include "corvan2/page/tree/pagetree.h"
 
 struct DKPage;
 struct DKVisual;
 
 /// Those of each page, told by the ones before and behind it.
 std::vector<std::unordered_set<const DKVisual*>> vnkPagesFindOverlays(std::span<DKPage* const> pages);
+/// The tree of all that has its place there with a text, which makes room for nothing else. None for other texts.
+std::optional<VNKPageTree> vnkPageReadOverlay(DKPage* page, const DKVisual* text);

@@ -11,6 +11,7 @@
 #include "corvan2/flow/tree/evencolumns.h"
 #include "corvan2/flow/tree/fixedplaces.h"
 #include "corvan2/flow/tree/moveobjects.h"
+#include "corvan2/flow/tree/overlays.h"
 #include "corvan2/flow/tree/treemoves.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "dkd/document/dkpage.h"
@@ -439,7 +440,12 @@ static bool isAboveSection(const VNKNode* text) {
 // more, they are asked later.
 VNKPageTree VNKTreeFlow::readPage(std::uint32_t galley) const {
   DKPage* page = story_.galleys[galley].page;
-  if (vnkDocHasStrip(page->doc)) return vnkPageMakeTree(page);
+  if (vnkDocHasStrip(page->doc)) {
+    const auto own = std::ranges::find_if(
+        before_, [galley](const VNKFlowMark& line) { return line.galley == galley && line.text != nullptr; });
+    std::optional<VNKPageTree> overlay = own == before_.end() ? std::nullopt : vnkPageReadOverlay(page, own->text);
+    return overlay ? std::move(*overlay) : vnkPageMakeTree(page);
+  }
   VNKPageTree tree = vnkPageReadAlone(page).tree;
   const auto isFixed = [&](const VNKFlowMark& line) {
     return line.galley == galley && line.text && !tree.Find(line.text);
@@ -499,8 +505,9 @@ bool VNKTreeFlow::makeRoomOnPage(const VNKPageTree& tree, const Change& change, 
   const auto isFixed = [&](const VNKFlowMark& line) {
     return line.galley == change.galley && line.text && tree.Find(line.text) && !pages.tree().Find(line.text);
   };
-  const bool head = isStrip && std::ranges::any_of(before_, isFixed);
-  const VNKPageTree& own = isStrip && !head ? pages.tree() : tree;
+  const bool fixed = isStrip && std::ranges::any_of(before_, isFixed);
+  const bool head = fixed && tree.fixed.empty();  // a menu is a page of its own
+  const VNKPageTree& own = isStrip && !fixed ? pages.tree() : tree;
   const std::optional<double> cut = found ? std::optional(pages.foot()) : std::nullopt;
   const bool isLevel = !vnkDocIsFromBrowser(page->doc) && !(found && pages.HasColumns()) &&
                        isInLevelColumns(*change.text, kLevel) &&

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "corvan2/flow/tree/cuthabits.h"
+#include "corvan2/flow/tree/overlays.h"
 #include "corvan2/flow/tree/striplearn.h"
 #include "corvan2/flow/tree/takenodes.h"
 #include "corvan2/page/basics/rules.h"
@@ -400,6 +401,20 @@ TEST(StripCut, AMenuAtTheSideOfAWindowStaysThereOnAllPages) {
   const std::string place = placeOf(edited.page(1), u"All files");
   ASSERT_EQ(vnkPageTakeNodes(edited.page(1), {(*entry)->visuals.front()}), 0);
   EXPECT_EQ(placeOf(edited.page(1), u"Help"), place) << "it leaves no hole";
+}
+
+// It makes room for itself alone, whatever stands beside it.
+TEST(StripCut, AMenuAtTheSideOfAWindowIsAPageOfItsOwn) {
+  const std::string menu =
+      "0.9 g 28 56 92 758 re f 0 g BT /F 10 Tf 14 TL 36 697.5 Td (Begin here) Tj T* (All files) Tj T* (Help) Tj ET ";
+  const EditedPage edited(pagesOfBrowser(textOf(0, 49, 130) + menu, textOf(49, 18, 130) + menu));
+  dkDocSetInfo(edited.doc(), "Producer", u"Skia/PDF m150");
+  const VNKPageTree all = vnkPageMakeTree(edited.page());
+  for (const VNKNode* text : vnkNodeGetTexts(*all.root)) {
+    const std::optional<VNKPageTree> own = vnkPageReadOverlay(edited.page(), text->visuals.front());
+    ASSERT_EQ(own.has_value(), text->box.left < 100);
+    EXPECT_EQ(own ? vnkNodeGetTexts(*own->root).size() : 3, 3U);
+  }
 }
 
 // A picture that needs most of a page leaves white on the one before. The window that a browser shows each page through
