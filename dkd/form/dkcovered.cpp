@@ -34,7 +34,7 @@ namespace {
 
 const DKName kStrikeOut = dkNameCreate("StrikeOut");
 constexpr double kBeside = 8, kBelow = 0.5;  // heights of a line: where people read on
-constexpr double kTouching = 0.5;            // the same for round signs, which can be read as a zero there
+constexpr double kTouching = 4;              // points: the same for the signs of notes, which could be figures
 constexpr double kTallestLine = 36;          // points: frames and titles have no larger margin
 constexpr double kIcon = 32;                 // points: no icon of a note is larger
 constexpr double kBroadest = 10;             // widths of a line: its arrow heads and corners
@@ -266,10 +266,9 @@ bool isPlainMark(DKPage* page, const DKDict* annot, const std::vector<Thing>& th
 
 // ---- Places
 
-// The sign of a note: a ground that one sees, with something on it, which fills its place. `box` is how much of its own
-// box the ground fills at least.
-bool isIcon(DKPage* page, const DKDict* annot, double box) {
-  constexpr double kSmallest = 14, kFilled = 0.6;
+// The sign of a note: a ground that one sees, with something on it, which fills its place.
+bool isIcon(DKPage* page, const DKDict* annot) {
+  constexpr double kSmallest = 14, kFilled = 0.6, kGround = 0.7;
   Rect place;
   if (!dkDictGet(annot, DKN.Subtype).isName(DKN.Text) || !dkAnnotGetRect(annot, place) ||
       std::max(place.width(), place.height()) > kIcon)
@@ -287,7 +286,7 @@ bool isIcon(DKPage* page, const DKDict* annot, double box) {
     const auto* path = static_cast<const DKPathObject*>(each);
     const bool seen =
         path->fill && (isSeenOnPaper(path->gstate->fill) || (path->stroke && isSeenOnPaper(path->gstate->stroke)));
-    if (!any && !(seen && isArea(path->path, box))) return false;
+    if (!any && !(seen && isArea(path->path, kGround))) return false;
     drawn = any ? rectUnion(drawn, each->bbox) : each->bbox;
     any = true;
   }
@@ -332,8 +331,8 @@ bool isUnder(const Rect& place, const Thing& thing) {
   return rectOverlap(place, box);
 }
 
-// In each line the words next to a place, before it and behind it, up to so many of its heights away.
-void addNeighbours(const Rect& place, double beside, const std::vector<Thing>& things, std::vector<bool>& found) {
+// In each line the words next to a place, before it and behind it, and no farther away than that.
+void addNeighbours(const Rect& place, double farthest, const std::vector<Thing>& things, std::vector<bool>& found) {
   struct Near {
     std::size_t thing;
     double gap;
@@ -343,7 +342,8 @@ void addNeighbours(const Rect& place, double beside, const std::vector<Thing>& t
     const Thing& each = things[i];
     const double height = std::min(each.height(), kTallestLine);
     Rect box = each.box;
-    each.upright ? rectGrow(box, kBelow * height, beside * height) : rectGrow(box, beside * height, kBelow * height);
+    const double beside = std::min(kBeside * height, farthest), below = std::min(kBelow * height, farthest);
+    each.upright ? rectGrow(box, below, beside) : rectGrow(box, beside, below);
     if (each.text.empty() || !(height > 0) || !rectOverlap(place, box) || isUnder(place, each)) continue;
     const double before = each.upright ? place.bottom - each.box.top : place.left - each.box.right,
                  behind = each.upright ? each.box.bottom - place.top : each.box.left - place.right,
@@ -483,13 +483,13 @@ DKAddedToPage dkPageFindAdded(DKPage* before, DKPage* now, const std::set<DKRef>
 
     const Rect place = placeOf(now, annot);
     // Signers write beside words that are there for them, and what they write is looked at.
-    constexpr double kRound = 0.7, kBox = 0.85;
-    const bool field = dkDictGet(annot, DKN.Subtype).isName(DKN.Widget), icon = !field && isIcon(now, annot, kRound);
+    const bool field = dkDictGet(annot, DKN.Subtype).isName(DKN.Widget), icon = !field && isIcon(now, annot);
     if (!field && !icon) dkAddPage(found.shown, quoteLook(now, annot));
     for (std::size_t k = 0; k < things.size(); ++k)
       if (isUnder(place, things[k])) covered[k] = true;
-    if (!field && !(icon && isIcon(now, annot, kBox)))
-      addNeighbours(place, icon ? kTouching : kBeside, things, covered);
+    Rect drawn = place;
+    if (icon) dkAnnotGetRect(annot, drawn);
+    if (!field) addNeighbours(drawn, icon ? kTouching : kBeside * kTallestLine, things, covered);
   }
   found.covered = quoteFound(before, things, covered);
   return found;
