@@ -14,7 +14,9 @@
 #include "dkd/font/dkfontnames.h"
 #include "dkd/font/dkglyphnames.h"
 #include "dkd/font/dkknownfonts.h"
+#include "dkd/font/dkletterforms.h"
 #include "dkd/object/dknames.h"
+#include "global/ichartype.h"
 #include "global/vnkutils.h"
 
 namespace {
@@ -228,10 +230,18 @@ bool isFoundAlike(const DKFont& font, std::uint32_t code) {
          (!name.empty() && (!symbolic || hasKnownTable(face)) && face.GlyphByName(name));
 }
 
+// Who copies an account or has a sum read aloud gets what the font says.
+bool isOtherDigit(DKFont& font, std::uint32_t code, int length) {
+  if (!dkDictFind(font.dict(), DKN.ToUnicode)) return false;
+  const istr text = font.Unicode(code, length);
+  return text.size() == 1 && vnkIsDigit(text[0]) && !dkFontDrawsWhatItSays(font, code, length);
+}
+
 }  // namespace
 
 bool dkFontShowsAlike(DKFont& font, std::uint32_t code, int length) {
   if (font.kind() == DKFont::Kind::Type3) return font.CharProc(code);
+  if (isOtherDigit(font, code, length)) return false;
   if (const DKFontGlyph glyph = font.Glyph(code, length);
       font.embedded() && glyph.face == font.face() && glyph.face && !glyph.face->KeepsItsForm(glyph.glyph))
     return false;

@@ -1006,6 +1006,8 @@ TEST_F(Signatures, AllProgramsDrawTheSameParts) {
                         "/Type/XObject/Subtype/Image/Width 8/Height 2/ColorSpace/DeviceGray/BitsPerComponent 1"
                         "/Filter/CCITTFaxDecode/DecodeParms<</K -1/Columns 8",
                     rows = dkFaxEncode("\x0F\xF0", 8, -1);
+  const std::string copied =
+      "/Font<</F<</Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding/ToUnicode 5 0 R>>>>";
   // Two fonts that share a letter, which needs a state of theirs.
   const std::string letter = "9 0 d0/G gs 0 0 9 9 re f", state = "/ExtGState<</G<</CA 1>>>>";
   const auto fonts = [](const std::string& first, const std::string& second) {
@@ -1054,6 +1056,8 @@ TEST_F(Signatures, AllProgramsDrawTheSameParts) {
                            {form, "", ink + "1]/C1[0 0 0 0]>>]>>", "0 g", "unclear"},
                            {form, "", font + "65/A]>>>>>>", "BT/F 9 Tf(A)Tj ET", ""},
                            {form, "", font + "65/g57]>>>>>>", "BT/F 9 Tf(A)Tj ET", "unclear"},
+                           {"", "1 beginbfchar<31><0031>endbfchar", copied, "BT/F 9 Tf(1)Tj ET", ""},
+                           {"", "1 beginbfchar<31><0039>endbfchar", copied, "BT/F 9 Tf(1)Tj ET", "unclear"},
                            {"", letter, fonts(state, state), "0 g", ""},
                            {"", letter, fonts(state, ""), "0 g", "unclear"},
                            {"", letter, fonts("", state), "0 g", "unclear"},
