@@ -186,7 +186,19 @@ void dkTLSelectParagraph(DKTLSelection& selection) {
   const std::uint32_t last = dkTLParaOf(story, selection.empty() ? selection.begin() : selection.end() - 1);
   std::uint32_t begin = first ? story.paras[first - 1].end : 0;
   while (begin < dkTLStoryEnd(story) && story.chars[begin].flags & DKTL_LABEL) ++begin;
-  set(selection, begin, std::min(story.paras[last].end, dkTLStoryEnd(story)));
+  std::uint32_t end = std::min(story.paras[last].end, dkTLStoryEnd(story));
+  const auto isBreak = [&story](std::uint32_t i) { return (story.chars[i].flags & DKTL_LINE_BREAK) != 0; };
+  if (first == last && story.paras[first].props.keepLines) {
+    std::uint32_t from = selection.begin(), to = std::max(selection.end(), from + 1) - 1;
+    while (from > begin && !isBreak(from - 1)) --from;
+    while (to + 1 < end && !isBreak(to)) ++to;
+    if (isBreak(to))
+      end = to + 1;
+    else if (from > begin && end < dkTLStoryEnd(story))
+      --end;  // its end is that of all lines
+    begin = from;
+  }
+  set(selection, begin, end);
 }
 
 void dkTLSelectStory(DKTLSelection& selection) {

@@ -10,7 +10,8 @@
 namespace {
 
 // Letters are 10 points wide and lines 15 apart, the first one at y = 100 from 0 on. In the text "|" ends a line and
-// "\n" a paragraph; "-|" is a hyphen that only parts a word, "^" a letter of a list's label.
+// "\n" a paragraph; "\v" is a break within one, "-|" is a hyphen that only parts a word, "^" a letter of a list's
+// label.
 class HandStory {
  public:
   explicit HandStory(istrview text, DKMatrix turn = {}) {
@@ -27,6 +28,7 @@ class HandStory {
       DKTLChar c;
       c.code = text[i], c.unit = text[i], c.length = 1, c.advance = 10;
       if (text[i] == u'\n') c.code = kNoCode, c.advance = 0, c.flags = DKTL_PARA_END;
+      if (text[i] == u'\v') c.code = kNoCode, c.advance = 0, c.flags = DKTL_LINE_BREAK;
       if (text[i] == u' ') c.flags = DKTL_BLANK;
       if (text[i] == u'\t') c.flags = DKTL_TAB;
       if (text[i] == u'^') c.flags = DKTL_LABEL;
@@ -210,6 +212,17 @@ TEST(TextSelection, ADoubleClickLeavesTheMarkOfAFootnote) {
   text.story.chars[8].style = 1;
   for (const std::uint32_t at : {3U, 7U, 8U}) EXPECT_EQ(selected(text, at, at, dkTLSelectWordOrNumber), "Silva") << at;
   EXPECT_EQ(selected(text, 9, 9, dkTLSelectWordOrNumber), "3");
+}
+
+// Word processors have a paragraph for each of them, and only these can be told from the page.
+TEST(TextSelection, ALineOfProgramTextIsAParagraph) {
+  //              0    5    10
+  HandStory text(u"one\vtwo\vsix\nlast\n");
+  text.story.paras[0].props.keepLines = true;
+  EXPECT_EQ(selected(text, 5, 5, dkTLSelectParagraph), "two\u2028");
+  EXPECT_EQ(selected(text, 3, 3, dkTLSelectParagraph), "one\u2028");
+  EXPECT_EQ(selected(text, 2, 5, dkTLSelectParagraph), "one\u2028two\u2028");
+  EXPECT_EQ(selected(text, 9, 9, dkTLSelectParagraph), "six") << "the next paragraph doesn't join them";
 }
 
 TEST(TextSelection, WidensToWordsParagraphsAndTheStory) {
