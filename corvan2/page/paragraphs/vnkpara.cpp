@@ -201,15 +201,31 @@ class ParaFinder {
                            vnkLineIsStretched(page_, above);
     const bool goesOn =
         ((fills && (next.lower || (hangs && head.label))) || stretched || waits || goesOnInside(pair)) &&
-        !above.sentenceEnd && !above.tab && !above.endsAtEdge;
+        !above.sentenceEnd && !isParted(above) && !above.endsAtEdge;
     const double most = std::max(kMoreSpace * around_.Leading(size, vnkLineGetFontHeight(above)),
                                  goesOn ? (waits ? kLoosest : kLooseLines) * size : 0);
     const double apart = above.base - next.base;
     if (apart > most && apart - reachOfSigns(next, 1) - reachOfSigns(above, -1) > most &&
-        !isDoublySpaced(first, at, goesOn))
+        !isDoublySpaced(first, at, goesOn) && !isNearItem(pair))
       return true;
     if ((waits && goesOn) || isBrokenEntry(pair)) return false;
     return {};
+  }
+  // Whether the second line of an item, below its text, is nearer to it than the items around it.
+  bool isNearItem(const Pair& pair) const {
+    const auto& [first, at, head, above, next, size, aligned, full, hangs] = pair;
+    const auto whiteOf = [this](std::size_t i) {
+      return i > 0 && i < count() && line(i).label ? line(i - 1).base - line(i).base : HUGE_VAL;
+    };
+    const double apart = above.base - next.base, items = std::min(whiteOf(first), whiteOf(at + 1));
+    return hangs && head.label && !next.label && apart < kLooseLines * size && items < HUGE_VAL &&
+           kMoreSpace * apart < items;
+  }
+  // Whether tabs part its words, and not only its label from them.
+  bool isParted(const VNKLine& line) const {
+    return line.tab && std::ranges::any_of(line.words, [&](std::uint32_t i) {
+             return page_.words[i].tab && !(line.label && vnkIsExactly(page_.words[i].left, line.textLeft));
+           });
   }
   // How far the sign of a footnote or an exponent reaches above the letters of its line, or a lowered one below them:
   // programs set the lines that much farther apart.
