@@ -54,6 +54,18 @@ std::ptrdiff_t countAgain(const Ends& ends, const VNKCutHabits& known) {
   return std::ranges::count_if(ends, [&known](const End& end) { return endsAgain(*end, known); });
 }
 
+// Titles keep with what is below them, unless some page ends with one that looks like them.
+std::set<VNKTitleLook> findTexts(const Ends& ends) {
+  std::set<VNKTitleLook> looks;
+  for (const End& end : ends) {
+    std::optional<std::size_t> last;
+    for (std::size_t i = 0; i < end->things.size() && end->items[i].page == 0; ++i)
+      if (end->things[i].kind != VNKStripKind::Ground && (!last || end->things[i].to > end->things[*last].to)) last = i;
+    if (last && end->things[*last].title) looks.insert(vnkStripGetLook(*end, *last));
+  }
+  return looks;
+}
+
 // The habits under which most pages end where they do.
 std::optional<VNKCutHabits> learn(const Ends& ends) {
   constexpr std::ptrdiff_t kFewest = 3;
@@ -63,14 +75,20 @@ std::optional<VNKCutHabits> learn(const Ends& ends) {
   std::ranges::sort(feet);
   feet.erase(std::unique(feet.begin(), feet.end(), [](double a, double b) { return std::fabs(a - b) < kSame; }),
              feet.end());
-  // Where something stands below the text, nobody knows how much white is above that but by the fullest page.
-  if (std::ranges::any_of(ends, [](const End& end) { return end->pages.feetTop > 0; })) std::ranges::reverse(feet);
-  VNKCutHabits best{.foot = feet.empty() ? 0 : feet.front()};
-  std::ptrdiff_t most = countAgain(ends, best);
+  // Above a running foot word processors mostly leave half a centimetre, and some room above its letters.
+  constexpr double kAboveFoot = 16.3;  // points
+  double feetTop = 0;
+  for (const End& end : ends) feetTop = std::max(feetTop, end->pages.feetTop);
+  if (feetTop > 0) feet.push_back(feetTop + kAboveFoot), std::ranges::reverse(feet);
+  VNKCutHabits best{.foot = feet.empty() ? 0 : feet.front(), .texts = findTexts(ends)};
+  for (const End& end : ends) vnkStripTakeForText(*end, best.texts);
+  const double usual = best.foot;
+  const auto count = [&](const VNKCutHabits& each) { return countAgain(ends, each) + (each.foot == usual ? 1 : 0); };
+  std::ptrdiff_t most = count(best);
   bool again = true;
   const auto compare = [&](const VNKCutHabits& each) {
-    const std::ptrdiff_t count = countAgain(ends, each);
-    if (count > most) best = each, most = count, again = true;
+    const std::ptrdiff_t own = count(each);
+    if (own > most) best = each, most = own, again = true;
   };
   while (std::exchange(again, false)) {
     for (const double foot : feet) {
@@ -78,14 +96,14 @@ std::optional<VNKCutHabits> learn(const Ends& ends) {
       other.foot = foot;
       compare(other);
     }
-    for (const auto habit : {&VNKCutHabits::first, &VNKCutHabits::last, &VNKCutHabits::titles, &VNKCutHabits::pictures,
-                             &VNKCutHabits::whole}) {
+    for (const auto habit :
+         {&VNKCutHabits::first, &VNKCutHabits::last, &VNKCutHabits::pictures, &VNKCutHabits::whole}) {
       VNKCutHabits other = best;
       other.*habit = !(best.*habit);
       compare(other);
     }
   }
-  return most < kFewest ? std::nullopt : std::optional(best);
+  return countAgain(ends, best) < kFewest ? std::nullopt : std::optional(best);
 }
 
 struct Known {

@@ -1,6 +1,9 @@
 // All that stands on the pages of a strip, below each other as it was before its program cut it.
 #pragma once
 
+#include <set>
+#include <utility>
+
 #include "corvan2/flow/tree/stripcut.h"
 #include "corvan2/flow/tree/strippages.h"
 
@@ -28,12 +31,16 @@ struct VNKStripItem {
   const DKDict *begins = nullptr, *ends = nullptr;
 };
 
+/// The size of its letters, in tenths of points, and whether they are bold.
+using VNKTitleLook = std::pair<long, bool>;
+
 /// What the ends of many pages tell about their program.
 struct VNKCutHabits {
-  double foot = 0;                                                                    ///< where text has to end
-  bool first = false, last = false, titles = false, pictures = false, whole = false;  ///< as in VNKStripHabits
+  double foot = 0;                                                    ///< where text has to end
+  bool first = false, last = false, pictures = false, whole = false;  ///< as in VNKStripHabits
+  std::set<VNKTitleLook> texts = {};                                  ///< what looks like a title, but ends pages
   void TellTo(VNKStripHabits& strip) const {
-    strip.first = first, strip.last = last, strip.titles = titles, strip.pictures = pictures, strip.whole = whole;
+    strip.first = first, strip.last = last, strip.pictures = pictures, strip.whole = whole;
   }
 };
 

@@ -121,8 +121,8 @@ class Cutter {
     const auto isBetween = [&](const VNKStripThing* each) {
       return each->from > above->to - kHair && each->to < next + kHair;
     };
-    const bool hasTitle = !habits_.titles && above && above->title &&
-                          ((*first)->title || above->para != (*first)->para) && std::ranges::none_of(rest_, isBetween);
+    const bool hasTitle = above && above->title && ((*first)->title || above->para != (*first)->para) &&
+                          std::ranges::none_of(rest_, isBetween);
     if (hasTitle || (above && !habits_.pictures && isCaption(*above, **first)))
       earlier = std::min(earlier, above->from);
     if (above && (endsRow(**first) || isBorderOf(**first, *above))) earlier = std::min(earlier, above->from);

@@ -46,8 +46,7 @@ struct VNKStripHabits {
   bool first = false, last = false;  ///< which line of a paragraph may stand by itself on its page
   bool feet = false;                 ///< the foot of a box may not: its last line goes along
   bool rules = false;                ///< nor may the line below a row
-  bool titles = false;               ///< may end a page
-  bool pictures = false;             ///< likewise, though text stands right below them
+  bool pictures = false;             ///< may end a page, though text stands right below them
   bool whole = false;                ///< rows between two lines are never cut
   bool strict = false;               ///< nothing reaches a hair beyond the end of a page
   int level = 0;                     ///< so many pages, which are columns, end at one height where the strip ends

@@ -384,21 +384,13 @@ bool beginThere(VNKReadStrip& strip) {
 
 // What looks like a title, but ends a page, is none, nor is anything that looks like it.
 bool takeForText(VNKReadStrip& strip, std::size_t first) {
-  constexpr double kSameSize = 0.1;  // points
-  const std::vector<VNKStripThing> before = strip.things;
-  bool any = false;
-  for (std::size_t i = 0; i < before.size(); ++i) {
-    if (strip.items[i].page != strip.items[first].page || !before[i].title ||
-        before[i].from < before[first].from - kVNKStripSame)
-      continue;
-    any = true;
-    const bool isBold = vnkTextIsBold(*strip.items[i].node);
-    for (std::size_t j = 0; j < before.size(); ++j)
-      if (before[j].title && std::fabs(before[j].size - before[i].size) < kSameSize &&
-          vnkTextIsBold(*strip.items[j].node) == isBold)
-        strip.things[j].title = false;
-  }
-  return any;
+  std::set<VNKTitleLook> looks;
+  for (std::size_t i = 0; i < strip.things.size(); ++i)
+    if (strip.items[i].page == strip.items[first].page && strip.things[i].title &&
+        strip.things[i].from > strip.things[first].from - kVNKStripSame)
+      looks.insert(vnkStripGetLook(strip, i));
+  vnkStripTakeForText(strip, looks);
+  return !looks.empty();
 }
 
 bool explain(VNKReadStrip& strip, std::size_t wrong) {
@@ -493,8 +485,8 @@ bool standsThere(const VNKReadStrip& strip) {
 
 // Finds out why each page ends where it does.
 bool explainCut(VNKReadStrip& strip) {
-  constexpr int kMostTries = 60;
-  for (int tries = 0; tries < kMostTries; ++tries) {
+  constexpr std::size_t kEach = 12;  // tries for a page; some need several
+  for (std::size_t tries = 0; tries < kEach * (strip.pages.all.size() + 2); ++tries) {
     vnkStripCut(strip.things, strip.pages.GetHeights(), strip.habits);
     const std::optional<std::size_t> wrong = findWrong(strip);
     if (!wrong && standsThere(strip)) return true;
@@ -564,6 +556,15 @@ bool endsEarly(const VNKReadStrip& strip) {
 
 }  // namespace
 
+VNKTitleLook vnkStripGetLook(const VNKReadStrip& strip, std::size_t title) {
+  return {std::lround(10 * strip.things[title].size), vnkTextIsBold(*strip.items[title].node)};
+}
+
+void vnkStripTakeForText(VNKReadStrip& strip, const std::set<VNKTitleLook>& looks) {
+  for (std::size_t i = 0; i < strip.things.size(); ++i)
+    if (strip.things[i].title && looks.contains(vnkStripGetLook(strip, i))) strip.things[i].title = false;
+}
+
 bool vnkStripRead(VNKReadStrip& strip, const std::optional<VNKCutHabits>& known) {
   constexpr double kLeast = 100;  // points that a page holds
   VNKStripPages& pages = strip.pages;
@@ -576,7 +577,7 @@ bool vnkStripRead(VNKReadStrip& strip, const std::optional<VNKCutHabits>& known)
   strip.habits.first = pages.loneFirst;
   strip.habits.last = pages.loneLast;
   strip.known = known.has_value();
-  if (known) known->TellTo(strip.habits);
+  if (known) known->TellTo(strip.habits), vnkStripTakeForText(strip, known->texts);
   pages.ReadCut(strip.habits);
   if (pages.top - pages.foot < kLeast || (pages.browser && (hasHeadAgain(strip) || standsInHead(strip)))) return false;
   findRests(strip);

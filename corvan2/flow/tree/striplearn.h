@@ -6,5 +6,8 @@
 
 /// Reads all that stands on its pages, and joins them. False where they are no strip. `known`: what other pages tell.
 bool vnkStripRead(VNKReadStrip& strip, const std::optional<VNKCutHabits>& known = {});
+/// Nothing that looks like these is a title.
+void vnkStripTakeForText(VNKReadStrip& strip, const std::set<VNKTitleLook>& looks);
+VNKTitleLook vnkStripGetLook(const VNKReadStrip& strip, std::size_t title);
 /// The same, and finds out why each page ends where it does. False where that isn't known.
 bool vnkStripLearn(VNKReadStrip& strip, const std::optional<VNKCutHabits>& known = {});
