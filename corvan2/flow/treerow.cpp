@@ -105,11 +105,12 @@ const VNKNode* findRowAbove(const VNKNode& text) {
 
 // The next one below a text or above it, which may be the first of a row that is just being filled in.
 const VNKNode* findRowBeside(const VNKNode& text) {
-  const VNKNode& own = vnkTextGetRow(text);
-  if (!own.up || own.up->kind != VNKNodeKind::Stack) return nullptr;
-  const auto& kids = own.up->kids;
+  const VNKNode* own = &text;
+  while (own->up && own->up->kind != VNKNodeKind::Stack) own = own->up;
+  if (!own->up) return nullptr;
+  const auto& kids = own->up->kids;
   for (const bool below : {true, false}) {
-    std::size_t i = own.PlaceInUp();
+    std::size_t i = own->PlaceInUp();
     const auto goOn = [&] { return below ? ++i < kids.size() : i-- > 0; };
     bool more = goOn();
     while (more && !kids[i]->HasText()) more = goOn();
@@ -500,6 +501,13 @@ class Addition {
     return isHigh ? 0 : vnkNodeGetBase(*model_, true) - vnkNodeGetBase(*model_, false);
   }
 
+  double findLeading() const {
+    constexpr double kUsual = 1.2;  // ems
+    const VNKNode& text = *vnkNodeGetTexts(*model_).front();
+    const std::optional<VNKTextLooks> looks = vnkGetLooksAt(page_, {text.box.left, text.box.right, text.base, 0, 0});
+    return looks && looks->leading > 0 ? looks->leading : kUsual * text.size;
+  }
+
   void addLooks(const VNKNode& node, double down, double lower) {
     for (DKVisual* each : findLooks(node)) {
       const bool around = each->kind == DKVisualKind::Path && each->bbox.height() > 2 * lower;
@@ -514,7 +522,7 @@ class Addition {
   }
 
   void findInList(const VNKTreeList& list, VNKNodeChange::Nodes& nodes) {
-    const double pitch = vnkRowGetPitch(*model_);
+    const double pitch = vnkRowGetPitch(*model_, findLeading());
     const VNKNode& end = vnkRowGetEnd(*row_);
     const auto& kids = row_->up->kids;
     const std::size_t place = end.PlaceInUp();
@@ -575,7 +583,7 @@ class Addition {
   bool findInTable(const VNKNode& table, VNKNodeChange::Nodes& nodes) {
     constexpr double kSame = 1.5;  // points
     const Rect cell = findCell(*row_, table), like = findCell(*model_, table);
-    const double pitch = vnkRowGetPitch(*model_);
+    const double pitch = vnkRowGetPitch(*model_, findLeading());
     const double lower = findLower();
     const bool exact = lower == 0 && std::fabs(pitch - like.height()) < kSame;
     down_ = exact ? pitch : like.height() - lower;

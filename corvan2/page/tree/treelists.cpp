@@ -42,7 +42,10 @@ std::vector<VNKTreeCell> readCells(const VNKNode& row) {
     const bool isApart =
         !cells.empty() && text->beginsCell && std::fabs(text->base - cells.back().base) < kLevel * size;
     const double white = (isApart ? kTight : kWhite) * size;
-    if (cells.empty() || behindSign || text->box.left - cells.back().box.right >= white) {
+    // Lines of program text are indented.
+    const bool isBelow = !cells.empty() && text->up != &row && text->up->kind == VNKNodeKind::Stack &&
+                         text->up == cells.back().text->up;
+    if (cells.empty() || (!isBelow && (behindSign || text->box.left - cells.back().box.right >= white))) {
       cells.push_back({findWords(*text), text->base, text->size, text});
       continue;
     }
@@ -390,27 +393,7 @@ VNKTreeList vnkRowGetList(const VNKNode& row) {
   return list;
 }
 
-// How high a line of a text is, by those of paragraphs on its page.
-static double findLineHeight(const VNKNode& text) {
-  constexpr double kUsual = 1.15, kMost = 1.8, kSame = 1;  // ems; the last one: points
-  const VNKNode* page = &text;
-  while (page->up) page = page->up;
-  std::vector<double> heights;
-  vnkNodeForEach(*page, [&heights](const VNKNode& stack) {
-    for (std::size_t i = 1; stack.kind == VNKNodeKind::Stack && i < stack.kids.size(); ++i) {
-      const VNKNode &above = *stack.kids[i - 1], &line = *stack.kids[i];
-      const double height = (above.base - line.base) / line.size;
-      if (above.kind == VNKNodeKind::Text && line.kind == VNKNodeKind::Text && above.size == line.size &&
-          std::fabs(above.box.left - line.box.left) < kSame && line.first == above.last + 1 && height < kMost)
-        heights.push_back(height);
-    }
-  });
-  if (heights.empty()) return kUsual * text.size;
-  std::ranges::nth_element(heights, heights.begin() + std::ssize(heights) / 2);
-  return heights[heights.size() / 2] * text.size;
-}
-
-double vnkRowGetPitch(const VNKNode& row) {
+double vnkRowGetPitch(const VNKNode& row, double leading) {
   constexpr double kMost = 2.5;  // ems
   std::optional<double> pitch;
   const auto add = [&pitch](const VNKNode& above, const VNKNode& below) {
@@ -421,7 +404,7 @@ double vnkRowGetPitch(const VNKNode& row) {
   if (next) add(vnkRowGetEnd(row), *next);
   if (last) add(vnkRowGetEnd(*last), row);
   if (pitch) return *pitch;
-  if (const VNKNode* kin = findKin(row)) return vnkRowGetPitch(*kin);
+  if (const VNKNode* kin = findKin(row)) return vnkRowGetPitch(*kin, leading);
   // The only one of its kind stands as far apart as from what is next to it.
   const std::size_t place = row.PlaceInUp();
   const auto& kids = row.up->kids;
@@ -432,7 +415,7 @@ double vnkRowGetPitch(const VNKNode& row) {
   // A picture stands on its line, which has room for letters below that.
   const auto isPicture = [&text](const auto& kid) { return !kid->HasText() && kid->box.height() > text.box.height(); };
   const double below = std::ranges::any_of(row.kids, isPicture) ? kVNKLettersDown * text.size : 0;
-  return std::max(findLineHeight(text), row.box.height() + below);
+  return std::max(leading, row.box.height() + below);
 }
 
 bool vnkRowHasOneLine(const VNKNode& row) {

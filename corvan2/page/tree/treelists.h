@@ -49,6 +49,6 @@ const VNKNode* vnkRowFindItems(const VNKNode& row);
 const VNKNode& vnkRowGetEnd(const VNKNode& row);
 /// The list of such a row. Columns that say nothing in any row are none: their signs belong to the rows.
 VNKTreeList vnkRowGetList(const VNKNode& row);
-/// From the last line of a row down to the first one of the next.
-double vnkRowGetPitch(const VNKNode& row);
+/// From the last line of a row down to the first one of the next. `leading`: from line to line in its texts.
+double vnkRowGetPitch(const VNKNode& row, double leading);
 bool vnkRowHasOneLine(const VNKNode& row);
