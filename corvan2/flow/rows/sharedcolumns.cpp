@@ -140,7 +140,8 @@ struct LastTable {
   std::weak_ptr<const void> by, life;  ///< of the story and of the page's objects
   std::uint32_t changeCount = 0;       ///< of the page behind the last edit
   std::shared_ptr<VNKSharedTable> table;
-  bool breaking = false;  ///< others of its texts, which leave its columns as they are
+  std::shared_ptr<const VNKSharedTable> seen = {};  ///< though it may not be shared
+  bool breaking = false;                            ///< others of its texts, which leave its columns as they are
 
   bool Holds(const DKTLStory& story) const {
     const DKPage* page = story.galleys.front().page;
@@ -163,10 +164,11 @@ VNKSharedColumns::VNKSharedColumns(const DKTLStory& story) {
   given_ = last.breaking;
   if (given_) return;
   if (!last.Holds(story)) {
-    const std::shared_ptr<VNKSharedTable> before = last.table;
-    last = {story.life, page_->content->life, page_->changeCount, nullptr};
+    last = {story.life, page_->content->life, page_->changeCount, nullptr, last.seen};
     if (!vnkPageIsMap(page_) && !vnkPageKeepsPlaces(page_)) {
-      last.table = vnkStoryFindSharedTable(story, before.get());
+      const std::shared_ptr<VNKSharedTable> found = vnkStoryFindSharedTable(story, last.seen.get());
+      last.seen = found;
+      if (found && found->shared) last.table = found;
       if (!last.table) last.table = vnkStoryFindListAtEdge(story);
     }
   }
@@ -205,8 +207,8 @@ int VNKSharedColumns::FitOthers(DKTLStory& story, std::vector<DKTLDamage>& damag
   for (int i = 0; i < kMostTimes && !error && !fitOthers(damage, change, error); ++i) {
     LastTable& last = dkDocCache<LastTable>(page_->doc);
     const std::shared_ptr<VNKSharedTable> now = vnkStoryFindSharedTable(story, table_.get());
-    if (!now || now->edges != table_->edges) break;
-    table_ = last.table = now;
+    if (!now || !now->shared || now->edges != table_->edges) break;
+    last.seen = table_ = last.table = now;
   }
   return error;
 }

@@ -29,6 +29,7 @@ constexpr std::array kSides{VNKSide::Left, VNKSide::Right, VNKSide::Centre};
 struct Part {
   DKPage* page = nullptr;
   std::shared_ptr<const VNKPage> reading = vnkPageRead(page);
+  std::unordered_map<const DKVisual*, std::vector<const DKDict*>> tags = vnkPageReadTags(page);
   const VNKGrid* grid = nullptr;
   std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page);
   std::vector<Rect> words = {};  ///< grounds that are as wide as words
@@ -42,15 +43,17 @@ class TableReader {
     parts_.push_back({.page = story.galleys.front().page});
   }
 
-  /// False when the rule isn't that of its table.
+  /// False where no table is.
   bool Run() {
     for (const VNKGrid& grid : own().reading->grids)
       if (isLevel(own(), grid) && findColumns(own(), grid, story_.lines.front())) parts_.front().grid = &grid;
     if (!own().grid || own().grid->columns.size() < 3) return false;
     findOtherPages();
     if (!findCells()) return false;
-    if (!isLast()) {
-      if (!findEdges() || !(isShared() || (trimCells() && isShared()))) return false;
+    const bool seen = isLastSeen();
+    table_.whole.assign(countColumns(), false);
+    table_.shared = seen ? last_->shared && takeLast() : findEdges() && (isShared() || (trimCells() && isShared()));
+    if (!seen && table_.shared) {
       findWhiteBetween();
       findFree();
     }
@@ -67,7 +70,7 @@ class TableReader {
 
   // The element of a table whose texts stand in a grid; nullptr where nothing says so.
   static const DKDict* findElement(const Part& part, const VNKGrid& grid) {
-    for (const auto& [visual, elements] : vnkPageReadTags(part.page))
+    for (const auto& [visual, elements] : part.tags)
       if (DKTagTable found;
           rectHasPoint(grid.box, rectCentre(visual->bbox)) && dkTagFindTable(part.page->doc, elements.back(), found))
         return found.table;
@@ -79,6 +82,7 @@ class TableReader {
     constexpr int kMost = 12;  // on each side; longer tables would take too long for a key
     DKDoc* doc = own().page->doc;
     const DKDict* element = vnkDocIsFromBrowser(doc) ? findElement(own(), *own().grid) : nullptr;
+    tagged_ = element != nullptr;
     const int page = dkDocFindPage(doc, own().page->ref);
     for (const int step : {-1, 1})
       for (int i = 1; element && i <= kMost; ++i) {
@@ -172,6 +176,10 @@ class TableReader {
       addGrounds(part, line, *cell);
     }
     if (!cell || cell->needs.most == 0) return !own;
+    const auto tag =
+        story->lines.front().texts.empty() ? part.tags.end() : part.tags.find(story->lines.front().texts.front());
+    static const DKName kHead = dkNameCreate("TH");
+    cell->isHead = tag != part.tags.end() && dkTagFindAncestor(part.page->doc, tag->second.back(), kHead);
     if (own) table_.own = table_.cells.size();
     table_.cells.push_back(std::move(*cell));
     return true;
@@ -200,20 +208,37 @@ class TableReader {
     });
   }
 
+  // What is drawn at one side of its texts ends where it does, but for a few boxes in its cells. `ends`: the nearest to
+  // the texts first.
+  static std::optional<double> findSide(const std::vector<double>& ends) {
+    const auto countAt = [&ends](double end) {
+      return std::ranges::count_if(ends, [end](double each) { return std::fabs(each - end) < kVNKNear; });
+    };
+    std::ptrdiff_t most = 0;
+    for (const double end : ends) most = std::max(most, countAt(end));
+    const auto found = std::ranges::find_if(ends, [&](double end) { return 2 * countAt(end) >= most; });
+    return found == ends.end() ? std::nullopt : std::optional(*found);
+  }
+
   // The lines and grounds of its rows end where it does.
   Rect findBox(const Part& part) const {
     const Rect& grid = part.grid->box;
     Rect box{grid.top, -HUGE_VAL, grid.bottom, HUGE_VAL};
+    std::vector<double> lefts, rights;
     for (const VNKDrawn& each : part.drawn) {
       const double middle = rectCentre(each.box).y;
       if (isOfWords(part, each.box) || each.visual->kind != DKVisualKind::Path || middle > grid.top + kAround ||
           middle < grid.bottom - kAround || each.box.height() > grid.height() + 2 * kAround)
         continue;
-      if (each.box.left < left_ + kVNKNear) box.left = std::max(box.left, each.box.left);
-      if (each.box.right > right_ - kVNKNear) box.right = std::min(box.right, each.box.right);
+      if (each.box.left < left_ + kVNKNear) lefts.push_back(each.box.left);
+      if (each.box.right > right_ - kVNKNear) rights.push_back(each.box.right);
       box.top = std::max(box.top, each.box.top);
       box.bottom = std::min(box.bottom, each.box.bottom);
     }
+    std::ranges::sort(lefts, std::greater());
+    std::ranges::sort(rights);
+    box.left = findSide(lefts).value_or(-HUGE_VAL);
+    box.right = findSide(rights).value_or(HUGE_VAL);
     return box;
   }
   bool findEdges() {
@@ -224,8 +249,8 @@ class TableReader {
     Rect& box = table_.box;
     box = findBox(own());
     for (const Rect& rule : vnkPageFindRules(own().page))
-      if (rule.height() > kAround && rule.width() < kVNKRuleThin && rectOverlapY(rule, box) && rule.left > box.left &&
-          rule.right < box.right && !isOfWords(own(), rule))
+      if (rule.height() > kAround && rule.width() < kVNKRuleThin && rectOverlapY(rule, box) && rule.left > left_ &&
+          rule.right < right_ && !isOfWords(own(), rule))
         walls_.push_back(rectCentre(rule).x);
     mostWhite_ = kMost * static_cast<double>(story_.lines.front().size);
     if (std::isinf(box.left) && std::isinf(box.right)) return findUnseenEdges();
@@ -242,12 +267,36 @@ class TableReader {
       lefts[column] = std::min(lefts[column], cell.left), rights[column] = std::max(rights[column], cell.right);
     }
     const double white = lefts[1] - rights[0];
-    for (std::size_t i = 1; i < lefts.size(); ++i)
-      if (!(std::fabs(lefts[i] - rights[i - 1] - white) < kPixel)) return false;
-    if (white < 0 || white > mostWhite_) return false;
+    bool even = white >= 0 && white <= mostWhite_;
+    for (std::size_t i = 1; i < lefts.size(); ++i) even &= std::fabs(lefts[i] - rights[i - 1] - white) < kPixel;
+    if (!even) return tagged_ && spreadOut(lefts);
     table_.box.left = left_ - white / 2;
     table_.box.right = right_ + white / 2;
     return fits_ = true;
+  }
+
+  // A table that is wider than its texts: how wide, tells how far apart its columns begin.
+  bool spreadOut(const std::vector<double>& lefts) {
+    constexpr double kStep = 0.75;  // points; a pixel
+    table_.whole.assign(countColumns(), false);
+    const std::vector<VNKColumnNeeds> needs = table_.GetNeeds();
+    const double size = static_cast<double>(story_.lines.front().size);
+    double least = HUGE_VAL, white = 0, width = 0;
+    const auto tryWith = [&](double each) {  // so much white in each column
+      double texts = 0, error = 0;
+      for (std::size_t i = 0; i + 1 < needs.size(); ++i) texts += needs[i].most + each;
+      const double part = (lefts.back() - lefts.front()) / texts;
+      for (std::size_t i = 0; i + 1 < needs.size(); ++i)
+        error = std::max(error, std::fabs(part * (needs[i].most + each) - (lefts[i + 1] - lefts[i])));
+      if (part < 1 || error > least - kExact) return;
+      least = error, white = each, width = part * (texts + needs.back().most + each);
+    };
+    tryWith(size / 2);  // two columns don't tell
+    for (double each = 0; each < mostWhite_; each += kStep) tryWith(each);
+    if (least > kPixel) return false;
+    table_.box.left = left_ - white / 2;
+    table_.box.right = table_.box.left + width;
+    return true;
   }
 
   // The white in each cell, by what is seen at both edges of the table. Texts that don't reach an edge tell nothing of
@@ -276,14 +325,16 @@ class TableReader {
   }
   bool isShared() { return obeys() || learns(); }
 
-  // Whether it is the one that was shared out last. Texts that were just typed or broken needn't stand there yet.
-  bool isLast() {
+  // What somebody has typed since tells nothing of how it was made.
+  bool isLastSeen() const {
+    return last_ && last_->CountColumns() == countColumns() &&
+           std::ranges::any_of(last_->pages, [this](const VNKSharedTable::OnPage& each) {
+             return each.page == own().page && each.top > own().grid->box.bottom && each.bottom < own().grid->box.top;
+           });
+  }
+  // Texts that were just typed or broken needn't stand there yet.
+  bool takeLast() {
     constexpr double kMost = 0.8;  // of all texts
-    if (!last_ || last_->CountColumns() != countColumns() ||
-        std::ranges::none_of(last_->pages, [this](const auto& each) {
-          return each.page == own().page && each.top > own().grid->box.bottom && each.bottom < own().grid->box.top;
-        }))
-      return false;
     VNKSharedTable table = *last_;
     table.pages.clear();
     table.drawn.clear();
@@ -397,7 +448,18 @@ class TableReader {
         table_.unseen[i] = {isBroken ? own : 0, own};
       }
     }
+    if (tagged_ && !areGiven(edges)) ++told;
     return told > (isBroken ? 0 : 1) + (guessed ? 1 : 0) && standsSo();
+  }
+
+  // Somebody has said how wide the columns are: in whole percents, and mostly in fives.
+  bool areGiven(const std::vector<double>& edges) const {
+    constexpr double kPercent = 0.05;
+    for (std::size_t i = 1; i + 1 < edges.size(); ++i) {
+      const double part = (edges[i] - edges.front()) / (edges.back() - edges.front()) / kPercent;
+      if (std::fabs(part - std::round(part)) * kPercent * table_.box.width() > kPixel) return false;
+    }
+    return true;
   }
 
   // Amounts with their currency, which end below each other.
@@ -456,15 +518,25 @@ class TableReader {
 
   // Columns nearly as wide as each other are what any program makes.
   bool areEven() const {
-    constexpr double kNearly = 3;  // points
+    const double nearly = tagged_ ? kPixel : 3;  // points
     const double usual = table_.box.width() / static_cast<double>(table_.CountColumns());
     for (std::size_t i = 1; i < table_.edges.size(); ++i)
-      if (std::fabs(table_.edges[i] - table_.edges[i - 1] - usual) > kNearly) return false;
+      if (std::fabs(table_.edges[i] - table_.edges[i - 1] - usual) > nearly) return false;
     return true;
   }
 
   bool isEdge(double wall) const {
     return std::ranges::any_of(table_.edges, [wall](double edge) { return std::fabs(edge - wall) < kVNKOnSharedEdge; });
+  }
+
+  // A browser puts them into the middle unless their style says something else.
+  VNKSide findSideOfHeads() const {
+    const auto isTold = [this](const VNKSharedCell& cell) {
+      return cell.isHead && std::fabs(offOf(cell, VNKSide::Left) - offOf(cell, VNKSide::Centre)) > kVNKNear;
+    };
+    const auto told = std::ranges::find_if(table_.cells, isTold);
+    return told != table_.cells.end() && std::fabs(offOf(*told, VNKSide::Left)) < kVNKNear ? VNKSide::Left
+                                                                                           : VNKSide::Centre;
   }
 
   // At which side of its column a text stands. `count`: how many of that do at each. False where it stands at none.
@@ -473,6 +545,8 @@ class TableReader {
     auto sides = kSides;
     std::ranges::stable_sort(sides, std::greater(),
                              [&count](VNKSide side) { return count[static_cast<std::size_t>(side)]; });
+    if (cell.isHead)
+      std::ranges::stable_partition(sides, [heads = findSideOfHeads()](VNKSide side) { return side == heads; });
     const auto side =
         std::ranges::find_if(sides, [&](VNKSide each) { return std::fabs(offOf(cell, each)) < kVNKNear; });
     cell.side = side == sides.end() ? sides.front() : *side;
@@ -486,8 +560,14 @@ class TableReader {
     if (!std::ranges::all_of(walls_, [this](double wall) { return isEdge(wall); })) return false;
     constexpr std::size_t kFirst = 2;  // with the end of its paragraph
     const auto counts = countSides();
+    std::size_t others = 0;  // such as lists and program text in a box, which have white of their own
     return std::ranges::all_of(table_.cells, [&](VNKSharedCell& cell) {
-      if (!placeCell(cell, counts[static_cast<std::size_t>(cell.first)])) return false;
+      constexpr std::size_t kMost = 5;  // one of so many
+      if (!placeCell(cell, counts[static_cast<std::size_t>(cell.first)])) {
+        cell.side = VNKSide::Left;
+        cell.off = offOf(cell, cell.side);
+        return tagged_ && cell.off > 0 && ++others * kMost < table_.cells.size();
+      }
       // The first letter of a new text may stand nearly in the middle.
       if (!cell.story && story_.chars.size() <= kFirst && std::fabs(cell.off) > kExact) cell.off = 0;
       return true;
@@ -504,7 +584,7 @@ class TableReader {
         return isIn(cell, column) && !(column == 0 && cell.side == VNKSide::Left) &&
                !(column + 1 == table_.CountColumns() && cell.side == VNKSide::Right);
       });
-    return (fits_ || !areEven()) && tells_ > (exact ? 0 : 1);
+    return (fits_ || !areEven()) && tells_ > (exact || tagged_ ? 0 : 1);
   }
 
   // Cells with borders of their own have white between them, half of which belongs to each column.
@@ -551,6 +631,7 @@ class TableReader {
   VNKSharedTable& table_;
   std::vector<Part> parts_;      ///< that of the text first
   double left_ = 0, right_ = 0;  ///< of all its texts
+  bool tagged_ = false;          ///< the tags of a browser's print say that it is a table
   bool fits_ = false;            ///< no column is wider than its texts
   double mostWhite_ = 0;         ///< beside the texts of a cell
   std::vector<double> walls_;    ///< upright lines in it

@@ -21,6 +21,7 @@ struct VNKSharedCell {
   int first = 0, end = 0;      ///< columns
   VNKColumnNeeds needs;        ///< of its text alone
   double left = 0, right = 0;  ///< of its lines, when the table was read
+  bool isHead = false;           ///< it names its column or row
   VNKSide side = VNKSide::Left;
   double off = 0;                 ///< so far right of where the rule puts it
   double before = 0, behind = 0;  ///< white within a ground around its words, such as that of a keyboard's key
@@ -29,6 +30,7 @@ struct VNKSharedCell {
 };
 
 struct VNKSharedTable {
+  bool shared = true;  ///< as that rule has it; else it was made otherwise
   struct OnPage {
     DKPage* page;
     double top, bottom;
@@ -67,6 +69,5 @@ struct VNKSharedTable {
 /// What a text needs when nothing breaks its lines but their author.
 VNKColumnNeeds vnkStoryGetNeeds(const DKTLStory& story);
 
-/// The table around a text; nullptr when it stands in none, or in one that was made otherwise. `last`: the one that was
-/// shared out last, if any was.
+/// The table around a text; nullptr when it stands in none. `last`: the one that was read before, if any was.
 std::shared_ptr<VNKSharedTable> vnkStoryFindSharedTable(const DKTLStory& story, const VNKSharedTable* last);

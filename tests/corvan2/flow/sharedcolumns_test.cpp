@@ -36,6 +36,24 @@ PdfBuilder tableOf(const std::vector<Column>& columns, const std::vector<double>
   return PdfBuilder::Page(contentOf(columns, edges), kCourier);
 }
 
+// All of a page is one cell for its tags.
+PdfBuilder taggedTable(const std::string& first, const std::string& second) {
+  const auto tagged = [](const std::string& content) { return "/TD <</MCID 0>> BDC " + content + " EMC "; };
+  const std::string page = std::string("/Resources<<") + kCourier + ">>>>";
+  PdfBuilder pdf = PdfBuilder::Page(tagged(first), kCourier);
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/StructTreeRoot<</K 7 0 R/ParentTree<</Nums[0[10 0 R] 1[11 0 R]]>>>>>>");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/StructParents 0" + page);
+  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/StructParents 1" + page);
+  pdf.AddStream("", tagged(second));
+  pdf.Add("<</S/Table/K[8 0 R 9 0 R]>>");
+  pdf.Add("<</S/TR/K[10 0 R]/P 7 0 R>>");
+  pdf.Add("<</S/TR/K[11 0 R]/P 7 0 R>>");
+  pdf.Add("<</S/TD/K 0/P 8 0 R>>");
+  pdf.Add("<</S/TD/K 0/P 9 0 R>>");
+  return pdf;
+}
+
 Rect boxOf(DKPage* page, istrview word) {
   const DKPageText text = vnkPageGetText(page);
   const std::size_t at = text.text.find(word);
@@ -133,27 +151,44 @@ TEST(SharedColumns, AllPagesOfATableShareOneWidth) {
                                   112};  // the next page needs 43 points
   const std::vector<Column> rest{
       {{"Item", "Nuts and caps", "Oar"}}, {{"Qty", "7", "9"}, true}, {{"Price", "99.20", "1.05"}, true}};
-  const auto tagged = [&edges](const std::vector<Column>& columns) {
-    return "/TD <</MCID 0>> BDC " + contentOf(columns, edges) + " EMC ";
-  };
-  PdfBuilder pdf = PdfBuilder::Page(tagged(kParts), kCourier);
-  const std::string page = std::string("/Resources<<") + kCourier + ">>>>";
-  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/StructTreeRoot<</K 7 0 R/ParentTree<</Nums[0[10 0 R] 1[11 0 R]]>>>>>>");
-  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
-  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/StructParents 0" + page);
-  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/StructParents 1" + page);
-  pdf.AddStream("", tagged(rest));
-  pdf.Add("<</S/Table/K[8 0 R 9 0 R]>>");
-  pdf.Add("<</S/TR/K[10 0 R]/P 7 0 R>>");
-  pdf.Add("<</S/TR/K[11 0 R]/P 7 0 R>>");
-  pdf.Add("<</S/TD/K 0/P 8 0 R>>");
-  pdf.Add("<</S/TD/K 0/P 9 0 R>>");
-  EditedPage edited(pdf);
+  EditedPage edited(taggedTable(contentOf(kParts, edges), contentOf(rest, edges)));
   dkDocSetInfo(edited.doc(), "Producer", u"Skia/PDF m150");
   Typed(edited, u"Bolts").Type(u" of hard steel");  // 61 of 93 points now
   const double right = 10 + 102 * 74 / 93.0 - 2;
   EXPECT_NEAR(boxOf(edited, u"12").right, right, 0.1);
   EXPECT_NEAR(boxOf(dkDocGetPage(edited.doc(), 1), u"7").right, right, 0.1);
+}
+
+// Their width is told by how far apart they begin, and is the same with other words.
+TEST(SharedColumns, TwoColumnsWithoutLinesKeepTheWidthOfTheirTable) {
+  constexpr int kRows = 4, kFirst = 6;  // the number of its first row among the objects
+  std::string content, rows, cells;
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Add("");
+  for (int i = 0; i < kRows; ++i) {
+    const int row = kFirst + 3 * i;
+    const auto add = [&, y = std::to_string(86 - 9 * i)](int cell, const char* x, const char* text) {
+      content +=
+          "/TD <</MCID " + std::to_string(cell) + ">> BDC BT /F 5 Tf " + x + " " + y + " Td (" + text + ") Tj ET EMC ";
+      pdf.Add("<</S/TD/K " + std::to_string(cell) + "/P " + std::to_string(row) + " 0 R>>");
+    };
+    const std::string own = std::to_string(row + 1) + " 0 R " + std::to_string(row + 2) + " 0 R ";
+    pdf.Add("<</S/TR/P 5 0 R/K[" + own + "]>>");
+    add(2 * i, "12", std::array{"Bolts", "Nut", "Oar", "Pin"}[static_cast<std::size_t>(i)]);
+    add(2 * i + 1, "47", std::array{"iron", "clay", "ash", "tin"}[static_cast<std::size_t>(i)]);
+    rows += std::to_string(row) + " 0 R ";
+    cells += own;
+  }
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/StructTreeRoot<</K 5 0 R/ParentTree<</Nums[0[" + cells + "]]>>>>>>");
+  pdf.Replace(3,
+              std::string("<</Type/Page/Parent 2 0 R/Contents 4 0 R/StructParents 0/Resources<<") + kCourier + ">>>>");
+  pdf.Replace(4, "<</Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream");
+  pdf.Replace(5, "<</S/Table/K[" + rows + "]>>");
+  EditedPage page(pdf);
+  dkDocSetInfo(page.doc(), "Producer", u"Skia/PDF m150");
+  Typed(page, u"Nut").Type(u"cracker");  // 32.5 of 47 points now, not 17.5 of 32
+  EXPECT_NEAR(boxOf(page, u"clay").left, 12 + 64 * 32.5 / 47, 0.3);
+  EXPECT_NEAR(boxOf(page, u"iron").left, boxOf(page, u"clay").left, 0.1);
 }
 
 TEST(SharedColumns, GroundsAroundWordsNeedTheirWhite) {
