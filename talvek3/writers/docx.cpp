@@ -1010,7 +1010,8 @@ class DocxWriter {
     for (const auto& [key, part] : running_)
       writeRunning(key.first, part.file, key.second ? *key.second : std::vector<DItem>());
     writeNotes();
-    add("word/styles.xml", "styles+xml", kXMLStart + docxWriteStyles(styles_, content_.language));
+    add("word/styles.xml", "styles+xml",
+        kXMLStart + docxWriteStyles(styles_, content_.language, docxHasLoneLines(content_)));
     relate("styles", "styles.xml");
     add("word/settings.xml", "settings+xml",
         docxWriteSettings((hasSides() ? "<w:evenAndOddHeaders/>" : "") + noteNumbers_));

@@ -128,6 +128,15 @@ class Heights {
 
 }  // namespace
 
+bool docxHasLoneLines(const VNKContent& content) {
+  return std::ranges::any_of(content.items, [](const DItem& item) {
+    const auto* para = std::get_if<ParaInfo>(&item.what);
+    if (!para || item.turn != 0 || para->props.leading <= 0) return false;
+    const auto here = std::lround(item.box.height() / para->props.leading);  // on the page where it begins
+    return here > 0 && here < para->lineCount && (here == 1 || here + 1 == para->lineCount);
+  });
+}
+
 double docxFitToLines(const VNKContent& content, const ParaInfo& para, const ExportLetterWidths& widths,
                       double column) {
   constexpr double kSteps[] = {1, .99, 1.01, .98, 1.02, .97, .96, .95};  // more would be seen

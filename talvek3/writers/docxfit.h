@@ -27,6 +27,10 @@ std::map<int, DocxFit> docxFitPages(const VNKContent& content, const ExportLette
                                     const std::function<double(std::size_t)>& white,
                                     const std::set<const DItem*>& begins, std::vector<ExportSection>& sections);
 
+/// Whether a page begins or ends with a single line of a paragraph. Office programs would take another one along, and
+/// the next pages would end elsewhere.
+bool docxHasLoneLines(const VNKContent& content);
+
 /// How much wider letters have to be for a paragraph to have as many lines as it had: other fonts, and words that
 /// aren't parted, would move all that follows, and take another page in the end.
 double docxFitToLines(const VNKContent& content, const ParaInfo& para, const ExportLetterWidths& widths, double column);

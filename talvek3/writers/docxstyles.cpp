@@ -220,17 +220,18 @@ std::string docxRunProperties(const CharStyle& letters, const CharStyle& style, 
   return xml;
 }
 
-std::string docxWriteStyles(const DocxStyles& styles, const std::string& language) {
+std::string docxWriteStyles(const DocxStyles& styles, const std::string& language, bool loneLines) {
   std::string xml =
       "<w:styles xmlns:w=\"http://schemas.openxmlformats.org/wordprocessingml/2006/main\"><w:docDefaults>"
       "<w:rPrDefault><w:rPr>" +
       docxRunProperties(styles[0].letters, {});
   if (!language.empty()) xml += "<w:lang w:val=\"" + xmlText(language) + "\"/>";
-  xml +=
-      "</w:rPr></w:rPrDefault><w:pPrDefault/></w:docDefaults>"
-      "<w:style w:type=\"paragraph\" w:default=\"1\" w:styleId=\"Normal\"><w:name w:val=\"Normal\"/><w:qFormat/>"
-      "<w:pPr>" +
-      paraProperties(styles[0]) + "</w:pPr></w:style>";
+  xml += "</w:rPr></w:rPrDefault><w:pPrDefault>" +
+         std::string(loneLines ? "<w:pPr><w:widowControl w:val=\"0\"/></w:pPr>" : "") +
+         "</w:pPrDefault></w:docDefaults>"
+         "<w:style w:type=\"paragraph\" w:default=\"1\" w:styleId=\"Normal\"><w:name w:val=\"Normal\"/><w:qFormat/>"
+         "<w:pPr>" +
+         paraProperties(styles[0]) + "</w:pPr></w:style>";
   for (int level = 1; level <= kHeadings; ++level) {
     const std::string number = std::to_string(level);
     const DocxStyle& style = styles[static_cast<std::size_t>(level)];

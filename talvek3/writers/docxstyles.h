@@ -60,6 +60,6 @@ bool docxIsFromRight(istrview text);
 std::string docxRunProperties(const CharStyle& letters, const CharStyle& style, bool fromRight = false,
                               double stretch = 1);
 /// The part that names styles: word/styles.xml.
-std::string docxWriteStyles(const DocxStyles& styles, const std::string& language);
+std::string docxWriteStyles(const DocxStyles& styles, const std::string& language, bool loneLines = false);
 /// word/settings.xml, with these properties among its own.
 std::string docxWriteSettings(const std::string& properties);

@@ -503,6 +503,19 @@ TEST(Docx, PagesWithTitlesOfOneSizeStayApart) {
   EXPECT_EQ(countOf(partOf(content, "word/document.xml"), "<w:pageBreakBefore/>"), 0U);
 }
 
+// Office programs would take a second line along, and each page behind it would end elsewhere.
+TEST(Docx, LoneLinesStayWhereTheyWere) {
+  VNKContent content = contentOf({text(u"A text that goes on on the next page")});
+  content.pages = {{0, 300, 400, 50, 50, 50, 50}, {1, 300, 400, 50, 50, 50, 50}};
+  auto& para = std::get<ParaInfo>(content.items[0].what);
+  para.props.leading = 12;
+  para.lineCount = 4;
+  for (const int lines : {1, 2, 3, 4}) {
+    content.items[0].box = {50.0 + 12 * lines, 50, 50, 250};
+    EXPECT_EQ(countOf(partOf(content, "word/styles.xml"), "<w:widowControl w:val=\"0\"/>"), lines % 2) << lines;
+  }
+}
+
 TEST(Docx, NotesKeepTheirSigns) {
   VNKContent content = contentOf({text(u"As he said")});
   auto& runs = std::get<ParaInfo>(content.items[0].what).runs;
