@@ -129,6 +129,7 @@ class Heights {
 }  // namespace
 
 bool docxHasLoneLines(const VNKContent& content) {
+  if (std::ranges::any_of(content.items, [](const DItem& item) { return item.column.count > 1; })) return false;
   return std::ranges::any_of(content.items, [](const DItem& item) {
     const auto* para = std::get_if<ParaInfo>(&item.what);
     if (!para || item.turn != 0 || para->props.leading <= 0) return false;

@@ -28,7 +28,7 @@ std::map<int, DocxFit> docxFitPages(const VNKContent& content, const ExportLette
                                     const std::set<const DItem*>& begins, std::vector<ExportSection>& sections);
 
 /// Whether a page begins or ends with a single line of a paragraph. Office programs would take another one along, and
-/// the next pages would end elsewhere.
+/// the next pages would end elsewhere. Pages in columns would lose their notes to the next one then.
 bool docxHasLoneLines(const VNKContent& content);
 
 /// How much wider letters have to be for a paragraph to have as many lines as it had: other fonts, and words that
