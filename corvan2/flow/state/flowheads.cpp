@@ -87,7 +87,8 @@ int countAlike(const Before& a, const Before& b) {
 
 class HeadCopier {
  public:
-  explicit HeadCopier(DKPage* page) : page_(page), index_(dkDocFindPage(page->doc, page->ref)) {
+  HeadCopier(DKPage* page, const std::unordered_set<const DKVisual*>& text)
+      : page_(page), text_(text), index_(dkDocFindPage(page->doc, page->ref)) {
     for (int i = index_ - 1; i >= std::max(index_ - 1 - kPagesAround, 0); --i)
       before_.push_back(readPage(page->doc, i));
     if (index_ + 1 < dkDocGetPageCount(page->doc)) behind_ = readPage(page->doc, index_ + 1);
@@ -103,11 +104,12 @@ class HeadCopier {
     copyGrounds(reading, around);
     std::set<const DKText*> texts, others;
     for (const VNKLine& line : reading.lines)
-      for (const std::uint32_t word : line.words) (line.running ? texts : others).insert(reading.words[word].text);
+      for (const std::uint32_t word : line.words)
+        (line.running && !text_.contains(reading.words[word].text) ? texts : others).insert(reading.words[word].text);
     for (const VNKBlock& block : reading.blocks)
       if (block.kind == VNKBlockKind::Running)
         for (const DKVisual* each : block.drawn)
-          if (!isOfOnePage(each, around)) copyDrawn(each, texts);
+          if (!text_.contains(each) && !isOfOnePage(each, around)) copyDrawn(each, texts);
     for (const DKText* text : texts)
       if (!others.contains(text)) copyText(text);
   }
@@ -257,6 +259,7 @@ class HeadCopier {
   }
 
   DKPage* page_;
+  const std::unordered_set<const DKVisual*>& text_;
   int index_;
   std::vector<Before> before_;    ///< the nearest one first
   std::optional<Before> behind_;  ///< in front of which the new one was put
@@ -267,6 +270,6 @@ class HeadCopier {
 
 }  // namespace
 
-void vnkPageCopyHeads(DKPage* page) {
-  HeadCopier(page).Run();
+void vnkPageCopyHeads(DKPage* page, const std::unordered_set<const DKVisual*>& text) {
+  HeadCopier(page, text).Run();
 }

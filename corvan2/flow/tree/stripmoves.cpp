@@ -70,11 +70,16 @@ class Mover {
   void makePages() {
     int last = 0;
     for (const VNKStripThing& each : strip_.things()) last = std::max(last, each.last);
-    for (const VNKStripPage& each : strip_.pages().all) result_.pages.push_back(each.page);
+    std::unordered_set<const DKVisual*> text;  // what browsers print on each page isn't in the strip
+    for (const VNKStripPage& each : strip_.pages().all) {
+      result_.pages.push_back(each.page);
+      const auto take = [&text](const VNKNode& node) { text.insert(node.visuals.begin(), node.visuals.end()); };
+      if (strip_.pages().browser) vnkNodeForEach(*each.tree.root, take);
+    }
     while (std::ssize(result_.pages) <= last) {
       DKPage* before = result_.pages.back();
       DKPage* page = dkDocInsertPageLike(before->doc, dkDocFindPage(before->doc, before->ref) + 1, before);
-      vnkPageCopyHeads(page);
+      vnkPageCopyHeads(page, text);
       result_.pages.insert(result_.pages.end(), static_cast<std::size_t>(strip_.pages().columns), page);
     }
   }
@@ -338,6 +343,8 @@ static bool canMakePages(const VNKPageStrip& strip) {
   const VNKStripPage& last = strip.pages().all.back();
   const auto isMore = [&strip](const VNKStripThing& thing) { return thing.last >= std::ssize(strip.pages().all); };
   if (std::ranges::none_of(strip.things(), isMore)) return true;
+  // Several pages of a browser tell what it prints on each of them.
+  if (strip.pages().browser && dkDocGetPageCount(last.page->doc) > 1) return true;
   if (strip.pages().ends) return false;
   bool known = true;
   const std::shared_ptr<const VNKPage> read = vnkPageRead(last.page);

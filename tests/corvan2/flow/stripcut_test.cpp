@@ -323,6 +323,16 @@ static PdfBuilder pagesOfBrowser(const std::string& first, const std::string& se
   return pdf;
 }
 
+TEST(StripCut, WhatTwoPagesOfABrowserBeginWithAlikeIsNoHeadOfANewOne) {
+  const auto title = [](int y) { return "BT /F 10 Tf 50 " + std::to_string(y) + " Td (Example of it) Tj ET "; };
+  const EditedPage edited(pagesOfBrowser(title(799) + textOf(0, 51), title(796) + textOf(51, 51)));
+  dkDocSetInfo(edited.doc(), "Producer", u"Skia/PDF m150");
+  Typed(edited, u"160 goes", 1).Type(kSentence);
+  ASSERT_EQ(dkDocGetPageCount(edited.doc()), 3);
+  EXPECT_NE(placeOf(edited.page(2), u"201"), "");
+  EXPECT_EQ(placeOf(edited.page(2), u"Example"), "");
+}
+
 // A list with white between its items, which have drawn bullets.
 static std::string itemsOf(int first, int count, int top = 804) {
   std::string content;
