@@ -230,7 +230,7 @@ class Removal {
 }  // namespace
 
 bool vnkPageCanTakeNodes(DKPage* page, const Texts& texts) {
-  return Removal(page, texts).IsSound();
+  return !texts.empty() && Removal(page, texts).IsSound();
 }
 
 int vnkPageTakeNodes(DKPage* page, const Texts& texts) {

@@ -280,6 +280,17 @@ TEST(CloseUp, AddressesBelowSumsStayLevel) {
     EXPECT_EQ(page.Way(words), 18) << istrtoUTF8(words);
 }
 
+// Who marks it by three clicks has the text behind its number, which is drawn with that.
+TEST(CloseUp, TheTextOfAnItemIsMarkedWithoutItsNumber) {
+  std::string content = "BT /F 10 Tf ";
+  for (int i = 1; i < 4; ++i)
+    content += at(50, 700 - 20 * i, std::to_string(i) + "\\) you need thing" + std::to_string(i));
+  const EditedPage edited(letterPage(content + "ET"));
+  DKTLSelection item = placeBehind(edited.page(), u"you need thing2");
+  item.first -= 15;
+  EXPECT_TRUE(vnkSelectionHasSign(item)) << "the next one is the second then";
+}
+
 TEST(CloseUp, SelectedItemsGoWithTheirDrawnBullets) {
   std::string content = "BT /F 10 Tf ", bullets;
   for (int i = 0; i < 3; ++i) {
