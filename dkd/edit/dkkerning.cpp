@@ -23,6 +23,13 @@ bool hasSign(const DKTLChar& c) {
   return isLetter(c) || (c.flags & DKTL_BLANK && c.code != kNoCode);
 }
 
+// What the space between all letters of a text does to this one, as an adjustment. Some programs give it to the blank
+// before a word and the first letter alone, and take it back behind that.
+double takenBySpace(const DKTLStory& story, const DKTLChar& c) {
+  const DKTLStyle& style = story.styles[c.style];
+  return style.size == 0 ? 0 : 1000 * style.charSpace / style.size;
+}
+
 // The distance that most pairs of a kind have in the file.
 template <typename Kind>
 std::optional<double> findUsual(const DKTLStory& story, std::uint32_t at, const Kind& isOne) {
@@ -36,10 +43,10 @@ std::optional<double> findUsual(const DKTLStory& story, std::uint32_t at, const 
     const DKTLChar &one = story.chars[i], &other = story.chars[i + 1];
     if (isOwn(one) && isOwn(other) && std::fabs(one.adjust) < kMost && !(one.flags & DKTL_ENDED_LINE) &&
         isOne(one, other))
-      found.push_back(one.adjust);
+      found.push_back(one.adjust - takenBySpace(story, one));
   }
   if (found.empty()) return {};
-  return vnkGetMiddle(std::move(found));
+  return vnkGetMiddle(std::move(found)) + takenBySpace(story, story.chars[at]);
 }
 
 std::optional<double> findPair(const DKTLStory& story, std::uint32_t at) {

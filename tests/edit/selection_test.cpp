@@ -158,6 +158,20 @@ TEST(TypedLetters, StandAsTheSamePairsDoInTheText) {
   EXPECT_EQ(adjustOf(u"abcabxx\n", {-200, -200, -200, -200, 0}, 5, 7), (Adjusts{-200, -200, 0})) << "set wide";
 }
 
+// Programs that justify give the blank before a word and its first letter the same space, and take it back from that.
+TEST(TypedLetters, SpaceThatIsTakenBackIsNoKerning) {
+  HandStory hand(u"AV oAV\n");
+  hand.story.styles.resize(2);
+  for (DKTLStyle& style : hand.story.styles) style.size = 10;
+  hand.story.styles[1].charSpace = 4;
+  hand.story.chars[0].style = 1;
+  hand.story.chars[0].adjust = 480;
+  hand.story.chars[4].flags |= DKTL_TYPED;
+  hand.story.chars[5].flags |= DKTL_TYPED;
+  dkTLKernTyped(hand.story, 4, 6);
+  EXPECT_DOUBLE_EQ(hand.story.chars[4].adjust, 80);
+}
+
 TEST(TextSelection, ADoubleClickTakesWholeNumbers) {
   struct Case {
     const char16_t* text;
