@@ -94,30 +94,32 @@ TEST(FlowBack, ANewPageBehindColumnsOfUnlikeWidthHasThemWhereTheyWere) {
   EXPECT_EQ(placeOf(edited.page(2), u"125").substr(0, 4), "110 ") << placeOf(edited.page(2), u"125");
 }
 
+static void typeAndDelete(EditedPage& edited) {
+  const int count = dkDocGetPageCount(edited.doc());
+  istr text;
+  for (int i = 0; i < 4; ++i) text += kSentence;
+  text += u" So it ends.";
+  std::vector<DrawnPage> before;
+  for (int i = 0; i < count; ++i) before.emplace_back(edited.doc(), 2, i);
+  Typed(edited, u"103 goes").Type(text);
+  edited.SaveAndReopen(false);
+  Typed(edited, u"So it ends.").Delete(text.size());
+  ASSERT_EQ(dkDocGetPageCount(edited.doc()), count);
+  for (int i = 0; i < count; ++i)
+    EXPECT_LE(before[static_cast<std::size_t>(i)].Difference(DrawnPage(edited.doc(), 2, i)), 3) << i;
+}
+
 TEST(FlowBack, WhatWentOnComesBackAfterSavingToo) {
   // Full pages of one column and of two, and a last page.
   const std::string one = "BT /F 5 Tf " + column(10, 90, 0, 13) + "ET";
   const std::string two = "BT /F 5 Tf " + column(10, 90, 0, 13) + column(105, 90, 13, 13) + "ET";
-  const struct {
-    PdfBuilder pdf;
-    int pages;
-  } kCases[] = {{pages(two, "BT /F 5 Tf " + column(10, 90, 26, 13) + column(105, 90, 39, 5) + "ET"), 2},
-                {pages(one, "BT /F 5 Tf " + column(10, 90, 13, 7) + "ET"), 2},
-                {PdfBuilder::Page(two, kFonts), 1}};
-  istr text;
-  for (int i = 0; i < 4; ++i) text += kSentence;
-  text += u" So it ends.";
-  for (const auto& [pdf, count] : kCases) {
-    EditedPage edited(pdf);
-    std::vector<DrawnPage> before;
-    for (int i = 0; i < count; ++i) before.emplace_back(edited.doc(), 2, i);
-    Typed(edited, u"103 goes").Type(text);
-    edited.SaveAndReopen(false);
-    Typed(edited, u"So it ends.").Delete(text.size());
-    ASSERT_EQ(dkDocGetPageCount(edited.doc()), count);
-    for (int i = 0; i < count; ++i)
-      EXPECT_LE(before[static_cast<std::size_t>(i)].Difference(DrawnPage(edited.doc(), 2, i)), 3) << i;
+  for (const PdfBuilder& pdf : {pages(two, "BT /F 5 Tf " + column(10, 90, 26, 13) + column(105, 90, 39, 5) + "ET"),
+                                pages(one, "BT /F 5 Tf " + column(10, 90, 13, 7) + "ET")}) {
+    PaperPage edited(pdf);
+    typeAndDelete(edited);
   }
+  EditedPage only(PdfBuilder::Page(two, kFonts));
+  typeAndDelete(only);
 }
 
 // All lines have the same words in another order, so they end at one place; every fourth ends a paragraph.
