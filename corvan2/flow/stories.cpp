@@ -14,9 +14,11 @@
 #include "corvan2/flow/rows/listbehind.h"
 #include "corvan2/flow/rows/rowsigns.h"
 #include "corvan2/flow/rows/sharedcolumns.h"
+#include "corvan2/flow/tree/overlaycopies.h"
 #include "corvan2/flow/tree/treemoves.h"
 #include "corvan2/page/sheet/lookaround.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -61,7 +63,8 @@ static int changeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& e
   return error;
 }
 
-int vnkChangeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& edit, std::vector<DKTLDamage>* damage) {
+static int changeWithOthers(DKTLStory& story, const std::function<int(DKTLStory&)>& edit,
+                            std::vector<DKTLDamage>* damage) {
   const VNKOpenItems items(story);
   bool sameFrames = false;  // else another story gets paragraphs with theirs, and these keep their numbers
   const auto editText = [&](DKTLStory& text) {
@@ -73,10 +76,23 @@ int vnkChangeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& edit,
   std::vector<DKTLDamage> taken;
   VNKSharedColumns columns(story);
   int error = changeStory(story, editText, columns, taken);
-  if (!error) error = columns.FitOthers(story, taken, vnkChangeStory);
-  if (!error && sameFrames) items.CountOn(story, taken, vnkChangeStory);
+  if (!error) error = columns.FitOthers(story, taken, changeWithOthers);
+  if (!error && sameFrames) items.CountOn(story, taken, changeWithOthers);
   if (damage) *damage = std::move(taken);
   return error;
+}
+
+// Where its first line stands.
+static Point placeOf(const DKTLStory& story) {
+  const DKTLLine& line = story.lines.front();
+  return {dkTLGalleyFromLeft(story.galleys[line.galley], {0, line.x, 0, line.x}).left, line.y};
+}
+
+int vnkChangeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& edit, std::vector<DKTLDamage>* damage) {
+  if (story.lines.empty() || story.pages.empty()) return changeWithOthers(story, edit, damage);
+  const VNKOverlayCopies copies(story.galleys[story.lines.front().galley].page, placeOf(story));
+  const int error = changeWithOthers(story, edit, damage);
+  return error ? error : copies.Follow(damage);
 }
 
 int vnkChangeStoryInRoom(DKTLStory& story, const std::function<int(DKTLStory&)>& edit) {

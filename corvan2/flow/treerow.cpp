@@ -443,8 +443,9 @@ Rect findCell(const VNKNode& row, const VNKNode& table) {
 // How a page is laid out with one more row.
 class Addition {
  public:
-  Addition(DKPage* page, const std::function<const VNKNode*(const VNKPageTree& tree)>& findRow, bool tight = true)
-      : page_(page), change_(page, nullptr, tight, [&](const VNKPageTree& tree, VNKNodeChange::Nodes& nodes) {
+  Addition(DKPage* page, Point at, const std::function<const VNKNode*(const VNKPageTree& tree)>& findRow,
+           bool tight = true)
+      : page_(page), change_(page, at, nullptr, tight, [&](const VNKPageTree& tree, VNKNodeChange::Nodes& nodes) {
           turn_ = tree.turn;
           row_ = findRow(tree);
           return row_ && find(nodes);
@@ -658,7 +659,7 @@ bool vnkEndsTreeRow(const DKTLSelection& caret, Point at, bool left) {
     const VNKNode* row = findRow(text, !known);
     return row && endsRow(*text, *row, left) ? row : nullptr;
   };
-  return Addition(page, findEnded).IsSound();
+  return Addition(page, at, findEnded).IsSound();
 }
 
 std::optional<VNKTreeRow> vnkFindTreeRow(DKPage* page, Point above, double base) {
@@ -673,13 +674,13 @@ std::optional<VNKTreeRow> vnkFindTreeRow(DKPage* page, Point above, double base)
 }
 
 std::optional<VNKTreeRow> vnkPageFindNextRow(DKPage* page, Point at) {
-  const Addition addition(page, [at](const VNKPageTree& tree) { return findRowAt(tree, at); });
+  const Addition addition(page, at, [at](const VNKPageTree& tree) { return findRowAt(tree, at); });
   return addition.IsSound() ? std::optional(addition.Describe()) : std::nullopt;
 }
 
 int vnkPageAddTreeRow(DKPage* page, Point at, VNKTreeRow& made, bool tight) {
   const Addition addition(
-      page, [at](const VNKPageTree& tree) { return findRowAt(tree, at); }, tight);
+      page, at, [at](const VNKPageTree& tree) { return findRowAt(tree, at); }, tight);
   return addition.IsSound() ? addition.Apply(made) : vnkErrorSet(VNK_NOT_IN_SCOPE);
 }
 

@@ -11,8 +11,8 @@
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
 
-VNKNodeChange::VNKNodeChange(DKPage* page, const DKVisual* text, bool tight, const Find& find)
-    : page_(page), text_(text) {
+VNKNodeChange::VNKNodeChange(DKPage* page, Point at, const DKVisual* text, bool tight, const Find& find)
+    : page_(page), at_(at), text_(text) {
   flows_ = vnkDocHasStrip(page->doc) && !vnkPageIsSlide(*vnkPageRead(page)) &&
            vnkStripFind([&](int pages) { return findOnPages(find, pages); });
   sound_ = flows_ || findOnPage(find, tight);
@@ -48,9 +48,9 @@ bool VNKNodeChange::findOnPage(const Find& find, bool tight) {
     if (findOnTree(find, tight)) return true;
     if (alone_->tree.fixed.empty()) return false;
   }
-  // The foot of an only page makes room when nothing else does, and menus that all pages have change on their own.
+  // Menus that all pages have change on their own, and the foot of an only page makes room when nothing else does.
   strip_ = nullptr;
-  std::optional<VNKPageTree> overlay = vnkPageReadOverlay(page_, text_);
+  std::optional<VNKPageTree> overlay = vnkPageReadOverlay(page_, at_);
   alone_ =
       std::make_unique<VNKLonePage>(VNKLonePage{overlay ? std::move(*overlay) : vnkPageMakeTree(page_), -HUGE_VAL});
   return findOnTree(find, tight);

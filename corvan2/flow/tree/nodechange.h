@@ -23,8 +23,9 @@ class VNKNodeChange {
   /// Asked for the tree of the page, perhaps more than once. False where nothing can change.
   using Find = std::function<bool(const VNKPageTree& tree, Nodes& nodes)>;
 
-  /// Finds places for all, and changes nothing. `text`: one that stands there. `tight`: see VNKTreeMoves::Fits.
-  VNKNodeChange(DKPage* page, const DKVisual* text, bool tight, const Find& find);
+  /// Finds places for all, and changes nothing. `at`: where it changes. `text`: one that goes there. `tight`: see
+  /// VNKTreeMoves::Fits.
+  VNKNodeChange(DKPage* page, Point at, const DKVisual* text, bool tight, const Find& find);
   bool IsSound() const { return sound_; }
   /// Whether there is something to change, even where this finds no place for all.
   bool IsFound() const { return sound_ || found_; }
@@ -37,6 +38,7 @@ class VNKNodeChange {
   bool findOnTree(const Find& find, bool tight);
 
   DKPage* page_;
+  Point at_;
   const DKVisual* text_;
   std::unique_ptr<VNKPageStrip> strip_;
   std::unique_ptr<VNKLonePage> alone_;  ///< of a document with one page

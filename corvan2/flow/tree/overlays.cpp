@@ -111,13 +111,26 @@ std::vector<std::unordered_set<const DKVisual*>> vnkPagesFindOverlays(std::span<
   return overlays;
 }
 
-std::optional<VNKPageTree> vnkPageReadOverlay(DKPage* page, const DKVisual* text) {
+const DKVisual* vnkPageFindNearest(DKPage* page, Point at) {
+  const DKVisual* nearest = nullptr;
+  double least = HUGE_VAL;
+  const DKGroup* root = dkPageGetContent(page)->root;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    if (each->kind != DKVisualKind::Text) continue;
+    const double aside = std::max({each->bbox.left - at.x, at.x - each->bbox.right, 0.0});
+    const double apart = std::max({each->bbox.bottom - at.y, at.y - each->bbox.top, 0.0});
+    if (aside + apart < least) least = aside + apart, nearest = each;
+  }
+  return nearest;
+}
+
+std::optional<VNKPageTree> vnkPageReadOverlay(DKPage* page, Point at) {
   if (!vnkDocIsFromBrowser(page->doc) || dkDocGetPageCount(page->doc) < 2) return {};
-  const int at = dkDocFindPage(page->doc, page->ref);
-  DKPage* other = dkDocGetPage(page->doc, at > 0 ? at - 1 : at + 1);
+  const int number = dkDocFindPage(page->doc, page->ref);
+  DKPage* other = dkDocGetPage(page->doc, number > 0 ? number - 1 : number + 1);
   if (!other) return vnkErrorClear(), std::nullopt;
   const std::unordered_set<const DKVisual*> own = vnkPagesFindOverlays(std::array{page, other}).front();
-  if (!own.contains(text)) return {};
+  if (!own.contains(vnkPageFindNearest(page, at))) return {};
   std::unordered_set<const DKVisual*> others;
   const DKGroup* root = dkPageGetContent(page)->root;
   for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))

@@ -14,5 +14,8 @@ struct DKVisual;
 
 /// Those of each page, told by the ones before and behind it.
 std::vector<std::unordered_set<const DKVisual*>> vnkPagesFindOverlays(std::span<DKPage* const> pages);
-/// The tree of all that has its place there with a text, which makes room for nothing else. None for other texts.
-std::optional<VNKPageTree> vnkPageReadOverlay(DKPage* page, const DKVisual* text);
+/// The text of a page that stands at a point, or the nearest one above or below it. nullptr without any.
+const DKVisual* vnkPageFindNearest(DKPage* page, Point at);
+/// The tree of all that has its place there with the text at a point, which makes room for nothing else. None for other
+/// texts.
+std::optional<VNKPageTree> vnkPageReadOverlay(DKPage* page, Point at);

@@ -7,6 +7,7 @@
 #include "corvan2/flow/rows/stripes.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/tree/nodechange.h"
+#include "corvan2/flow/tree/overlaycopies.h"
 #include "corvan2/page/tree/linereach.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "corvan2/page/tree/treelists.h"
@@ -180,9 +181,9 @@ double findHeightOfParagraph(const Run& run) {
 class Removal {
  public:
   Removal(DKPage* page, const Texts& texts)
-      : page_(page), change_(page, *texts.begin(), false, [&](const VNKPageTree& tree, VNKNodeChange::Nodes& nodes) {
-          return find(tree, texts, nodes);
-        }) {}
+      : page_(page),
+        change_(page, rectCentre((*texts.begin())->bbox), *texts.begin(), false,
+                [&](const VNKPageTree& tree, VNKNodeChange::Nodes& nodes) { return find(tree, texts, nodes); }) {}
 
   bool IsSound() const { return change_.IsSound(); }
 
@@ -235,5 +236,8 @@ bool vnkPageCanTakeNodes(DKPage* page, const Texts& texts) {
 
 int vnkPageTakeNodes(DKPage* page, const Texts& texts) {
   const Removal removal(page, texts);
-  return removal.IsSound() ? removal.Apply() : vnkErrorSet(VNK_NOT_IN_SCOPE);
+  if (!removal.IsSound()) return vnkErrorSet(VNK_NOT_IN_SCOPE);
+  const VNKOverlayCopies copies(page, rectCentre((*texts.begin())->bbox));
+  const int error = removal.Apply();
+  return error ? error : copies.Follow();
 }

@@ -443,7 +443,8 @@ VNKPageTree VNKTreeFlow::readPage(std::uint32_t galley) const {
   if (vnkDocHasStrip(page->doc)) {
     const auto own = std::ranges::find_if(
         before_, [galley](const VNKFlowMark& line) { return line.galley == galley && line.text != nullptr; });
-    std::optional<VNKPageTree> overlay = own == before_.end() ? std::nullopt : vnkPageReadOverlay(page, own->text);
+    std::optional<VNKPageTree> overlay =
+        own == before_.end() ? std::nullopt : vnkPageReadOverlay(page, rectCentre(own->text->bbox));
     return overlay ? std::move(*overlay) : vnkPageMakeTree(page);
   }
   VNKPageTree tree = vnkPageReadAlone(page).tree;

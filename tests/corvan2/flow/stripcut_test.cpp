@@ -421,10 +421,33 @@ TEST(StripCut, AMenuAtTheSideOfAWindowIsAPageOfItsOwn) {
   dkDocSetInfo(edited.doc(), "Producer", u"Skia/PDF m150");
   const VNKPageTree all = vnkPageMakeTree(edited.page());
   for (const VNKNode* text : vnkNodeGetTexts(*all.root)) {
-    const std::optional<VNKPageTree> own = vnkPageReadOverlay(edited.page(), text->visuals.front());
+    const std::optional<VNKPageTree> own = vnkPageReadOverlay(edited.page(), rectCentre(text->box));
     ASSERT_EQ(own.has_value(), text->box.left < 100);
     EXPECT_EQ(own ? vnkNodeGetTexts(*own->root).size() : 3, 3U);
   }
+}
+
+// It is one menu for its author, though each page shows it.
+TEST(StripCut, AMenuAtTheSideOfAWindowChangesOnAllPages) {
+  const std::string menu =
+      "0.9 g 28 56 92 758 re f 0 g BT /F 10 Tf 24 TL 36 697.5 Td (Begin) Tj T* (All files) Tj T* (Help) Tj ET ";
+  EditedPage edited(pagesOfBrowser(textOf(0, 40, 130) + menu, textOf(40, 18, 130) + menu));
+  dkDocSetInfo(edited.doc(), "Producer", u"Skia/PDF m150");
+  Typed(edited, u"Begin").Type(u" now");
+  EXPECT_NE(placeOf(edited.page(1), u"Begin now"), "");
+  EXPECT_EQ(vnkPageGetText(edited.page(1)).text.find(u"Begin now"),
+            vnkPageGetText(edited.page(1)).text.rfind(u"Begin"));
+  Typed(edited, u"103 goes").Type(u" now");
+  EXPECT_EQ(placeOf(edited.page(1), u"103"), "") << "only menus are on all pages";
+  const VNKPageTree tree = vnkPageMakeTree(edited.page());
+  const auto texts = vnkNodeGetTexts(*tree.root);
+  const auto entry =
+      std::ranges::find(texts, u"Allfiles", [](const VNKNode* text) { return vnkTextGetLetters(*text); });
+  ASSERT_NE(entry, texts.end());
+  ASSERT_EQ(vnkPageTakeNodes(edited.page(), {(*entry)->visuals.front()}), 0);
+  edited.SaveAndReopen(false);
+  EXPECT_EQ(placeOf(edited.page(1), u"All files"), "");
+  EXPECT_EQ(placeOf(edited.page(1), u"Help"), placeOf(edited.page(), u"Help"));
 }
 
 // A picture that needs most of a page leaves white on the one before. The window that a browser shows each page through
