@@ -11,6 +11,7 @@
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontface.h"
+#include "dkd/font/dkstrokes.h"
 #include "dkd/layout/dkdrawnbullets.h"
 #include "dkd/layout/dklists.h"
 #include "dkd/layout/dkliststyles.h"
@@ -21,6 +22,8 @@
 #include "dkd/visual/dkcolourlike.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathgeom.h"
+#include "dkd/visual/dkvispaint.h"
+#include "dkd/visual/dkvisquery.h"
 #include "global/vnkerror.h"
 
 namespace {
@@ -168,6 +171,33 @@ void fitDrawn(DKTLStory& story, std::uint32_t para, const DKVisual* drawn, std::
   story.styles.push_back(style);
 }
 
+// The lines of rings that browsers draw are thicker than those of letters, which get a line around them then.
+void thickenRing(DKTLStory& story, std::uint32_t para, const DKVisual* drawn, DKTLChar& sign) {
+  constexpr double kLeast = 0.1;  // points
+  const auto* path = drawn->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(drawn) : nullptr;
+  DKTLStyle style = story.styles[sign.style];
+  if (!path || path->fill || !style.font || !style.gstate || style.mode != 0 || story.styles.size() >= 0xFFFF) return;
+  const DKFontGlyph glyph = style.font->Glyph(sign.code, sign.length);
+  if (!glyph.face) return;
+  const DKGlyphOutline& outline = glyph.face->Outline(glyph.glyph);
+  double bottom = HUGE_VAL, top = -HUGE_VAL;
+  for (const Point& each : outline.points) bottom = std::min(bottom, each.y), top = std::max(top, each.y);
+  const std::vector<DKStroke> sides = dkOutlineFindStrokes(outline, (bottom + top) / 2);
+  const double em = std::abs(style.size) * std::hypot(style.shape.c, style.shape.d);
+  const double wanted = dkVisGetLineWidth(path);
+  const double more = sides.size() == 2 ? wanted - sides.front().width() * em : 0;
+  if (more < kLeast) return;
+  DKPage* page = story.homePages[story.chars[dkTLParaStart(story, para)].home];
+  auto* state = dkPageGetContent(page)->pool.New<DKGState>(*style.gstate);
+  state->stroke = dkPageCopyColour(page, state->fill);
+  state->lineWidth = more;
+  style.gstate = state;
+  style.pen = {};
+  style.mode = 2;
+  sign.style = static_cast<std::uint16_t>(story.styles.size());
+  story.styles.push_back(style);
+}
+
 int setLabel(DKTLSelection& range, std::uint32_t para, istrview label, const DKVisual* drawn = nullptr) {
   DKTLStory& story = *range.story;
   const std::uint32_t start = dkTLParaStart(story, para), end = dkTLLabelEnd(story, para);
@@ -178,7 +208,10 @@ int setLabel(DKTLSelection& range, std::uint32_t para, istrview label, const DKV
       if (error != VNK_NOT_AVAILABLE || !copyLabel(story, para, label, made)) return error;
       vnkErrorClear();
     }
-    if (drawn && !made.empty()) fitDrawn(story, para, drawn, made);
+    if (drawn && !made.empty()) {
+      fitDrawn(story, para, drawn, made);
+      thickenRing(story, para, drawn, made.front());
+    }
     for (DKTLChar& c : made) {
       c.home = story.chars[end].home;  // the model may stand on another page
       c.flags |= DKTL_LABEL;
@@ -214,6 +247,15 @@ void fitIndent(DKTLStory& story, std::uint32_t para) {
   if (props != story.paras[para].props) dkTLParaSetProps(story, para, props);
 }
 
+// The white that a letter has before what is seen of it.
+double whiteBefore(const DKTLStory& story, const DKTLChar& sign) {
+  const DKTLStyle& style = story.styles[sign.style];
+  const DKFontGlyph glyph = style.font ? style.font->Glyph(sign.code, sign.length) : DKFontGlyph();
+  if (!glyph.face) return 0;
+  const std::vector<Point>& points = glyph.face->Outline(glyph.glyph).points;
+  return points.empty() ? 0 : std::ranges::min(points, {}, &Point::x).x * std::abs(style.size) * style.shape.a;
+}
+
 }  // namespace
 
 bool dkTLHasDrawnBullets(const DKTLSelection& range) {
@@ -245,6 +287,9 @@ int dkTLTakeDrawnBullets(DKTLSelection& range) {
       dkTLParaSetProps(story, each.para, before);
       return 0;
     }
+    props = story.paras[each.para].props;
+    props.first -= whiteBefore(story, story.chars[dkTLParaStart(story, each.para)]);
+    dkTLParaSetProps(story, each.para, props);
     const DKTLLine& line = story.lines[dkTLLineOf(story, {dkTLParaStart(story, each.para), false})];
     DKPage* page = story.galleys[line.galley].page;
     dkTLAddDamage(story, page, each.drawn->bbox);

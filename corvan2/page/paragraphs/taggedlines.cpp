@@ -94,7 +94,7 @@ bool VNKTaggedLines::isStretched(const VNKLine& line) const {
     const VNKWord &word = page_.words[line.words[i - 1]], &next = page_.words[line.words[i]];
     if (word.blankBehind && next.left > word.right) gaps.push_back(next.left - word.right);
   }
-  const auto middle = gaps.begin() + static_cast<std::ptrdiff_t>(gaps.size() / 2);
+  const auto middle = gaps.begin() + (std::ssize(gaps) - 1) / 2;
   if (!gaps.empty()) std::ranges::nth_element(gaps, middle);
   const double blank = gaps.empty() ? line.blank : std::min(line.blank, *middle);
   return usual != blanks.end() && blank > (static_cast<double>(usual->first) * kStep + kWider) * line.size;

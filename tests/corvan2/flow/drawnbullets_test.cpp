@@ -8,6 +8,7 @@
 #include "dkd/font/dkfont.h"
 #include "dkd/layout/dklinesio.h"
 #include "dkd/visual/dktextreplace.h"
+#include "dkd/visual/dkvisquery.h"
 #include "tests/corvan2/evenpage.h"
 #include "tests/corvan2/flowingpages.h"
 #include "tests/support/drawnpage.h"
@@ -219,6 +220,11 @@ TEST(DrawnBullets, MayBeSmallRings) {
   const EditedPage edited(PdfBuilder::Page(kText + rings, kFonts));
   typeBehind(edited.page(), u"Milk", u"\nSalt");
   EXPECT_NE(textOf(edited).find("\u25E6 Milk \u25E6 Salt \u25E6 Honey"), std::string::npos) << textOf(edited);
+  const DKGroup* root = dkPageGetContent(edited.page())->root;
+  int thick = 0;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
+    thick += each->kind == DKVisualKind::Text && dkVisGetLineWidth(each) > 0.2;
+  EXPECT_EQ(thick, 4) << "as their lines were";
 }
 
 TEST(DrawnBullets, OneAloneMarksAnything) {
