@@ -26,17 +26,18 @@ double VNKSurroundings::Leading(double size, double height) const {
 }
 
 double VNKSurroundings::LeadingOfBrowser(double size) const {
+  constexpr double kTitle = 1.3;  // times the size of that text; titles have lines of their own
   if (const std::optional<double> own = FindLeading(size)) return *own;
   int most = 0;
-  double part = 0;
+  double part = 0, text = size;
   for (const auto& [key, distances] : leadings) {
     int lines = 0;
     for (const auto& [distance, times] : distances) lines += times;
     const double other = key / 4.0;
     const std::optional<double> leading = lines > most ? FindLeading(other) : std::nullopt;
-    if (leading) most = lines, part = *leading / other;
+    if (leading) most = lines, part = *leading / other, text = other;
   }
-  return part > 0 ? part * size : Leading(size);
+  return part > 0 && size < kTitle * text ? part * size : Leading(size);
 }
 
 bool VNKSurroundings::IsRunning(const VNKLine& line) const {

@@ -71,6 +71,6 @@ TEST(TaggedLines, AreAsHighAsThoseOfOtherSizes) {
   std::string text;
   for (int i = 0; i < 8; ++i) text += line(60, 700 - 16 * i, "some words that go on in the next one of these");
   const EditedPage edited(
-      tagged("/P<</MCID 0>>BDC " + text + "EMC /P<</MCID 1>>BDC BT /F 15 Tf 60 500 Td (Only one line) Tj ET EMC", 2));
-  EXPECT_NEAR(read(edited).galleys.back().paras.front().props.leading, 24, 0.5);
+      tagged("/P<</MCID 0>>BDC " + text + "EMC /P<</MCID 1>>BDC BT /F 12 Tf 60 500 Td (Only one line) Tj ET EMC", 2));
+  EXPECT_NEAR(read(edited).galleys.back().paras.front().props.leading, 19.2, 0.4);
 }
