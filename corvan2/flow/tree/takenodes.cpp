@@ -177,6 +177,15 @@ double findHeightOfParagraph(const Run& run) {
   return top - bottom + (isOwn ? below : std::min(above, below));
 }
 
+// An item may hold others, which stay: the bullet or number before all of them is its own, and goes with its text.
+const VNKNode* findSign(const Run& run) {
+  const VNKNode* row = run.stack->up;
+  const bool holds = run.first == 0 && run.end < run.stack->kids.size() && row && row->kind == VNKNodeKind::Row &&
+                     row->kids.size() == 2 && row->kids.back().get() == run.stack;
+  const VNKNode* sign = holds ? row->kids.front().get() : nullptr;
+  return sign && sign->kind == VNKNodeKind::Text && vnkSignFindWords(*sign) ? sign : nullptr;
+}
+
 // How a page is laid out without some of its nodes.
 class Removal {
  public:
@@ -216,6 +225,7 @@ class Removal {
       vnkNodeForEach(run.At(i), [this](const VNKNode& node) {
         gone_.insert(gone_.end(), node.visuals.begin(), node.visuals.end());
       });
+    if (const VNKNode* sign = findSign(run)) std::ranges::copy(sign->visuals, std::back_inserter(gone_));
     nodes.gone.insert(gone_.begin(), gone_.end());
     place_ = {run.At(run.first).box.top, run.stack->box.left, run.At(run.end - 1).box.bottom, run.stack->box.right};
     place_ = dkRectTransform(place_, tree.turn);

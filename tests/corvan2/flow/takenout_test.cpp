@@ -3,6 +3,8 @@
 #include "corvan2/flow/tree/takenodes.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/markedtext.h"
+#include "corvan2/page/tree/nodeslike.h"
+#include "corvan2/page/tree/pagetree.h"
 #include "tests/corvan2/flowingpages.h"
 
 TEST(TakenOut, ColumnsBehindItAreLevelAgain) {
@@ -243,4 +245,19 @@ TEST(TakenOut, ABlankLineAboveAParagraphStays) {
     if (line.first < gone.last && line.end >= gone.last) texts.insert(line.texts.begin(), line.texts.end());
   ASSERT_EQ(vnkPageTakeNodes(edited.page(), texts), 0);
   EXPECT_EQ(placeOf(edited.page(), u"/home").substr(4), place.substr(3));
+}
+
+TEST(TakenOut, AnItemTakesItsBulletAlongThoughItHoldsOthers) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 5 Tf 1 0 0 1 10 80 Tm (\\267) Tj 8 0 Td (Gardens) Tj 0 -6 Td (\\267) Tj 8 0 Td (Ponds) "
+                       "Tj -16 -6 Td (\\267) Tj "
+                       "8 0 Td (Houses) Tj ET",
+                       kFonts));
+  const VNKPageTree tree = vnkPageMakeTree(edited.page());
+  const auto texts = vnkNodeGetTexts(*tree.root);
+  const auto gone = std::ranges::find(texts, u"Gardens", [](const VNKNode* text) { return vnkTextGetLetters(*text); });
+  ASSERT_NE(gone, texts.end());
+  ASSERT_EQ(vnkPageTakeNodes(edited.page(), {(*gone)->visuals.front()}), 0);
+  const istr left = vnkPageGetMarkedText(edited.page()).text;
+  EXPECT_EQ(std::ranges::count(left, u'\u2022'), 2) << istrtoUTF8(left);
 }

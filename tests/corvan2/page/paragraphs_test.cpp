@@ -829,3 +829,18 @@ TEST(Paragraphs, InRowsAreNoHigherThanThese) {
   }
   EXPECT_EQ(cells, 8);
 }
+
+// Their lines stand farther apart than those of other text, but nearer than the items.
+TEST(Paragraphs, OfItemsHoldLinesThatAreSetWide) {
+  std::string content;
+  for (int i = 0; i < 4; ++i) content += "(Text that has its lines as near to each other as most) Tj T* ";
+  for (int i = 0; i < 3; ++i)
+    content +=
+        "0 -5 Td (\\267) Tj 8 0 Td (An item that is so long that it has no room in the) Tj 0 -7.5 Td (Line and " +
+        std::to_string(i) + ") Tj -8 -6 Td ";
+  const VNKPage page = read(pageOf(content));
+  const auto isItem = [](const VNKPara& para) { return para.end - para.first == 2; };
+  std::ptrdiff_t items = 0;
+  for (const VNKGalley& galley : page.galleys) items += std::ranges::count_if(galley.paras, isItem);
+  EXPECT_EQ(items, 3);
+}
