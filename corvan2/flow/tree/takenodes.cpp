@@ -106,8 +106,11 @@ void takeRule(Run& run) {
     return at < run.stack->kids.size() && vnkNodeIsLike(run.At(run.first), run.At(at));
   };
   const bool above = run.first > 1 && run.IsRule(run.first - 1) && isLike(run.first - 2);
-  // Below a text it may belong to all that is above it.
-  const bool own = run.At(run.first).kind != VNKNodeKind::Text || (isLike(run.end + 1) && !isLike(run.first - 1));
+  // Below a text, and below rows that no lines part, it may belong to all that is above it.
+  const bool isRow = run.At(run.first).kind != VNKNodeKind::Text;
+  const bool joined =
+      run.first > 0 && (isRow ? run.At(run.first - 1).kind == run.At(run.first).kind : isLike(run.first - 1));
+  const bool own = isLike(run.end + 1) ? isRow || !joined : isRow && !joined;
   // A thicker one closes the list.
   const auto isThicker = [&run] {
     constexpr double kMore = 0.5;  // points
@@ -143,7 +146,10 @@ double findHeight(const Run& run) {
   // The larger white is its own, unless what stands there has a place of its own.
   constexpr double kFar = 30;  // points
   const double white = run.At(run.first - 1).box.bottom - top;
-  if (run.end == run.stack->kids.size()) return white + top - bottom;
+  // Sums stand among the rows above them, though they may begin elsewhere.
+  const auto isRow = [&run](std::size_t i) { return run.At(i).kind == VNKNodeKind::Row && run.At(i).HasText(); };
+  if (run.end == run.stack->kids.size() || (isRow(run.first - 1) && isRow(run.first) && !isRow(run.end)))
+    return white + top - bottom;
   const auto [less, more] = std::minmax({white, bottom - run.At(run.end).box.top});
   return top - bottom + (more < less + kFar ? more : less);
 }

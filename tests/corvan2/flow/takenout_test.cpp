@@ -197,6 +197,25 @@ TEST(TakenOut, LinesEndWithTheRowsThatAreLeft) {
   }
 }
 
+TEST(TakenOut, ALineThatClosesAListStaysWithoutItsSum) {
+  std::string content = "60 630 440 1 re f BT /F 10 Tf ";
+  const auto add = [&content](int x, int y, const std::string& text) {
+    content += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
+  };
+  for (int row = 0; row < 3; ++row)
+    add(64, 700 - 16 * row, "Cannon"), add(300, 700 - 16 * row, "2"), add(400, 700 - 16 * row, "$100");
+  add(90, 652, "Subtotal:"), add(400, 652, "$600"), add(64, 600, "What comes next is told here");
+  const EditedPage edited(letterPage(content + "ET"));
+  const DKPageText text = vnkPageGetMarkedText(edited.page());
+  ASSERT_EQ(placeOf(edited.page(), u"What"), "64 597");
+  const std::size_t first = text.text.find(u"Sub"), end = text.text.find(u"$600") + 4;
+  ASSERT_EQ(vnkPageDeleteText(edited.page(), text, {first, end - first}), 0);
+  const std::vector<Rect> rules = vnkPageFindRules(edited.page());
+  ASSERT_EQ(rules.size(), 1U);
+  EXPECT_NEAR(rules.front().bottom, 646, 1);
+  EXPECT_EQ(placeOf(edited.page(), u"What"), "64 613");
+}
+
 TEST(TakenOut, WhatFollowsComesBackOnPaperToo) {
   constexpr int kLines = 51;  // of a column
   std::vector<std::string> contents;
