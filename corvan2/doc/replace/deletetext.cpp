@@ -195,11 +195,39 @@ static bool isLineOfProgram(DKPage* page, const DKPageText& text, const DKTextRa
   return false;
 }
 
+// Whether all text of one cell is marked, and others in its row have some: it is to be empty, and the row stays with
+// its number.
+static bool isTextOfCell(DKPage* page, const DKPageText& text, const DKTextRange& range) {
+  const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
+  const auto isTextOf = [&](const VNKGrid& grid) {
+    DKMatrix upright;
+    calcInverseMatrix(upright, read->turns[grid.turn]);
+    const auto findCell = [&](std::size_t letter) {
+      return vnkGridFindCell(grid, dkPointTransform(rectCentre(text.boxes[letter]), upright));
+    };
+    const int marked = findCell(range.first);
+    if (!grid.ruled || marked < 0) return false;
+    const VNKGridCell& own = grid.cells[static_cast<std::size_t>(marked)];
+    bool others = false;
+    for (std::size_t i = 0; i < text.text.size(); ++i) {
+      if (!text.owners[i] || text.text[i] == u' ') continue;
+      const int found = findCell(i);
+      if ((found == marked) != (i >= range.first && i < range.first + range.length)) return false;
+      if (found < 0 || found == marked) continue;
+      const VNKGridCell& cell = grid.cells[static_cast<std::size_t>(found)];
+      others |= cell.row == own.row && cell.rowSpan == own.rowSpan;
+    }
+    return others;
+  };
+  return std::ranges::any_of(read->grids, isTextOf);
+}
+
 // What stands by itself in the tree of the page goes with all that is drawn for it. Else texts close up by themselves;
 // where that would harm others, the place is only emptied.
 static int deleteSoundly(DKPage* page, const DKPageText& text, const DKTextRange& range) {
   if (isLineOfProgram(page, text, range)) return vnkPageEmptyText(page, text, range);
-  if (const std::unordered_set<const DKVisual*> whole = findWholeTexts(text, range); !whole.empty()) {
+  const std::unordered_set<const DKVisual*> whole = findWholeTexts(text, range);
+  if (!whole.empty() && !isTextOfCell(page, text, range)) {
     const int error = vnkPageTakeNodes(page, whole);
     if (error != VNK_NOT_IN_SCOPE) return error;
     vnkErrorClear();
@@ -211,7 +239,7 @@ static int deleteSoundly(DKPage* page, const DKPageText& text, const DKTextRange
 
 // Forms keep their numbers, for their instructions name them.
 static int deleteAndCountOn(DKPage* page, const DKPageText& text, const DKTextRange& range) {
-  if (vnkPageKeepsPlaces(page)) return deleteSoundly(page, text, range);
+  if (vnkPageKeepsPlaces(page) || isTextOfCell(page, text, range)) return deleteSoundly(page, text, range);
   VNKCountedLabels numbers(page, text, range);
   const int error = deleteSoundly(page, text, numbers.range());
   return error ? error : numbers.CountOn();
@@ -278,7 +306,9 @@ bool vnkSelectionHasSign(const DKTLSelection& selection) {
       (selection.begin() > dkTLLabelEnd(story, first) && !isBehindNumber(story, first, selection.begin())))
     return false;
   const Selected selected(selection);
-  if (!selected.range || isLineOfProgram(selected.page, selected.text, *selected.range)) return false;
+  if (!selected.range || isLineOfProgram(selected.page, selected.text, *selected.range) ||
+      isTextOfCell(selected.page, selected.text, *selected.range))
+    return false;
   return vnkPageCanTakeNodes(selected.page, findWholeTexts(selected.text, *selected.range)) ||
          (!vnkPageKeepsPlaces(selected.page) &&
           VNKCountedLabels(selected.page, selected.text, *selected.range).HasChanges());

@@ -291,6 +291,27 @@ TEST(CloseUp, TheTextOfAnItemIsMarkedWithoutItsNumber) {
   EXPECT_TRUE(vnkSelectionHasSign(item)) << "the next one is the second then";
 }
 
+// Without lines between them it is the number of an item, which goes with it.
+TEST(CloseUp, ACellIsEmptiedAndItsRowKeepsItsNumber) {
+  std::string texts = "BT /F 10 Tf ", lines;
+  for (int row = 0; row < 5; ++row) {
+    const std::string number = std::to_string(row + 1);
+    texts += at(60, 687 - 20 * row, number + ".") + at(80, 687 - 20 * row, "name" + number) +
+             at(180, 687 - 20 * row, " ");  // as programs fill empty cells
+  }
+  for (int row = 0; row < 6; ++row) lines += "50 " + std::to_string(700 - 20 * row) + " 200 .5 re f ";
+  for (const int x : {50, 75, 170, 250}) lines += std::to_string(x) + " 600 .5 100 re f ";
+  for (const auto& [first, isRow] : {std::pair(u"name3", false), {u"3.", true}}) {
+    const Closed page(texts + "ET " + lines, first, u"name3");
+    EXPECT_EQ(page.Way(u"name4"), isRow ? 20 : 0);
+    EXPECT_EQ(page.Way(u"name2"), 0);
+  }
+  const EditedPage edited(letterPage(texts + "ET " + lines));
+  DKTLSelection name = placeBehind(edited.page(), u"name3");
+  name.first -= 5;
+  EXPECT_FALSE(vnkSelectionHasSign(name));
+}
+
 TEST(CloseUp, SelectedItemsGoWithTheirDrawnBullets) {
   std::string content = "BT /F 10 Tf ", bullets;
   for (int i = 0; i < 3; ++i) {
