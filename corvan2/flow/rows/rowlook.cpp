@@ -5,7 +5,6 @@
 #include <cmath>
 #include <cstdint>
 #include <map>
-#include <set>
 #include <vector>
 
 #include "corvan2/page/basics/alike.h"
@@ -72,20 +71,6 @@ bool vnkFramesGround(const std::vector<VNKDrawn>& drawn, std::size_t number) {
          dkColourEqual(frame->gstate->stroke, ground->gstate->fill);
 }
 
-std::optional<VNKSeam> vnkTableFindSeam(const DKPage* page, const Rect& table, double height) {
-  constexpr double kGap = 1;  // points between two rows
-  std::optional<double> above, below;
-  for (const VNKDrawn& each : vnkPageFindDrawn(page)) {
-    const Rect& box = each.box;
-    if (each.visual->kind != DKVisualKind::Path || box.height() < kThin || !rectOverlapY(box, table) ||
-        box.right < table.left - kOnEdge || box.left > table.right + kOnEdge)
-      continue;
-    if (isOn(box.bottom, height) && !isOn(box.top, height)) above = std::min(above.value_or(box.bottom), box.bottom);
-    if (isOn(box.top, height) && !isOn(box.bottom, height)) below = std::max(below.value_or(box.top), box.top);
-  }
-  return above && below && std::fabs(*above - *below) < kGap ? std::optional(VNKSeam{*above, *below}) : std::nullopt;
-}
-
 double vnkTableFindFoot(const DKPage* page, const Rect& table, double top, double bottom) {
   constexpr double kMost = 0.5;  // of the width of the table, and of the height of the row below its texts
   const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page);
@@ -105,23 +90,6 @@ double vnkTableFindFoot(const DKPage* page, const Rect& table, double top, doubl
   // Some programs paint the ground of the text by itself, and that of the rest of the cell below it.
   const double text = findEnd(top, bottom + kOnEdge), rest = findEnd(text, text - kThin);
   return rest < text - kThin ? rest : findEnd(top, bottom);
-}
-
-void vnkTableWiden(const DKPage* page, const VNKGrid& grid, Rect& table) {
-  if (grid.ruled && !grid.stored) return;
-  const auto isOnEdge = [&grid](double y) {
-    return std::ranges::any_of(grid.rows, [y](double edge) { return isOn(y, edge); });
-  };
-  std::vector<Rect> drawn;
-  for (const VNKDrawn& each : vnkPageFindDrawn(page))
-    if (each.visual->kind == DKVisualKind::Path && isOnEdge(each.box.top) && isOnEdge(each.box.bottom))
-      drawn.push_back(each.box);
-  std::ranges::sort(drawn, {}, &Rect::left);  // each cell may have its own
-  for (const Rect& box : drawn) {
-    if (!rectOverlapX(box, table)) continue;
-    table.left = std::min(table.left, box.left);
-    table.right = std::max(table.right, box.right);
-  }
 }
 
 // Browsers cut each side of a border with round corners out of a box. Both get longer then.

@@ -11,7 +11,6 @@
 struct DKPage;
 class VNKChain;
 struct VNKDrawn;
-struct VNKGrid;
 
 /// Calls `each` with the places of the level lines in a path, such as all of a table. Stroked ones have no height.
 void vnkPathForEachLevelLine(const DKPathObject& path, const std::function<void(const Rect& line)>& each);
@@ -21,19 +20,8 @@ DKPath vnkPathGetLevelLines(VNKChain& pool, const DKPathObject& path, double hei
 /// Some programs draw a frame of the same colour around each ground, right behind it. That is no line of the table.
 bool vnkFramesGround(const std::vector<VNKDrawn>& drawn, std::size_t number);
 
-/// Where a row ends whose grounds and sides are drawn row by row: between what ends there and what begins below it.
-struct VNKSeam {
-  double above, below;
-};
-/// The one next to a height of a table.
-std::optional<VNKSeam> vnkTableFindSeam(const DKPage* page, const Rect& table, double height);
-
 /// Where the ground of a table's last row ends, from its upper edge to below its texts. `bottom` where it has none.
 double vnkTableFindFoot(const DKPage* page, const Rect& table, double top, double bottom);
-
-/// Columns that only white parts end with their longest text, but lines and grounds of the rows go on: widens the box
-/// of such a table to theirs.
-void vnkTableWiden(const DKPage* page, const VNKGrid& grid, Rect& table);
 
 /// Makes a ground higher or lower: so far its upper and its lower edge go up.
 void vnkGroundMoveEdges(DKPage* page, DKPathObject* ground, double top, double bottom);

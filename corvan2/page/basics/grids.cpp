@@ -28,13 +28,6 @@ void vnkGridFinish(VNKGrid& grid) {
   }
 }
 
-Rect vnkGridGetDrawnBox(const VNKGrid& grid) {
-  constexpr double kBeside = 8, kAbove = 4;  // points
-  Rect box = grid.box;
-  rectGrow(box, kBeside, kAbove);
-  return box;
-}
-
 int vnkGridFindCell(const VNKGrid& grid, Point point) {
   if (!rectHasPoint(grid.box, point)) return -1;
   // A point on an edge belongs to what is above it or on its left.

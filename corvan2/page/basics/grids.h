@@ -47,8 +47,6 @@ void vnkGridCutCell(VNKGridCell cell, int end, const Crosses& crosses, std::vect
   }
   cells.push_back(cell);
 }
-/// With the lines and grounds of its rows, which stick out of the text.
-Rect vnkGridGetDrawnBox(const VNKGrid& grid);
 /// The cell at a point, into VNKGrid::cells; -1 outside.
 int vnkGridFindCell(const VNKGrid& grid, Point point);
 

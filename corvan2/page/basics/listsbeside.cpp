@@ -107,7 +107,7 @@ VNKListsBeside::VNKListsBeside(const VNKPage& page, std::uint16_t turn) {
   if (!findByPages(page, turn, words) && !findByTitles(page, words, drawn, size) &&
       !findByMiddles(page, words, drawn, size) && !findByRows(page, words, drawn, size) &&
       !findByHeads(page, words, drawn, size))
-    begins_.clear(), levels_.clear();
+    begins_.clear();
   drawn_ = vnkFindDrawnBeside(page, words, drawn);
   // The order in which a page was drawn is surer than looks. Titles found by these stay beside each other.
   const auto isAmong = [this](const VNKDrawnBeside& each) { return each.bottom < top_ && each.top > bottom_; };
@@ -133,19 +133,15 @@ const std::vector<double>* VNKListsBeside::findBegins(int list, std::size_t& pla
   return nullptr;
 }
 
-// From where to where their titles stand, and which of these are beside each other.
+// From where to where their titles stand, and whether all of these are beside others.
 template <class Lists>
 void VNKListsBeside::noteTitles(const Lists& lists) {
   top_ = -HUGE_VAL;
-  levels_.clear();
   last_ = HUGE_VAL;
   std::vector<double> bases;
   for (const auto& [place, titles] : lists)
     for (const VNKWord* title : titles) {
-      const double top = title->base + title->size;
-      top_ = std::max(top_, top), last_ = std::min(last_, title->base);
-      if (std::ranges::any_of(bases, [title](double base) { return vnkIsNear(base, title->base); }))
-        levels_.push_back(top);
+      top_ = std::max(top_, title->base + title->size), last_ = std::min(last_, title->base);
       bases.push_back(title->base);
     }
   cards_ = std::ranges::none_of(bases, [&bases](double base) {
@@ -166,8 +162,8 @@ bool VNKListsBeside::findByPages(const VNKPage& page, std::uint16_t turn, const 
     const Rect wall = dkRectTransform(line.box, upright);
     if (wall.width() > kVNKRuleThin || wall.height() < kWhole * height) continue;
     const double seam = rectCentre(wall).x;
-    const auto before = std::ranges::count_if(words, [seam](const VNKWord* word) { return word->right < seam; }),
-               behind = std::ranges::count_if(words, [seam](const VNKWord* word) { return word->left > seam; });
+    const auto before = std::ranges::count_if(words, [seam](const VNKWord*word) { return word->right < seam; }),
+               behind = std::ranges::count_if(words, [seam](const VNKWord*word) { return word->left > seam; });
     if (std::min(before, behind) < kFewest || before + behind < std::ssize(words) ||
         std::fabs((seam - page.page->cropBox.left) / width - 0.5) > kMiddle)
       continue;
@@ -238,7 +234,6 @@ bool VNKListsBeside::findByMiddles(const VNKPage& page, const Words& words, cons
 bool VNKListsBeside::findByRows(const VNKPage& page, const Words& words, const VNKObstacles& drawn, double size) {
   constexpr double kLarger = 1.05;
   constexpr std::size_t kRows = 3;  // that stand beside none
-  levels_.clear();                  // of other titles
   cards_ = false;
   Words titles = findTitles(page, words, size, kLarger);
   std::ranges::sort(titles, [](const VNKWord* a, const VNKWord* b) {
@@ -275,7 +270,6 @@ bool VNKListsBeside::findByRows(const VNKPage& page, const Words& words, const V
 bool VNKListsBeside::findByHeads(const VNKPage& page, const Words& words, const VNKObstacles& drawn, double size) {
   constexpr std::size_t kRows = 3;
   constexpr double kApart = 1.5;  // ems
-  levels_.clear();                // of other titles
   cards_ = true;
   const auto isHead = [&](const VNKWord* word) {
     const bool bold = dkFontStyleIsBold(dkFontGetStyleCode(word->text->font));
@@ -413,13 +407,6 @@ int VNKListsBeside::Find(Point begin) const {
     before += each.begins.size();
   }
   return 0;
-}
-
-double VNKListsBeside::FindLevelTitles(double below) const {
-  double highest = -HUGE_VAL;
-  for (const double level : levels_)
-    if (level < below) highest = std::max(highest, level);
-  return highest;
 }
 
 std::vector<Rect> VNKListsBeside::FindAreas(const Rect& text, double least) const {

@@ -23,9 +23,6 @@ class VNKListsBeside {
   bool IsDrawn(int list) const { return list > static_cast<int>(begins_.size()); }
   /// Whether a box has all of their titles in it.
   bool AreIn(const Rect& box) const;
-  /// The top of the next titles below a height that stand beside each other, as parts of the lists that begin together;
-  /// far below the page where there are none.
-  double FindLevelTitles(double below) const;
   /// Where each of them is; `text` is all of the page's. None where they are no higher than `least`, or where all
   /// titles stand beside others: cards do so.
   std::vector<Rect> FindAreas(const Rect& text, double least) const;
@@ -52,7 +49,6 @@ class VNKListsBeside {
   const std::vector<double>* findBegins(int list, std::size_t& place) const;
 
   std::vector<double> begins_;              ///< of those with titles, ascending
-  std::vector<double> levels_;              ///< tops of titles beside each other
   bool cards_ = false;                      ///< no title stands by itself
   double top_ = 0, last_ = 0, bottom_ = 0;  ///< `last_`: the baseline of the lowest title
   std::vector<VNKDrawnBeside> drawn_;       ///< others, above and below these

@@ -146,7 +146,7 @@ TEST(ListsBeside, KeepTheirTitlesBesideEachOtherInBrowsersToo) {
   for (const istrview producer : {u"Writer", u"Skia/PDF m120"}) {
     EditedPage edited(PdfBuilder::Page(content + "ET", kFonts));
     dkDocSetInfo(edited.page()->doc, "Producer", producer);
-    EXPECT_NEAR(VNKListsBeside(*vnkPageRead(edited.page()), 0).FindLevelTitles(80), 58, 1);
+    EXPECT_EQ(VNKListsBeside(*vnkPageRead(edited.page()), 0).count(), 2);
   }
 }
 
