@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "corvan2/flow/frames/beginedit.h"
-#include "corvan2/flow/frames/showstory.h"
 #include "corvan2/flow/frames/textshadows.h"
 #include "corvan2/flow/net/modestways.h"
 #include "corvan2/flow/rows/decimals.h"
@@ -12,7 +11,6 @@
 #include "corvan2/flow/rows/itemparts.h"
 #include "corvan2/flow/rows/labelgrounds.h"
 #include "corvan2/flow/rows/listbehind.h"
-#include "corvan2/flow/rows/rowsigns.h"
 #include "corvan2/flow/rows/sharedcolumns.h"
 #include "corvan2/flow/tree/overlaycopies.h"
 #include "corvan2/flow/tree/treemoves.h"
@@ -35,12 +33,10 @@ static int changeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& e
   VNKModestWays ways(story);
   VNKDecimalColumn decimals(story);
   const VNKDottedLines dots(story);
-  VNKRowSigns signs(story);
   VNKLabelGround label(story);
   const auto editAndShare = [&](DKTLStory& text) {
     const VNKItemParts parts(text);
     if (const int failed = edit(text)) return failed;
-    signs.Find(text);
     if (const int failed = parts.Follow(text)) return failed;
     decimals.Align();
     if (const int failed = columns.Share(text)) return failed;
@@ -54,7 +50,6 @@ static int changeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& e
     shadows.Cast(story);
     ++story.pages.front().changeCount;
   } else {
-    if (signs.Follow(story)) vnkStoryNoteShown(story);
     shadows.Follow(story);
   }
   // Kept for the next edit it would name pages that may be gone by then. Those that were added for text go with it.
