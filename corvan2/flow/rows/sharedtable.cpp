@@ -29,10 +29,15 @@ constexpr std::array kSides{VNKSide::Left, VNKSide::Right, VNKSide::Centre};
 struct Part {
   DKPage* page = nullptr;
   std::shared_ptr<const VNKPage> reading = vnkPageRead(page);
-  std::unordered_map<const DKVisual*, std::vector<const DKDict*>> tags = vnkPageReadTags(page);
   const VNKGrid* grid = nullptr;
-  std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page);
+  std::unordered_map<const DKVisual*, std::vector<const DKDict*>> tags = {};
+  std::vector<VNKDrawn> drawn = {};
   std::vector<Rect> words = {};  ///< grounds that are as wide as words
+
+  void Read() {
+    tags = vnkPageReadTags(page);
+    drawn = vnkPageFindDrawn(page);
+  }
 };
 
 // Reads the table around a text.
@@ -48,6 +53,7 @@ class TableReader {
     for (const VNKGrid& grid : own().reading->grids)
       if (isLevel(own(), grid) && findColumns(own(), grid, story_.lines.front())) parts_.front().grid = &grid;
     if (!own().grid || own().grid->columns.size() < 3) return false;
+    parts_.front().Read();
     findOtherPages();
     if (!findCells()) return false;
     const bool seen = isLastSeen();
@@ -89,6 +95,8 @@ class TableReader {
         DKPage* next = dkDocGetPage(doc, page + step * i);
         if (!next) break;
         Part part{.page = next};
+        if (part.reading->grids.empty()) break;
+        part.Read();
         for (const VNKGrid& grid : part.reading->grids)
           if (isLevel(part, grid) && grid.columns.size() == own().grid->columns.size() &&
               findElement(part, grid) == element)
