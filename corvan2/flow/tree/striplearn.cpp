@@ -353,7 +353,7 @@ bool breakThere(VNKReadStrip& strip, std::size_t last) {
   };
   const auto fits = [=](VNKStripThing& thing) {
     const double room = end - thing.from;
-    return thing.to > end - kHair && std::exchange(thing.fits, room) > room;
+    return vnkStripIsNear(thing.from, from) && thing.to > end - kHair && std::exchange(thing.fits, room) > room;
   };
   return (strip.pages.browser &&
           changeAll([](VNKStripThing& thing) { return !std::exchange(thing.footless, true); })) ||
