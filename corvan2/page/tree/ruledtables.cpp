@@ -49,6 +49,63 @@ bool isTable(const VNKRuledTable& table) {
          runThrough(table, table.box.top) && runThrough(table, table.box.bottom);
 }
 
+// Whether lines run around it and nowhere else. At the end of a page it may be open.
+bool isFrame(const VNKRuledTable& net) {
+  constexpr double kLeast = 8;  // points; less has no text in it
+  const Rect& box = net.box;
+  if (box.width() < kLeast || box.height() < kLeast) return false;
+  bool left = false, right = false, level = false;
+  for (const Rect& rule : net.rules) {
+    const Point at = rectCentre(rule);
+    const bool isLeft = at.x<box.left + kTouch, isRight = at.x> box.right - kTouch;
+    if (isLevel(rule) ? at.y < box.top - kTouch && at.y > box.bottom + kTouch : !isLeft && !isRight) return false;
+    level |= isLevel(rule);
+    left |= !isLevel(rule) && isLeft;
+    right |= !isLevel(rule) && isRight;
+  }
+  return left && right && level;
+}
+
+bool areNeighbours(const Rect& a, const Rect& b) {
+  Rect around = a;
+  rectGrow(around, kApart, kApart);
+  return rectOverlap(around, b) && !rectInsideTol(a, b, kTouch) && !rectInsideTol(b, a, kTouch);
+}
+
+// Some programs draw a frame around each cell, a little apart from the next ones.
+std::vector<VNKRuledTable> joinFrames(std::vector<VNKRuledTable> frames) {
+  constexpr std::size_t kLeast = 4;
+  constexpr double kFull = 0.7;  // of the table
+  std::vector<VNKRuledTable> tables;
+  while (!frames.empty()) {
+    std::vector<VNKRuledTable> cells{std::move(frames.back())};
+    frames.pop_back();
+    for (std::size_t i = 0; i < cells.size(); ++i) {
+      const Rect box = cells[i].box;
+      const auto near =
+          std::ranges::partition(frames, [&box](const VNKRuledTable& frame) { return !areNeighbours(frame.box, box); });
+      std::ranges::move(near, std::back_inserter(cells));
+      frames.erase(near.begin(), near.end());
+    }
+    VNKRuledTable table{cells.front().box, {}};
+    std::vector<double> tops, lefts;
+    double full = 0;
+    for (const VNKRuledTable& cell : cells) {
+      table.box = rectUnion(table.box, cell.box);
+      std::ranges::copy(cell.rules, std::back_inserter(table.rules));
+      tops.push_back(cell.box.top);
+      lefts.push_back(cell.box.left);
+      full += rectArea(cell.box);
+    }
+    if (cells.size() < kLeast || countPlaces(std::move(tops)) < 2 || countPlaces(std::move(lefts)) < 2 ||
+        full < kFull * rectArea(table.box))
+      continue;
+    std::ranges::sort(table.rules, std::greater<>(), &Rect::top);
+    tables.push_back(std::move(table));
+  }
+  return tables;
+}
+
 }  // namespace
 
 Rect VNKRuledTable::FindCell(const Rect& text) const {
@@ -90,13 +147,19 @@ std::vector<VNKRuledTable> vnkRulesFindTables(std::vector<Rect> rules) {
   for (std::size_t i = 0; i < rules.size(); ++i)
     for (std::size_t j = i + 1; j < rules.size() && rules[j].top > rules[i].bottom - kTouch; ++j)
       if (rules[i].left < rules[j].right + kTouch && rules[j].left < rules[i].right + kTouch) net[find(j)] = find(i);
-  std::vector<VNKRuledTable> nets(rules.size()), tables;
+  std::vector<VNKRuledTable> nets(rules.size()), tables, frames;
   for (std::size_t i = 0; i < rules.size(); ++i) {
     VNKRuledTable& table = nets[find(i)];
     table.box = table.rules.empty() ? rules[i] : rectUnion(table.box, rules[i]);
     table.rules.push_back(rules[i]);
   }
-  for (VNKRuledTable& table : nets)
-    if (!table.rules.empty() && isTable(table)) tables.push_back(std::move(table));
+  for (VNKRuledTable& net : nets) {
+    if (net.rules.empty()) continue;
+    if (isTable(net))
+      tables.push_back(std::move(net));
+    else if (isFrame(net))
+      frames.push_back(std::move(net));
+  }
+  std::ranges::move(joinFrames(std::move(frames)), std::back_inserter(tables));
   return tables;
 }

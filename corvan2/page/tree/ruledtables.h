@@ -1,4 +1,5 @@
-// Tables whose cells lines part: nets of lines that touch each other, in whatever pieces they are drawn.
+// Tables whose cells lines part: nets of lines that touch each other, in whatever pieces they are drawn, or a frame
+// around each cell, a little apart from the next ones.
 #pragma once
 
 #include <vector>

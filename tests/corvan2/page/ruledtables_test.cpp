@@ -19,6 +19,13 @@ std::vector<Rect> drawPieces() {
   return rules;
 }
 
+void drawFrame(std::vector<Rect>& rules, const Rect& box) {
+  rules.push_back({box.top, box.left, box.top - 0.5, box.right});
+  rules.push_back({box.bottom + 0.5, box.left, box.bottom, box.right});
+  rules.push_back({box.top, box.left, box.bottom, box.left + 0.5});
+  rules.push_back({box.top, box.right - 0.5, box.bottom, box.right});
+}
+
 }  // namespace
 
 TEST(RuledTables, PiecesThatTouchAreOneNet) {
@@ -42,4 +49,20 @@ TEST(RuledTables, AFrameWithOneLineIsNone) {
                                   {700, 100, 600, 101},
                                   {700, 299, 600, 300}})
                   .empty());
+}
+
+TEST(RuledTables, CellsWithFramesOfTheirOwnAreOneTable) {
+  std::vector<Rect> rules;
+  drawFrame(rules, {700, 100, 660, 197});  // beside two rows
+  drawFrame(rules, {700, 200, 681, 297});
+  drawFrame(rules, {678, 200, 660, 297});
+  drawFrame(rules, {657, 100, 640, 197});
+  drawFrame(rules, {657, 200, 640, 297});
+  drawFrame(rules, {702, 98, 638, 299});  // around all
+  drawFrame(rules, {600, 100, 580, 297});
+  const std::vector<VNKRuledTable> tables = vnkRulesFindTables(std::move(rules));
+  ASSERT_EQ(tables.size(), 1u);
+  EXPECT_NEAR(tables[0].box.bottom, 640, 1);
+  EXPECT_NEAR(tables[0].FindCell({695, 210, 685, 250}).bottom, 681, 1);
+  EXPECT_NEAR(tables[0].FindCell({695, 110, 685, 150}).bottom, 660, 1);
 }
