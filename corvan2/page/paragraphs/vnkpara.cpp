@@ -159,7 +159,8 @@ class ParaFinder {
     const bool hangs =
         at - 1 == first && (std::abs(next.left - head.textLeft) < aligned || isBelowWord(head, next.left));
     if (byHand_[at] || (paired_[at - 1] && paired_[at]) || vnkLineIsNamedNumber(page_, next) || isTightItem(next) ||
-        isNextNote(head, next) || facts_.bullets[next.turn].FindBefore({next.left, next.base}, next.size))
+        isNextNote(head, next) || isItemWithin(head, above, next) ||
+        facts_.bullets[next.turn].FindBefore({next.left, next.base}, next.size))
       return true;
     const Pair pair{first, at, head, above, next, size, aligned, full, hangs};
     if (const std::optional<bool> begins = beginsByLook(pair)) return *begins;
@@ -178,6 +179,17 @@ class ParaFinder {
     };
     const int number = numberOf(next);
     return number > 1 && numberOf(head) == number - 1;
+  }
+
+  // "a)" below the sentence that ends an item, where its text goes on. Names of people begin with a letter and a point.
+  bool isItemWithin(const VNKLine& head, const VNKLine& above, const VNKLine& next) const {
+    constexpr std::size_t kMost = 4;  // letters: "(iv)"
+    if (!head.label || !next.label || !above.sentenceEnd ||
+        std::abs(next.left - head.textLeft) > kVNKAligned * head.size)
+      return false;
+    const istr text = vnkLineText(page_, next);
+    const std::size_t end = text.find_first_of(u" \t");
+    return end <= kMost && end > 0 && text[end - 1] == u')';
   }
 
   // Whether a line begins with a bullet and no white behind it.

@@ -844,3 +844,11 @@ TEST(Paragraphs, OfItemsHoldLinesThatAreSetWide) {
   for (const VNKGalley& galley : page.galleys) items += std::ranges::count_if(galley.paras, isItem);
   EXPECT_EQ(items, 3);
 }
+
+TEST(Paragraphs, AreTheItemsWithinAnItem) {
+  const std::string text = "(Ships leave from here to the north of it.) Tj ";
+  EXPECT_EQ(countParas(read(pageOf("(1\\)) Tj 9 0 Td " + text + "-9 -6 Td (2\\)) Tj 9 0 Td " + text +
+                                   "0 -6 Td (a\\)) Tj 9 0 Td (The next one goes to Hull.) Tj "
+                                   "-9 -6 Td (b\\)) Tj 9 0 Td (The next one goes to Hull.) Tj"))),
+            4U);
+}
