@@ -38,6 +38,13 @@ double placeIn(const DKTLStory& story, std::size_t end) {
   return x;
 }
 
+// Many programs write a blank behind the text of a cell, which lines lose when they are laid out anew.
+double findEnd(const DKTLStory& story) {
+  std::uint32_t end = dkTLStoryEnd(story);
+  while (end > 0 && story.chars[end - 1].flags & (DKTL_GAP | DKTL_BLANK)) --end;
+  return placeIn(story, end);
+}
+
 // Whole numbers end at the point of the others.
 double findPoint(const DKTLStory& story, const istr& number, ichar sign) {
   return placeIn(story, std::min(number.rfind(sign), number.size()));
@@ -68,7 +75,7 @@ std::vector<Number> findOthers(const DKTLStory& story) {
     const std::size_t point = number.find_last_of(kPoints);
     if (point == istr::npos) continue;
     others.push_back(
-        {std::fabs(line.y - story.lines.front().y), line.x, placeIn(*each, point), line.x + line.width, number[point]});
+        {std::fabs(line.y - story.lines.front().y), line.x, placeIn(*each, point), findEnd(*each), number[point]});
   }
   std::ranges::sort(others, {}, &Number::down);
   others.resize(std::min(others.size(), kMost));
@@ -98,13 +105,6 @@ bool endAt(const std::vector<Number>& numbers, double left, double right) {
   return ends + both > 0 && (ends >= begins || both > begins);
 }
 
-// How wide a number was when its edges were the author's: after a few keys it may begin or end below others by chance.
-double findFirstWidth(const DKTLStory& story) {
-  const DKTLLine& line = story.lines.front();
-  const bool moved = (line.flags & DKTL_LINE_MOVED) != 0;
-  return !moved && story.flow && !story.flow->first.empty() ? story.flow->first.front().width : line.width;
-}
-
 }  // namespace
 
 VNKDecimalColumn::VNKDecimalColumn(DKTLStory& story) : story_(story) {
@@ -112,11 +112,15 @@ VNKDecimalColumn::VNKDecimalColumn(DKTLStory& story) : story_(story) {
   const std::vector<Number> others = findOthers(story);
   const istr number = numberOf(story);
   if (!standAtPoints(others)) {
-    const DKTLLine& line = story.lines.front();
     if (others.empty() || story.paras.front().props.align != DKTLAlign::Left) return;
-    const double width = findFirstWidth(story), left = width > 0 ? line.x : others.front().left,
-                 right = width > 0 ? line.x + width : others.front().right;
-    if (endAt(others, left, right)) end_ = right;
+    const DKTLLine& line = story.lines.front();
+    const double left = line.width > 0 ? line.x : others.front().left,
+                 right = line.width > 0 ? findEnd(story) : others.front().right;
+    vnkFlowBegin(story);
+    if (!story.flow) return;  // it can't be edited
+    std::optional<bool>& ends = story.flow->endsBelowOthers;
+    if (!ends) ends = endAt(others, left, right);
+    if (*ends) end_ = number.empty() ? others.front().right : right;
     return;
   }
   const double point = others.front().point;
@@ -130,6 +134,6 @@ void VNKDecimalColumn::Align() {
   const istr number = numberOf(story_);
   if (number.empty()) return;
   DKTLLine& line = story_.lines.front();
-  line.x += point_ ? *point_ - findPoint(story_, number, sign_) : *end_ - line.x - line.width;
+  line.x += point_ ? *point_ - findPoint(story_, number, sign_) : *end_ - findEnd(story_);
   line.flags |= DKTL_LINE_MOVED;
 }

@@ -23,7 +23,10 @@ struct VNKStoryFlow {
   std::vector<VNKFlowMark> first;        ///< its lines before the first edit
   std::size_t galleys = 0;               ///< its own frames; the others are on pages that its lines have come to
   std::map<std::uint32_t, double> tops;  ///< of its frames, when they were read
-  std::shared_ptr<VNKTreeSteps> steps;   ///< in which its page was laid out anew for it
+  /// Whether it is in a column of amounts that end below each other. Its first edit tells, while its edges are the
+  /// author's: after a few keys it may begin or end below others by chance.
+  std::optional<bool> endsBelowOthers;
+  std::shared_ptr<VNKTreeSteps> steps;  ///< in which its page was laid out anew for it
 
   // What had been tried when it did harm, so that longer texts aren't tried again: in characters of the text. See
   // modestways.h.

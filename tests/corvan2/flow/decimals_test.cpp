@@ -49,6 +49,32 @@ TEST(Decimals, LongerAmountsEndWhereTheOthersDo) {
   EXPECT_NEAR(endOf(u"1003.89"), end, 0.1);
 }
 
+// With a blank behind each of them, and signs behind one that belong to a note.
+TEST(Decimals, AmountsEndWhereTheyDidAfterEachKey) {
+  std::string content = "BT /F 5 Tf 8 TL 10 90 Td ";
+  for (const char* amount : {"5.8", "5.9", "6.0", "5.7", "5.3**"})
+    content += "(Weight) Tj 70 0 Td (" + std::string(amount) + " ) Tj -70 0 Td T* ";
+  const EditedPage edited(PdfBuilder::Page(content + "ET", kFonts));
+  const auto endOf = [&edited](istr amount) {
+    const DKPageText text = vnkPageGetText(edited.page());
+    return text.boxes[text.text.find(amount, text.text.find(u"5.8") + 3) + amount.size() - 1].right;
+  };
+  const double end = endOf(u"6.0");
+  Typed amount(edited, u"5.9");
+  istr now = u"5.9";
+  for (const ichar key : istrview(u"\b\b\b15.9")) {
+    if (key == u'\b') {
+      amount.Delete(1);
+      now.pop_back();
+    } else {
+      amount.Type({&key, 1});
+      now += key;
+    }
+    if (now.size() < 2) continue;  // other texts have that digit, too
+    EXPECT_NEAR(endOf(now), end, 0.1) << istrtoUTF8(now);
+  }
+}
+
 TEST(Decimals, AColumnThatBeginsAtOnePlaceKeepsThat) {
   const EditedPage edited(
       PdfBuilder::Page("BT /F 5 Tf 8 TL 10 90 Td (Power) Tj 70 0 Td (28,406) Tj -70 0 Td T* (Gas) Tj "
