@@ -490,7 +490,7 @@ bool explainCut(VNKReadStrip& strip) {
     vnkStripCut(strip.things, strip.pages.GetHeights(), strip.habits);
     const std::optional<std::size_t> wrong = findWrong(strip);
     if (!wrong && standsThere(strip)) return true;
-    if (!wrong && strip.pages.browser && beginThere(strip)) continue;
+    if (!wrong && beginThere(strip)) continue;
     if (!wrong) return false;
     if (!explain(strip, *wrong)) return false;
   }
