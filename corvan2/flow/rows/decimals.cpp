@@ -21,10 +21,11 @@ bool isCell(const DKTLStory& story) {
          story.chars.size() <= kLongest;
 }
 
-// Empty when it is none.
+// Without the signs of notes behind it. Empty when it is none.
 istr numberOf(const DKTLStory& story) {
   static constexpr istrview kOthers = u".,+-\u2212\u2013' \u00A0\u202F";
   istr text = dkTLGetStr(story, 0, dkTLStoryEnd(story));
+  text.erase(text.find_last_not_of(u" *\u2020\u2021") + 1);
   const auto isDigit = [](ichar c) { return vnkIsDigit(c); };
   const auto isPart = [](ichar c) { return vnkIsDigit(c) || kOthers.find(c) != istrview::npos; };
   if (!std::ranges::all_of(text, isPart) || std::ranges::none_of(text, isDigit)) text.clear();
@@ -39,8 +40,8 @@ double placeIn(const DKTLStory& story, std::size_t end) {
 }
 
 // Many programs write a blank behind the text of a cell, which lines lose when they are laid out anew.
-double findEnd(const DKTLStory& story) {
-  std::uint32_t end = dkTLStoryEnd(story);
+double findEnd(const DKTLStory& story, const istr& number) {
+  std::size_t end = number.empty() ? dkTLStoryEnd(story) : number.size();
   while (end > 0 && story.chars[end - 1].flags & (DKTL_GAP | DKTL_BLANK)) --end;
   return placeIn(story, end);
 }
@@ -74,8 +75,8 @@ std::vector<Number> findOthers(const DKTLStory& story) {
     const istr number = numberOf(*each);
     const std::size_t point = number.find_last_of(kPoints);
     if (point == istr::npos) continue;
-    others.push_back(
-        {std::fabs(line.y - story.lines.front().y), line.x, placeIn(*each, point), findEnd(*each), number[point]});
+    others.push_back({std::fabs(line.y - story.lines.front().y), line.x, placeIn(*each, point), findEnd(*each, number),
+                      number[point]});
   }
   std::ranges::sort(others, {}, &Number::down);
   others.resize(std::min(others.size(), kMost));
@@ -115,7 +116,7 @@ VNKDecimalColumn::VNKDecimalColumn(DKTLStory& story) : story_(story) {
     if (others.empty() || story.paras.front().props.align != DKTLAlign::Left) return;
     const DKTLLine& line = story.lines.front();
     const double left = line.width > 0 ? line.x : others.front().left,
-                 right = line.width > 0 ? findEnd(story) : others.front().right;
+                 right = line.width > 0 ? findEnd(story, number) : others.front().right;
     vnkFlowBegin(story);
     if (!story.flow) return;  // it can't be edited
     std::optional<bool>& ends = story.flow->endsBelowOthers;
@@ -134,6 +135,6 @@ void VNKDecimalColumn::Align() {
   const istr number = numberOf(story_);
   if (number.empty()) return;
   DKTLLine& line = story_.lines.front();
-  line.x += point_ ? *point_ - findPoint(story_, number, sign_) : *end_ - findEnd(story_);
+  line.x += point_ ? *point_ - findPoint(story_, number, sign_) : *end_ - findEnd(story_, number);
   line.flags |= DKTL_LINE_MOVED;
 }

@@ -73,6 +73,8 @@ TEST(Decimals, AmountsEndWhereTheyDidAfterEachKey) {
     if (now.size() < 2) continue;  // other texts have that digit, too
     EXPECT_NEAR(endOf(now), end, 0.1) << istrtoUTF8(now);
   }
+  Typed(edited, u"5.3").Type(u"6");
+  EXPECT_NEAR(endOf(u"5.36"), end, 0.1);
 }
 
 TEST(Decimals, AColumnThatBeginsAtOnePlaceKeepsThat) {
