@@ -72,6 +72,21 @@ bool isWithinCell(const VNKNode& row) {
   return std::ranges::all_of(texts, [&cell](const VNKNode* text) { return rectHasPoint(cell, rectCentre(text->box)); });
 }
 
+// Whether rows are the cells of one column, beside others that reach over several of them: one more would part what
+// stands below from its own row.
+bool isOneColumn(const VNKNode& row) {
+  const VNKNode* table = vnkNodeFindTable(row);
+  if (!table) return false;
+  const std::vector<const VNKNode*> rows = vnkRowGetList(row).rows;
+  const Rect cell = table->table->FindCell(vnkNodeGetTexts(row).front()->box);
+  if (rows.size() < 2 || rectHasPoint(cell, rectCentre(rows[1]->box))) return false;
+  for (const VNKNode* up = row.up; up != table; up = up->up)
+    if (up->kind == VNKNodeKind::Row &&
+        std::ranges::count_if(up->kids, [](const auto& kid) { return kid->HasText(); }) > 1)
+      return true;
+  return false;
+}
+
 // Some of its cells may have grounds that part them from the others.
 const VNKNode& findWholeRow(const VNKNode& row) {
   constexpr double kLevel = 0.35;  // ems
@@ -90,7 +105,7 @@ const VNKNode* findRow(const VNKNode* text, bool signs = true) {
   if (!text) return nullptr;
   const VNKNode *ruled = vnkNodeFindRuledRow(*text), *row = vnkNodeFindRow(*text, signs);
   const VNKNode* found = ruled && !(row && isWithinCell(*row)) ? ruled : row;
-  return found ? &findWholeRow(*found) : nullptr;
+  return found && (found == ruled || !isOneColumn(*found)) ? &findWholeRow(*found) : nullptr;
 }
 
 // The same for what is said of a row below it.
@@ -585,12 +600,12 @@ class Addition {
     constexpr double kSame = 1.5;  // points
     const Rect cell = findCell(*row_, table), like = findCell(*model_, table);
     const double pitch = vnkRowGetPitch(*model_, findLeading());
-    const double lower = findLower();
-    const bool exact = lower == 0 && std::fabs(pitch - like.height()) < kSame;
-    down_ = exact ? pitch : like.height() - lower;
+    const double lower = findLower(), apart = table.table->apart;
+    const bool exact = lower == 0 && std::fabs(pitch - like.height() - apart) < kSame;
+    down_ = exact ? pitch : like.height() + apart - lower;
     base_ = exact && like_ == row_ && vnkRowHasOneLine(*row_)
                 ? vnkNodeGetBase(*row_, false) - down_
-                : cell.bottom - (like.top - vnkNodeGetBase(*model_, true));
+                : cell.bottom - apart - (like.top - vnkNodeGetBase(*model_, true));
     edge_ = cell.bottom;
     findLines(table, cell, like, lower);
     if (copies_.empty()) return false;
@@ -599,13 +614,14 @@ class Addition {
     return true;
   }
 
-  // What is drawn around the cells of a row, and the line between it and the next one. Those above sums and below names
-  // are often thicker.
+  // What is drawn around the cells of a row, and the line between it and the next one, or both lines where cells have
+  // frames of their own. Those above sums and below names are often thicker.
   void findLines(const VNKNode& table, const Rect& cell, const Rect& like, double lower) {
     constexpr double kSame = 1.5;  // points
     std::vector<Copy> above, below;
     double thickAbove = 0, thickBelow = 0;
-    const double high = std::fabs(down_ - cell.height()) < kSame ? down_ : cell.height();
+    const double apart = table.table->apart, whole = cell.height() + apart;
+    const double high = std::fabs(down_ - whole) < kSame ? down_ : whole;
     const auto add = [&](const VNKNode& node) {
       for (DKVisual* each : node.visuals) {
         Rect box;
@@ -617,7 +633,7 @@ class Addition {
         } else if (thick < 2 * kSame && std::fabs(level - cell.bottom) < kSame) {
           below.push_back({each, 0}), thickBelow = std::max(thickBelow, thick);
         } else if (std::fabs(box.top - like.top) < kSame && std::fabs(box.bottom - like.bottom) < kSame) {
-          copies_.push_back({each, like.top - cell.bottom, each->kind == DKVisualKind::Path ? lower : 0});
+          copies_.push_back({each, like.top - cell.bottom + apart, each->kind == DKVisualKind::Path ? lower : 0});
         } else if (isUpright() && hasLinesWithin(each)) {
           for (const double line : findLevelsWithin(each, cell.top + kSame, cell.top - kSame))
             above.push_back({each, high, 0, line});
@@ -631,7 +647,8 @@ class Addition {
     const Rect& all = table.table->box;
     const bool isFirst = cell.top > all.top - kSame, isLast = cell.bottom < all.bottom + kSame;
     const bool asBelow = isFirst || (!isLast && thickBelow < thickAbove);
-    std::ranges::copy(asBelow ? below : above, std::back_inserter(copies_));
+    if (asBelow || apart > 0) std::ranges::copy(below, std::back_inserter(copies_));
+    if (!asBelow || apart > 0) std::ranges::copy(above, std::back_inserter(copies_));
   }
 
   DKPage* page_;

@@ -72,6 +72,15 @@ bool areNeighbours(const Rect& a, const Rect& b) {
   return rectOverlap(around, b) && !rectInsideTol(a, b, kTouch) && !rectInsideTol(b, a, kTouch);
 }
 
+double findLeastApart(const std::vector<VNKRuledTable>& cells) {
+  double apart = kApart;
+  for (const VNKRuledTable& cell : cells)
+    for (const VNKRuledTable& below : cells)
+      if (const double white = cell.box.bottom - below.box.top; white > 0 && rectOverlapX(cell.box, below.box))
+        apart = std::min(apart, white);
+  return apart;
+}
+
 // Some programs draw a frame around each cell, a little apart from the next ones.
 std::vector<VNKRuledTable> joinFrames(std::vector<VNKRuledTable> frames) {
   constexpr std::size_t kLeast = 4;
@@ -101,6 +110,7 @@ std::vector<VNKRuledTable> joinFrames(std::vector<VNKRuledTable> frames) {
         full < kFull * rectArea(table.box))
       continue;
     std::ranges::sort(table.rules, std::greater<>(), &Rect::top);
+    table.apart = findLeastApart(cells);
     tables.push_back(std::move(table));
   }
   return tables;

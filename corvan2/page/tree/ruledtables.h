@@ -9,6 +9,7 @@
 struct VNKRuledTable {
   Rect box;
   std::vector<Rect> rules;
+  double apart = 0;  ///< from the lower line of a cell to the next one, where each has a frame of its own
 
   /// The cell around a text: up to the next lines on all sides. Columns without a line between them are one cell.
   Rect FindCell(const Rect& text) const;

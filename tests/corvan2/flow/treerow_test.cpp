@@ -16,6 +16,12 @@ std::string at(int x, int y, const std::string& text) {
   return "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
 }
 
+// 17 points high or more, 100 wide.
+std::string framed(int x, int bottom, const std::string& text, int height = 17) {
+  return std::to_string(x) + " " + std::to_string(bottom) + " 100 " + std::to_string(height) + " re S BT /F 9 Tf " +
+         at(x + 3, bottom + height - 12, text) + "ET ";
+}
+
 std::set<long> rulesOf(DKPage* page) {
   std::set<long> rules;
   for (const VNKDrawn& each : vnkPageFindDrawn(page))
@@ -432,4 +438,18 @@ TEST(TreeRow, SoftShadowsGoAlongWithTheirWords) {
   for (const DKVisual* each = edited.root()->first; each; each = dkVisGetNextInTree(each, edited.root()))
     left += each->kind == DKVisualKind::Path;
   EXPECT_EQ(left, 9U);
+}
+
+TEST(TreeRow, CellsWithFramesOfTheirOwnStandAsFarApart) {
+  std::string content = "0.5 w ";
+  for (int y = 700; y > 640; y -= 20)
+    content += framed(60, y, "Boat " + std::to_string(y)) + framed(163, y, "Oars " + std::to_string(y));
+  const EditedPage edited(letterPage(content));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {65, 688}, made), 0);
+  EXPECT_EQ(made.cells.size(), 2U);
+  EXPECT_EQ(placeOf(edited.page(), u"Boat 660"), "63 642");
+  std::set<long> frames;
+  for (const VNKDrawn& each : vnkPageFindDrawn(edited.page())) frames.insert(std::lround(each.box.bottom));
+  EXPECT_EQ(frames, (std::set<long>{700, 680, 660, 640}));
 }
