@@ -622,6 +622,12 @@ class Addition {
     double thickAbove = 0, thickBelow = 0;
     const double apart = table.table->apart, whole = cell.height() + apart;
     const double high = std::fabs(down_ - whole) < kSame ? down_ : whole;
+    // A cell that reaches over several rows gets longer instead.
+    const auto isOfRow = [&](const Rect& line) {
+      const double middle = rectCentre(cell).y;
+      const Rect own = table.table->FindCell({middle + 1, line.left, middle - 1, line.right});
+      return apart == 0 || (std::fabs(own.top - cell.top) < kSame && std::fabs(own.bottom - cell.bottom) < kSame);
+    };
     const auto add = [&](const VNKNode& node) {
       for (DKVisual* each : node.visuals) {
         Rect box;
@@ -629,9 +635,9 @@ class Addition {
         box = dkRectTransform(box, findUpright(turn_));
         const double level = rectCentre(box).y, thick = box.height();
         if (thick < 2 * kSame && std::fabs(level - cell.top) < kSame) {
-          above.push_back({each, high}), thickAbove = std::max(thickAbove, thick);
+          if (isOfRow(box)) above.push_back({each, high}), thickAbove = std::max(thickAbove, thick);
         } else if (thick < 2 * kSame && std::fabs(level - cell.bottom) < kSame) {
-          below.push_back({each, 0}), thickBelow = std::max(thickBelow, thick);
+          if (isOfRow(box)) below.push_back({each, 0}), thickBelow = std::max(thickBelow, thick);
         } else if (std::fabs(box.top - like.top) < kSame && std::fabs(box.bottom - like.bottom) < kSame) {
           copies_.push_back({each, like.top - cell.bottom + apart, each->kind == DKVisualKind::Path ? lower : 0});
         } else if (isUpright() && hasLinesWithin(each)) {

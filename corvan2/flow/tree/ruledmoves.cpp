@@ -232,10 +232,11 @@ void VNKTreeMoves::AddRow(const VNKNode& table, const Rect& above, double by) {
   const double foot = above.bottom + kSame;
   vnkNodeForEach(table, [&](const VNKNode& node) {
     if (node.visuals.empty()) return;
-    const bool isHigher = node.box.top > above.top + kSame || rectInsideTol(table.table->box, node.box, 2 * kSame);
+    const bool isOfMore = node.box.top > above.top + kSame || node.box.bottom < above.bottom - kSame ||
+                          rectInsideTol(table.table->box, node.box, 2 * kSame);
     if (node.box.top < foot)
       down_[&node] += by;
-    else if (node.kind != VNKNodeKind::Text && node.box.bottom < foot && isHigher)
+    else if (node.kind != VNKNodeKind::Text && node.box.bottom < foot && isOfMore)
       longer_[&node].push_back({foot, by});
   });
   GrowText(table, by);

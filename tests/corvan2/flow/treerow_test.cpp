@@ -18,8 +18,12 @@ std::string at(int x, int y, const std::string& text) {
 
 // 17 points high or more, 100 wide.
 std::string framed(int x, int bottom, const std::string& text, int height = 17) {
-  return std::to_string(x) + " " + std::to_string(bottom) + " 100 " + std::to_string(height) + " re S BT /F 9 Tf " +
-         at(x + 3, bottom + height - 12, text) + "ET ";
+  const auto point = [](int atX, int atY) { return std::to_string(atX) + " " + std::to_string(atY); };
+  const int right = x + 100, top = bottom + height;
+  std::string lines;
+  for (const int y : {bottom, top}) lines += point(x, y) + " m " + point(right, y) + " l S ";
+  for (const int side : {x, right}) lines += point(side, bottom) + " m " + point(side, top) + " l S ";
+  return lines + "BT /F 9 Tf " + at(x + 3, top - 12, text) + "ET ";
 }
 
 std::set<long> rulesOf(DKPage* page) {
@@ -449,7 +453,30 @@ TEST(TreeRow, CellsWithFramesOfTheirOwnStandAsFarApart) {
   ASSERT_EQ(vnkPageAddRow(edited.page(), {65, 688}, made), 0);
   EXPECT_EQ(made.cells.size(), 2U);
   EXPECT_EQ(placeOf(edited.page(), u"Boat 660"), "63 642");
-  std::set<long> frames;
-  for (const VNKDrawn& each : vnkPageFindDrawn(edited.page())) frames.insert(std::lround(each.box.bottom));
-  EXPECT_EQ(frames, (std::set<long>{700, 680, 660, 640}));
+  EXPECT_EQ(rulesOf(edited.page()), (std::set<long>{717, 700, 697, 680, 677, 660, 657, 640}));
+}
+
+// Cells that reach over several rows leave no white from side to side.
+TEST(TreeRow, NoCellComesInOneColumnAlone) {
+  std::string content = "0.5 w " + framed(60, 680, "Boat", 37) + framed(60, 640, "Pier", 37) +
+                        framed(163, 700, "Oars") + framed(163, 660, "Sails", 37) + framed(163, 640, "Lamps");
+  for (const int x : {266, 369})
+    for (int y = 700; y > 630; y -= 20) content += framed(x, y, "Rope " + std::to_string(x + y));
+  const EditedPage edited(letterPage(content));
+  VNKNewRow made;
+  EXPECT_NE(vnkPageAddRow(edited.page(), {374, 688}, made), 0);
+  EXPECT_EQ(placeOf(edited.page(), u"Rope 1029"), "372 662");
+}
+
+TEST(TreeRow, AFrameBesideSeveralRowsGetsLongerWithOneMore) {
+  std::string content = "0.5 w " + framed(60, 680, "Boat", 37);
+  for (const int y : {700, 680}) content += framed(163, y, "Oars") + framed(266, y, "Length");
+  content += framed(60, 660, "Pier") + framed(163, 660, "Sails") + framed(266, 660, "Width");
+  const EditedPage edited(letterPage(content));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {170, 707}, made), 0);
+  std::multiset<long> feet;  // of what is drawn for the first column
+  for (const VNKDrawn& each : vnkPageFindDrawn(edited.page()))
+    if (each.box.left < 162) feet.insert(std::lround(each.box.bottom));
+  EXPECT_EQ(feet, (std::multiset<long>{640, 640, 640, 657, 660, 660, 660, 717}));
 }
