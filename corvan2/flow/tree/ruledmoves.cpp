@@ -228,6 +228,17 @@ static const VNKNode& findAbove(const VNKNode& text) {
   return &row != &text && vnkRowHasOneLine(row) && vnkNodeGetPitch(text, text) ? row : text;
 }
 
+// Whether a paragraph that begins below a text of a row stands in the next one, which somebody fills in cell by cell.
+static bool hasCellBelow(const VNKNode& text, const VNKNode& row, double by) {
+  constexpr std::size_t kLeast = 3;  // columns; beside a single name words go on in another line
+  if (&row == &text || row.up->kind != VNKNodeKind::Stack || vnkNodeGetTexts(row).size() < kLeast) return false;
+  const std::size_t below = row.PlaceInUp() + 1;
+  if (below == row.up->kids.size() || !row.up->kids[below]->HasText()) return false;
+  return std::ranges::all_of(vnkNodeGetTexts(*row.up->kids[below]), [&](const VNKNode* other) {
+    return std::fabs(text.base - by - other->base) < kSame && !rectOverlapX(text.box, other->box);
+  });
+}
+
 void VNKTreeMoves::AddRow(const VNKNode& table, const Rect& above, double by) {
   const double foot = above.bottom + kSame;
   vnkNodeForEach(table, [&](const VNKNode& node) {
@@ -249,5 +260,6 @@ void VNKTreeMoves::GrowText(const VNKNode& text, double by, bool begins) {
     by = growTable(*up, *node, by);
     node = up;
   }
-  Grow(begins && node == &text ? findAbove(text) : *node, by);
+  const VNKNode& above = begins && node == &text ? findAbove(text) : *node;
+  if (!begins || node != &text || !hasCellBelow(text, above, by)) Grow(above, by);
 }

@@ -136,7 +136,8 @@ std::optional<std::size_t> VNKTreeFlow::findBegun(const std::vector<VNKFlowMark>
   const std::size_t place = offset + own.size() - 1 - same;
   const DKTLLine& line = story_.lines[place];
   if (place == offset || !(line.flags & DKTL_LINE_FIRST)) return {};
-  const std::uint32_t text = dkTLLabelEnd(story_, dkTLParaOf(story_, line.first));
+  std::uint32_t text = dkTLLabelEnd(story_, dkTLParaOf(story_, line.first));
+  while (text < line.end && story_.chars[text].flags & (DKTL_BLANK | DKTL_GAP)) ++text;  // it stood behind the caret
   const bool isEmpty = text >= line.end || (story_.chars[text].flags & DKTL_PARA_END);
   return isEmpty ? std::optional(place) : std::nullopt;
 }
@@ -149,6 +150,9 @@ double VNKTreeFlow::findWhiteAbove(const VNKPageTree& tree, std::size_t begun) c
   const DKTLLine &line = story_.lines[begun], &above = story_.lines[begun - 1];
   const VNKNode *first = tree.Find(before_[begin].text), *last = tree.Find(before_[begun - 1].text);
   if (!first || !last) return 0;
+  const auto isLevel = [&line](const VNKNode* text) { return std::fabs(text->base - line.y) < kSame; };
+  if (last->up->kind == VNKNodeKind::Row && std::ranges::any_of(vnkNodeGetTexts(*last->up), isLevel))
+    return 0;  // it stands beside a line that another cell has got
   const double after = dkTLSelectGetParaFormat({&story_, above.first, above.first}).spaceAfter.value_or(0);
   const double down = above.y - line.y, leading = down - after;
   std::optional<double> pitch = findPitch(*first, *last, leading);

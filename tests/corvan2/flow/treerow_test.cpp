@@ -480,3 +480,23 @@ TEST(TreeRow, AFrameBesideSeveralRowsGetsLongerWithOneMore) {
     if (each.box.left < 162) feet.insert(std::lround(each.box.bottom));
   EXPECT_EQ(feet, (std::multiset<long>{640, 640, 640, 657, 660, 660, 660, 717}));
 }
+
+TEST(TreeRow, CellsThatAreBegunOneByOneStandInOneRow) {
+  std::string content = "BT /F 9 Tf ";
+  for (int y = 700; y > 680; y -= 9)
+    for (const int x : {60, 200, 350, 450}) content += at(x, y, std::to_string(x + y));
+  const EditedPage edited(letterPage(content + at(60, 630, "All of them are ready.") + "ET"));
+  const std::array<std::pair<istrview, istrview>, 3> cells{
+      {{u"742", u"\n2001"}, {u"882", u"\n2002"}, {u"1032", u"\n2003"}}};
+  for (const auto& [above, typed] : cells) {
+    DKTLSelection caret = placeBehind(edited.page(), above);
+    ASSERT_TRUE(caret.story);
+    for (const ichar key : typed)
+      ASSERT_EQ(vnkChangeStory(*caret.story, [&](DKTLStory&) { return dkTLInsertText(caret, istrview(&key, 1)); }), 0);
+  }
+  std::set<long> bases;
+  const VNKPageTree tree = vnkPageMakeTree(edited.page());
+  for (const VNKNode* text : vnkNodeGetTexts(*tree.root))
+    if (vnkTextGetLetters(*text).starts_with(u"200")) bases.insert(std::lround(text->base));
+  EXPECT_EQ(bases.size(), 1U);
+}
