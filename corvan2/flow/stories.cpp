@@ -83,9 +83,18 @@ static Point placeOf(const DKTLStory& story) {
   return {dkTLGalleyFromLeft(story.galleys[line.galley], {0, line.x, 0, line.x}).left, line.y};
 }
 
+// The text that was changed last, where no other page shows it, too: each key asks again.
+struct ShownOnce {
+  std::weak_ptr<const void> story;
+};
+
 int vnkChangeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& edit, std::vector<DKTLDamage>* damage) {
   if (story.lines.empty() || story.pages.empty()) return changeWithOthers(story, edit, damage);
-  const VNKOverlayCopies copies(story.galleys[story.lines.front().galley].page, placeOf(story));
+  DKPage* page = story.galleys[story.lines.front().galley].page;
+  ShownOnce& once = dkDocCache<ShownOnce>(page->doc);
+  if (story.life && once.story.lock() == story.life) return changeWithOthers(story, edit, damage);
+  const VNKOverlayCopies copies(page, placeOf(story));
+  if (!copies.Any()) once.story = story.life;
   const int error = changeWithOthers(story, edit, damage);
   return error ? error : copies.Follow(damage);
 }
