@@ -131,7 +131,7 @@ class Tags {
   }
 
   DKDoc* doc_;
-  const std::unordered_map<const DKVisual*, std::vector<const DKDict*>> tags_;
+  const VNKPageTags tags_;
   mutable std::unordered_map<const DKDict*, int> ranks_;
 };
 

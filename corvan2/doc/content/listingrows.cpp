@@ -10,6 +10,7 @@
 #include "corvan2/doc/items/paratext.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/vnkpage.h"
+#include "global/vnkmiddle.h"
 
 namespace {
 
@@ -23,9 +24,7 @@ double findPitch(const VNKPage& page, const std::vector<const VNKLine*>& lines) 
       if (const VNKWord& word = page.words[number]; line->fixed && !word.blank && word.length > 0)
         widths.push_back((word.right - word.left) / word.length);
   if (widths.empty()) return std::max(kUsual * (lines.empty() ? 0 : lines.front()->size), kLeast);
-  const auto middle = widths.begin() + std::ssize(widths) / 2;
-  std::ranges::nth_element(widths, middle);
-  return std::max(*middle, kLeast);
+  return std::max(vnkGetMiddle(std::move(widths)), kLeast);
 }
 
 std::vector<const VNKLine*> linesOf(const VNKPage& page, const VNKBlock& block) {

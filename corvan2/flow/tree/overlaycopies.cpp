@@ -30,12 +30,6 @@ Things findThings(DKPage* page) {
   return things;
 }
 
-bool isSameBox(const Rect& one, const Rect& other) {
-  constexpr double kExact = 0.1;  // points
-  return std::fabs(one.left - other.left) < kExact && std::fabs(one.right - other.right) < kExact &&
-         std::fabs(one.top - other.top) < kExact && std::fabs(one.bottom - other.bottom) < kExact;
-}
-
 }  // namespace
 
 VNKOverlayCopies::VNKOverlayCopies(DKPage* page, Point at) : page_(page) {
@@ -66,7 +60,7 @@ VNKOverlayCopies::VNKOverlayCopies(DKPage* page, Point at) : page_(page) {
         copy.remains.insert(each);
       else if (place < theirs.size())
         copy.twins.push_back({each, theirs[place], each->bbox, vnkVisualGetLetters(each)});
-    const auto isTwin = [](const Twin& twin) { return isSameBox(twin.box, twin.copy->bbox); };
+    const auto isTwin = [](const Twin& twin) { return vnkIsPrintedAt(twin.box, twin.copy->bbox); };
     if (copy.twins.size() != overlays[0].size() || !std::ranges::all_of(copy.twins, isTwin)) continue;
     copy.box = copy.twins.front().box;
     for (const Twin& twin : copy.twins) copy.box = rectUnion(copy.box, twin.box);
@@ -101,7 +95,7 @@ int VNKOverlayCopies::follow(const Copy& copy) const {
     const auto twin = std::ranges::find(copy.twins, each, &Twin::own);
     const bool known = twin != copy.twins.end();
     if (known) above = twin->copy;
-    if (known && isSameBox(twin->box, each->bbox) && twin->letters == vnkVisualGetLetters(each)) continue;
+    if (known && vnkIsPrintedAt(twin->box, each->bbox) && twin->letters == vnkVisualGetLetters(each)) continue;
     DKVisual* made = dkVisCopySeen(page_, copy.page, each);
     DKGroup* group = above->parent ? above->parent : dkPageGetContent(copy.page)->root;
     if (const int error = dkVisInsertAfter(copy.page, group, above, made)) return error;
@@ -120,11 +114,11 @@ int VNKOverlayCopies::followLinks(DKPage* page) const {
   for (const auto& [link, was] : links_) {
     const bool gone = dkPageFindAnnot(page_, link) < 0;
     Rect now{};
-    if (!gone && (!dkAnnotGetRect(link, now) || isSameBox(was, now))) continue;
+    if (!gone && (!dkAnnotGetRect(link, now) || vnkIsPrintedAt(was, now))) continue;
     for (int i = dkPageGetAnnotCount(page); i-- > 0;) {
       DKDict* annot = dkPageGetAnnot(page, i);
       Rect box;
-      if (!annot || !dkAnnotGetRect(annot, box) || !isSameBox(box, was)) continue;
+      if (!annot || !dkAnnotGetRect(annot, box) || !vnkIsPrintedAt(box, was)) continue;
       if (!gone)
         dkAnnotMove(annot, dkMatrixTranslation(now.left - was.left, now.top - was.top));
       else if (const int error = dkPageDeleteAnnot(page, i))

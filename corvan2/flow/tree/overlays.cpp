@@ -40,10 +40,7 @@ Things readThings(DKPage* page) {
 }
 
 bool isSame(const Thing& one, const Thing& other) {
-  const auto near = [](double a, double b) { return std::fabs(a - b) < kExact; };
-  return one.visual->kind == other.visual->kind && near(one.box.top, other.box.top) &&
-         near(one.box.left, other.box.left) && near(one.box.bottom, other.box.bottom) &&
-         near(one.box.right, other.box.right) &&
+  return one.visual->kind == other.visual->kind && vnkIsPrintedAt(one.box, other.box) &&
          (!one.IsText() || vnkVisualGetLetters(one.visual) == vnkVisualGetLetters(other.visual));
 }
 
@@ -98,6 +95,12 @@ void addOverlays(const Rect& paper, const Things& own, const Things& others,
 }
 
 }  // namespace
+
+bool vnkIsPrintedAt(const Rect& one, const Rect& other) {
+  const auto near = [](double a, double b) { return std::fabs(a - b) < kExact; };
+  return near(one.top, other.top) && near(one.left, other.left) && near(one.bottom, other.bottom) &&
+         near(one.right, other.right);
+}
 
 std::vector<std::unordered_set<const DKVisual*>> vnkPagesFindOverlays(std::span<DKPage* const> pages) {
   std::vector<Things> things;

@@ -12,6 +12,8 @@
 struct DKPage;
 struct DKVisual;
 
+/// Whether two pages show a thing at one place, as far as a browser rounds it.
+bool vnkIsPrintedAt(const Rect& one, const Rect& other);
 /// Those of each page, told by the ones before and behind it.
 std::vector<std::unordered_set<const DKVisual*>> vnkPagesFindOverlays(std::span<DKPage* const> pages);
 /// The text of a page that stands at a point, or the nearest one above or below it. nullptr without any.

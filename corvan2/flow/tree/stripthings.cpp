@@ -31,9 +31,7 @@ void addGround(VNKReadStrip& strip, const VNKNode& node, DKVisual* visual, int p
   strip.items.push_back({page, 0, &node, {{page, visual, box}}});
 }
 
-using Tags = std::unordered_map<const DKVisual*, std::vector<const DKDict*>>;
-
-void readTags(VNKStripItem& item, const Tags& tags) {
+void readTags(VNKStripItem& item, const VNKPageTags& tags) {
   double left = HUGE_VAL, right = -HUGE_VAL;
   for (const DKVisual* each : item.node->visuals) {
     const auto found = tags.find(each);
@@ -43,7 +41,7 @@ void readTags(VNKStripItem& item, const Tags& tags) {
   }
 }
 
-void readNode(VNKReadStrip& strip, const VNKNode& node, int page, const Tags& tags) {
+void readNode(VNKReadStrip& strip, const VNKNode& node, int page, const VNKPageTags& tags) {
   if (node.kind == VNKNodeKind::Text) {
     const double left = strip.pages.LeftOf(page);
     strip.things.push_back(
@@ -60,7 +58,8 @@ void readNode(VNKReadStrip& strip, const VNKNode& node, int page, const Tags& ta
 
 bool vnkStripFindThings(VNKReadStrip& strip) {
   for (int i = 0; i < std::ssize(strip.pages.all); ++i)
-    readNode(strip, *strip.pages[i].tree.root, i, strip.pages.browser ? vnkPageReadTags(strip.pages[i].page) : Tags());
+    readNode(strip, *strip.pages[i].tree.root, i,
+             strip.pages.browser ? vnkPageReadTags(strip.pages[i].page) : VNKPageTags());
   if (strip.things.empty()) return false;
   vnkStripFindParagraphs(strip);
   return true;

@@ -7,8 +7,8 @@
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
 
-std::unordered_map<const DKVisual*, std::vector<const DKDict*>> vnkPageReadTags(DKPage* page) {
-  std::unordered_map<const DKVisual*, std::vector<const DKDict*>> tags;
+VNKPageTags vnkPageReadTags(DKPage* page) {
+  VNKPageTags tags;
   if (!dkDictGetDict(page->doc->catalog, DKN.StructTreeRoot)) return tags;
   const DKObj number = dkDictGet(page->dict, dkNameCreate("StructParents"));
   if (number.type != DKType::Int || number.integer < 0 || number.integer > INT32_MAX) return tags;

@@ -10,7 +10,8 @@ struct DKPage;
 struct DKVisual;
 
 /// The elements of each of them, from the outer one to that which it belongs to. Nothing for documents without tags.
-std::unordered_map<const DKVisual*, std::vector<const DKDict*>> vnkPageReadTags(DKPage* page);
+using VNKPageTags = std::unordered_map<const DKVisual*, std::vector<const DKDict*>>;
+VNKPageTags vnkPageReadTags(DKPage* page);
 /// The innermost element around a text that begins a line of its own, as text within a sentence never does: a
 /// paragraph, a title, an item, a cell. nullptr without any.
 const DKDict* vnkTagFindBlock(DKDoc* doc, const DKDict* element);

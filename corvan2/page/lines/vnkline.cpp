@@ -888,7 +888,7 @@ class LineFinder {
 
   VNKPage& page_;
   const VNKFieldColumns fieldColumns_{page_};
-  mutable std::optional<std::unordered_map<const DKVisual*, std::vector<const DKDict*>>> tags_;
+  mutable std::optional<VNKPageTags> tags_;
   mutable std::optional<VNKWhiteGaps> columns_;  ///< found when somebody asks: stored lines need none
   const VNKRedactedWhite white_;
   const VNKMarginNotes notes_;

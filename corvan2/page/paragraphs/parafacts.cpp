@@ -4,6 +4,7 @@
 
 #include "corvan2/page/basics/alike.h"
 #include "global/ichartype.h"
+#include "global/vnkmiddle.h"
 
 VNKParaFacts::VNKParaFacts(VNKPage& page, const VNKSurroundings& around)
     : page(page),
@@ -43,10 +44,7 @@ std::optional<double> VNKParaFacts::FindLeading(double size) const {
   std::vector<double> own;
   for (const auto& [its, leading] : leadings_)
     if (vnkIsSameSize(its, size) && leading > size && leading < kMost * size) own.push_back(leading);
-  if (own.empty()) return {};
-  const auto middle = own.begin() + std::ssize(own) / 2;
-  std::ranges::nth_element(own, middle);
-  return *middle;
+  return own.empty() ? std::nullopt : std::optional(vnkGetMiddle(std::move(own)));
 }
 
 bool vnkLinesHaveSameText(const VNKPage& page, const VNKLine& a, const VNKLine& b) {
