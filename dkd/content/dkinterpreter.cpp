@@ -342,7 +342,6 @@ void DKInterpreter::opDash() {
 
 void DKInterpreter::opExtGState() {
   doubt(content_.uncoloured);  // for some programs it may set colours there, and for others nothing
-
   applyExtGState(resource(DKN.ExtGState, operand(0).asName()).asDict());
 }
 

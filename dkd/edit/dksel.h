@@ -17,7 +17,8 @@ struct DKTLSelection {
 };
 
 /// Each widens a selection to the whole words, paragraphs or story that it touches. A paragraph includes the sign that
-/// ends it, but for the last one; of program text each line is one. An empty selection takes what lies at the caret; between a word and a sign, the word.
+/// ends it, but for the last one; of program text each line is one. An empty selection takes what lies at the caret;
+/// between a word and a sign, the word.
 void dkTLSelectWord(DKTLSelection& selection);
 /// What a double-click means: the word, or a whole number, date or time with the signs in it.
 void dkTLSelectWordOrNumber(DKTLSelection& selection);

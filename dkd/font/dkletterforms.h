@@ -6,6 +6,6 @@
 
 class DKFont;
 
-/// False for a Latin letter or digit that clearly looks like another one. Those in which letters
-/// are pictures or little pages tell nothing.
+/// False for a Latin letter or digit that clearly looks like another one. Fonts whose letters are pictures or little
+/// pages tell nothing.
 bool dkFontDrawsWhatItSays(DKFont& font, std::uint32_t code, int length);

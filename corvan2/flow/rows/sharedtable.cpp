@@ -30,7 +30,7 @@ struct Part {
   DKPage* page = nullptr;
   std::shared_ptr<const VNKPage> reading = vnkPageRead(page);
   const VNKGrid* grid = nullptr;
-  std::unordered_map<const DKVisual*, std::vector<const DKDict*>> tags = {};
+  VNKPageTags tags = {};
   std::vector<VNKDrawn> drawn = {};
   std::vector<Rect> words = {};  ///< grounds that are as wide as words
 

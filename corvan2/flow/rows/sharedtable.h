@@ -21,7 +21,7 @@ struct VNKSharedCell {
   int first = 0, end = 0;      ///< columns
   VNKColumnNeeds needs;        ///< of its text alone
   double left = 0, right = 0;  ///< of its lines, when the table was read
-  bool isHead = false;           ///< it names its column or row
+  bool isHead = false;         ///< it names its column or row
   VNKSide side = VNKSide::Left;
   double off = 0;                 ///< so far right of where the rule puts it
   double before = 0, behind = 0;  ///< white within a ground around its words, such as that of a keyboard's key

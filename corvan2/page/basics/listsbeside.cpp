@@ -162,8 +162,8 @@ bool VNKListsBeside::findByPages(const VNKPage& page, std::uint16_t turn, const 
     const Rect wall = dkRectTransform(line.box, upright);
     if (wall.width() > kVNKRuleThin || wall.height() < kWhole * height) continue;
     const double seam = rectCentre(wall).x;
-    const auto before = std::ranges::count_if(words, [seam](const VNKWord*word) { return word->right < seam; }),
-               behind = std::ranges::count_if(words, [seam](const VNKWord*word) { return word->left > seam; });
+    const auto before = std::ranges::count_if(words, [seam](const VNKWord* word) { return word->right < seam; });
+    const auto behind = std::ranges::count_if(words, [seam](const VNKWord* word) { return word->left > seam; });
     if (std::min(before, behind) < kFewest || before + behind < std::ssize(words) ||
         std::fabs((seam - page.page->cropBox.left) / width - 0.5) > kMiddle)
       continue;

@@ -57,7 +57,8 @@ bool isFrame(const VNKRuledTable& net) {
   bool left = false, right = false, level = false;
   for (const Rect& rule : net.rules) {
     const Point at = rectCentre(rule);
-    const bool isLeft = at.x<box.left + kTouch, isRight = at.x> box.right - kTouch;
+    const bool isLeft = at.x - box.left < kTouch;
+    const bool isRight = box.right - at.x < kTouch;
     if (isLevel(rule) ? at.y < box.top - kTouch && at.y > box.bottom + kTouch : !isLeft && !isRight) return false;
     level |= isLevel(rule);
     left |= !isLevel(rule) && isLeft;
