@@ -205,8 +205,9 @@ std::unordered_map<const DKVisual*, Point> vnkPageMoveNodes(DKPage* page, const 
       if (!stays(each)) mover.Lengthen(each, longer);
   std::unordered_map<DKVisual*, double> all;
   for (const auto& [node, down] : moves.down())
-    for (DKVisual* each : node->visuals)
-      if (!stays(each) && std::fabs(down) > kLeast) all[each] = down;
+    for (const std::vector<DKVisual*>& visuals : {std::cref(node->visuals), std::cref(node->blanks)})
+      for (DKVisual* each : visuals)
+        if (!stays(each) && std::fabs(down) > kLeast) all[each] = down;
   mover.MoveAll(moves, all);
   return std::move(mover.moved);
 }

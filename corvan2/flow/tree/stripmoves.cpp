@@ -172,6 +172,7 @@ class Mover {
     std::vector<DKVisual*> objects;
     for (DKVisual* each : item(i).pieces.empty() ? item(i).node->visuals : std::vector{item(i).pieces.front().visual})
       if (!own_.contains(each) && !own_.contains(vnkGetTextOfShadow(each))) objects.push_back(each);
+    if (!objects.empty()) std::ranges::copy(item(i).node->blanks, std::back_inserter(objects));
     DKPage* from = page(item(i).page);
     const Point by = moveOf(i);
     if (page(thing(i).page) == from) {

@@ -230,6 +230,7 @@ class Removal {
     for (std::size_t i = run.first; i < run.end; ++i)
       vnkNodeForEach(run.At(i), [this](const VNKNode& node) {
         gone_.insert(gone_.end(), node.visuals.begin(), node.visuals.end());
+        gone_.insert(gone_.end(), node.blanks.begin(), node.blanks.end());
       });
     if (const VNKNode* sign = findSign(run)) std::ranges::copy(sign->visuals, std::back_inserter(gone_));
     nodes.gone.insert(gone_.begin(), gone_.end());

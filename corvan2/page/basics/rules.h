@@ -12,6 +12,9 @@ VNKObstacles vnkPageFindObstacles(const VNKPage& page, std::uint16_t turn);
 /// The same once the page has them.
 const VNKObstacles& vnkPageGetObstacles(const VNKPage& page, std::uint16_t turn);
 
+/// A blank that is a text of its own, as where letters are drawn one by one. It belongs to no line.
+bool vnkTextIsBlank(const DKVisual* visual);
+
 /// A path or an image that is seen.
 struct VNKDrawn {
   DKVisual* visual;

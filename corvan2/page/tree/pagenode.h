@@ -38,6 +38,7 @@ struct VNKNode {
   double base = 0, size = 0;                   ///< of a text
   bool beginsCell = false;                     ///< of a text: it does, though little white may be before it
   std::vector<DKVisual*> visuals;              ///< with lines under its words, or all borders of a card
+  std::vector<DKVisual*> blanks;               ///< of a text: they are texts of their own, and go along with it
   std::vector<std::unique_ptr<VNKNode>> kids;  ///< from top to bottom, or from left to right
   VNKNode* up = nullptr;
   std::unique_ptr<VNKRuledTable> table;  ///< a card may be one

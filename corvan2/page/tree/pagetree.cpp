@@ -1114,6 +1114,7 @@ VNKPageTree vnkPageMakeTree(DKPage* page, const std::unordered_set<const DKVisua
   for (const DKVisual* each : without) tree.fixed.push_back(dkRectTransform(each->bbox, upright));
   vnkNodeForEach(*tree.root, [&tree](VNKNode& node) {
     for (const DKVisual* each : node.visuals) tree.nodes[each] = &node;
+    for (const DKVisual* each : node.blanks) tree.nodes[each] = &node;
   });
   return tree;
 }

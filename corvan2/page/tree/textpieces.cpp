@@ -55,7 +55,7 @@ bool readPiece(const DKPage* page, const DKText* text, const DKMatrix& upright, 
     const istr said = dkTextOfCode(text->font, c.code, c.length);
     if (said == u" " || said == u"\u00a0") {
       piece.any = true;
-      if (first) piece.from = from, piece.before = true;
+      if (first) piece.from = from, piece.level = start.y, piece.before = true;
       if (!first && !std::exchange(ended, true)) piece.to = std::max(piece.to, to);
       return;
     }
@@ -80,6 +80,14 @@ bool beginsCell(const Piece& piece, const Ends& ends) {
     return away > kLeast * size && away < kMost * size &&
            (std::fabs(other[1] - piece.from) < kSame || std::fabs(other[2] - piece.to) < kSame);
   });
+}
+
+// Whether a blank that is a text of its own stands right beside words, or among them.
+bool isBlankOf(const Piece& blank, const Piece& words) {
+  constexpr double kLevel = 0.15, kNear = 0.6;  // ems
+  const double size = words.node->size, near = kNear * size;
+  return blank.way == words.way && std::fabs(blank.level - words.level) < kLevel * size &&
+         blank.from > words.from - near && blank.from < words.to + near;
 }
 
 // `inTurn`: they are drawn one behind the other.
@@ -109,6 +117,7 @@ void join(Piece& piece, Piece& next) {
   piece.from = std::min(piece.from, next.from);
   piece.to = std::max(piece.to, next.to);
   std::ranges::copy(other.visuals, std::back_inserter(node.visuals));
+  std::ranges::copy(other.blanks, std::back_inserter(node.blanks));
 }
 
 // Those that stand beside each other though others are drawn in between.
@@ -146,6 +155,7 @@ void joinHints(std::vector<Piece>& pieces) {
     const auto label = std::ranges::find_if(pieces, isLabel);
     if (label == pieces.end()) continue;
     std::ranges::copy(hint.node->visuals, std::back_inserter(label->node->visuals));
+    std::ranges::copy(hint.node->blanks, std::back_inserter(label->node->blanks));
     hint.node = nullptr;
   }
   std::erase_if(pieces, [](const Piece& piece) { return !piece.node; });
@@ -158,17 +168,27 @@ std::vector<std::unique_ptr<VNKNode>> vnkPageReadPieces(DKPage* page, const std:
   std::vector<Piece> drawn, pieces;
   const DKGroup* root = dkPageGetContent(page)->root;
   DKVisual* shadow = nullptr;  // of the next words
+  // Where letters are drawn one by one, blanks are, too. Left behind, they would part the words that come there.
+  std::vector<std::pair<Piece, DKVisual*>> blanks;  // that may belong to the next words
   for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
     if (vnkGetTextOfShadow(each)) shadow = each;
     if (each->kind != DKVisualKind::Text) continue;
     Piece piece{std::make_unique<VNKNode>(VNKNodeKind::Text)};
     if (!readPiece(page, static_cast<const DKText*>(each), upright, piece)) {
-      if (piece.before && !drawn.empty()) drawn.back().behind = true;
+      if (!piece.before) continue;
+      if (!drawn.empty()) drawn.back().behind = true;
+      if (!drawn.empty() && isBlankOf(piece, drawn.back()))
+        drawn.back().node->blanks.push_back(each);
+      else
+        blanks.emplace_back(std::move(piece), each);
       continue;
     }
     piece.node->first = static_cast<int>(drawn.size());
     piece.node->visuals.push_back(each);
     if (shadow) piece.node->visuals.push_back(std::exchange(shadow, nullptr));
+    for (const auto& [blank, text] : blanks)
+      if (isBlankOf(blank, piece)) piece.node->blanks.push_back(text);
+    blanks.clear();
     drawn.push_back(std::move(piece));
   }
   // Office programs on the web print in the same way, but write none.

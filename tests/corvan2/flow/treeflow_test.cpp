@@ -1,6 +1,7 @@
 // Text that gets longer finds room as its page is laid out.
 #include "corvan2/flow/tree/treeflow.h"
 
+#include "corvan2/page/basics/rules.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "dkd/visual/dkborder.h"
 #include "tests/corvan2/flowingpages.h"
@@ -409,6 +410,29 @@ TEST(TreeFlow, TheFootOfAnOnlyPageStaysWhereTextGetsShorter) {
   Typed(edited, u" 130 goes on with words that are as long as those of all others here, to its end").Delete(81);
   EXPECT_NE(placeOf(edited.page(), u"158"), above);
   EXPECT_EQ(placeOf(edited.page(), u"Income"), foot);
+}
+
+// Left behind, they would part the words that come there.
+TEST(TreeFlow, BlanksGoAlongWhereLettersAreDrawnOneByOne) {
+  const std::vector<std::string> texts{"All boats are in", "No sail is up", "Wind comes at noon", "We row out then",
+                                       "A man is at the oar"};
+  std::string content = "0.5 w ";
+  for (int y = 552; y <= 712; y += 32) content += "54 " + std::to_string(y) + " m 306 " + std::to_string(y) + " l S ";
+  for (const char* x : {"54 ", "306 "}) content += std::string(x) + "552 m " + x + "712 l S ";
+  content += "BT /F 10 Tf ";
+  for (std::size_t i = 0; i < texts.size(); ++i)
+    for (std::size_t k = 0; k < texts[i].size(); ++k)
+      content += "1 0 0 1 " + std::to_string(60 + 6 * k) + " " + std::to_string(697 - 32 * i) + " Tm (" + texts[i][k] +
+                 ") Tj ";
+  const EditedPage edited(letterPage(content + "ET", "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>"));
+  Typed(edited, u"in").Type(u"\nthe\nbay");
+  std::set<long> words, blanks;  // their baselines
+  for (const DKVisual* each = edited.root()->first; each; each = dkVisGetNextInTree(each, edited.root()))
+    if (each->kind == DKVisualKind::Text)
+      (vnkTextIsBlank(each) ? blanks : words).insert(std::lround(static_cast<const DKText*>(each)->matrix.f));
+  EXPECT_FALSE(words.contains(697 - 32)) << "it has moved";
+  EXPECT_GE(blanks.size(), 4U);
+  EXPECT_TRUE(std::ranges::includes(words, blanks));
 }
 
 TEST(TreeFlow, WhatStandsBelowTextFromTheRightMakesRoomForIt) {
