@@ -42,12 +42,29 @@ bool isUnseen(const DKText* text) {
   return text->gstate && text->gstate->fillAlpha == 0;
 }
 
+bool isSameBelow(const DKText* below, const DKText* text) {
+  return below->font == text->font && std::fabs(sizeOf(below) - sizeOf(text)) < kVNKRounding &&
+         vnkTextIsShadow(below, text) && dkTextGetString(below) == dkTextGetString(text);
+}
+
 // What the story knows of its pages still holds.
 void noteChanges(DKTLStory& story) {
   for (DKTLPageSeen& seen : story.pages) seen.changeCount = seen.page->changeCount;
 }
 
 }  // namespace
+
+std::unordered_map<const DKText*, DKVisual*> vnkPageFindShadows(DKPage* page) {
+  std::unordered_map<const DKText*, DKVisual*> shadows;
+  const DKGroup* root = dkPageGetContent(page)->root;
+  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    if (const DKText* text = vnkGetTextOfShadow(each)) shadows.emplace(text, each);
+    if (each->kind != DKVisualKind::Text || !each->prev || each->prev->kind != DKVisualKind::Text) continue;
+    if (const auto* text = static_cast<const DKText*>(each); isSameBelow(static_cast<const DKText*>(each->prev), text))
+      shadows.emplace(text, each->prev);
+  }
+  return shadows;
+}
 
 VNKTextShadows::VNKTextShadows(DKTLStory& story) {
   constexpr std::size_t kMostLines = 12;  // of a title
@@ -107,10 +124,7 @@ void VNKTextShadows::takeOff(DKTLStory& story, const std::unordered_set<const DK
 // The shadow of a title may be drawn as a whole, before any of its words.
 DKText* VNKTextShadows::findBelow(const std::vector<DKText*>& before, const DKText* text) {
   constexpr std::ptrdiff_t kFarthest = 40;  // texts
-  const auto isBelow = [text](const DKText* other) {
-    return other->font == text->font && std::fabs(sizeOf(other) - sizeOf(text)) < kVNKRounding &&
-           vnkTextIsShadow(other, text) && dkTextGetString(other) == dkTextGetString(text);
-  };
+  const auto isBelow = [text](const DKText* other) { return isSameBelow(other, text); };
   const auto first = before.end() - std::min(kFarthest, std::ssize(before));
   const auto found = std::find_if(first, before.end(), isBelow);
   if (found == before.end()) return nullptr;

@@ -3,12 +3,17 @@
 // new words get such a shadow, too.
 #pragma once
 
+#include <unordered_map>
 #include <unordered_set>
 #include <vector>
 
 #include "dkd/layout/dktlstory.h"
 
 struct DKVisual;
+
+/// What is painted as the shadow of each text: what brings that elsewhere takes it along. It may belong to the text's
+/// story itself.
+std::unordered_map<const DKText*, DKVisual*> vnkPageFindShadows(DKPage* page);
 
 /// Stands around an edit. Shadows that earlier edits have made are off the page in the meantime.
 class VNKTextShadows {

@@ -4,7 +4,10 @@
 #include <optional>
 #include <utility>
 
+#include "corvan2/flow/frames/textshadows.h"
 #include "corvan2/flow/state/knownstories.h"
+#include "corvan2/page/basics/alike.h"
+#include "corvan2/page/basics/rules.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkplaces.h"
@@ -49,10 +52,28 @@ void VNKSideMoves::damage(const Rect& area, bool annots) {
   dkTLAddDamage(story_, page_, around, annots);
 }
 
+void VNKSideMoves::findParts() {
+  shadows_ = vnkPageFindShadows(page_);
+  const DKGroup* root = dkPageGetContent(page_)->root;
+  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
+    if (vnkTextIsBlank(each)) blanks_.push_back(static_cast<DKText*>(each));
+}
+
 void VNKSideMoves::MoveText(const DKTLStory& other, double by, double up) {
-  for (const DKTLLine& line : other.lines)
-    for (DKText* text : line.texts)
-      if (!moved_.contains(text)) Move(text, by, up);  // lines may share one
+  if (by == 0 && up == 0) return;
+  if (!shadows_) findParts();
+  const auto moveOnce = [&](DKVisual* visual) {
+    if (!moved_.contains(visual)) Move(visual, by, up);
+  };
+  for (const DKTLLine& line : other.lines) {
+    const Rect room{line.y + kVNKNear, line.x - kVNKNear, line.y - kVNKNear, line.x + line.width + kVNKNear};
+    for (DKText* blank : blanks_)
+      if (rectHasPoint(room, {blank->matrix.e, blank->matrix.f})) moveOnce(blank);
+    for (DKText* text : line.texts) {  // lines may share one
+      moveOnce(text);
+      if (const auto shadow = shadows_->find(text); shadow != shadows_->end()) moveOnce(shadow->second);
+    }
+  }
 }
 
 void VNKSideMoves::Move(DKVisual* visual, double by, double up) {

@@ -4,7 +4,9 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <unordered_map>
+#include <vector>
 
 #include "dkd/layout/dktlstory.h"
 
@@ -24,6 +26,7 @@ class VNKSideMoves {
  public:
   VNKSideMoves(DKTLStory& story, DKPage* page) : story_(story), page_(page) {}
 
+  /// With its shadows, and with blanks that are texts of their own.
   void MoveText(const DKTLStory& other, double by, double up = 0);
   void Move(DKVisual* visual, double by, double up = 0);
   /// Moves each point of a path as far as `moveOf` tells for its x.
@@ -35,8 +38,12 @@ class VNKSideMoves {
 
  private:
   void damage(const Rect& area, bool annots = false);
+  void findParts();
 
   DKTLStory& story_;
   DKPage* page_;
   std::unordered_map<const DKVisual*, Point> moved_;
+  // Of the page, once a text moves:
+  std::optional<std::unordered_map<const DKText*, DKVisual*>> shadows_;
+  std::vector<DKText*> blanks_;
 };

@@ -107,6 +107,29 @@ TEST(SharedColumns, TextsThatHaveNoRoomAnyMoreAreBroken) {
   EXPECT_LT(boxOf(page, u"12").right, boxOf(page, u"new").left);
 }
 
+// Browsers write words with a soft shadow twice, and nobody sees the first ones.
+TEST(SharedColumns, ShadowsAndSingleBlanksGoAlongWithTheirWords) {
+  std::string table = contentOf({kParts[0], kParts[1], {{"Notes", "a new", "old"}}}, kShared);
+  const std::string_view whole = "(a new) Tj", parts = "(a) Tj 3 0 Td ( ) Tj 3 0 Td (new) Tj";
+  table.replace(table.find(whole), whole.size(), parts);
+  PdfBuilder pdf =
+      PdfBuilder::Page("q /M gs 64 75 10 7 re f Q q /N gs BT /F 5 Tf 66 77 Td (12) Tj ET Q " + table,
+                       std::string(kCourier) + "/ExtGState<</N<</ca 0>>/M<</SMask<</S/Luminosity/G 5 0 R>>>>>>");
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 200 100]/Group<</S/Transparency/CS/DeviceGray>>",
+                "1 g 0 0 200 100 re f");
+  const EditedPage page(pdf);
+  Typed(page, u"Bolts").Type(u" of steel");
+  const double left = boxOf(page, u"12").left;
+  EXPECT_GT(left, 76);
+  double shadow = 0, blank = 0;
+  for (const DKVisual* each = page.root()->first; each; each = dkVisGetNextInTree(each, page.root())) {
+    if (vnkGetTextOfShadow(each)) shadow = each->bbox.left;
+    if (vnkTextIsBlank(each)) blank = static_cast<const DKText*>(each)->matrix.e;
+  }
+  EXPECT_NEAR(shadow, left - 2, 0.1);
+  EXPECT_NEAR(blank, boxOf(page, u"new").left - 3, 0.1);
+}
+
 TEST(SharedColumns, AllLinesEndTogetherWhereATableIsAsWideAsItsTexts) {
   EditedPage page(tableOf(kParts, {10, 29, 42, 61}));
   Typed(page, u"Bolts").Type(u" big");
