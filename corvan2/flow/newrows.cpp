@@ -225,6 +225,40 @@ bool vnkRowTakesWords(const VNKNewRow& made) {
   return !cell.base || std::fabs(line.y - *cell.base) < kOff * line.size;
 }
 
+// The grounds at this height that are as high as one of them, from left to right.
+static std::vector<Rect> findGroundsBeside(const std::vector<VNKDrawn>& drawn, const Rect& one, double down) {
+  std::vector<Rect> row;
+  for (const VNKDrawn& each : drawn)
+    if (vnkIsNear(each.box.top, one.top - down) && vnkIsNear(each.box.bottom, one.bottom - down) &&
+        std::ranges::none_of(row, [&each](const Rect& known) { return vnkIsNear(known.left, each.box.left); }))
+      row.push_back(each.box);
+  std::ranges::sort(row, {}, &Rect::left);
+  return row;
+}
+
+// Buttons make room for a longer one before them, though those above them stay.
+static void followGrounds(VNKNewRow& row) {
+  constexpr double kHighest = 4;  // times the letters
+  const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(row.page);
+  for (std::size_t i = 1; i < row.places.size(); ++i) {
+    VNKRowPlace& place = row.places[i];
+    const auto isBehind = [&, highest = kHighest * (row.top - row.base)](const VNKDrawn& each) {
+      return each.box.height() < highest && rectHasPoint(each.box, {(place.left + place.right) / 2, place.base + 1});
+    };
+    const auto ground = std::ranges::find_if(drawn, isBehind);
+    if (ground == drawn.end()) continue;
+    const std::vector<Rect> above = findGroundsBeside(drawn, ground->box, 0),
+                            own = findGroundsBeside(drawn, ground->box, place.base - row.base);
+    if (above.size() != own.size()) continue;
+    const auto at = std::ranges::find(above, ground->box.left, &Rect::left) - above.begin();
+    if (at == std::ssize(above)) continue;
+    const double aside = own[static_cast<std::size_t>(at)].left - ground->box.left;
+    for (double* each : {&row.columns[i], &place.left, &place.right, &place.from, &place.to, &row.cells[i].room.left,
+                         &row.cells[i].room.right})
+      *each += aside;
+  }
+}
+
 // A long text in its first cells may have made their columns wider, and moved the others.
 static VNKNewRow findMoved(const VNKNewRow& made) {
   VNKNewRow moved = made;
@@ -232,6 +266,7 @@ static VNKNewRow findMoved(const VNKNewRow& made) {
   const VNKRowPlace& first = made.places.front();
   const std::optional<VNKTreeRow> now = vnkFindTreeRow(made.page, {first.left + 1, first.base + 1}, made.base);
   if (now && now->cells.size() == made.cells.size()) moved.KeepTo(*now);
+  if (dkMatrixIsIdentity(moved.turn)) followGrounds(moved);
   return moved;
 }
 

@@ -15,7 +15,9 @@
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
+#include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/frames/spacedrows.h"
+#include "corvan2/page/readpage.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/layout/dkgalley.h"
@@ -71,6 +73,7 @@ struct VNKLabel {
   double left = 0, right = 0;    ///< so far it may go
   bool spread = false;           ///< it is always as wide as that, with equal gaps
   std::optional<double> start;   ///< of its frame, which stays; the white behind its text may be wider
+  bool begun = false;            ///< it is new, and has the ground of the one above it
 
   std::vector<VNKFillInLine> fillIn;  ///< all that makes room for it, if anything does
 
@@ -99,6 +102,8 @@ class LabelReader {
   bool Run() {
     if (findFillIn()) return true;
     if (!isEntry(story_)) return false;
+    if (isUprightLine(story_) && findBegun()) return true;
+    label_ = {};
     if (isUprightLine(story_) && findOwn())
       return !vnkBoxIsTied(label_.own.box, drawn_) && findRow() && (findRun() || findAround());
     return findSpaced() && findAround();
@@ -208,6 +213,51 @@ class LabelReader {
   bool isAsWideAsText(const Plate& plate) const {
     if (plate.texts.size() != 1 || !isUprightLine(*plate.texts.front())) return false;
     return std::fabs(plate.box.width() - plate.texts.front()->lines.front().width - 2 * label_.white) < 2 * kVNKNear;
+  }
+
+  // One of a new row, which has its grounds already: the row above tells that these are as wide as their words. It
+  // stays as wide as the one above it until it needs more.
+  bool findBegun() {
+    constexpr double kFarthest = 4, kApart = 2;  // ems
+    const double size = line_.size, farthest = kFarthest * size;
+    const auto isBehind = [&](const VNKDrawn& each) {
+      return each.box.left < line_.x && each.box.right > line_.x && each.box.bottom < line_.y &&
+             each.box.top > line_.y + size / 2 && each.box.height() < farthest;
+    };
+    const auto ground = std::ranges::find_if(drawn_, isBehind);
+    if (ground == drawn_.end()) return false;
+    const Rect& own = label_.own.box = ground->box;
+    label_.white = line_.x - own.left;
+    if (vnkIsNear(own.right - line_.x - vnkStoryGetNeeds(story_).most, label_.white)) return false;  // it is written
+    double up = farthest;
+    for (const VNKDrawn& each : drawn_)
+      if (const double away = each.box.top - own.top; away > size && vnkIsNear(each.box.height(), own.height()))
+        up = std::min(up, away);
+    const std::vector<Plate> row = rowAt(own.top), above = rowAt(own.top + up);
+    if (row.size() < 2 || row.size() != above.size() ||
+        !std::ranges::all_of(above, [this](const Plate& plate) { return isAsWideAsWords(plate.box); }))
+      return false;
+    for (std::size_t i = 1; i < row.size(); ++i)
+      if (const double gap = row[i].box.left - row[i - 1].box.right; gap < kVNKNear || gap > kApart * size)
+        return false;
+    for (const Plate& plate : row)
+      if (isSame(plate.box, own))
+        label_.own.drawn = plate.drawn;
+      else if (plate.box.left < own.left)
+        label_.before.insert(label_.before.begin(), plate);
+      else
+        label_.behind.push_back(plate);
+    label_.begun = true;
+    label_.least = own.width();
+    return findAround();
+  }
+  // Several of them may have been read as one line.
+  bool isAsWideAsWords(const Rect& box) const {
+    double left = HUGE_VAL, right = -HUGE_VAL;
+    for (const VNKWord& word : vnkPageRead(page_)->words)
+      if (!word.blank && rectHasPoint(box, {(word.left + word.right) / 2, word.base}))
+        left = std::min(left, word.left), right = std::max(right, word.right);
+    return vnkIsNear(left - box.left, label_.white) && vnkIsNear(box.right - right, label_.white);
   }
 
   // The number of a part of a form, with the title of that part right behind it. That goes aside, as far as white lies
@@ -517,7 +567,7 @@ int VNKLabelGround::Fit(DKTLStory& story) {
   const double width = vnkStoryGetNeeds(story).most,
                more = std::max(width + 2 * label_->white, label_->least) - label_->own.box.width();
   if (!label_->run.empty()) return fitRun(story, width);
-  if (width == 0) return 0;
+  if (width == 0 || (label_->begun && std::fabs(more) < kVNKExactly)) return 0;
   if (label_->spread) return fitSpread(story, more);
   const double left = label_->side == VNKSide::Right ? more : label_->side == VNKSide::Centre ? more / 2 : 0;
   const Plate &first = label_->before.empty() ? label_->own : label_->before.back(),

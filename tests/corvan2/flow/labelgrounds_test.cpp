@@ -1,4 +1,8 @@
 // Labels that have a ground of their own.
+#include "corvan2/flow/newrows.h"
+#include "corvan2/flow/rows/listrows.h"
+#include "corvan2/flow/textboxes.h"
+#include "dkd/font/dkfontlookup.h"
 #include "tests/corvan2/flowingpages.h"
 
 namespace {
@@ -43,6 +47,41 @@ TEST(LabelGrounds, ALabelIsAsWideAsItsWordsAndTheOthersMakeRoom) {
   page.SaveAndReopen(false);
   Typed(page, u"hedges").Delete(11);
   EXPECT_EQ(groundsOf(page), (Grounds{{10, 39}, {47, 76}, {84, 113}}));
+}
+
+// Their grounds are there before their words.
+TEST(LabelGrounds, ThoseOfANewRowMakeRoomForEachOther) {
+  std::string content = "BT /F 10 Tf 60 760 Td (What we can do for you) Tj ET ";
+  double left = 60;
+  for (const std::string word : {"Open", "Close", "Show all"}) {
+    const double width = 6 * static_cast<double>(word.size()) + 10;
+    content += ".8 g " + std::to_string(left) + " 700 " + std::to_string(width) + " 16 re f 0 g BT /F 10 Tf " +
+               std::to_string(left + 5) + " 705 Td (" + word + ") Tj ET ";
+    left += width + 6;
+  }
+  const EditedPage page(letterPage(content + "BT /F 10 Tf 60 640 Td (Ask for more of it) Tj ET", kCourier));
+  const Grounds above{{60, 94}, {100, 140}, {146, 204}};
+  ASSERT_EQ(groundsOf(page), above);
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(page.page(), {150, 708}, made), 0);
+  std::optional<VNKCellArea> area = made.GetCell(0);
+  for (const istrview words : {u"Open it now", u"Close it", u"Show"}) {
+    ASSERT_TRUE(area);
+    DKTLSelection at;
+    const std::optional<VNKEmptyCell> cell = vnkEnterCell(*area, at);
+    ASSERT_TRUE(cell);
+    ASSERT_EQ(vnkPageNewTextBox(page.page(), cell->room, dkDocGetDefaultFont(page.doc()), 10, words.substr(0, 1), at),
+              0);
+    ASSERT_EQ(vnkBeginInCell(*cell, at), 0);
+    for (const ichar key : words.substr(1))
+      ASSERT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLInsertText(at, istrview(&key, 1)); }), 0);
+    const std::optional<VNKTableWay> way = vnkFindTableWay(page.page(), vnkGetCaretPlace(at), false, made);
+    area = way ? way->to : std::nullopt;
+  }
+  Grounds grounds = above;
+  grounds.insert(grounds.end(), {{60, 136}, {142, 200}, {206, 264}});
+  std::ranges::sort(grounds);
+  EXPECT_EQ(groundsOf(page), grounds);
 }
 
 TEST(LabelGrounds, AtTheRightItGrowsToTheLeft) {
