@@ -148,9 +148,12 @@ class LabelReader {
     label_.own.box = ground->box;
     label_.white = (ground->box.width() - width) / 2;
     fill(label_.own);
-    for (const VNKDrawn& each : drawn_)
-      if (isBorder(each.box, label_.own.box)) label_.own.drawn.push_back(each.visual);
+    addBorders(label_.own);
     return label_.own.texts.empty();
+  }
+  void addBorders(Plate& plate) const {
+    for (const VNKDrawn& each : drawn_)
+      if (isBorder(each.box, plate.box)) plate.drawn.push_back(each.visual);
   }
 
   // Buttons may have a wide border of their colour, and a shadow.
@@ -224,8 +227,10 @@ class LabelReader {
       return each.box.left < line_.x && each.box.right > line_.x && each.box.bottom < line_.y &&
              each.box.top > line_.y + size / 2 && each.box.height() < farthest;
     };
-    const auto ground = std::ranges::find_if(drawn_, isBehind);
-    if (ground == drawn_.end()) return false;
+    const VNKDrawn* ground = nullptr;
+    for (const VNKDrawn& each : drawn_)
+      if (isBehind(each) && (!ground || each.box.width() < ground->box.width())) ground = &each;
+    if (!ground) return false;
     const Rect& own = label_.own.box = ground->box;
     label_.white = line_.x - own.left;
     if (vnkIsNear(own.right - line_.x - vnkStoryGetNeeds(story_).most, label_.white)) return false;  // it is written
@@ -233,13 +238,15 @@ class LabelReader {
     for (const VNKDrawn& each : drawn_)
       if (const double away = each.box.top - own.top; away > size && vnkIsNear(each.box.height(), own.height()))
         up = std::min(up, away);
-    const std::vector<Plate> row = rowAt(own.top), above = rowAt(own.top + up);
+    std::vector<Plate> row = rowAt(own.top);
+    const std::vector<Plate> above = rowAt(own.top + up);
     if (row.size() < 2 || row.size() != above.size() ||
         !std::ranges::all_of(above, [this](const Plate& plate) { return isAsWideAsWords(plate.box); }))
       return false;
     for (std::size_t i = 1; i < row.size(); ++i)
       if (const double gap = row[i].box.left - row[i - 1].box.right; gap < kVNKNear || gap > kApart * size)
         return false;
+    for (Plate& plate : row) addBorders(plate);
     for (const Plate& plate : row)
       if (isSame(plate.box, own))
         label_.own.drawn = plate.drawn;
