@@ -30,6 +30,7 @@
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkcovered.h"
 #include "dkd/form/dkfield.h"
+#include "dkd/form/dkfieldvalue.h"
 #include "dkd/form/dkonelook.h"
 #include "dkd/form/dkselfchange.h"
 #include "dkd/object/dknames.h"
@@ -504,7 +505,7 @@ class Comparison {
       if (signature) changes_.signatures.insert(filled);
       if (!signature && isClosed(before)) closed_.insert(ref);
       const Step look(*this, "AP");
-      if (!signature && !dkFieldShowsOnlyItsValue(now_, after, before)) differs();
+      if (!signature && !(dkFieldHoldsItems(after) && dkFieldShowsItsValue(now_, after, before))) differs();
     }
     if (!signature && value) {
       noteFilled({dkFieldGetName(before), pageOf(before), hasValue(before)});

@@ -1,6 +1,8 @@
 // Whether comments and fields look the same to everybody.
 #pragma once
 
+#include "global/ichar.h"
+
 struct DKDict;
 struct DKDoc;
 struct DKPage;
@@ -10,7 +12,14 @@ struct DKPage;
 bool dkPageShowsOneLook(DKPage* page);
 /// Some programs store a look also where it shows nothing. True where there is none, too.
 bool dkAnnotHasEmptyLook(const DKDict* annot);
-/// Whether a text field or a list that somebody has filled in holds what it can, and its look has only text, a frame, a
-/// ground and the marks of lines and cells: nothing that could be read with the value, and nothing that hides it. The
-/// form may have been made with a colour of its own, which `before` tells.
-bool dkFieldShowsOnlyItsValue(DKDoc* doc, const DKDict* widget, const DKDict* before);
+/// Where one can't write anything else, a list has what was chosen, and its place there says the same.
+bool dkFieldHoldsItems(const DKDict* field);
+
+constexpr ichar kDKFalseLetter = 0xFFFD;  ///< one that looks like another
+/// Letters that are joined, or drawn in another order than they are read.
+bool dkLetterHasOwnOrder(ichar c);
+/// Only what people see.
+istr dkTextWithoutBlanks(istrview text);
+/// Whether a text field or a list can show these letters, without blanks: its value, as much of that as several lines
+/// have room for, or what its format makes of it.
+bool dkFieldMayShow(const DKDict* field, istrview shown);

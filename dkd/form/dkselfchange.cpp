@@ -88,7 +88,7 @@ class Actions {
       const DKName kind = dkDictGetName(action, DKN.S);
       if (!kind || !seen_.insert(action).second) continue;
       if (kind == DKN.JavaScript)
-        scripts_ += textOf(dkDictGet(action, dkNameCreate("JS"))) + u"\n";
+        scripts_ += dkActionGetScript(action) + u"\n";
       else if (std::ranges::find(kHarmless, kind->view()) == std::end(kHarmless))
         return true;
       const DKObj next = dkDictGet(action, DKN.Next);
@@ -105,7 +105,7 @@ class Actions {
   // Some programs run what writes a value as people read it when they open a file. The usual scripts only call
   // functions that all programs have, and others can write another value.
   bool Rewrites(const DKObj& format) {
-    const istr script = textOf(dkDictGet(format.asDict(), dkNameCreate("JS")));
+    const istr script = dkActionGetScript(format.asDict());
     return Change(format) || script.find(u"event") != script.npos;
   }
   // They share their functions.
@@ -115,17 +115,18 @@ class Actions {
   }
 
  private:
-  static istr textOf(const DKObj& script) {
-    DKStreamData data;
-    if (!script.asStream()) return dkString2ichar(script.asString());
-    return dkStreamDecode(script.stream, data) == 0 ? dkString2ichar(data.bytes) : istr();
-  }
-
   istr scripts_;
   std::set<const DKDict*> seen_;
 };
 
 }  // namespace
+
+istr dkActionGetScript(const DKDict* action) {
+  const DKObj script = dkDictGet(action, dkNameCreate("JS"));
+  DKStreamData data;
+  if (!script.asStream()) return dkString2ichar(script.asString());
+  return dkStreamDecode(script.stream, data) == 0 ? dkString2ichar(data.bytes) : istr();
+}
 
 bool dkDocChangesItself(DKDoc* doc) {
   Actions actions;

@@ -1,8 +1,14 @@
 // What a document does to its pages when nobody asks it to.
 #pragma once
 
+#include "global/ichar.h"
+
+struct DKDict;
 struct DKDoc;
 
 /// Whether actions that begin with opening, printing or turning pages can show something else. Scripts are read as
 /// text, never run: those that only get functions ready, or tell the reader something, change nothing.
 bool dkDocChangesItself(DKDoc* doc);
+
+/// The script of an action, or nothing.
+istr dkActionGetScript(const DKDict* action);

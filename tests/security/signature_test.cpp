@@ -16,6 +16,7 @@
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkfield.h"
 #include "dkd/form/dkfieldadd.h"
+#include "dkd/form/dkfieldlook.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dkappend.h"
 #include "dkd/save/dkpdfa.h"
@@ -719,7 +720,7 @@ TEST_F(Signatures, AFilledFieldShowsItsValueOnly) {
       {"/FT/Tx", "90 Tc", kChanged},
       {"/FT/Tx", "-2 Tc", kChanged},                                    // a point within a zero
       {"/FT/Tx", "0 g 0 0 80 16 re f", kChanged},                       // black on black
-      {"/FT/Tx", "1 G 9 w 0 0 80 16 re S 1 w", kChanged},               // a frame as broad as a letter
+      {"/FT/Tx", "0 G 9 w 0 0 80 16 re S 1 w", kChanged},               // a frame as broad as a letter
       {"/FT/Tx", "1 1 m 1 15 l 79 15 l 78 14 l 2 14 l 2 2 l h f", ""},  // the light side of a raised frame
       {"/FT/Tx", "7 8 0.7 1 re f", kChanged},
       {"/FT/Tx", "0 0 80 16 re 7 8 0.7 1 re f", kChanged},
@@ -727,9 +728,9 @@ TEST_F(Signatures, AFilledFieldShowsItsValueOnly) {
       {"/FT/Tx", "20 0 m 20 16 l S", kChanged},
       {"/FT/Tx/Ff 16777216/MaxLen 4", "20 0 m 20 16 l S", ""},
       {"/FT/Tx/Ff 16777216/MaxLen 4", "30 0 m 30 16 l S", kChanged},
-      {kList, "1 4 78 9 re f", ""},
-      {kList, "1 4 8 9 re f", kChanged},
-      {kList, "1 4 78 9 re f", kChanged, "900"},  // another one is marked
+      {kList, "0.8 g 1 2 78 11 re f", ""},
+      {kList, "0.8 g 1 2 8 11 re f", kChanged},
+      {kList, "0.8 g 1 2 78 11 re f", kChanged, "900"},  // another one is marked
       {kList, "", kChanged, "300"},
       {kCombo, "", ""},
       {kCombo, "", "trailer", "900"},
@@ -737,9 +738,19 @@ TEST_F(Signatures, AFilledFieldShowsItsValueOnly) {
       {"/FT/Tx/Ff 4096", "BT /F 9 Tf 0 14 Td (200) Tj ET", "", "200200"},
       {"/FT/Tx/Ff 4096", "BT /F 9 Tf 0 14 Td (200) Tj ET 0 0 80 16 re S", kChanged, "200200"},  // on the text
       {"/FT/Tx", "BT /F 9 Tf 0 14 Td (200) Tj ET", kChanged, "200200"},  // a single line has no second one
-      {"/FT/Tx", "BT /F 9 Tf 20 4 Td (200) Tj ET", kChanged, "200200"},  // behind the others
+      {"/FT/Tx", "BT /F 9 Tf 20 4 Td (200) Tj ET", "", "200200"},
       {"/FT/Tx", "BT /F 1 Tf 0 4 Td (200) Tj ET", kChanged, "200200"},
       {"/FT/Tx", "BT /F 9 Tf 0.9 g 0 14 Td (200) Tj ET", kChanged, "200200"},
+      {"/FT/Tx", "", kChanged, " "},
+      {"/FT/Tx", "", "trailer", "\\376\\377\\0009\\0000\\0000\\006\\034"},             // with a sign that nobody sees
+      {"/FT/Tx", "q BT /F 9 Tf 7 Tr 40 4 Td (000) Tj ET 0 0 80 16 re f Q", kChanged},  // an area cut to letters
+      {"/FT/Tx", "[1 99] 0 d 2 w 0 1 m 80 1 l S", kChanged},                           // a point of a frame
+      {"/FT/Tx", "0 w 30 4 m 30 11 l S", kChanged},                                    // thin, but seen by all
+      {"/FT/Tx", "BT /F 9 Tf 17 7 Td (00) Tj ET", kChanged, "00200"},                  // cents
+      {"/FT/Tx/Ff 4096", "", "trailer", "20000"},
+      {"/FT/Tx/Ff 4096", "", "", "200 and more"},
+      {"/FT/Tx/AA<</F<</S/JavaScript/JS(AFNumber_Format\\(0,0,0,0,'',true\\))>>>>", "", "", "199.6"},
+      {"/FT/Tx/AA<</F<</S/JavaScript/JS(AFNumber_Format\\(2,0,0,0,'',true\\))>>>>", "", "trailer", "2"},
   };
   for (const auto& each : cases) {
     PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
@@ -1496,8 +1507,11 @@ TEST_F(Signatures, TheFontOfAFieldMayChangeWithItsValueOnly) {
   for (const bool filled : {true, false}) {
     ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
     DKDict* field = dkPageGetWidgets(dkDocGetPage(doc.get(), 0))[0];
-    dkDictPut(field, DKN.DA, DKObj(dkStringCreate(doc->pool, "/Helv 0.1 Tf 1 g")));
-    if (filled) dkDictPut(field, DKN.V, DKObj(dkStringCreate(doc->pool, "Oslo")));
+    dkDictPut(field, DKN.DA, DKObj(dkStringCreate(doc->pool, "/Helv 8 Tf 0.4 g")));
+    if (filled) {
+      dkDictPut(field, DKN.V, DKObj(dkStringCreate(doc->pool, "Oslo")));
+      ASSERT_EQ(dkAcroFormUpdateAppearanceStream(doc.get(), field), 0);
+    }
     VNKMemoryOutput out;
     ASSERT_EQ(dkDocAppend(doc.get(), out, {field->ref}), 0) << vnkErrorMessage();
     const DKSignature found = check(out.Take())[0];

@@ -1,0 +1,314 @@
+// The stored look is drawn, and beside it what one expects: the letters of its text, whole and in one colour, on an
+// even ground. How a look was written doesn't matter then: what hides a letter, cuts it or adds to it gives other
+// pixels. These letters, read as people read them, have to be the value.
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <map>
+#include <memory>
+#include <vector>
+
+#include "dkd/font/dkletterforms.h"
+#include "dkd/form/dkannot.h"
+#include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkboxtext.h"
+#include "dkd/form/dkfield.h"
+#include "dkd/form/dkfieldlook.h"
+#include "dkd/form/dkfieldvalue.h"
+#include "dkd/form/dkonelook.h"
+#include "global/ichartype.h"
+#include "rip/rippainter.h"
+#include "rip/ripupdate.h"
+
+namespace {
+
+constexpr double kLetter = 32;  // pixels of a letter's size
+constexpr double kMostPixels = 4e6;
+constexpr int kSame = 8;  // of 255: between colours
+
+// In pixels, with rows that count downward.
+struct Letter {
+  istr text;
+  double x = 0, base = 0, size = 0;
+  RipBox ink;
+  RipColour colour;
+};
+
+int differenceOf(const RipColour& a, const RipColour& b) {
+  return std::max({std::abs(a.r - b.r), std::abs(a.g - b.g), std::abs(a.b - b.b)});
+}
+
+RipColour colourAt(RipSurface& picture, int x, int y) {
+  const std::uint8_t* pixel = picture.at(x, y);
+  return {pixel[0], pixel[1], pixel[2]};
+}
+
+RipBox boxOf(const RipMask& mask, int x, int y) {
+  return {mask.box.left + x, mask.box.top + y, mask.box.right + x, mask.box.bottom + y};
+}
+
+RipColour backgroundOf(const DKDict* widget) {
+  double parts[3] = {1, 1, 1};
+  const DKArray* colour = dkDictGetArray(dkDictGetDict(widget, DKN.MK), dkNameCreate("BG"));
+  if (dkArrayGetReals(colour, parts, 3) == 1) parts[1] = parts[2] = parts[0];
+  const auto byteOf = [](double part) { return static_cast<std::uint8_t>(std::clamp(part, 0.0, 1.0) * 255); };
+  return {byteOf(parts[0]), byteOf(parts[1]), byteOf(parts[2])};
+}
+
+// What most of them are, or `otherwise` where that is less than a share.
+RipColour mostOf(const std::vector<RipColour>& colours, double share, const RipColour& otherwise) {
+  std::map<RipColour, std::size_t> counts;
+  for (const RipColour& each : colours) ++counts[each];
+  const auto most = std::ranges::max_element(counts, {}, [](const auto& each) { return each.second; });
+  return most != counts.end() && static_cast<double>(most->second) >= share * static_cast<double>(colours.size())
+             ? most->first
+             : otherwise;
+}
+
+class FieldPicture {
+ public:
+  FieldPicture(DKDoc* doc, const DKDict* widget, const DKDict* before, DKStream* look, const Rect& place,
+               const DKMatrix& fit);
+  bool ShowsOnlyLetters();
+  bool SaysItsValue() const;
+
+ private:
+  bool addLetters(DKDoc* doc);
+  void findGrounds();
+  bool isTooLong() const;
+  bool isLine(int x, int y, const RipColour& colour) const;
+  bool marksItsValue(istrview shown, istrview marked) const;
+  bool standsInLine(const Letter& before, const Letter& letter) const;
+
+  const DKDict* widget_;
+  std::unique_ptr<DKPageContent> content_;
+  std::unique_ptr<RipSurface> seen_, wanted_;
+  DKMatrix toPicture_;
+  double scale_ = 1;
+  int near_ = 0;   // how far from an edge a frame reaches
+  int cells_ = 0;  // that its letters stand in
+  bool framed_ = false, list_ = false, several_ = false, sound_ = true;
+  double usual_;  // size of its letters in points, or 0
+  std::vector<Letter> letters_;
+  RipColour ground_;                         // of the field
+  std::vector<RipColour> grounds_;           // of each row
+  std::map<int, RipColour> rows_, columns_;  // that can be lines of a frame, or between cells
+};
+
+FieldPicture::FieldPicture(DKDoc* doc, const DKDict* widget, const DKDict* before, DKStream* look, const Rect& place,
+                           const DKMatrix& fit)
+    : widget_(widget), usual_(dkTextStyleRead(dkFieldGetInherited(before, DKN.DA).asString()).size) {
+  const double w = place.width(), h = place.height();
+  const int turn = dkFieldGetTurn(widget) & 3;
+  const DKMatrix upright[] = {{1, 0, 0, 1, 0, 0}, {0, -1, 1, 0, 0, w}, {-1, 0, 0, -1, w, h}, {0, 1, -1, 0, h, 0}};
+  const Point size = turn % 2 ? Point{h, w} : Point{w, h};
+  const DKMatrix toCorner = dkMatrixConcat(fit, {1, 0, 0, 1, -place.left, -place.bottom});
+  content_ = dkContentFromForm(doc, look, nullptr, dkMatrixConcat(toCorner, upright[turn]), {});
+
+  const std::int64_t flags = dkFieldGetInherited(widget, DKN.Ff).asInt();
+  list_ = dkAcroFormGetKind(widget) == DKFieldKind::List;
+  several_ = list_ || (flags & DK_FIELD_MULTILINE);
+  if (flags & DK_FIELD_COMB) cells_ = static_cast<int>(dkFieldGetInherited(widget, DKN.MaxLen).asInt());
+
+  constexpr double kUsual = 10, kLeast = 4, kMost = 30;  // points
+  const double letter = std::clamp(usual_ > 0 ? usual_ : several_ ? kUsual : size.y, kLeast, kMost);
+  scale_ = std::min(kLetter / letter, std::sqrt(kMostPixels / std::max(size.x * size.y, 1.0)));
+  near_ = static_cast<int>(
+      std::ceil(scale_ * std::min(2 * dkDictGetReal(dkDictGetDict(before, DKN.BS), DKN.W, 1) + 1, std::min(w, h) / 4)));
+  const auto pixels = [&](double points) { return std::max(static_cast<int>(points * scale_ + 0.01), 1); };
+  const RipBox area{0, 0, pixels(size.x), pixels(size.y)};
+  toPicture_ = {scale_, 0, 0, -scale_, 0, size.y * scale_};
+  seen_ = std::make_unique<RipSurface>(area, true);
+  wanted_ = std::make_unique<RipSurface>(area, true);
+  RipShared shared;
+  shared.doc = doc;
+  const RipUpdates::Function nobody;
+  RipUpdates updates(nobody);
+  shared.updates = &updates;
+  RipPainter(shared, *seen_, {area, {}}).Draw(content_->root, toPicture_, nullptr);
+  ground_ = backgroundOf(before);
+  findGrounds();
+  sound_ = addLetters(doc) && !shared.flawed;
+}
+
+// The paper of a row, and what runs along an edge or between two cells.
+void FieldPicture::findGrounds() {
+  constexpr double kLine = 0.8, kMark = 2;  // of its length; points
+  const RipBox& area = seen_->box();
+  std::vector<RipColour> colours, most;
+  for (int y = 0; y < area.bottom; ++y) {
+    colours.clear();
+    for (int x = std::min(near_, area.right / 4); x < area.right - near_; ++x)
+      colours.push_back(colourAt(*seen_, x, y));
+    most.push_back(mostOf(colours, 0, {}));
+    if (y < near_ || y >= area.bottom - near_) rows_[y] = mostOf(colours, kLine, {0, 0, 0, 0});
+  }
+  if (!list_) ground_ = mostOf(most, 0, {});  // marked lines can be most of a list
+  const int reach = static_cast<int>(kMark * scale_);
+  for (int y = 0; y < area.bottom; ++y) {
+    const auto from = most.begin() + std::max(y - reach, 0), to = most.begin() + std::min(y + reach + 1, area.bottom);
+    grounds_.push_back(list_ ? mostOf({from, to}, 0, {}) : ground_);
+    RipClip row{{0, y, area.right, y + 1}, {}};
+    wanted_->Box(row.box, row, grounds_.back(), DKBlend::Normal);
+  }
+  // Marked lines begin and end within a pixel, and may keep off the sides.
+  for (int y = 1; y + 1 < area.bottom; ++y)
+    if (grounds_[static_cast<std::size_t>(y) - 1] != grounds_[static_cast<std::size_t>(y) + 1])
+      rows_[y] = most[static_cast<std::size_t>(y)];
+  const auto addColumn = [&](int x) {
+    if (x < 0 || x >= area.right) return;
+    colours.clear();
+    for (int y = near_; y < area.bottom - near_; ++y) colours.push_back(colourAt(*seen_, x, y));
+    columns_[x] = mostOf(colours, list_ ? 0 : kLine, {0, 0, 0, 0});
+  };
+  // A single upright line beside a text is read with it.
+  framed_ = std::ranges::any_of(
+      rows_, [&](const auto& each) { return each.second.a && differenceOf(each.second, ground_) > kSame; });
+  for (int x = 0; (framed_ || list_) && x < near_; ++x) addColumn(x), addColumn(area.right - 1 - x);
+  for (int i = 1; i < std::min(cells_, area.right); ++i)
+    for (int x = -static_cast<int>(scale_); x <= scale_; ++x) addColumn(area.right * i / cells_ + x);
+}
+
+bool FieldPicture::addLetters(DKDoc* doc) {
+  auto& masks = dkDocCache<RipGlyphCache>(doc);
+  const RipBox& area = seen_->box();
+  constexpr double kSmallest = 2.5, kLevel = 0.05, kSlimmest = 0.5, kBroadest = 2;  // the first one in points
+  bool sound = true;
+  for (const DKVisual* v = content_->root; v; v = dkVisGetNextInTree(v, content_->root)) {
+    if (v->kind != DKVisualKind::Text) continue;
+    const auto* text = static_cast<const DKText*>(v);
+    dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+      const istr seen = dkTextWithoutBlanks(dkTextOfCode(text->font, c.code, c.length));
+      if (seen.empty()) return;
+      const DKFontGlyph glyph = text->font->Glyph(c.code, c.length);
+      const DKMatrix place = dkMatrixConcat(dkMatrixConcat({glyph.stretch, 0, 0, 1, 0, 0}, c.matrix), toPicture_);
+      int x, y;
+      const RipMask* mask = glyph.face ? masks.Get(glyph.face, glyph.glyph, place, x, y) : nullptr;
+      const double size = -place.d, broad = place.a / glyph.stretch;
+      if (mask && list_ && ripBoxIntersect(boxOf(*mask, x, y), area).empty()) return;
+      sound &= mask && size >= kSmallest * scale_ && broad >= kSlimmest * size && broad <= kBroadest * size &&
+               std::fabs(place.b) <= kLevel * size;
+      if (!mask) return;
+      const bool asItSays = !mask->box.empty() && dkFontDrawsWhatItSays(*text->font, c.code, c.length);
+      letters_.push_back({asItSays ? seen : istr(1, kDKFalseLetter), place.e, place.f, size, boxOf(*mask, x, y),
+                          ripPrepareColour(RipPixel::RGB, text->gstate->fill)});
+      wanted_->Stamp(*mask, x, y, {area, {}}, letters_.back().colour, DKBlend::Normal);
+    });
+  }
+  return sound;
+}
+
+bool FieldPicture::isLine(int x, int y, const RipColour& colour) const {
+  const auto is = [&](const std::map<int, RipColour>& lines, int at) {
+    const auto line = lines.find(at);
+    return line != lines.end() && line->second.a && differenceOf(line->second, colour) <= kSame;
+  };
+  return is(rows_, y) || is(columns_, x);
+}
+
+// A text that is too long for its field, in its usual size, fills it and may end a little before its edge.
+bool FieldPicture::isTooLong() const {
+  constexpr double kMargin = 4, kLarger = 1.1, kLargest = 12;  // points
+  const RipBox& area = seen_->box();
+  const int margin = near_ + static_cast<int>(kMargin * scale_);
+  int left = area.right, right = 0, bottom = 0;
+  bool small = true;
+  for (const Letter& each : letters_) {
+    left = std::min(left, each.ink.left);
+    right = std::max(right, each.ink.right);
+    bottom = std::max(bottom, each.ink.bottom);
+    small &= each.size <= kLarger * scale_ * (usual_ > 0 ? usual_ : kLargest);
+  }
+  const bool across = (left < 0 || right > area.right) && left <= margin && right >= area.right - margin;
+  return small && (across || (several_ && bottom > area.bottom));
+}
+
+bool FieldPicture::ShowsOnlyLetters() {
+  constexpr int kOther = 16;         // of 255
+  constexpr double kMostMargin = 2;  // points
+  const RipBox& area = seen_->box();
+  const int edge = isTooLong() ? near_ + static_cast<int>(kMostMargin * scale_) : 0;
+  // Only where a raised frame has its corners do colours meet that no row or column has.
+  std::vector<bool> above(static_cast<std::size_t>(area.right) + 1), row = above;
+  for (int y = 0; y < area.bottom; ++y, std::swap(above, row))
+    for (int x = 0; x < area.right; ++x) {
+      const RipColour seen = colourAt(*seen_, x, y);
+      const std::size_t at = static_cast<std::size_t>(x) + 1;
+      const int across = std::min(x, area.right - 1 - x), down = std::min(y, area.bottom - 1 - y);
+      const bool cut =
+          std::min(across, down) < edge && differenceOf(seen, grounds_[static_cast<std::size_t>(y)]) <= kSame;
+      row[at] = !cut && differenceOf(seen, colourAt(*wanted_, x, y)) > kOther && !isLine(x, y, seen);
+      const bool corner = framed_ && std::max(across, down) < near_;
+      if (row[at] && (!corner || (row[at - 1] && above[at] && above[at - 1]))) return false;
+    }
+  const bool within = edge > 0 || list_ || std::ranges::all_of(letters_, [&](const Letter& each) {
+                        return each.ink.left >= -scale_ && each.ink.right <= area.right + scale_;
+                      });
+  return sound_ && within;
+}
+
+// Of one size and colour, on one line, and not upon each other.
+bool FieldPicture::standsInLine(const Letter& before, const Letter& letter) const {
+  constexpr double kOff = 0.1, kGap = 3;  // of the size
+  constexpr int kSameColour = 50;
+  const int common = before.ink.right - letter.ink.left, least = std::min(before.ink.width(), letter.ink.width());
+  const bool figure = vnkIsDigit(before.text[0]) || vnkIsDigit(letter.text[0]);
+  return std::fabs(letter.size - before.size) <= kOff * letter.size &&
+         std::fabs(letter.base - before.base) <= kOff * letter.size && common <= (figure ? 0.15 : 0.6) * least + 1 &&
+         (cells_ > 0 || letter.ink.left - before.ink.right <= kGap * letter.size) &&
+         (list_ || differenceOf(before.colour, letter.colour) <= kSameColour);
+}
+
+// Lists show some of their items one below the other. Some programs mark those that were chosen.
+bool FieldPicture::marksItsValue(istrview shown, istrview marked) const {
+  istr items;
+  for (const DKFieldOption& each : dkAcroFormGetOptions(widget_)) items += dkTextWithoutBlanks(each.text);
+  return items.find(shown) != items.npos &&
+         (marked.empty() || marked == dkTextWithoutBlanks(dkAcroFormGetValue(widget_)));
+}
+
+bool FieldPicture::SaysItsValue() const {
+  constexpr double kLine = 0.5, kNext = 1.5;  // of the size
+  constexpr int kLegible = 50;                // of 255
+  std::vector<Letter> letters = letters_;
+  std::ranges::stable_sort(letters, {}, &Letter::base);
+  for (auto from = letters.begin(); from != letters.end();) {
+    auto to = from;
+    while (to != letters.end() && to->base - from->base <= kLine * from->size) ++to;
+    std::stable_sort(from, to, [](const Letter& a, const Letter& b) { return a.x < b.x; });
+    from = to;
+  }
+  istr shown, marked;
+  const Letter* last = nullptr;
+  for (const Letter& each : letters) {
+    const std::size_t row =
+        static_cast<std::size_t>(std::clamp((each.ink.top + each.ink.bottom) / 2, 0, seen_->box().bottom - 1));
+    shown += each.text;
+    if (differenceOf(grounds_[row], ground_) > kSame) marked += each.text;
+    const bool joined = dkLetterHasOwnOrder(each.text[0]) || vnkIsMark(each.text[0]);
+    const bool sameLine = last && each.base - last->base <= kLine * each.size;
+    if (differenceOf(each.colour, grounds_[row]) < kLegible ||
+        (last && !joined && !(sameLine ? standsInLine(*last, each) : several_))) {
+      return false;
+    }
+    if (!joined) last = &each;
+  }
+  if (list_) return marksItsValue(shown, marked);
+  // What has no room below isn't drawn.
+  const std::size_t all = dkTextWithoutBlanks(dkAcroFormGetValue(widget_)).size();
+  return dkFieldMayShow(widget_, shown) &&
+         (!several_ || shown.size() >= all || !last || last->base + kNext * last->size > seen_->box().bottom);
+}
+
+}  // namespace
+
+bool dkFieldShowsItsValue(DKDoc* doc, const DKDict* widget, const DKDict* before) {
+  DKStream* look = dkAnnotGetAppearance(widget);
+  Rect place;
+  DKMatrix fit;
+  if (!look || dkFieldIsBox(dkAcroFormGetKind(widget)) || !dkAnnotGetRect(widget, place) ||
+      !dkLookFit(look, place, fit))
+    return true;
+  FieldPicture picture(doc, widget, before, look, place, fit);
+  return picture.ShowsOnlyLetters() && picture.SaysItsValue();
+}
