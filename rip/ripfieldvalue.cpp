@@ -75,6 +75,7 @@ class FieldPicture {
  private:
   bool addLetters(DKDoc* doc);
   void findGrounds();
+  void findLines();
   bool isTooLong() const;
   bool isLine(int x, int y, const RipColour& colour) const;
   bool marksItsValue(istrview shown, istrview marked) const;
@@ -129,11 +130,11 @@ FieldPicture::FieldPicture(DKDoc* doc, const DKDict* widget, const DKDict* befor
   ground_ = backgroundOf(before);
   findGrounds();
   sound_ = addLetters(doc) && !shared.flawed;
+  findLines();
 }
 
-// The paper of a row, and what runs along an edge or between two cells.
 void FieldPicture::findGrounds() {
-  constexpr double kLine = 0.8, kMark = 2;  // of its length; points
+  constexpr double kMark = 2;  // points: half of the least height of a marked line
   const RipBox& area = seen_->box();
   std::vector<RipColour> colours, most;
   for (int y = 0; y < area.bottom; ++y) {
@@ -141,29 +142,43 @@ void FieldPicture::findGrounds() {
     for (int x = std::min(near_, area.right / 4); x < area.right - near_; ++x)
       colours.push_back(colourAt(*seen_, x, y));
     most.push_back(mostOf(colours, 0, {}));
-    if (y < near_ || y >= area.bottom - near_) rows_[y] = mostOf(colours, kLine, {0, 0, 0, 0});
   }
   if (!list_) ground_ = mostOf(most, 0, {});  // marked lines can be most of a list
   const int reach = static_cast<int>(kMark * scale_);
   for (int y = 0; y < area.bottom; ++y) {
     const auto from = most.begin() + std::max(y - reach, 0), to = most.begin() + std::min(y + reach + 1, area.bottom);
     grounds_.push_back(list_ ? mostOf({from, to}, 0, {}) : ground_);
-    RipClip row{{0, y, area.right, y + 1}, {}};
-    wanted_->Box(row.box, row, grounds_.back(), DKBlend::Normal);
+    const RipBox row{0, y, area.right, y + 1};
+    wanted_->Box(row, {row, {}}, grounds_.back(), DKBlend::Normal);
   }
-  // Marked lines begin and end within a pixel, and may keep off the sides.
-  for (int y = 1; y + 1 < area.bottom; ++y)
-    if (grounds_[static_cast<std::size_t>(y) - 1] != grounds_[static_cast<std::size_t>(y) + 1])
-      rows_[y] = most[static_cast<std::size_t>(y)];
+  // Marked lines begin and end within a pixel.
+  for (std::size_t y = 1; y + 1 < grounds_.size(); ++y)
+    if (grounds_[y - 1] != grounds_[y + 1]) rows_[static_cast<int>(y)] = most[y];
+}
+
+// What runs along an edge or between two cells, behind the letters.
+void FieldPicture::findLines() {
+  constexpr double kLine = 0.8;  // of its length
+  const RipBox& area = seen_->box();
+  std::vector<RipColour> colours;
+  const auto add = [&](int x, int y) {
+    if (differenceOf(colourAt(*wanted_, x, y), grounds_[static_cast<std::size_t>(y)]) == 0)
+      colours.push_back(colourAt(*seen_, x, y));
+  };
+  const auto addRow = [&](int y) {
+    colours.clear();
+    for (int x = near_; x < area.right - near_; ++x) add(x, y);
+    rows_[y] = mostOf(colours, kLine, {0, 0, 0, 0});
+    framed_ |= rows_[y].a && differenceOf(rows_[y], ground_) > kSame;
+  };
   const auto addColumn = [&](int x) {
     if (x < 0 || x >= area.right) return;
     colours.clear();
-    for (int y = near_; y < area.bottom - near_; ++y) colours.push_back(colourAt(*seen_, x, y));
-    columns_[x] = mostOf(colours, list_ ? 0 : kLine, {0, 0, 0, 0});
+    for (int y = near_; y < area.bottom - near_; ++y) add(x, y);
+    columns_[x] = mostOf(colours, list_ ? 0 : kLine, {0, 0, 0, 0});  // marked lines may keep off the sides
   };
+  for (int y = 0; y < std::min(near_, area.bottom); ++y) addRow(y), addRow(area.bottom - 1 - y);
   // A single upright line beside a text is read with it.
-  framed_ = std::ranges::any_of(
-      rows_, [&](const auto& each) { return each.second.a && differenceOf(each.second, ground_) > kSame; });
   for (int x = 0; (framed_ || list_) && x < near_; ++x) addColumn(x), addColumn(area.right - 1 - x);
   for (int i = 1; i < std::min(cells_, area.right); ++i)
     for (int x = -static_cast<int>(scale_); x <= scale_; ++x) addColumn(area.right * i / cells_ + x);
@@ -232,12 +247,13 @@ bool FieldPicture::ShowsOnlyLetters() {
   std::vector<bool> above(static_cast<std::size_t>(area.right) + 1), row = above;
   for (int y = 0; y < area.bottom; ++y, std::swap(above, row))
     for (int x = 0; x < area.right; ++x) {
-      const RipColour seen = colourAt(*seen_, x, y);
+      const RipColour seen = colourAt(*seen_, x, y), wanted = colourAt(*wanted_, x, y);
+      const RipColour& ground = grounds_[static_cast<std::size_t>(y)];
       const std::size_t at = static_cast<std::size_t>(x) + 1;
       const int across = std::min(x, area.right - 1 - x), down = std::min(y, area.bottom - 1 - y);
-      const bool cut =
-          std::min(across, down) < edge && differenceOf(seen, grounds_[static_cast<std::size_t>(y)]) <= kSame;
-      row[at] = !cut && differenceOf(seen, colourAt(*wanted_, x, y)) > kOther && !isLine(x, y, seen);
+      const bool cut = (across < edge || (several_ && down < edge)) &&
+                       differenceOf(seen, ground) <= differenceOf(wanted, ground) + 2 * kOther;
+      row[at] = !cut && differenceOf(seen, wanted) > kOther && !isLine(x, y, seen);
       const bool corner = framed_ && std::max(across, down) < near_;
       if (row[at] && (!corner || (row[at - 1] && above[at] && above[at - 1]))) return false;
     }
@@ -288,9 +304,8 @@ bool FieldPicture::SaysItsValue() const {
     const bool joined = dkLetterHasOwnOrder(each.text[0]) || vnkIsMark(each.text[0]);
     const bool sameLine = last && each.base - last->base <= kLine * each.size;
     if (differenceOf(each.colour, grounds_[row]) < kLegible ||
-        (last && !joined && !(sameLine ? standsInLine(*last, each) : several_))) {
+        (last && !joined && !(sameLine ? standsInLine(*last, each) : several_)))
       return false;
-    }
     if (!joined) last = &each;
   }
   if (list_) return marksItsValue(shown, marked);
