@@ -55,6 +55,13 @@ RipColour backgroundOf(const DKDict* widget) {
   return {byteOf(parts[0]), byteOf(parts[1]), byteOf(parts[2])};
 }
 
+// Points, commas and hyphens have little ink. Otherwise they could be figures.
+bool isAsLarge(istrview letter, const RipBox& ink, double size) {
+  constexpr istrview kSmall = u".,-'";
+  constexpr double kMost = 0.12;
+  return kSmall.find(letter) == kSmall.npos || ink.width() * ink.height() <= kMost * size * size;
+}
+
 // What most of them are, or `otherwise` where that is less than a share.
 RipColour mostOf(const std::vector<RipColour>& colours, double share, const RipColour& otherwise) {
   std::map<RipColour, std::size_t> counts;
@@ -204,7 +211,8 @@ bool FieldPicture::addLetters(DKDoc* doc) {
       sound &= mask && size >= kSmallest * scale_ && broad >= kSlimmest * size && broad <= kBroadest * size &&
                std::fabs(place.b) <= kLevel * size;
       if (!mask) return;
-      const bool asItSays = !mask->box.empty() && dkFontDrawsWhatItSays(*text->font, c.code, c.length);
+      const bool asItSays = !mask->box.empty() && isAsLarge(seen, mask->box, size) &&
+                            dkFontDrawsWhatItSays(*text->font, c.code, c.length);
       letters_.push_back({asItSays ? seen : istr(1, kDKFalseLetter), place.e, place.f, size, boxOf(*mask, x, y),
                           ripPrepareColour(RipPixel::RGB, text->gstate->fill)});
       wanted_->Stamp(*mask, x, y, {area, {}}, letters_.back().colour, DKBlend::Normal);
@@ -221,20 +229,23 @@ bool FieldPicture::isLine(int x, int y, const RipColour& colour) const {
   return is(rows_, y) || is(columns_, x);
 }
 
-// A text that is too long for its field, in its usual size, fills it and may end a little before its edge.
+// A text that is too long for its field, in its usual size and closely set, fills it and may end a little before its
+// edge.
 bool FieldPicture::isTooLong() const {
   constexpr double kMargin = 4, kLarger = 1.1, kLargest = 12;  // points
   const RipBox& area = seen_->box();
   const int margin = near_ + static_cast<int>(kMargin * scale_);
-  int left = area.right, right = 0, bottom = 0;
+  int left = area.right, right = 0, bottom = 0, ink = 0;
   bool small = true;
   for (const Letter& each : letters_) {
     left = std::min(left, each.ink.left);
     right = std::max(right, each.ink.right);
     bottom = std::max(bottom, each.ink.bottom);
+    ink += each.ink.width();
     small &= each.size <= kLarger * scale_ * (usual_ > 0 ? usual_ : kLargest);
   }
-  const bool across = (left < 0 || right > area.right) && left <= margin && right >= area.right - margin;
+  const bool spaced = ink < (right - left) / 2;
+  const bool across = !spaced && (left < 0 || right > area.right) && left <= margin && right >= area.right - margin;
   return small && (across || (several_ && bottom > area.bottom));
 }
 

@@ -767,6 +767,22 @@ TEST_F(Signatures, AFilledFieldShowsItsValueOnly) {
   }
 }
 
+TEST_F(Signatures, APointInAFilledFieldIsNoFigure) {
+  for (const auto& [drawn, where] : {std::pair("period", ""), {"zero", "Root/AcroForm/Fields/0/AP"}}) {
+    PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
+    pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]>>>>");
+    pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[5 0 R]>>");
+    pdf.Add("<</Subtype/Widget/FT/Tx/T(price)/F 4/Rect[10 20 90 36]/AP<</N 6 0 R>>>>");
+    pdf.AddStream("/Subtype/Form/BBox[0 0 80 16]", "");
+    pdf.AddStream("/Subtype/Form/BBox[0 0 80 16]/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica" +
+                      std::string("/ToUnicode 8 0 R/Encoding<</Differences[46/") + drawn + "]>>>>>>>>",
+                  "BT /F 9 Tf 2 4 Td (2.0) Tj ET");
+    pdf.AddStream("", "1 begincodespacerange<00><ff>endcodespacerange 1 beginbfchar<2e><002e>endbfchar");
+    const std::string file = pdf.File();
+    EXPECT_EQ(changedBy(rewritten(file, 5, "/AP<</N 6", "/V(2.0)/AP<</N 7", true), file), where) << drawn;
+  }
+}
+
 TEST_F(Signatures, ATickedBoxLooksAsItWasSigned) {
   const std::string states = "/AP<</N<</Yes 6 0 R/Off 7 0 R>>>>";
   PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
