@@ -469,7 +469,7 @@ void dkAddPage(std::string& pages, const std::string& page) {
 DKAddedToPage dkPageFindAdded(DKPage* before, DKPage* now, const std::set<DKRef>& added, VNKProgress* progress) {
   DKAddedToPage found;
   std::vector<Thing> things;
-  std::vector<bool> covered;
+  std::vector<bool> covered, marked;
   for (int i = 0; i < dkPageGetAnnotCount(now); ++i) {
     const DKDict* annot = dkPageGetAnnot(now, i);
     if (!annot || !added.contains(annot->ref) || !isSeen(annot)) continue;
@@ -477,7 +477,9 @@ DKAddedToPage dkPageFindAdded(DKPage* before, DKPage* now, const std::set<DKRef>
     if (things.empty()) things = thingsOf(before, added);
     covered.resize(things.size());
     if (isPlainMark(now, annot, things)) {
-      if (dkDictGet(annot, DKN.Subtype).isName(kStrikeOut)) addMarked(dkAnnotGetMarkedQuads(annot), things, covered);
+      marked.resize(things.size());
+      const bool gone = dkDictGet(annot, DKN.Subtype).isName(kStrikeOut);
+      addMarked(dkAnnotGetMarkedQuads(annot), things, gone ? covered : marked);
       continue;
     }
 
@@ -491,6 +493,16 @@ DKAddedToPage dkPageFindAdded(DKPage* before, DKPage* now, const std::set<DKRef>
     if (icon) dkAnnotGetRect(annot, drawn);
     if (!field) addNeighbours(drawn, icon ? kTouching : kBeside * kTallestLine, things, covered);
   }
+  // Marks that are legible by themselves can hide a word together.
+  std::vector<std::size_t> places;
+  std::vector<Rect> words;
+  for (std::size_t i = 0; i < marked.size(); ++i)
+    if (marked[i] && !covered[i]) {
+      places.push_back(i);
+      words.push_back(things[i].box);
+    }
+  const std::vector<bool> hidden = dkPageFindHidden(now, added, words);
+  for (std::size_t i = 0; i < places.size(); ++i) covered[places[i]] = hidden[i];
   found.covered = quoteFound(before, things, covered);
   return found;
 }

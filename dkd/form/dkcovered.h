@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "dkd/object/dkobj.h"
+#include "global/quad.h"
 
 struct DKPage;
 class VNKProgress;
@@ -34,3 +35,6 @@ std::string dkPageQuoteComment(DKPage* page, const DKDict* comment);
 /// What lies under comments on the page, in the same form: who takes them away brings it to light. Plain marks on words
 /// hide none.
 std::string dkPageFindUnder(DKPage* page, const std::vector<const DKDict*>& comments, VNKProgress* progress = nullptr);
+
+/// For each of these words, whether what was added to a page leaves little of the contrast to its ground.
+std::vector<bool> dkPageFindHidden(DKPage* page, const std::set<DKRef>& added, const std::vector<Rect>& words);

@@ -107,6 +107,18 @@ TEST(Covered, OwnMarksOnWordsHideNothing) {
   }
 }
 
+TEST(Covered, MarksCanHideAWordTogether) {
+  const std::string quad = " 44 51 64 51 44 37 64 37";
+  for (const auto& [marks, words] : {std::pair(2, ""), {12, "page 1, \"100\""}}) {
+    std::string quads, look = "/M gs 0.75 g ";
+    for (int i = 0; i < marks; ++i) {
+      quads += quad;
+      look += "44 37 20 14 re f ";
+    }
+    EXPECT_EQ(coveredBy(kPage, "/Subtype/Highlight/C[.75]/Rect[0 0 200 100]/QuadPoints[" + quads + "]", look), words);
+  }
+}
+
 // What it says of itself can be something else.
 TEST(Covered, WhatCommentsShowIsTold) {
   const auto shownBy = [](const std::string& annot, const std::string& look) {
