@@ -178,6 +178,13 @@ bool isArea(const DKPath& path, double least) {
   return std::fabs(twice) / 2 >= least * box.width() * box.height();
 }
 
+// What is left of an area can be a line through a word, or a figure.
+bool isCut(const DKVisual* visual, const Rect& box) {
+  for (const DKGroup* clip = dkVisGetClipPath(visual); clip; clip = dkVisGetClipPath(clip))
+    if (clip->clipTexts || !dkPathIsRectangle(clip->path) || !rectInsideTol(box, clip->bbox, 1)) return true;
+  return false;
+}
+
 // One light ground for each quad, or one thin line along it.
 bool isPlainLook(DKPage* page, const DKDict* annot, const std::vector<Quad>& quads, const MarkKind& kind) {
   DKStream* stream = dkAnnotGetAppearance(annot);
@@ -201,6 +208,7 @@ bool isPlainLook(DKPage* page, const DKDict* annot, const std::vector<Quad>& qua
     if (kind.marker && !line && !(path->fill && isArea(path->path, kFilled))) return false;
     const double pen = dkVisGetLineWidth(path) / 2;
     rectGrow(box, pen, pen);
+    if (kind.marker && isCut(path, box)) return false;
     if (std::ranges::none_of(quads, [&](const Quad& quad) { return isInBand(box, quad, kind); })) return false;
   }
   return drawn > 0;

@@ -1,6 +1,7 @@
 // What was added to a signed page shows there, and which words of the page lie under it or right beside it.
 //
-// Programs differ in what they draw of comments and fields. So only the place counts, and never what it shows here.
+// Programs differ in what they draw of comments and fields. So only the place counts, and never what it shows here, but
+// for marks on words, which all draw alike.
 #pragma once
 
 #include <set>

@@ -107,6 +107,12 @@ TEST(Covered, OwnMarksOnWordsHideNothing) {
   }
 }
 
+TEST(Covered, AMarkThatIsCutCanBeALine) {
+  const std::string mark = "/Subtype/Highlight/C[1 1 0]/Rect[0 0 200 100]/QuadPoints[44 51 64 51 44 37 64 37]";
+  EXPECT_EQ(coveredBy(kPage, mark, "/M gs 1 1 0 rg 43 36 22 16 re W n 44 37 20 14 re f"), "");
+  EXPECT_NE(coveredBy(kPage, mark, "/M gs 1 1 0 rg 43 43 22 1 re W n 44 37 20 14 re f"), "");
+}
+
 TEST(Covered, MarksCanHideAWordTogether) {
   const std::string quad = " 44 51 64 51 44 37 64 37";
   for (const auto& [marks, words] : {std::pair(2, ""), {12, "page 1, \"100\""}}) {
