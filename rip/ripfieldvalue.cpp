@@ -23,7 +23,7 @@
 namespace {
 
 constexpr double kLetter = 32;  // pixels of a letter's size
-constexpr double kMostPixels = 4e6;
+constexpr double kMostPixels = 1e6;
 constexpr int kSame = 8;  // of 255: between colours
 
 // In pixels, with rows that count downward.

@@ -505,6 +505,7 @@ class Comparison {
       if (signature) changes_.signatures.insert(filled);
       if (!signature && isClosed(before)) closed_.insert(ref);
       const Step look(*this, "AP");
+      if (progress_ && progress_->PollStep()) return;  // each is drawn
       if (!signature && !(dkFieldHoldsItems(after) && dkFieldShowsItsValue(now_, after, before))) differs();
     }
     if (!signature && value) {
