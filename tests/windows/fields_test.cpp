@@ -171,6 +171,19 @@ TEST_F(Fields, DraggingMarksText) {
   EXPECT_EQ(value(Name), "x");
 }
 
+TEST_F(Fields, AThirdClickMarksTheLine) {
+  open();
+  click(Notes, 0.02);
+  type("and more than ");
+  QWidget* editor = frame().focusWidget()->parentWidget();
+  const QPoint word = editor->mapFrom(view().viewport(), placeOf(Notes, 0.05)) - QPoint(0, 8);
+  QTest::mouseClick(editor, Qt::LeftButton, {}, word);
+  QTest::mouseDClick(editor, Qt::LeftButton, {}, word);
+  QTest::mouseClick(editor, Qt::LeftButton, {}, word);
+  type("all");
+  EXPECT_EQ(value(Notes), "all\ntwo");
+}
+
 TEST_F(Fields, TabGoesThroughTheForm) {
   open();
   view().setFocus();

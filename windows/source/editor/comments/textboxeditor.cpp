@@ -230,16 +230,15 @@ Point TextBoxEditor::pagePoint(QPoint local) const {
 
 void TextBoxEditor::mousePressEvent(QMouseEvent* event) {
   if (event->button() == Qt::LeftButton)
-    input_->MoveTo(input_->PositionAt(pagePoint(event->position().toPoint())), event->modifiers() & Qt::ShiftModifier);
+    input_->Click(pagePoint(event->position().toPoint()), event->modifiers() & Qt::ShiftModifier);
 }
 
 void TextBoxEditor::mouseMoveEvent(QMouseEvent* event) {
-  if (event->buttons() & Qt::LeftButton)
-    input_->MoveTo(input_->PositionAt(pagePoint(event->position().toPoint())), true);
+  if (event->buttons() & Qt::LeftButton) input_->DragTo(pagePoint(event->position().toPoint()));
 }
 
 void TextBoxEditor::mouseDoubleClickEvent(QMouseEvent* event) {
-  if (event->button() == Qt::LeftButton) input_->SelectWord();
+  if (event->button() == Qt::LeftButton) input_->DoubleClick();
 }
 
 void TextBoxEditor::contextMenuEvent(QContextMenuEvent* event) {

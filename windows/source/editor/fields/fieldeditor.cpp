@@ -336,15 +336,15 @@ void WidgetTextField::layOut() {
 // ---- Mouse, keys and painting
 
 void WidgetTextField::Click(Point point, Qt::KeyboardModifiers keys) {
-  input_->MoveTo(input_->PositionAt(point), keys & Qt::ShiftModifier);
+  input_->Click(point, keys & Qt::ShiftModifier);
 }
 
 void WidgetTextField::Drag(Point point) {
-  if (typable_) input_->MoveTo(input_->PositionAt(point), true);
+  if (typable_) input_->DragTo(point);
 }
 
 void WidgetTextField::mouseDoubleClickEvent(QMouseEvent* event) {
-  if (event->button() == Qt::LeftButton) input_->SelectWord();
+  if (event->button() == Qt::LeftButton) input_->DoubleClick();
 }
 
 bool WidgetTextField::OnKey(QKeyEvent& event) {

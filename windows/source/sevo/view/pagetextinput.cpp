@@ -51,7 +51,7 @@ const DKCaretPlace* PageTextInput::placeOf(int position) const {
   return at != places_.end() ? &*at : places_.empty() ? nullptr : &places_.back();
 }
 
-std::size_t PageTextInput::PositionAt(Point point) const {
+std::size_t PageTextInput::positionAt(Point point) const {
   const DKCaretPlace* nearest = nullptr;
   double least = 0;
   for (const DKCaretPlace& each : places_) {
@@ -79,16 +79,44 @@ std::size_t PageTextInput::positionIn(int line, Point point) const {
   return position;
 }
 
-void PageTextInput::MoveTo(std::size_t at, bool extend) {
+void PageTextInput::moveTo(std::size_t at, bool extend) {
   QTextCursor cursor = textCursor();
   cursor.setPosition(static_cast<int>(at), extend ? QTextCursor::KeepAnchor : QTextCursor::MoveAnchor);
   setTextCursor(cursor);
 }
 
-void PageTextInput::SelectWord() {
+bool PageTextInput::isMarked(std::size_t at) const {
+  const QTextCursor cursor = textCursor();
+  const int position = static_cast<int>(at);
+  return position >= cursor.selectionStart() && position <= cursor.selectionEnd();
+}
+
+void PageTextInput::Click(Point point, bool extend) {
+  const std::size_t at = positionAt(point);
+  const bool third = doubled_.isValid() && doubled_.elapsed() < QApplication::doubleClickInterval() && isMarked(at);
+  doubled_.invalidate();
+  whole_ = third && !extend;
+  if (!whole_) return moveTo(at, extend);
+  QTextCursor cursor = textCursor();
+  cursor.movePosition(QTextCursor::StartOfBlock);
+  cursor.movePosition(QTextCursor::EndOfBlock, QTextCursor::KeepAnchor);
+  setTextCursor(cursor);
+}
+
+void PageTextInput::DoubleClick() {
   QTextCursor cursor = textCursor();
   cursor.select(QTextCursor::WordUnderCursor);
   setTextCursor(cursor);
+  doubled_.start();
+  whole_ = true;
+}
+
+// A hand that trembles leaves the word marked.
+void PageTextInput::DragTo(Point point) {
+  const std::size_t at = positionAt(point);
+  if (whole_ && isMarked(at)) return;
+  whole_ = false;
+  moveTo(at, true);
 }
 
 std::pair<int, int> PageTextInput::GetMarked() const {
@@ -124,14 +152,14 @@ bool PageTextInput::MoveByKey(const QKeyEvent& event) {
         first = std::min(first, each.at);
         last = std::max(last, each.at);
       }
-      MoveTo(event.key() == Qt::Key_Home ? first : last, event.modifiers() & Qt::ShiftModifier);
+      moveTo(event.key() == Qt::Key_Home ? first : last, event.modifiers() & Qt::ShiftModifier);
       return true;
     }
     default:
       return false;
   }
   const int line = std::clamp(caret->line + away, 0, places_.back().line);
-  if (line != caret->line) MoveTo(positionIn(line, caret->foot), event.modifiers() & Qt::ShiftModifier);
+  if (line != caret->line) moveTo(positionIn(line, caret->foot), event.modifiers() & Qt::ShiftModifier);
   return true;
 }
 

@@ -5,6 +5,7 @@
 // mouse and paints what `Paint` gives.
 #pragma once
 
+#include <QElapsedTimer>
 #include <QPlainTextEdit>
 #include <QTimer>
 #include <vector>
@@ -24,10 +25,11 @@ class PageTextInput : public QPlainTextEdit {
   void SetPlaces(std::vector<DKCaretPlace> places);
   bool HasPlaces() const { return !places_.empty(); }
 
-  /// The place of the caret nearest to a point of the page.
-  std::size_t PositionAt(Point point) const;
-  void MoveTo(std::size_t at, bool extend);
-  void SelectWord();
+  /// The mouse at a point of the page: a click sets the caret, a second one there marks the word, a third one the line
+  /// up to its Returns.
+  void Click(Point point, bool extend);
+  void DoubleClick();
+  void DragTo(Point point);
   /// Up, Down, Home and the like: lines are those of the page. False for other keys.
   bool MoveByKey(const QKeyEvent& event);
 
@@ -59,11 +61,17 @@ class PageTextInput : public QPlainTextEdit {
   QVariant inputMethodQuery(Qt::InputMethodQuery query) const override;
 
  private:
+  /// The place of the caret nearest to a point of the page.
+  std::size_t positionAt(Point point) const;
+  void moveTo(std::size_t at, bool extend);
+  bool isMarked(std::size_t at) const;
   const DKCaretPlace* placeOf(int position) const;
   std::size_t positionIn(int line, Point point) const;
 
   std::vector<DKCaretPlace> places_;
   QString composed_;  ///< by an input method, and not typed yet
   QTimer blink_;      ///< runs while it has the keyboard
+  QElapsedTimer doubled_;
+  bool whole_ = false;  ///< the last clicks have marked a word or a line
   bool lit_ = true;
 };
