@@ -13,6 +13,7 @@
 #include "dkd/font/dkfont.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkfieldedit.h"
+#include "dkd/form/dkfieldformat.h"
 #include "dkd/object/dkdictmatrix.h"
 #include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
@@ -187,10 +188,15 @@ istr shownText(const DKDict* widget, istrview text) {
   return secret ? istr(text.size(), u'*') : istr(text);
 }
 
-void addText(DKDoc* doc, const DKDict* widget, double border, Point size, Point scroll, DKLookContent& look) {
+void addText(DKDoc* doc, const DKDict* widget, double border, Point size, const Point* scroll, DKLookContent& look) {
   DKBoxText style = typedStyleOf(doc, widget, border, size);
-  style.scroll.x += scroll.x;
-  style.scroll.y += scroll.y;
+  istr text = dkAcroFormGetValue(widget);
+  if (scroll) {
+    style.scroll.x += scroll->x;
+    style.scroll.y += scroll->y;
+  } else {
+    text = dkFieldFormatValue(widget, text);
+  }
   if (style.cells && colourOf(widget, DKN.BC)) {
     for (int i = 1; i < style.cells; ++i) {
       look.Add({size.x * i / style.cells, 0}, "m");
@@ -198,7 +204,7 @@ void addText(DKDoc* doc, const DKDict* widget, double border, Point size, Point 
     }
     look.content += "S\n";
   }
-  dkBoxTextAdd(doc, shownText(widget, dkAcroFormGetValue(widget)), style, {size.y, 0, 0, size.x}, look);
+  dkBoxTextAdd(doc, shownText(widget, text), style, {size.y, 0, 0, size.x}, look);
 }
 
 double listSizeOf(const DKBoxText& style) {
@@ -430,7 +436,7 @@ DKLookContent dkFieldBuildLook(DKDoc* doc, const DKDict* widget, double width, d
   if (kind == DKFieldKind::List)
     addList(doc, widget, border, size, scroll, look);
   else
-    addText(doc, widget, border, size, scroll ? *scroll : Point(), look);
+    addText(doc, widget, border, size, scroll, look);
   if (begin == look.content.size() && begin == std::string_view("/Tx BMC\n").size()) return {};
   look.content += "EMC\n";
   return look;

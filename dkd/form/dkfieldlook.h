@@ -12,7 +12,7 @@ std::string dkFieldGetWebAddress(const DKDict* widget);
 
 /// Content for a form of the field's size as one reads it, with its lower left corner at the origin; empty for what
 /// shows nothing. Of a check box or radio button it is the state that it is in. With `scroll` texts and lists show what
-/// lies as far to the right and below their beginning.
+/// lies as far to the right and below their beginning, and numbers as they were typed.
 DKLookContent dkFieldBuildLook(DKDoc* doc, const DKDict* widget, double width, double height,
                                const Point* scroll = nullptr);
 

@@ -9,9 +9,11 @@
 
 #include "commandnames.h"
 #include "dkd/document/dkdocoptions.h"
+#include "dkd/file/dkstream.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkfield.h"
 #include "dkd/form/dkformaction.h"
+#include "dkd/object/dknames.h"
 #include "dkd/save/dksave.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/fields/formactions.h"
@@ -169,6 +171,35 @@ TEST_F(Fields, DraggingMarksText) {
   EXPECT_EQ(QApplication::clipboard()->text(), "Oslo");
   type("x");
   EXPECT_EQ(value(Name), "x");
+}
+
+TEST_F(Fields, AnAmountTakesNumbersAndShowsThemAsItsFormSays) {
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</DA(/Helv 10 Tf 0 g)/Fields[5 0 R]>>>>");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 300]/Annots[5 0 R]>>");
+  pdf.Add("<</Subtype/Widget/F 4/Rect[10 280 110 295]/FT/Tx/T(sum)/AA<</F 6 0 R/K 7 0 R>>>>");
+  pdf.Add("<</S/JavaScript/JS(AFNumber_Format\\(0, 0, 0, 0, \"\", true\\);)>>");
+  pdf.Add("<</S/JavaScript/JS(AFNumber_Keystroke\\(0, 0, 0, 0, \"\", true\\);)>>");
+  document().OnCloseDocument();
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("amount.pdf", pdf.File()))));
+  view().GoToPageIndex(0);
+  const auto drawn = [this] {
+    const DKStream* look = dkDictGet(dkDictGetDict(field(0), DKN.AP), DKN.N).asStream();
+    DKStreamData data;
+    return look && dkStreamDecode(look, data) == 0 ? data.bytes : std::string();
+  };
+  click(0);
+  type("abc");
+  EXPECT_FALSE(document().IsModified());
+  type("1x2000");
+  EXPECT_EQ(value(0), "12000");
+  EXPECT_NE(drawn().find("(12,000)"), std::string::npos) << drawn();
+  // What a refused letter was typed over comes back, marked as it was.
+  key(Qt::Key_A, Qt::ControlModifier);
+  type("x");
+  EXPECT_EQ(value(0), "12000");
+  type("7");
+  EXPECT_EQ(value(0), "7");
 }
 
 TEST_F(Fields, AThirdClickMarksTheLine) {

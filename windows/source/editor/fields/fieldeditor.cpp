@@ -9,12 +9,14 @@
 #include <algorithm>
 
 #include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkfieldformat.h"
 #include "dkd/object/dknames.h"
 #include "editor/fields/fieldfilling.h"
 #include "editor/fields/formactions.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/pagetextinput.h"
 #include "sevo/view/view.h"
+#include "utils/appservices.h"
 
 namespace {
 
@@ -303,6 +305,7 @@ void WidgetTextField::takeText() {
     typed.setPosition(typed.position() - static_cast<int>(excess), QTextCursor::KeepAnchor);
     typed.removeSelectedText();
   }
+  keepToNumbers();
   const QString text = input_->GetText();
   if (text != text_) {
     const QString before = std::exchange(text_, text);
@@ -320,6 +323,23 @@ void WidgetTextField::takeText() {
   loading_ = false;
 }
 
+// Where a field takes numbers, other letters go again, and what they were typed over comes back.
+void WidgetTextField::keepToNumbers() {
+  const std::u16string text = input_->GetText().toStdU16String(), before = text_.toStdU16String();
+  const auto end = static_cast<std::size_t>(input_->textCursor().position()), rest = text.size() - end;
+  if (rest > before.size()) return;
+  const std::size_t to = before.size() - rest;
+  std::size_t from = 0;
+  while (from < std::min(end, to) && text[from] == before[from]) ++from;
+  const std::u16string typed = text.substr(from, end - from);
+  const std::optional<istr> taken = dkFieldTakeTyped(widget(), before, from, to, typed);
+  if (taken == typed) return;
+  if (!taken) SetStatusText(translated("This field takes only numbers."));
+  input_->setPlainText(taken ? QString::fromStdU16String(before.substr(0, from) + *taken + before.substr(to)) : text_);
+  const int caret = static_cast<int>(from + (taken ? taken->size() : 0));
+  SetMarked({caret, taken ? caret : static_cast<int>(to)});
+}
+
 void WidgetTextField::takeCaret() {
   if (!loading_) layOut();
 }
@@ -329,7 +349,8 @@ void WidgetTextField::layOut() {
   const auto caret = static_cast<std::size_t>(input_->textCursor().position());
   DKFieldText laid = dkFieldLayText(doc(), widget(), text_.toStdU16String(), caret, scroll_);
   scroll_ = laid.scroll;
-  filling_.Scroll(scroll_.x > 0 || scroll_.y > 0 ? &scroll_ : nullptr);
+  const bool asTyped = scroll_.x > 0 || scroll_.y > 0 || dkFieldHasFormat(widget());
+  filling_.Scroll(asTyped ? &scroll_ : nullptr);
   input_->SetPlaces(std::move(laid.places));
 }
 

@@ -113,6 +113,7 @@ class WidgetTextField : public WidgetField {
  private:
   friend class Input;
   void takeText();
+  void keepToNumbers();
   void takeCaret();
   void layOut();
 

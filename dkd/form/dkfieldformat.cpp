@@ -1,0 +1,245 @@
+// Numbers are handled as their decimal digits, so that long amounts and halves are rounded as people do it.
+#include "dkd/form/dkfieldformat.h"
+
+#include <algorithm>
+#include <charconv>
+#include <vector>
+
+#include "dkd/file/dkstream.h"
+#include "dkd/form/dkfield.h"
+#include "dkd/object/dknames.h"
+#include "global/vnkerror.h"
+#include "global/vnkutils.h"
+
+namespace {
+
+constexpr int kMostDecimals = 20;
+const DKName kAA = dkNameCreate("AA"), kFormat = dkNameCreate("F"), kKeystroke = dkNameCreate("K"),
+             kJS = dkNameCreate("JS");
+
+bool isDigit(char16_t c) {
+  return c >= u'0' && c <= u'9';
+}
+
+// ---- What the field asks for
+
+struct Call {
+  istr function;
+  std::vector<istr> arguments;  // texts without their quotes
+
+  int Number(std::size_t i) const {
+    int number = 0;
+    const std::string text = i < arguments.size() ? istrtoUTF8(arguments[i]) : "";
+    std::from_chars(text.data(), text.data() + text.size(), number);
+    return number;
+  }
+};
+
+/// A script that is one call with plain arguments.
+class CallReader {
+ public:
+  explicit CallReader(istrview script) : script_(script) {}
+
+  std::optional<Call> Read() {
+    Call call;
+    call.function = Word();
+    if (call.function.empty() || !Pass(u'(')) return {};
+    while (!Pass(u')')) {
+      if (!call.arguments.empty() && !Pass(u',')) return {};
+      Blanks();
+      const char16_t c = Next();
+      std::optional<istr> argument = c == u'"' || c == u'\'' ? Text(c) : Word();
+      if (!argument || (argument->empty() && c != u'"' && c != u'\'')) return {};
+      call.arguments.push_back(std::move(*argument));
+    }
+    while (Pass(u';')) continue;
+    return at_ == script_.size() ? std::optional(call) : std::nullopt;
+  }
+
+ private:
+  char16_t Next() const { return at_ < script_.size() ? script_[at_] : u'\0'; }
+  void Blanks() { at_ = std::min(script_.find_first_not_of(u" \t\r\n", at_), script_.size()); }
+  bool Pass(char16_t c) {
+    Blanks();
+    const bool there = Next() == c && at_ < script_.size();
+    at_ += there;
+    return there;
+  }
+  istr Word() {
+    Blanks();
+    const std::size_t start = at_;
+    const auto isPart = [](char16_t c) {
+      return isDigit(c) || (c >= u'a' && c <= u'z') || (c >= u'A' && c <= u'Z') || c == u'_' || c == u'-';
+    };
+    while (isPart(Next())) ++at_;
+    return istr(script_.substr(start, at_ - start));
+  }
+  std::optional<istr> Text(char16_t quote) {
+    istr text;
+    for (++at_; at_ < script_.size() && script_[at_] != quote; ++at_) {
+      if (script_[at_] == u'\\' && ++at_ < script_.size() && script_[at_] == u'u') {
+        const std::string digits = istrtoUTF8(script_.substr(at_ + 1, 4));
+        unsigned code = 0;
+        const auto read = std::from_chars(digits.data(), digits.data() + digits.size(), code, 16);
+        if (digits.size() != 4 || read.ptr != digits.data() + 4) return {};
+        text += static_cast<char16_t>(code);
+        at_ += 4;
+      } else if (at_ < script_.size()) {
+        text += script_[at_];
+      }
+    }
+    if (at_ >= script_.size()) return {};
+    ++at_;
+    return text;
+  }
+
+  istrview script_;
+  std::size_t at_ = 0;
+};
+
+// Actions stand in the widget or in its field. Long scripts are streams.
+std::optional<Call> callOf(const DKDict* widget, DKName event) {
+  for (const DKDict* dict : {widget, static_cast<const DKDict*>(dkFieldGetDict(const_cast<DKDict*>(widget)))}) {
+    const DKDict* action = dkDictGetDict(dkDictGetDict(dict, kAA), event);
+    if (!dkDictGet(action, DKN.S).isName(DKN.JavaScript)) continue;
+    const DKObj script = dkDictGet(action, kJS);
+    if (!script.asStream()) return CallReader(dkString2ichar(script.asString())).Read();
+    DKStreamData data;
+    const VNKErrorGuard guard;
+    return dkStreamDecode(script.stream, data) ? std::nullopt : CallReader(dkString2ichar(data.bytes)).Read();
+  }
+  return {};
+}
+
+struct Format {
+  int decimals = 0;
+  istrview point, group;
+  bool brackets = false;  // around what is below zero; red ones keep their minus here
+  bool percent = false;
+  istr currency;
+  bool currencyFirst = false;
+};
+
+// The second argument of all of the functions names the marks.
+void setMarks(Format& format, int style) {
+  constexpr istrview kMarks[][2] = {{u".", u","}, {u".", u""}, {u",", u"."}, {u",", u""}, {u".", u"'"}};
+  const auto& marks = kMarks[style >= 0 && style < static_cast<int>(std::size(kMarks)) ? style : 0];
+  format.point = marks[0];
+  format.group = marks[1];
+}
+
+std::optional<Format> formatOf(const DKDict* widget, DKName event) {
+  const bool shown = event == kFormat;
+  const std::optional<Call> call = callOf(widget, event);
+  if (!call) return {};
+  Format format;
+  format.percent = call->function == (shown ? u"AFPercent_Format" : u"AFPercent_Keystroke");
+  if (!format.percent && call->function != (shown ? u"AFNumber_Format" : u"AFNumber_Keystroke")) return {};
+  format.decimals = std::clamp(call->Number(0), 0, kMostDecimals);
+  setMarks(format, call->Number(1));
+  if (format.percent) return format;
+  format.brackets = call->Number(2) >= 2;
+  if (call->arguments.size() > 4) format.currency = call->arguments[4];
+  format.currencyFirst = call->arguments.size() > 5 && call->arguments[5] == u"true";
+  return format;
+}
+
+// ---- Numbers
+
+struct Decimal {
+  bool negative = false;
+  istr whole, fraction;
+};
+
+// Without the marks between thousands, if they stand where they belong: "1,234,567.8".
+istr withoutGroups(istrview text, istrview group) {
+  if (group.empty()) return istr(text);
+  istr plain;
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    const auto digitAt = [&](std::size_t at) { return at < text.size() && isDigit(text[at]); };
+    const bool parts = text[i] == group[0] && i > 0 && digitAt(i - 1) && digitAt(i + 1) && digitAt(i + 2) &&
+                       digitAt(i + 3) && !digitAt(i + 4);
+    if (!parts) plain += text[i];
+  }
+  return plain;
+}
+
+// Also what is on its way to a number: "-", "12.".
+std::optional<Decimal> readDecimal(istrview text, istrview points) {
+  Decimal number;
+  std::size_t at = 0;
+  if (!text.empty() && (text[0] == u'-' || text[0] == u'+')) number.negative = text[at++] == u'-';
+  for (; at < text.size() && isDigit(text[at]); ++at) number.whole += text[at];
+  if (at < text.size() && points.find(text[at]) != points.npos) ++at;
+  for (; at < text.size() && isDigit(text[at]); ++at) number.fraction += text[at];
+  return at == text.size() ? std::optional(number) : std::nullopt;
+}
+
+void round(Decimal& number, std::size_t decimals) {
+  const bool up = number.fraction.size() > decimals && number.fraction[decimals] >= u'5';
+  number.fraction.resize(decimals, u'0');
+  istr digits = u'0' + number.whole + number.fraction;
+  if (up) {
+    std::size_t at = digits.size() - 1;
+    for (; digits[at] == u'9'; --at) digits[at] = u'0';
+    ++digits[at];
+  }
+  number.fraction = digits.substr(digits.size() - decimals);
+  digits.resize(digits.size() - decimals);
+  number.whole = digits.substr(std::min(digits.find_first_not_of(u'0'), digits.size() - 1));
+  if ((number.whole + number.fraction).find_first_not_of(u'0') == istr::npos) number.negative = false;
+}
+
+istr write(const Decimal& number, const Format& format) {
+  istr text;
+  for (std::size_t i = 0; i < number.whole.size(); ++i) {
+    if (i > 0 && (number.whole.size() - i) % 3 == 0) text += format.group;
+    text += number.whole[i];
+  }
+  if (!number.fraction.empty()) text.append(format.point).append(number.fraction);
+  if (format.percent) text += u'%';
+  text = format.currencyFirst ? format.currency + text : text + format.currency;
+  if (!number.negative) return text;
+  return format.brackets ? u'(' + text + u')' : u'-' + text;
+}
+
+istrview trimmed(istrview text) {
+  const std::size_t first = std::min(text.find_first_not_of(u' '), text.size());
+  return text.substr(first, text.find_last_not_of(u' ') + 1 - first);
+}
+
+}  // namespace
+
+bool dkFieldHasFormat(const DKDict* widget) {
+  return formatOf(widget, kFormat).has_value();
+}
+
+// Programs store numbers with a point, whatever marks the field shows; so a single one is never between thousands.
+istr dkFieldFormatValue(const DKDict* widget, istrview value) {
+  const istrview text = trimmed(value);
+  const std::optional<Format> format = text.empty() ? std::nullopt : formatOf(widget, kFormat);
+  if (!format) return istr(value);
+  std::optional<Decimal> number = readDecimal(text, u".");
+  if (!number) number = readDecimal(withoutGroups(text, format->group), u".,");
+  if (!number || (number->whole.empty() && number->fraction.empty())) return istr(value);
+  if (format->percent) {
+    number->fraction.resize(std::max<std::size_t>(number->fraction.size(), 2), u'0');
+    number->whole += number->fraction.substr(0, 2);
+    number->fraction.erase(0, 2);
+  }
+  round(*number, static_cast<std::size_t>(format->decimals));
+  return write(*number, *format);
+}
+
+// Other programs take any mark for the decimal point. So those between thousands aren't let in, but a value that came
+// with one can be changed as it stands.
+std::optional<istr> dkFieldTakeTyped(const DKDict* widget, istrview text, std::size_t from, std::size_t to,
+                                     istrview typed) {
+  const std::optional<Format> format = typed.empty() ? std::nullopt : formatOf(widget, kKeystroke);
+  if (!format) return istr(typed);
+  istr plain = withoutGroups(trimmed(typed), format->group);
+  if (!format->group.empty() && plain.find(format->group) != istr::npos) return {};
+  const istr whole = istr(text.substr(0, from)) + plain + istr(text.substr(to));
+  const bool number = readDecimal(withoutGroups(whole, format->group), format->point) || readDecimal(whole, u".");
+  return number ? std::optional(std::move(plain)) : std::nullopt;
+}

@@ -1,0 +1,104 @@
+// Numbers are shown as their field says, and other letters stay out of it.
+#include "dkd/form/dkfieldformat.h"
+
+#include <gtest/gtest.h>
+
+#include "dkd/file/dkstream.h"
+#include "dkd/form/dkfield.h"
+#include "dkd/object/dknames.h"
+#include "tests/support/drawnpage.h"
+#include "tests/support/tempfolder.h"
+
+namespace {
+
+/// A text field whose format and rule for typing are objects of their own, in the field above its widget.
+class NumberField {
+ public:
+  explicit NumberField(const std::string& arguments, const std::string& kind = "AFNumber") {
+    PdfBuilder pdf = PdfBuilder::Page("");
+    pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]/DA(/Helv 12 Tf 0 g)>>>>");
+    pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Annots[6 0 R]>>");
+    pdf.Add("<</FT/Tx/T(sum)/Kids[6 0 R]/AA<</F 7 0 R/K 8 0 R>>>>");
+    pdf.Add("<</Subtype/Widget/Parent 5 0 R/F 4/Rect[10 10 150 30]>>");
+    pdf.Add("<</S/JavaScript/JS(" + kind + "_Format\\(" + arguments + "\\);)>>");
+    pdf.Add("<</S/JavaScript/JS 9 0 R>>");
+    pdf.AddStream("", kind + "_Keystroke(" + arguments + ")");
+    EXPECT_EQ(dkDocOpen(folder_.write("form.pdf", pdf.File()), {}, doc_), 0);
+  }
+  DKDoc* doc() const { return doc_.get(); }
+  DKDict* widget() const { return dkDocGetObj(doc(), dkRefMake(6, 0)).asDict(); }
+  std::string Shows(const char* value) const { return istrtoUTF8(dkFieldFormatValue(widget(), utf8toistr(value))); }
+  /// The text after something was typed or pasted at its end.
+  std::string Typed(const char* before, const char* more) const {
+    const istr text = utf8toistr(before);
+    const std::optional<istr> taken = dkFieldTakeTyped(widget(), text, text.size(), text.size(), utf8toistr(more));
+    return taken ? istrtoUTF8(text + *taken) : "refused";
+  }
+
+ private:
+  TempFolder folder_;
+  std::unique_ptr<DKDoc> doc_;
+};
+
+}  // namespace
+
+TEST(FieldFormats, NumbersAreShownAsTheFieldSays) {
+  const struct {
+    const char *arguments, *value, *shown;
+  } cases[] = {
+      {"0, 0, 0, 0, \"\", true", "12000", "12,000"},
+      {"2, 0, 0, 0, \"\", true", "1500", "1,500.00"},
+      {"2,0,0,0,'',true", "-1234567.005", "-1,234,567.01"},
+      {"2, 0, 0, 0, \"\", true", "999.995", "1,000.00"},
+      {"2, 0, 0, 0, \"\", true", "12345678901234567890.1", "12,345,678,901,234,567,890.10"},
+      {"0, 0, 0, 0, \"\", true", "-0.2", "0"},
+      {"2, 0, 0, 0, \"\", true", "1,234.5", "1,234.50"},
+      {"2, 0, 2, 0, \"$\", true", "-5", "($5.00)"},
+      {"2, 2, 0, 0, \" \\\\u20ac\", false", "1234,5", "1.234,50 \xe2\x82\xac"},
+      {"2, 2, 0, 0, \"\", false", "1234.5", "1.234,50"},  // as programs store it
+      {"2, 1, 0, 0, \"\", false", "1234", "1234.00"},
+      {"2, 0, 0, 0, \"\", true", "see page 2", "see page 2"},
+      {"2, 0, 0, 0, \"\", true", "-", "-"},
+      {"2, 0, 0, 0, \"\", true", "", ""},
+      {"event.value", "12000", "12000"},        // is worked out
+      {"2, 0, 0, 0, \"", "12000", "12000"},     // is damaged
+      {"99999999999999, 77", "1500", "1,500"},  // no number that fits
+  };
+  for (const auto& each : cases) EXPECT_EQ(NumberField(each.arguments).Shows(each.value), each.shown) << each.arguments;
+  EXPECT_EQ(NumberField("1, 0", "AFPercent").Shows("0.0725"), "7.3%");
+  EXPECT_EQ(NumberField("0, 0", "AFPercent").Shows("2"), "200%");
+}
+
+TEST(FieldFormats, OnlyWhatCanBecomeANumberIsTyped) {
+  const NumberField plain("2, 0, 0, 0, \"\", true"), comma("2, 2, 0, 0, \"\", true"), other("", "AFSomething");
+  const struct {
+    const NumberField& field;
+    const char *before, *more, *after;
+  } cases[] = {
+      {plain, "", "a", "refused"},
+      {plain, "", "-", "-"},
+      {plain, "12", ".", "12."},
+      {plain, "12.", ".", "refused"},
+      {plain, "12", ",", "refused"},
+      {plain, "", "12,000.50", "12000.50"},
+      {plain, "", "12,5", "refused"},
+      {plain, "1,234.", "5", "1,234.5"},
+      {comma, "12", ",", "12,"},
+      {comma, "12", ".", "refused"},
+      {comma, "", "12.000,5", "12000,5"},
+      {comma, "12.3", "4", "12.34"},
+      {other, "", "a", "a"},
+  };
+  for (const auto& each : cases) EXPECT_EQ(each.field.Typed(each.before, each.more), each.after) << each.more;
+}
+
+TEST(FieldFormats, TheValueStaysAsItWasTyped) {
+  const NumberField field("0, 0, 0, 0, \"\", true");
+  ASSERT_EQ(dkAcroFormSetValue(field.doc(), field.widget(), u"12000"), 0);
+  EXPECT_EQ(dkAcroFormGetValue(field.widget()), u"12000");
+  const DKStream* look = dkDictGet(dkDictGetDict(field.widget(), DKN.AP), DKN.N).asStream();
+  DKStreamData data;
+  ASSERT_TRUE(look);
+  ASSERT_EQ(dkStreamDecode(look, data), 0);
+  EXPECT_NE(data.bytes.find("12,000"), std::string::npos) << data.bytes;
+}
