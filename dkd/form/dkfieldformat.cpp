@@ -144,7 +144,45 @@ std::optional<Format> formatOf(const DKDict* widget, DKName event) {
   return format;
 }
 
-// ---- Numbers
+// ---- Numbers of people and places
+
+constexpr istrview kBetween = u" -().";  // digits
+constexpr char16_t kDigit = u'9';
+
+// American codes of places, telephone numbers and numbers of insured people, by the argument of the functions.
+istrview patternOf(const DKDict* widget, DKName event) {
+  constexpr istrview kPatterns[] = {u"99999", u"99999-9999", u"(999) 999-9999", u"999-99-9999"};
+  const std::optional<Call> call = callOf(widget, event);
+  if (!call || call->arguments.size() != 1) return {};
+  if (call->function != (event == kFormat ? u"AFSpecial_Format" : u"AFSpecial_Keystroke")) return {};
+  const int kind = call->Number(0);
+  return kind >= 0 && kind < static_cast<int>(std::size(kPatterns)) ? kPatterns[kind] : istrview();
+}
+
+/// Nothing where the text has other letters.
+std::optional<istr> digitsOf(istrview text) {
+  istr digits;
+  for (const char16_t c : text) {
+    if (isDigit(c))
+      digits += c;
+    else if (kBetween.find(c) == kBetween.npos)
+      return {};
+  }
+  return digits;
+}
+
+istr fillPattern(istrview pattern, istrview value) {
+  const std::optional<istr> digits = digitsOf(value);
+  if (!digits || std::ranges::count(pattern, kDigit) != static_cast<std::ptrdiff_t>(digits->size())) return istr(value);
+  istr text(pattern);
+  auto next = digits->begin();
+  for (char16_t& c : text) {
+    if (c == kDigit) c = *next++;
+  }
+  return text;
+}
+
+// ---- Amounts
 
 struct Decimal {
   bool negative = false;
@@ -211,12 +249,13 @@ istrview trimmed(istrview text) {
 }  // namespace
 
 bool dkFieldHasFormat(const DKDict* widget) {
-  return formatOf(widget, kFormat).has_value();
+  return formatOf(widget, kFormat) || !patternOf(widget, kFormat).empty();
 }
 
 // Programs store numbers with a point, whatever marks the field shows; so a single one is never between thousands.
 istr dkFieldFormatValue(const DKDict* widget, istrview value) {
-  const istrview text = trimmed(value);
+  const istrview text = trimmed(value), pattern = patternOf(widget, kFormat);
+  if (!pattern.empty()) return fillPattern(pattern, value);
   const std::optional<Format> format = text.empty() ? std::nullopt : formatOf(widget, kFormat);
   if (!format) return istr(value);
   std::optional<Decimal> number = readDecimal(text, u".");
@@ -235,7 +274,13 @@ istr dkFieldFormatValue(const DKDict* widget, istrview value) {
 // with one can be changed as it stands.
 std::optional<istr> dkFieldTakeTyped(const DKDict* widget, istrview text, std::size_t from, std::size_t to,
                                      istrview typed) {
-  const std::optional<Format> format = typed.empty() ? std::nullopt : formatOf(widget, kKeystroke);
+  if (typed.empty()) return istr();
+  if (const istrview pattern = patternOf(widget, kKeystroke); !pattern.empty()) {
+    const std::optional<istr> digits = digitsOf(istr(text.substr(0, from)) + istr(typed) + istr(text.substr(to)));
+    const bool fits = digits && std::ranges::count(pattern, kDigit) >= static_cast<std::ptrdiff_t>(digits->size());
+    return fits ? std::optional(istr(typed)) : std::nullopt;
+  }
+  const std::optional<Format> format = formatOf(widget, kKeystroke);
   if (!format) return istr(typed);
   istr plain = withoutGroups(trimmed(typed), format->group);
   if (!format->group.empty() && plain.find(format->group) != istr::npos) return {};

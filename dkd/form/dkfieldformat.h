@@ -1,14 +1,15 @@
 // Numbers in form fields: how a field shows them, and what it lets people type.
 //
 // Forms say both with scripts that call one function which every reader has: AFNumber_Format, AFNumber_Keystroke, and
-// the same for percent. These calls are understood; other scripts are not run. The field's value stays as it was typed.
+// the same for percent and for the numbers that people and places have (AFSpecial). These calls are understood; other
+// scripts are not run. The field's value stays as it was typed.
 #pragma once
 
 #include <optional>
 
 #include "dkd/document/dkpage.h"
 
-/// Whether the field shows numbers in another way than they are typed.
+/// Whether the field can show numbers in another way than they are typed.
 bool dkFieldHasFormat(const DKDict* widget);
 /// A value as the field shows it: "12,000.00" for "12000". What is no number stays as it is.
 istr dkFieldFormatValue(const DKDict* widget, istrview value);

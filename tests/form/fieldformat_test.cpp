@@ -67,27 +67,26 @@ TEST(FieldFormats, NumbersAreShownAsTheFieldSays) {
   for (const auto& each : cases) EXPECT_EQ(NumberField(each.arguments).Shows(each.value), each.shown) << each.arguments;
   EXPECT_EQ(NumberField("1, 0", "AFPercent").Shows("0.0725"), "7.3%");
   EXPECT_EQ(NumberField("0, 0", "AFPercent").Shows("2"), "200%");
+  EXPECT_EQ(NumberField("2", "AFSpecial").Shows("2025550147"), "(202) 555-0147");
+  EXPECT_EQ(NumberField("3", "AFSpecial").Shows("078-051120"), "078-05-1120");
+  EXPECT_EQ(NumberField("3", "AFSpecial").Shows("07805"), "07805");
 }
 
 TEST(FieldFormats, OnlyWhatCanBecomeANumberIsTyped) {
-  const NumberField plain("2, 0, 0, 0, \"\", true"), comma("2, 2, 0, 0, \"\", true"), other("", "AFSomething");
+  const NumberField plain("2, 0, 0, 0, \"\", true"), comma("2, 2, 0, 0, \"\", true"), place("0", "AFSpecial"),
+      other("", "AFSomething");
   const struct {
     const NumberField& field;
     const char *before, *more, *after;
   } cases[] = {
-      {plain, "", "a", "refused"},
-      {plain, "", "-", "-"},
-      {plain, "12", ".", "12."},
-      {plain, "12.", ".", "refused"},
-      {plain, "12", ",", "refused"},
-      {plain, "", "12,000.50", "12000.50"},
-      {plain, "", "12,5", "refused"},
-      {plain, "1,234.", "5", "1,234.5"},
-      {comma, "12", ",", "12,"},
-      {comma, "12", ".", "refused"},
-      {comma, "", "12.000,5", "12000,5"},
-      {comma, "12.3", "4", "12.34"},
-      {other, "", "a", "a"},
+      {plain, "", "a", "refused"},        {plain, "", "-", "-"},
+      {plain, "12", ".", "12."},          {plain, "12.", ".", "refused"},
+      {plain, "12", ",", "refused"},      {plain, "", "12,000.50", "12000.50"},
+      {plain, "", "12,5", "refused"},     {plain, "1,234.", "5", "1,234.5"},
+      {comma, "12", ",", "12,"},          {comma, "12", ".", "refused"},
+      {comma, "", "12.000,5", "12000,5"}, {comma, "12.3", "4", "12.34"},
+      {place, "1234", "5", "12345"},      {place, "12345", "6", "refused"},
+      {place, "12", "b", "refused"},      {other, "", "a", "a"},
   };
   for (const auto& each : cases) EXPECT_EQ(each.field.Typed(each.before, each.more), each.after) << each.more;
 }
