@@ -224,10 +224,17 @@ bool vnkImageIsWhole(DKPage* page, const DKImage* image) {
          dkVisGetVisibleRect(page, image, seen) && rectInsideTol(image->bbox, seen, kCut);
 }
 
+// Files can't say that their numbers are amounts of an ink or places in a table, and would show a negative.
+static bool hasOwnColours(const DKDict* image) {
+  const DKName space = dkArrayGet(dkDictGetArray(image, DKN.ColorSpace), 0).asName();
+  return space == DKN.Separation || space == DKN.DeviceN || space == DKN.Indexed || space == DKN.Lab;
+}
+
 bool vnkImageIsJPEG(const DKImage* image) {
   const std::vector<DKFilterStep> filters = dkStreamFilters(image->stream->dict);
   return filters.size() == 1 && filters[0].name == DKN.DCTDecode && !dkDictFind(image->stream->dict, DKN.SMask) &&
-         !dkDictFind(image->stream->dict, DKN.Mask) && !dkDictFind(image->stream->dict, DKN.Decode);
+         !dkDictFind(image->stream->dict, DKN.Mask) && !dkDictFind(image->stream->dict, DKN.Decode) &&
+         !hasOwnColours(image->stream->dict);
 }
 
 const char* vnkImageGetSuffix(const DKImage* image) {

@@ -79,3 +79,20 @@ TEST(Pictures, CopiedPhotographsTellTheirSizeAndWhatTheyAre) {
     EXPECT_TRUE(file.bytes.ends_with(rest));
   }
 }
+
+// A grey photograph that is printed in an ink of its own has high numbers where it is dark.
+TEST(Pictures, PhotographsInInksAreNotCopied) {
+  const std::string ink = "/DeviceGray<</FunctionType 2/Domain[0 1]/C0[1]/C1[0]/N 1>>]";
+  for (const auto& [space, copied] : {std::pair<std::string, bool>("/DeviceGray", true),
+                                      {"[/Separation/Black" + ink, false},
+                                      {"[/DeviceN[/Black]" + ink, false}}) {
+    PdfBuilder pdf = PdfBuilder::Page("q 72 0 0 36 10 10 cm /I Do Q", "/XObject<</I 5 0 R>>");
+    pdf.AddStream(
+        "/Type/XObject/Subtype/Image/BitsPerComponent 8/Width 30/Height 15/Filter/DCTDecode/ColorSpace" + space,
+        "data");
+    const EditedPage page(pdf);
+    const std::vector<DKImage*> images = dkPageGetImageArray(page.page(), true);
+    ASSERT_EQ(images.size(), 1U);
+    EXPECT_EQ(vnkImageIsJPEG(images[0]), copied) << space;
+  }
+}
