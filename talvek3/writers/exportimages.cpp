@@ -1,6 +1,7 @@
 #include "talvek3/writers/exportimages.h"
 
 #include <algorithm>
+#include <map>
 
 #include "dkd/content/dkimageinfo.h"
 #include "dkd/document/dkpage.h"
@@ -26,27 +27,64 @@ void collect(const std::vector<DItem>& items, std::vector<DItem>& pictures) {
   }
 }
 
-// What no text stands beside is no picture of the text, but people want it all the same.
-void addOthers(DKDoc* doc, int index, std::vector<DItem>& pictures) {
+// The images of a page as people see them, each by itself.
+std::vector<DItem> seenImages(DKDoc* doc, int index) {
   DKPage* page = dkDocGetPage(doc, index);
-  if (!page) return;
-  const std::size_t first = pictures.size();
-  const std::vector<DKImage*> images = dkPageGetImageArray(page, true);
+  const std::vector<DKImage*> images = page ? dkPageGetImageArray(page, true) : std::vector<DKImage*>();
+  std::vector<DItem> all;
   for (std::size_t i = 0; i < images.size(); ++i) {
     DItem item;
     item.page = index;
     Rect seen;
     if (!dkVisGetVisibleRect(page, images[i], seen) || !rectIntersect(item.box, seen, images[i]->bbox)) continue;
     item.box = dkRectTransform(item.box, dkPageGetMatrix(page));
-    const auto isIn = [&](const DItem& other) {
-      return other.page == index && rectHasPoint(other.box, rectCentre(item.box)) &&
-             rectArea(other.box) > rectArea(item.box) / 2;
-    };
-    if (std::min(item.box.width(), item.box.height()) < kLeast ||
-        std::any_of(pictures.begin(), pictures.begin() + static_cast<std::ptrdiff_t>(first), isIn))
-      continue;
+    if (std::min(item.box.width(), item.box.height()) < kLeast) continue;
     item.what = PictureInfo{.object = static_cast<int>(i), .withText = false, .captions = {}};
-    pictures.push_back(std::move(item));
+    all.push_back(std::move(item));
+  }
+  return all;
+}
+
+bool touch(const Rect& one, const Rect& other) {
+  constexpr double kGap = 0.25;  // points, that rounding leaves between the pieces of one picture
+  return one.left < other.right + kGap && other.left < one.right + kGap && one.bottom < other.top + kGap &&
+         other.bottom < one.top + kGap;
+}
+
+// Images in frames are drawings to people who read the page, and images to those who want them. What is made of pieces,
+// or has words and more to it than its images, stays whole.
+void takeFromFrames(const std::vector<DItem>& images, std::vector<DItem>& pictures) {
+  constexpr double kLeastShare = 0.8;  // of the drawing, that its images fill
+  std::vector<DItem> taken;
+  for (DItem& picture : pictures) {
+    std::vector<DItem> inside;
+    double area = 0;
+    bool pieces = false;
+    for (const DItem& image : images) {
+      if (!rectHasPoint(picture.box, rectCentre(image.box))) continue;
+      pieces |= std::ranges::any_of(inside, [&](const DItem& other) { return touch(image.box, other.box); });
+      area += rectArea(image.box);
+      inside.push_back(image);
+    }
+    const auto& info = std::get<PictureInfo>(picture.what);
+    const bool drawn = info.object < 0 && info.words.empty();
+    if (drawn && !pieces && !inside.empty() && area >= kLeastShare * rectArea(picture.box))
+      std::ranges::move(inside, std::back_inserter(taken));
+    else
+      taken.push_back(std::move(picture));
+  }
+  pictures = std::move(taken);
+}
+
+// What no text stands beside is no picture of the text, but people want it all the same.
+void addOthers(const std::vector<DItem>& images, std::vector<DItem>& pictures) {
+  const std::size_t first = pictures.size();
+  for (const DItem& image : images) {
+    const auto isIn = [&](const DItem& other) {
+      return rectHasPoint(other.box, rectCentre(image.box)) && rectArea(other.box) > rectArea(image.box) / 2;
+    };
+    if (std::any_of(pictures.begin(), pictures.begin() + static_cast<std::ptrdiff_t>(first), isIn)) continue;
+    pictures.push_back(image);
   }
   if (pictures.size() - first <= kMostTiles) return;
   DItem whole = pictures[first];
@@ -59,10 +97,16 @@ void addOthers(DKDoc* doc, int index, std::vector<DItem>& pictures) {
 }  // namespace
 
 std::vector<DItem> exportFindImages(DKDoc* doc, const VNKContent& content) {
-  std::vector<DItem> pictures;
-  collect(content.items, pictures);
-  for (const VNKPageLook& look : content.pages) addOthers(doc, look.page, pictures);
-  std::ranges::stable_sort(pictures, {}, &DItem::page);
+  std::vector<DItem> found, pictures;
+  collect(content.items, found);
+  std::map<int, std::vector<DItem>> pages;
+  for (DItem& each : found) pages[each.page].push_back(std::move(each));
+  for (const VNKPageLook& look : content.pages) {
+    const std::vector<DItem> images = seenImages(doc, look.page);
+    takeFromFrames(images, pages[look.page]);
+    addOthers(images, pages[look.page]);
+  }
+  for (auto& [page, own] : pages) std::ranges::move(own, std::back_inserter(pictures));
   return pictures;
 }
 
