@@ -238,8 +238,12 @@ int dkTLSelectSetParaFormat(DKTLSelection& range, const DKTLParaFormat& format) 
   if (const int error = format.list || format.level ? takeDrawnBullets(range) : 0) return error;
   return change(range, [&](DKTLParaProps& props, std::uint32_t para) {
     const DKTLList list = format.list.value_or(props.list);
-    if (list != props.list || (format.level && *format.level != props.level))
-      takeLevel(*range.story, list, format.level.value_or(std::max<int>(props.level, 1)), props);
+    const int level = format.level.value_or(std::max<int>(props.level, 1));
+    // An item that is counted from now on, or no longer, stays where it is.
+    if (list != DKTLList::None && props.list != DKTLList::None && level == props.level)
+      props.list = list;
+    else if (list != props.list || (format.level && level != props.level))
+      takeLevel(*range.story, list, level, props);
     dkTLParaPropsTakeFormat(props, wanted);
     if (format.lines && !format.leading) props.leading = *format.lines * lineHeightOf(*range.story, para);
   });

@@ -50,6 +50,20 @@ TEST(Lists, ParagraphsBecomeItemsAndParagraphsAgain) {
   EXPECT_EQ(page.Tree(), tree);
 }
 
+TEST(Lists, ItemsThatAreCountedFromNowOnStayWhereTheyAre) {
+  FlowingPage page(kPlain);
+  ASSERT_EQ(setList(page, u"Bread", u"Some", DKTLList::Bullets), 0);
+  DKTLSelection all{&page.story, 0, dkTLStoryEnd(page.story)};
+  ASSERT_EQ(dkTLSelectSetParaFormat(all, {.start = 60, .first = -20}), 0);
+  ASSERT_EQ(setList(page, u"Milk", u"Milk", DKTLList::Numbers), 0);
+  EXPECT_EQ(textOf(page), "\u2022\tBread\n1.\tMilk\n\u2022\tSome honey");
+  for (const DKTLPara& para : page.story.paras) {
+    EXPECT_DOUBLE_EQ(para.props.start, 60);
+    EXPECT_DOUBLE_EQ(para.props.first, 40);
+    EXPECT_EQ(para.props.level, 1);
+  }
+}
+
 TEST(Lists, ReturnMakesTheNextItemAndEndsTheList) {
   FlowingPage page(kPlain);
   ASSERT_EQ(setList(page, u"Bread", u"Some", DKTLList::Numbers), 0);
