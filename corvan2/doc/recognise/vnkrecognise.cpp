@@ -6,6 +6,7 @@
 #include <list>
 #include <thread>
 
+#include "corvan2/doc/recognise/leaders.h"
 #include "corvan2/doc/recognise/secondlook.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkocrlayer.h"
@@ -24,16 +25,20 @@ struct Job {
   ~Job() {
     const VNKErrorGuard guard;
     ocr.reset();  // ends the process
-    for (const std::string& file : {picture, turned, words})
+    for (const std::string& file : {picture, plain, turned, words})
       if (!file.empty()) vnkUnlink(file);
   }
   Job(const Job&) = delete;
   Job& operator=(const Job&) = delete;
 
+  const std::string& ToRead() const { return plain.empty() ? picture : plain; }
+
   int page;
   bool held;  ///< its objects were in memory before
   double dotsPerInch = 0;
   std::string picture;
+  std::string plain;  ///< the same without leaders, where it has some
+  std::vector<VNKMovedPrint> moved;
   std::string turned;  ///< the same on its head, where little could be read
   std::string words;   ///< those that are to be read once more
   VNKSecondLook second;
@@ -76,9 +81,15 @@ int writePicture(const VNKImage& image, double dotsPerInch, std::string& path) {
   return vnkWriteTmpFile(path, out.Take());
 }
 
-int turnPicture(Job& job) {
+int eraseLeaders(Job& job) {
   VNKImage image;
   if (const int error = vnkImageRead(job.picture, image)) return error;
+  return vnkImageEraseLeaders(image, job.dotsPerInch, job.moved) ? writePicture(image, job.dotsPerInch, job.plain) : 0;
+}
+
+int turnPicture(Job& job) {
+  VNKImage image;
+  if (const int error = vnkImageRead(job.ToRead(), image)) return error;
   job.corner = {static_cast<double>(image.width), static_cast<double>(image.height)};
   std::reverse(image.rows.begin(), image.rows.end());
   if (image.channels == 3)
@@ -89,7 +100,7 @@ int turnPicture(Job& job) {
 /// Draws the words that are to be read once more, if there are any.
 int drawWordsAgain(Job& job, std::vector<VNKOCRLine>& lines) {
   VNKImage image;
-  if (const int error = vnkImageRead(job.picture, image)) return error;
+  if (const int error = vnkImageRead(job.ToRead(), image)) return error;
   job.second.Find(image, lines);
   return job.second.empty() ? 0 : writePicture(job.second.Draw(image), job.dotsPerInch, job.words);
 }
@@ -159,6 +170,7 @@ class Recogniser {
     if (const int error = ripRenderImage(params, file, *image)) return error;
     if (const int error = image->End()) return error;
     if (const int error = vnkWriteTmpFile(job.picture, out.Take())) return error;
+    if (const int error = eraseLeaders(job)) return error;
     return startDrawn();
   }
 
@@ -169,7 +181,7 @@ class Recogniser {
       if (running == most_) break;
       if (job.state != Job::Drawn) continue;
       const bool again = !job.words.empty();
-      const std::string& picture = again ? job.words : job.turned.empty() ? job.picture : job.turned;
+      const std::string& picture = again ? job.words : job.turned.empty() ? job.ToRead() : job.turned;
       if (const int error = job.ocr->Start(picture, job.dotsPerInch, recognition_.codes,
                                            again ? VNKOCRLayout::Lines : VNKOCRLayout::Page))
         return error;
@@ -209,6 +221,7 @@ class Recogniser {
           continue;
         }
       }
+      vnkLinesMoveBack(lines, job.moved);
       if (const int error = use(job, lines)) return error;
       ++recognition_.recognised;
       recognition_.doubtful += !lines.empty() && confidenceOf(lines) < kPoor;
