@@ -173,6 +173,8 @@ DKDict* makeDictionary(DKDoc* doc, const DKInstalledFont& font, const DKFontFace
 }
 
 // ---- Fonts that were made earlier
+//
+// Those of a signed document stay as they were signed: who fills in a field would change what others have vouched for.
 
 // Whether the installed font has the glyphs that are embedded, under their numbers: it may be another version, and
 // another program may have changed what is in the file.
@@ -221,7 +223,8 @@ bool isMadeFrom(const DKDict* font, const DKInstalledFont& installed) {
 FileFont* findFileFont(const DKFont* font) {
   FileFonts& fonts = dkDocCache<FileFonts>(font->doc());
   const auto [place, fresh] = fonts.byFont.try_emplace(font, nullptr);
-  if (!fresh || !dkDictFind(font->dict(), dkFontGrowsKey()) || dkSettings().noSystemFonts) return place->second;
+  if (!fresh || !dkDictFind(font->dict(), dkFontGrowsKey()) || dkSettings().noSystemFonts || dkDocIsSigned(font->doc()))
+    return place->second;
   for (const DKInstalledFont* installed : dkInstalledFontsByName(dkFontNameKey(font->baseFont()->view()))) {
     if (!isMadeFrom(font->dict(), *installed)) continue;
     if (FileFont* found = readFileFont(fonts, dkDocGetFont(font->doc(), DKObj(font->dict())), *installed)) return found;
@@ -231,6 +234,7 @@ FileFont* findFileFont(const DKFont* font) {
 
 FileFont* findMadeEarlier(DKDoc* doc, const DKInstalledFont& installed, bool vertical) {
   FileFonts& fonts = dkDocCache<FileFonts>(doc);
+  if (dkDocIsSigned(doc)) return nullptr;
   for (const DKFontListEntry& entry : dkDocGetFontList(doc)) {
     if (!isMadeFrom(entry.dict, installed)) continue;
     DKFont* font = dkDocGetFont(doc, DKObj(entry.dict));

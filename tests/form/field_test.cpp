@@ -1,6 +1,7 @@
 // Fields are filled in, and all their widgets show it.
 #include <gtest/gtest.h>
 
+#include "dkd/file/dkstream.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkfield.h"
 #include "dkd/form/dkfieldadd.h"
@@ -214,6 +215,31 @@ TEST(Fields, TextsStandUprightInTurnedFields) {
     EXPECT_TRUE(y <= 50 || page.At(50.5, y + 0.5) == "FFFFFF") << "the text begins below";
   }
   EXPECT_GT(inked, 5);
+}
+
+// A font that gets more letters changes all texts in it, and with them what somebody has signed.
+TEST(Fields, ThatWereSignedShareNoFontWithLaterOnes) {
+  const auto fontOf = [](const DKDict* widget) {
+    const DKStream* look = dkDictGet(dkDictGetDict(widget, DKN.AP), DKN.N).asStream();
+    const DKDict* fonts = look ? dkDictGetDict(dkDictGetDict(look->dict, DKN.Resources), DKN.Font) : nullptr;
+    return fonts && fonts->begin() != fonts->end() ? dkDictGetDict(fonts, fonts->begin()->key) : nullptr;
+  };
+  for (const bool isSigned : {false, true}) {
+    Form form({"<<" + kLeft + "/FT/Tx/T(one)>>", "<<" + kRight + "/FT/Tx/T(two)>>"});
+    ASSERT_EQ(dkAcroFormSetValue(form.doc(), form.widgets()[0], u"\u0416"), 0);
+    form.Reopen();
+    const std::vector<DKDict*> widgets = form.widgets();
+    if (isSigned) {
+      DKDict* signature = dkDictCreate(form.doc(), form.doc()->pool);
+      dkDictPut(signature, DKN.ByteRange, DKObj(dkArrayCreate(form.doc(), form.doc()->pool)));
+      DKDict* field = dkDictCreate(form.doc(), form.doc()->pool);
+      dkDictPut(field, DKN.V, DKObj(signature));
+      dkArrayAppend(dkDictGetArray(dkDictGetDict(form.doc()->catalog, DKN.AcroForm), DKN.Fields), DKObj(field));
+    }
+    ASSERT_EQ(dkAcroFormSetValue(form.doc(), widgets[1], u"\u0429"), 0);
+    ASSERT_TRUE(fontOf(widgets[0]));
+    EXPECT_EQ(fontOf(widgets[0]) == fontOf(widgets[1]), !isSigned);
+  }
 }
 
 TEST(Fields, HostileFormsAreFilledInToo) {
