@@ -182,6 +182,56 @@ istr fillPattern(istrview pattern, istrview value) {
   return text;
 }
 
+// ---- Dates
+
+// "mm/dd/yyyy": the parts of a date in their order, each with as many digits as it has letters, or more for a single
+// one.
+istr datePatternOf(const DKDict* widget) {
+  const std::optional<Call> call = callOf(widget, kFormat);
+  const bool known = call && call->function == u"AFDate_FormatEx" && call->arguments.size() == 1;
+  return known ? call->arguments[0] : istr();
+}
+
+std::vector<istr> numbersIn(istrview text) {
+  std::vector<istr> numbers;
+  bool within = false;
+  for (const char16_t c : text) {
+    if (isDigit(c) && !within) numbers.emplace_back();
+    within = isDigit(c);
+    if (within) numbers.back() += c;
+  }
+  return numbers;
+}
+
+// Dates that aren't written as three numbers, or can't be, stay as they are.
+istr fillDate(istrview pattern, istrview value) {
+  constexpr istrview kMarks = u"/-. ";
+  const std::vector<istr> numbers = numbersIn(value);
+  const bool plain =
+      std::ranges::all_of(value, [&](char16_t c) { return isDigit(c) || kMarks.find(c) != kMarks.npos; });
+  istr text, seen;
+  for (std::size_t at = 0; at < pattern.size();) {
+    const char16_t part = pattern[at];
+    const std::size_t letters = std::min(pattern.find_first_not_of(part, at), pattern.size()) - at;
+    at += letters;
+    if (kMarks.find(part) != kMarks.npos) {
+      text.append(letters, part);
+      continue;
+    }
+    const bool year = part == u'y';
+    if ((!year && part != u'm' && part != u'd') || seen.find(part) != istr::npos || seen.size() >= numbers.size() ||
+        (year ? letters != 2 && letters != 4 : letters > 2))
+      return istr(value);
+    const istr& number = numbers[seen.size()];
+    seen += part;
+    const int count = number.size() <= 4 ? std::stoi(istrtoUTF8(number)) : 0;
+    if (year ? number.size() != letters : count < 1 || count > (part == u'm' ? 12 : 31)) return istr(value);
+    const std::string digits = std::to_string(count);
+    text += year ? number : istr(letters > digits.size() ? letters - digits.size() : 0, u'0') + utf8toistr(digits);
+  }
+  return plain && seen.size() == numbers.size() ? text : istr(value);
+}
+
 // ---- Amounts
 
 struct Decimal {
@@ -249,13 +299,14 @@ istrview trimmed(istrview text) {
 }  // namespace
 
 bool dkFieldHasFormat(const DKDict* widget) {
-  return formatOf(widget, kFormat) || !patternOf(widget, kFormat).empty();
+  return formatOf(widget, kFormat) || !patternOf(widget, kFormat).empty() || !datePatternOf(widget).empty();
 }
 
 // Programs store numbers with a point, whatever marks the field shows; so a single one is never between thousands.
 istr dkFieldFormatValue(const DKDict* widget, istrview value) {
   const istrview text = trimmed(value), pattern = patternOf(widget, kFormat);
   if (!pattern.empty()) return fillPattern(pattern, value);
+  if (const istr date = datePatternOf(widget); !date.empty()) return fillDate(date, value);
   const std::optional<Format> format = text.empty() ? std::nullopt : formatOf(widget, kFormat);
   if (!format) return istr(value);
   std::optional<Decimal> number = readDecimal(text, u".");

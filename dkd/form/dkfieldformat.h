@@ -1,8 +1,8 @@
 // Numbers in form fields: how a field shows them, and what it lets people type.
 //
 // Forms say both with scripts that call one function which every reader has: AFNumber_Format, AFNumber_Keystroke, and
-// the same for percent and for the numbers that people and places have (AFSpecial). These calls are understood; other
-// scripts are not run. The field's value stays as it was typed.
+// the same for percent and for dates and the numbers that people and places have (AFSpecial). These calls are
+// understood; other scripts are not run. The field's value stays as it was typed.
 #pragma once
 
 #include <optional>

@@ -14,15 +14,16 @@ namespace {
 /// A text field whose format and rule for typing are objects of their own, in the field above its widget.
 class NumberField {
  public:
-  explicit NumberField(const std::string& arguments, const std::string& kind = "AFNumber") {
+  explicit NumberField(const std::string& arguments, const std::string& kind = "AFNumber",
+                       const std::string& end = "") {
     PdfBuilder pdf = PdfBuilder::Page("");
     pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]/DA(/Helv 12 Tf 0 g)>>>>");
     pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Annots[6 0 R]>>");
     pdf.Add("<</FT/Tx/T(sum)/Kids[6 0 R]/AA<</F 7 0 R/K 8 0 R>>>>");
     pdf.Add("<</Subtype/Widget/Parent 5 0 R/F 4/Rect[10 10 150 30]>>");
-    pdf.Add("<</S/JavaScript/JS(" + kind + "_Format\\(" + arguments + "\\);)>>");
+    pdf.Add("<</S/JavaScript/JS(" + kind + "_Format" + end + "\\(" + arguments + "\\);)>>");
     pdf.Add("<</S/JavaScript/JS 9 0 R>>");
-    pdf.AddStream("", kind + "_Keystroke(" + arguments + ")");
+    pdf.AddStream("", kind + "_Keystroke" + end + "(" + arguments + ")");
     EXPECT_EQ(dkDocOpen(folder_.write("form.pdf", pdf.File()), {}, doc_), 0);
   }
   DKDoc* doc() const { return doc_.get(); }
@@ -39,6 +40,10 @@ class NumberField {
   TempFolder folder_;
   std::unique_ptr<DKDoc> doc_;
 };
+
+NumberField DateField(const std::string& pattern) {
+  return NumberField('"' + pattern + '"', "AFDate", "Ex");
+}
 
 }  // namespace
 
@@ -70,6 +75,23 @@ TEST(FieldFormats, NumbersAreShownAsTheFieldSays) {
   EXPECT_EQ(NumberField("2", "AFSpecial").Shows("2025550147"), "(202) 555-0147");
   EXPECT_EQ(NumberField("3", "AFSpecial").Shows("078-051120"), "078-05-1120");
   EXPECT_EQ(NumberField("3", "AFSpecial").Shows("07805"), "07805");
+}
+
+TEST(FieldFormats, DatesAreShownAsTheFieldSays) {
+  const struct {
+    const char *pattern, *value, *shown;
+  } cases[] = {{"mm/dd/yyyy", "1/2/2013", "01/02/2013"},
+               {"mm/dd/yyyy", "1-2-2013", "01/02/2013"},
+               {"d.m.yyyy", "03.04.2013", "3.4.2013"},
+               {"mm/dd/yyyy", "13/2/2013", "13/2/2013"},
+               {"mm/dd/yyyy", "1/2/13", "1/2/13"},
+               {"mm/dd/yyyy", "May 2, 2013", "May 2, 2013"},
+               {"mm/dd/yyyy", "1/2", "1/2"},
+               {"mm/dd/yyyy", "1/2/2013 3", "1/2/2013 3"},
+               {"mmm d, yyyy", "1/2/2013", "1/2/2013"},
+               {"mm/dd/yyyy", "", ""},
+               {"yyyy-mm-dd", "2013-1-99999999999999", "2013-1-99999999999999"}};
+  for (const auto& each : cases) EXPECT_EQ(DateField(each.pattern).Shows(each.value), each.shown) << each.pattern;
 }
 
 TEST(FieldFormats, OnlyWhatCanBecomeANumberIsTyped) {
