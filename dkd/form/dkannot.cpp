@@ -111,7 +111,7 @@ DKAnnotDrawing dkPageGetDrawing(const DKPage* page, const DKDict* annot, const D
   const DKAnnotLook look = lookOf(page, annot, view);
   if (!look.form) return {};
   return {look.form, dkAnnotGetMatrix(page, annot, look.place, look.form, view.zoom), dkDictGet(annot, DKN.OC),
-          dkDictGet(annot, DKN.Subtype).isName(dkNameCreate("Highlight"))};
+          !view.asWritten && dkDictGet(annot, DKN.Subtype).isName(dkNameCreate("Highlight"))};
 }
 
 std::unique_ptr<DKPageContent> dkPageGetAppearance(DKPage* page, const DKDict* annot, const DKAnnotView& view) {

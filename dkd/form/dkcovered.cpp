@@ -19,9 +19,9 @@
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkboxtext.h"
 #include "dkd/form/dkfield.h"
+#include "dkd/form/dkonelook.h"
 #include "dkd/form/dkstamp.h"
 #include "dkd/object/dknames.h"
-#include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dkplaincolour.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dkvisquery.h"
@@ -32,9 +32,8 @@
 
 namespace {
 
-const DKName kStrikeOut = dkNameCreate("StrikeOut");
 constexpr double kBeside = 8, kBelow = 0.5;  // heights of a line: where people read on
-constexpr double kTouching = 4;              // points: the same for the signs of notes, which could be figures
+constexpr double kNext = 1.5;                // the same for the signs of notes, which could be figures
 constexpr double kTallestLine = 36;          // points: frames and titles have no larger margin
 constexpr double kIcon = 32;                 // points: no icon of a note is larger
 constexpr double kBroadest = 10;             // widths of a line: its arrow heads and corners
@@ -44,8 +43,9 @@ constexpr std::size_t kMostLetters = 100;    // that are quoted
 struct Thing {
   istr text;
   Rect box;
+  double base = 0;       ///< of its letters
   bool upright = false;  ///< its line runs up or down
-  bool faint = false;    ///< on white paper nobody sees it
+  bool unseen = false;
   double height() const { return upright ? box.width() : box.height(); }
 };
 
@@ -53,15 +53,8 @@ bool isToWriteOn(istrview letter) {
   return letter == u"_" || letter == u"." || letter == u"\u2026";
 }
 
-bool isSeenOnPaper(const DKColour& colour) {
-  constexpr float kWhite = 0.8F;
-  const DKRGB seen = colour.rgb();
-  return std::min({seen.r, seen.g, seen.b}) <= kWhite;
-}
-
 void addWords(const DKText* text, std::vector<Thing>& things) {
-  constexpr double kGap = 0.3;  // of the height
-  constexpr int kInvisible = 3;
+  constexpr double kGap = 0.15;  // of the height
   Thing word;
   const auto end = [&] {
     if (!word.text.empty()) things.push_back(std::move(word));
@@ -79,8 +72,8 @@ void addWords(const DKText* text, std::vector<Thing>& things) {
     if (letter == u" ") return;
     word.box = word.text.empty() ? box : rectUnion(word.box, box);
     word.text += letter.empty() || !dkFontDrawsWhatItSays(*text->font, c.code, c.length) ? istr(u"?") : letter;
+    word.base = c.matrix.f;
     word.upright = upright;
-    word.faint = text->mode == kInvisible || !isSeenOnPaper(text->gstate->fill);
   });
   end();
 }
@@ -135,123 +128,10 @@ std::vector<Thing> thingsOf(DKPage* page, const std::set<DKRef>& added) {
   return things;
 }
 
-// ---- Plain marks
+// ---- Marks on words
 
-constexpr double kLegible = 0.5, kPale = 0.6;  // the ground of black letters, and what may pass for paper
-
-// Where a mark may be drawn, from the lower edge of its quad to the upper one. Lines keep off the base of the letters,
-// where points and commas are.
-struct MarkKind {
-  std::string_view name;
-  double low, high;
-  bool marker = false;
-};
-constexpr MarkKind kMarks[] = {
-    {"Highlight", -0.25, 1.25, true}, {"Underline", -0.25, 0.15}, {"Squiggly", -0.25, 0.3}, {"StrikeOut", 0.35, 0.65}};
-
-// Programs that draw a mark by themselves take its colour, and black without one.
-bool hasColourOf(const DKDict* annot, bool marker) {
-  const VNKErrorGuard guard;
-  const double light = dkRGBGetLight(dkAnnotGetColour(annot).value_or(DKRGB()));
-  return marker ? light >= kLegible : light <= kPale;
-}
-
-bool isInBand(const Rect& box, const Quad& quad, const MarkKind& kind) {
-  constexpr double kLongEnough = 0.8, kHighEnough = 0.6, kBeyond = 0.25;  // of its width and height
-  const Rect place = rectFromQuad(quad);
-  const double height = place.height(), beyond = kBeyond * height;
-  return box.width() >= kLongEnough * place.width() && box.height() >= (kind.marker ? kHighEnough * height : 0) &&
-         box.left >= place.left - beyond && box.right <= place.right + beyond &&
-         box.bottom >= place.bottom + kind.low * height && box.top <= place.bottom + kind.high * height;
-}
-
-// A shape in one piece that fills its box, but for round corners.
-bool isArea(const DKPath& path, double least) {
-  if (std::count(path.ops, path.ops + path.opCount, DKPath::Move) != 1) return false;
-  const DKPolygon polygon = dkPathFlatten(path, true);
-  const Rect box = dkPathGetBounds(path);
-  double twice = 0;
-  for (std::size_t i = 0; i + 1 < polygon.points.size(); ++i) {
-    const Point &a = polygon.points[i], &b = polygon.points[i + 1];
-    twice += (a.x - box.left) * (b.y - box.bottom) - (b.x - box.left) * (a.y - box.bottom);
-  }
-  return std::fabs(twice) / 2 >= least * box.width() * box.height();
-}
-
-// What is left of an area can be a line through a word, or a figure.
-bool isCut(const DKVisual* visual, const Rect& box) {
-  for (const DKGroup* clip = dkVisGetClipPath(visual); clip; clip = dkVisGetClipPath(clip))
-    if (clip->clipTexts || !dkPathIsRectangle(clip->path) || !rectInsideTol(box, clip->bbox, 1)) return true;
-  return false;
-}
-
-// One light ground for each quad, or one thin line along it.
-bool isPlainLook(DKPage* page, const DKDict* annot, const std::vector<Quad>& quads, const MarkKind& kind) {
-  DKStream* stream = dkAnnotGetAppearance(annot);
-  Rect place;
-  DKMatrix matrix;
-  if (!stream || !dkAnnotGetRect(annot, place) || !dkLookFit(stream, place, matrix)) return false;
-  const auto look = dkContentFromForm(page->doc, stream, nullptr, matrix, {});
-  std::size_t drawn = 0;
-  for (const DKVisual* each = look->root; each; each = dkVisGetNextInTree(each, look->root)) {
-    if (each->kind == DKVisualKind::Group || each->kind == DKVisualKind::Mark) continue;
-    const auto* path = each->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(each) : nullptr;
-    if (!path || path->fill == path->stroke || ++drawn > quads.size()) return false;
-    const DKColour& colour = path->fill ? path->gstate->fill : path->gstate->stroke;
-    if (!colour.space || colour.isPattern() || path->gstate->softMask) return false;
-    const double light = dkRGBGetLight(colour.space->ToRGB(colour.values));
-    if (kind.marker ? light < kLegible || !dkVisualMultiplies(path) : light > kPale) return false;
-    constexpr double kFilled = 0.8;
-    Rect box = dkPathGetBounds(path->path);
-    Point from, to;
-    const bool line = path->stroke && dkPathGetLine(path->path, from, to);  // as broad as the text is high
-    if (kind.marker && !line && !(path->fill && isArea(path->path, kFilled))) return false;
-    const double pen = dkVisGetLineWidth(path) / 2;
-    rectGrow(box, pen, pen);
-    if (kind.marker && isCut(path, box)) return false;
-    if (std::ranges::none_of(quads, [&](const Quad& quad) { return isInBand(box, quad, kind); })) return false;
-  }
-  return drawn > 0;
-}
-
-bool isMarked(const Rect& quad, const Thing& thing) {
-  return !thing.text.empty() && !thing.upright && rectHasPoint(quad, rectCentre(thing.box));
-}
-
-void addMarked(const std::vector<Quad>& quads, const std::vector<Thing>& things, std::vector<bool>& found) {
-  for (const Quad& quad : quads)
-    for (std::size_t i = 0; i < things.size(); ++i)
-      if (isMarked(rectFromQuad(quad), things[i])) found[i] = true;
-}
-
-// Each quad begins and ends with a word, and is as high as the line and at its height.
-bool liesOnWords(const Quad& quad, const std::vector<Thing>& things) {
-  constexpr double kOff = 0.25, kLeast = 0.6, kMost = 1.5;
-  const Rect place = rectFromQuad(quad);
-  Rect words;
-  double height = 0;
-  for (const Thing& each : things) {
-    if (!isMarked(place, each)) continue;
-
-    words = height > 0 ? rectUnion(words, each.box) : each.box;
-    height = std::max(height, each.height());
-  }
-  const auto isNear = [&](double a, double b) { return std::fabs(a - b) <= kOff * height; };
-  return height > 0 && place.height() >= kLeast * height && place.height() <= kMost * height &&
-         isNear(place.left, words.left) && isNear(place.right, words.right) &&
-         isNear((place.bottom + place.top) / 2, (words.bottom + words.top) / 2);
-}
-
-// Its kind, when it is one and has a sound place and colour.
-const MarkKind* markOf(const DKDict* annot, std::vector<Quad>& quads) {
-  constexpr std::size_t kMostQuads = 1000;  // nobody marks as many lines at once
-  const DKName name = dkDictGetName(annot, DKN.Subtype);
-  const auto* kind = std::ranges::find(kMarks, name ? name->view() : std::string_view(), &MarkKind::name);
-  if (kind == std::end(kMarks)) return nullptr;
-  quads = dkAnnotGetMarkedQuads(annot);
-  const bool sound = !quads.empty() && quads.size() <= kMostQuads &&
-                     quads.size() * 8 == dkArrayGetCount(dkDictGetArray(annot, DKN.QuadPoints));
-  return sound && hasColourOf(annot, kind->marker) ? kind : nullptr;
+bool isMarked(const Rect& line, const Thing& thing) {
+  return !thing.text.empty() && !thing.upright && rectHasPoint(line, rectCentre(thing.box));
 }
 
 // Two corners above, and two below, or the reverse. Otherwise some programs draw a line upright, as a figure.
@@ -264,41 +144,66 @@ bool areLevel(const DKDict* annot) {
   return true;
 }
 
-// Those without a look are drawn alike by all programs that draw them.
-bool isPlainMark(DKPage* page, const DKDict* annot, const std::vector<Thing>& things) {
-  std::vector<Quad> quads;
-  const MarkKind* kind = markOf(annot, quads);
-  return kind && std::ranges::all_of(quads, [&](const Quad& quad) { return liesOnWords(quad, things); }) &&
-         (dkDictGet(annot, DKN.AP).isNull() ? kind->marker || areLevel(annot) : isPlainLook(page, annot, quads, *kind));
+bool isMarkOf(const DKDict* annot, std::string_view kind) {
+  return dkDictGet(annot, DKN.Subtype).isName(dkNameCreate(kind)) &&
+         dkArrayGetCount(dkDictGetArray(annot, DKN.QuadPoints)) % 8 == 0;
+}
+
+// Programs that draw a mark by themselves take its colour, and black without one.
+bool hasLightGround(const DKDict* annot) {
+  constexpr double kLight = 0.5;
+  const VNKErrorGuard guard;
+  return dkRGBGetLight(dkAnnotGetColour(annot).value_or(DKRGB())) >= kLight;
+}
+
+// Lines that programs draw by themselves lie a seventh above the lower corners.
+bool readMark(const DKDict* annot, const std::vector<Thing>& things, DKWordMark& mark) {
+  constexpr std::size_t kMostQuads = 1000;  // nobody marks as many lines at once
+  constexpr double kFoot = 1.0 / 7;
+  const bool marker = isMarkOf(annot, "Highlight") && hasLightGround(annot), strikes = isMarkOf(annot, "StrikeOut"),
+             bare = dkDictGet(annot, DKN.AP).isNull();
+  const std::vector<Quad> quads = dkAnnotGetMarkedQuads(annot);
+  if (!(marker || strikes || isMarkOf(annot, "Underline") || isMarkOf(annot, "Squiggly")) || !annot->ref ||
+      quads.empty() || quads.size() > kMostQuads || (bare && !areLevel(annot)))
+    return false;
+  mark = {annot, dkAnnotGetReach(annot), {}};
+  for (const Quad& quad : quads) {
+    DKMarkedLine line{rectFromQuad(quad), {}};
+    for (const Thing& each : things) {
+      if (!isMarked(line.place, each)) continue;
+      const Rect letters{each.box.top, each.box.left, each.base, each.box.right};
+      line.letters = rectIsEmpty(line.letters) ? letters : rectUnion(line.letters, letters);
+    }
+    const double foot = line.place.bottom + kFoot * line.place.height();
+    if (rectIsEmpty(line.letters) || (bare && !marker && !strikes && foot > line.letters.bottom)) return false;
+    mark.lines.push_back(line);
+  }
+  return true;
 }
 
 // ---- Places
 
-// The sign of a note: a ground that one sees, with something on it, which fills its place.
-bool isIcon(DKPage* page, const DKDict* annot) {
-  constexpr double kSmallest = 14, kFilled = 0.6, kGround = 0.7;
+// The sign of a note. It can be a figure or two, but no sentence.
+bool isIcon(const DKDict* annot) {
   Rect place;
-  if (!dkDictGet(annot, DKN.Subtype).isName(DKN.Text) || !dkAnnotGetRect(annot, place) ||
-      std::max(place.width(), place.height()) > kIcon)
-    return false;
-  DKStream* stream = dkAnnotGetAppearance(annot);
-  if (!stream) return !dkDictFind(annot, DKN.AP);
-  DKMatrix matrix;
-  if (std::min(place.width(), place.height()) < kSmallest || !dkLookFit(stream, place, matrix)) return false;
-  const auto look = dkContentFromForm(page->doc, stream, nullptr, matrix, {});
-  Rect drawn;
-  bool any = false;
-  for (const DKVisual* each = look->root; each; each = dkVisGetNextInTree(each, look->root)) {
-    if (each->kind == DKVisualKind::Text || each->kind == DKVisualKind::Image) return false;
-    if (each->kind != DKVisualKind::Path) continue;
-    const auto* path = static_cast<const DKPathObject*>(each);
-    const bool seen =
-        path->fill && (isSeenOnPaper(path->gstate->fill) || (path->stroke && isSeenOnPaper(path->gstate->stroke)));
-    if (!any && !(seen && isArea(path->path, kGround))) return false;
-    drawn = any ? rectUnion(drawn, each->bbox) : each->bbox;
-    any = true;
-  }
-  return any && drawn.width() >= kFilled * place.width() && drawn.height() >= kFilled * place.height();
+  return dkDictGet(annot, DKN.Subtype).isName(DKN.Text) && dkAnnotGetRect(annot, place) &&
+         std::max(place.width(), place.height()) <= kIcon;
+}
+
+// Several in a row can be letters.
+std::set<const DKDict*> findSingleIcons(const std::vector<const DKDict*>& comments) {
+  std::map<std::pair<int, int>, std::vector<const DKDict*>> cells;
+  for (const DKDict* each : comments)
+    if (Rect place; isIcon(each) && dkAnnotGetRect(each, place))
+      for (const int side : {0, 1})
+        cells[{static_cast<int>(place.left / kIcon) + side, static_cast<int>(place.top / kIcon)}].push_back(each);
+  std::set<const DKDict*> single;
+  for (const auto& [cell, icons] : cells)
+    if (icons.size() == 1) single.insert(icons[0]);
+  for (const auto& [cell, icons] : cells)
+    for (const DKDict* each : icons)
+      if (icons.size() > 1) single.erase(each);
+  return single;
 }
 
 // All that any program may draw on.
@@ -339,8 +244,8 @@ bool isUnder(const Rect& place, const Thing& thing) {
   return rectOverlap(place, box);
 }
 
-// In each line the words next to a place, before it and behind it, and no farther away than that.
-void addNeighbours(const Rect& place, double farthest, const std::vector<Thing>& things, std::vector<bool>& found) {
+// In each line the words next to a place, before it and behind it, and no more heights away than that.
+void addNeighbours(const Rect& place, double beside, const std::vector<Thing>& things, std::vector<bool>& found) {
   struct Near {
     std::size_t thing;
     double gap;
@@ -350,8 +255,7 @@ void addNeighbours(const Rect& place, double farthest, const std::vector<Thing>&
     const Thing& each = things[i];
     const double height = std::min(each.height(), kTallestLine);
     Rect box = each.box;
-    const double beside = std::min(kBeside * height, farthest), below = std::min(kBelow * height, farthest);
-    each.upright ? rectGrow(box, below, beside) : rectGrow(box, beside, below);
+    each.upright ? rectGrow(box, kBelow * height, beside * height) : rectGrow(box, beside * height, kBelow * height);
     if (each.text.empty() || !(height > 0) || !rectOverlap(place, box) || isUnder(place, each)) continue;
     const double before = each.upright ? place.bottom - each.box.top : place.left - each.box.right,
                  behind = each.upright ? each.box.bottom - place.top : each.box.left - place.right,
@@ -374,7 +278,7 @@ std::string quote(const std::vector<const Thing*>& words) {
   std::vector<std::size_t> order(words.size());
   std::iota(order.begin(), order.end(), 0U);
   std::ranges::stable_sort(order, std::greater(), [&](std::size_t i) {
-    const double height = words[i]->faint ? 0 : words[i]->height();
+    const double height = words[i]->unseen ? 0 : words[i]->height();
     return std::pair(std::lround(std::log2(std::max(height, 1.0))), hasFigure(words[i]->text));
   });
   std::size_t length = 0, left = words.size();
@@ -405,38 +309,10 @@ std::string quoteFound(const DKPage* page, const std::vector<Thing>& things, con
   return words.empty() ? nameOf(page) : nameOf(page) + ", " + quote(words);
 }
 
-// Whether a comment shows more than words in a frame or on a ground, or one line: any other path can be a part of a
-// letter.
-bool hasDrawing(const DKGroup* look) {
-  constexpr double kMost = 0.7, kFilled = 0.85;
-  std::vector<const DKPath*> paths;
-  Rect all;
-  bool any = false;
-  for (const DKVisual* each = look; each; each = dkVisGetNextInTree(each, look)) {
-    if (each->kind == DKVisualKind::Image || each->kind == DKVisualKind::Shading) return true;
-    if (each->kind != DKVisualKind::Path && each->kind != DKVisualKind::Text) continue;
-    const auto* path = each->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(each) : nullptr;
-    const Rect box = path ? dkPathGetBounds(path->path) : each->bbox;
-    if (path && !path->stroke && rectIsEmpty(box)) continue;
-    if (path) paths.push_back(&path->path);
-    all = any ? rectUnion(all, box) : box;
-    any = true;
-  }
-  return std::ranges::any_of(paths, [&](const DKPath* path) {
-    const Rect box = dkPathGetBounds(*path);
-    return box.width() < kMost * all.width() || box.height() < kMost * all.height() || !isArea(*path, kFilled);
-  });
-}
-
-istr withoutBlanks(istr text) {
-  std::erase_if(text, [](ichar c) { return vnkIsSpace(c); });
-  return text;
-}
-
 istr lettersOf(const std::vector<Thing>& things) {
   istr text;
   for (const Thing& each : things) text += each.text;
-  return withoutBlanks(std::move(text));
+  return dkTextWithoutBlanks(text);
 }
 
 // What other programs write where a comment has no look: the name of a stamp that few know, and the words of a line.
@@ -448,19 +324,53 @@ istr wordsWithoutLook(const DKDict* annot) {
   return dkDictGet(annot, dkNameCreate("Cap")).asBool() ? dkAnnotGetContents(annot) : istr();
 }
 
+struct Look {
+  std::vector<Thing> words;
+  bool drawing = false;
+};
+
+Look lookOf(DKPage* page, const DKDict* annot) {
+  const std::unique_ptr<DKPageContent> content = dkPageGetAppearance(page, annot);
+  Look look;
+  if (!content) return look;
+  addThings(page, content->root, look.words);
+  std::erase_if(look.words, [](const Thing& each) { return each.text.empty(); });
+  std::vector<Rect> places;
+  for (const Thing& each : look.words) places.push_back(each.box);
+  dkVisUpdateBounds(content->root);
+  const DKSeenLook seen = dkPageSeeLook(page, *content, places);
+  for (std::size_t i = 0; i < places.size(); ++i) look.words[i].unseen = !seen.words[i];
+  look.drawing = seen.drawing;
+  return look;
+}
+
 // What it says of itself need not be what it shows.
-std::string quoteLook(DKPage* page, const DKDict* annot) {
-  const std::unique_ptr<DKPageContent> look = dkPageGetAppearance(page, annot);
-  std::vector<Thing> things;
-  if (look) addThings(page, look->root, things);
-  std::erase_if(things, [](const Thing& each) { return each.text.empty(); });
-  const std::string drawing = look && hasDrawing(look->root) ? ", a drawing" : "";
+std::string quoteLook(DKPage* page, const DKDict* annot, bool icon) {
+  Look look = lookOf(page, annot);
+  const std::string drawing = look.drawing && !icon ? ", a drawing" : "";
   Rect place = {};
   if (const istr words = wordsWithoutLook(annot);
-      !words.empty() && dkAnnotGetRect(annot, place) && withoutBlanks(words) != lettersOf(things))
-    things.push_back({words, place});
-  if (things.empty()) return drawing.empty() ? drawing : nameOf(page) + drawing;
-  return quoteFound(page, things, std::vector<bool>(things.size(), true)) + drawing;
+      !words.empty() && dkAnnotGetRect(annot, place) && dkTextWithoutBlanks(words) != lettersOf(look.words))
+    look.words.push_back({words, place});
+  if (look.words.empty()) return drawing.empty() ? drawing : nameOf(page) + drawing;
+  return quoteFound(page, look.words, std::vector<bool>(look.words.size(), true)) + drawing;
+}
+
+// Takes out the marks that are no more than that, and finds the words that others hide or strike out.
+void takeMarks(DKPage* page, const std::set<DKRef>& added, const std::vector<Thing>& things,
+               std::vector<const DKDict*>& comments, std::vector<bool>& found, VNKProgress* progress) {
+  std::vector<DKWordMark> marks;
+  for (const DKDict* each : comments)
+    if (DKWordMark mark; readMark(each, things, mark)) marks.push_back(std::move(mark));
+  const std::vector<DKMarkLook> looks = dkPageSeeMarks(page, added, marks, progress);
+  for (std::size_t i = 0; i < marks.size(); ++i) {
+    const bool plain = looks[i] == DKMarkLook::Plain;
+    if (!plain && (looks[i] == DKMarkLook::Other || !lookOf(page, marks[i].annot).words.empty())) continue;
+    std::erase(comments, marks[i].annot);
+    for (std::size_t k = 0; !plain && k < things.size(); ++k)
+      if (std::ranges::any_of(marks[i].lines, [&](const auto& line) { return isMarked(line.place, things[k]); }))
+        found[k] = true;
+  }
 }
 
 bool isSeen(const DKDict* annot) {
@@ -471,78 +381,61 @@ bool isSeen(const DKDict* annot) {
 }  // namespace
 
 void dkAddPage(std::string& pages, const std::string& page) {
-  if (!page.empty()) pages += (pages.empty() ? "" : "; ") + page;
+  if (!page.empty() && !pages.ends_with(page)) pages += (pages.empty() ? "" : "; ") + page;
 }
 
 DKAddedToPage dkPageFindAdded(DKPage* before, DKPage* now, const std::set<DKRef>& added, VNKProgress* progress) {
+  std::vector<const DKDict*> comments;
+  for (int i = 0; i < dkPageGetAnnotCount(now); ++i)
+    if (const DKDict* annot = dkPageGetAnnot(now, i); annot && added.contains(annot->ref) && isSeen(annot))
+      comments.push_back(annot);
+  if (comments.empty()) return {};
   DKAddedToPage found;
-  std::vector<Thing> things;
-  std::vector<bool> covered, marked;
-  for (int i = 0; i < dkPageGetAnnotCount(now); ++i) {
-    const DKDict* annot = dkPageGetAnnot(now, i);
-    if (!annot || !added.contains(annot->ref) || !isSeen(annot)) continue;
+  const std::vector<Thing> things = thingsOf(before, added);
+  std::vector<bool> covered(things.size());
+  takeMarks(now, added, things, comments, covered, progress);
+  const std::set<const DKDict*> icons = findSingleIcons(comments);
+  for (const DKDict* annot : comments) {
     if (progress && progress->PollStep()) return {};
-    if (things.empty()) things = thingsOf(before, added);
-    covered.resize(things.size());
-    if (isPlainMark(now, annot, things)) {
-      marked.resize(things.size());
-      const bool gone = dkDictGet(annot, DKN.Subtype).isName(kStrikeOut);
-      addMarked(dkAnnotGetMarkedQuads(annot), things, gone ? covered : marked);
-      continue;
-    }
-
-    const Rect place = placeOf(now, annot);
     // Signers write beside words that are there for them, and what they write is looked at.
-    const bool field = dkDictGet(annot, DKN.Subtype).isName(DKN.Widget), icon = !field && isIcon(now, annot);
-    if (!field && !icon) dkAddPage(found.shown, quoteLook(now, annot));
+    const bool field = dkDictGet(annot, DKN.Subtype).isName(DKN.Widget), icon = isIcon(annot);
+    if (!field) dkAddPage(found.shown, quoteLook(now, annot, icons.contains(annot)));
+    const Rect place = placeOf(now, annot);
     for (std::size_t k = 0; k < things.size(); ++k)
       if (isUnder(place, things[k])) covered[k] = true;
     Rect drawn = place;
     if (icon) dkAnnotGetRect(annot, drawn);
-    if (!field) addNeighbours(drawn, icon ? kTouching : kBeside * kTallestLine, things, covered);
+    if (!field) addNeighbours(drawn, icon ? kNext : kBeside, things, covered);
   }
-  // Marks that are legible by themselves can hide a word together.
-  std::vector<std::size_t> places;
-  std::vector<Rect> words;
-  for (std::size_t i = 0; i < marked.size(); ++i)
-    if (marked[i] && !covered[i]) {
-      places.push_back(i);
-      words.push_back(things[i].box);
-    }
-  const std::vector<bool> hidden = dkPageFindHidden(now, added, words);
-  for (std::size_t i = 0; i < places.size(); ++i) covered[places[i]] = hidden[i];
   found.covered = quoteFound(before, things, covered);
   return found;
 }
 
 bool dkAnnotIsPlainMarker(const DKDict* annot) {
-  std::vector<Quad> quads;
-  const MarkKind* kind = markOf(annot, quads);
+  const std::vector<Quad> quads = dkAnnotGetMarkedQuads(annot);
   Rect place;
-  return kind && kind->marker && dkAnnotGetRect(annot, place) &&
+  return isMarkOf(annot, "Highlight") && hasLightGround(annot) && dkAnnotGetRect(annot, place) &&
          std::ranges::all_of(quads, [&](const Quad& quad) { return rectInsideTol(rectFromQuad(quad), place, 1); });
 }
 
 std::string dkPageQuoteComment(DKPage* page, const DKDict* comment) {
-  std::vector<Thing> things;
-  if (const std::unique_ptr<DKPageContent> look = dkPageGetAppearance(page, comment))
-    addThings(page, look->root, things);
-  std::erase_if(things, [](const Thing& each) { return each.text.empty(); });
-  std::string said = things.empty() ? nameOf(page) : quoteFound(page, things, std::vector<bool>(things.size(), true));
+  const std::vector<Thing> words = lookOf(page, comment).words;
+  std::string said = words.empty() ? nameOf(page) : quoteFound(page, words, std::vector<bool>(words.size(), true));
   const istr text = dkString2ichar(dkDictGet(comment, DKN.Contents).asString()),
              quoted = istrQuoted(text, kMostLetters);
-  if (!quoted.empty() && withoutBlanks(text) != lettersOf(things)) said += ", " + istrtoUTF8(quoted);
+  if (!quoted.empty() && dkTextWithoutBlanks(text) != lettersOf(words)) said += ", " + istrtoUTF8(quoted);
   return said;
 }
 
-std::string dkPageFindUnder(DKPage* page, const std::vector<const DKDict*>& comments, VNKProgress* progress) {
+std::string dkPageFindUnder(DKPage* page, std::vector<const DKDict*> comments, VNKProgress* progress) {
   std::set<DKRef> refs;
   for (const DKDict* each : comments) refs.insert(each->ref);
+  std::erase_if(comments, [](const DKDict* each) { return !isSeen(each); });
   const std::vector<Thing> things = thingsOf(page, refs);
   std::vector<bool> found(things.size());
+  takeMarks(page, refs, things, comments, found, progress);
   for (const DKDict* each : comments) {
     if (progress && progress->PollStep()) return {};
-    if (!isSeen(each) || isPlainMark(page, each, things)) continue;
     const Rect place = placeOf(page, each);
     for (std::size_t i = 0; i < things.size(); ++i)
       if (isUnder(place, things[i])) found[i] = true;

@@ -30,7 +30,7 @@ std::string coveredBy(const std::string& content, const std::string& annot, cons
   return dkPageFindAdded(dkDocGetPage(before.get(), 0), dkDocGetPage(now.get(), 0), {dkRefMake(5, 0)}).covered;
 }
 
-const std::string kPage = "BT /F 12 Tf 10 40 Td (costs 100 EUR) Tj ET ";  // from 10 to 87, "100" from 44 to 64
+const std::string kPage = "BT /F 12 Tf 10 40 Td (costs 100 EUR) Tj ET ";  // from 10 to 91, "100" from 41 to 62
 
 }  // namespace
 
@@ -48,10 +48,8 @@ TEST(Covered, PlacesCountAndNotWhatIsDrawnThere) {
       {"a broad line", "/Subtype/Line/Rect[10 5 90 15]/L[10 10 90 10]/BS<</W 9>>/AP null", "n", "costs 100 EUR"},
       {"a later signature on it", "/Subtype/Widget/FT/Sig/Rect[46 38 62 48]", "n", "100"},
       {"a later signature beside it", "/Subtype/Widget/FT/Sig/Rect[92 38 140 50]", "n", ""},
-      {"the icon of a note", "/Subtype/Text/Rect[96 38 116 58]", "0 0 200 100 re f", ""},
-      {"one that touches them", "/Subtype/Text/Rect[92 38 112 58]", "0 0 200 100 re f", "EUR"},
-      {"an icon that could be a zero", "/Subtype/Text/Rect[92 38 112 58]", "40 w 50 20 100 60 re S", "EUR"},
-      {"a note that writes there", "/Subtype/Text/Rect[92 38 112 58]", "BT /F 99 Tf (9) Tj ET", "EUR"},
+      {"the icon of a note", "/Subtype/Text/Rect[116 38 136 58]", "0 0 200 100 re f", ""},
+      {"one that could be the next figure", "/Subtype/Text/Rect[97 38 117 58]", "0 0 200 100 re f", "EUR"},
       {"a hidden one", "/Subtype/Square/Rect[46 38 62 48]/F 2", "n", ""},
   };
   const std::string drawing = "2 2 m 9 9 l 2 9 l 9 2 l 5 0 l f ";
@@ -64,27 +62,27 @@ TEST(Covered, PlacesCountAndNotWhatIsDrawnThere) {
 }
 
 TEST(Covered, MarksOnWholeWordsHideNothing) {
-  const std::string quad = "/Rect[0 0 200 100]/QuadPoints[44 50 64 50 44 37 64 37]",
-                    part = "/Rect[0 0 200 100]/QuadPoints[44 50 50 50 44 37 50 37]",
-                    turned = "/Rect[0 0 200 100]/QuadPoints[64 50 64 37 44 50 44 37]";
+  const std::string quad = "/Rect[0 0 200 100]/QuadPoints[41 50 62 50 41 37 62 37]",
+                    part = "/Rect[0 0 200 100]/QuadPoints[41 50 48 50 41 37 48 37]",
+                    turned = "/Rect[0 0 200 100]/QuadPoints[62 50 62 37 41 50 41 37]";
   const struct {
     const char* name;
     std::string annot, look;
     bool harmless;
   } cases[] = {
-      {"a yellow marker", "/Subtype/Highlight/C[1 1 0]" + quad, "/M gs 1 1 0 rg 44 37 20 13 re f", true},
-      {"one that hides the word", "/Subtype/Highlight/C[1 1 0]" + quad, "1 1 0 rg 44 37 20 13 re f", false},
-      {"a black one", "/Subtype/Highlight/C[1 1 0]" + quad, "/M gs 0 g 44 37 20 13 re f", false},
-      {"one that others draw black", "/Subtype/Highlight" + quad, "/M gs 1 1 0 rg 44 37 20 13 re f", false},
-      {"one on a figure", "/Subtype/Highlight/C[1 1 0]" + part, "/M gs 1 1 0 rg 44 37 6 13 re f", false},
-      {"a line below", "/Subtype/Underline/C[1 0 0]" + quad, "1 0 0 RG 44 38 m 64 38 l S", true},
-      {"a white one", "/Subtype/StrikeOut/C[1 1 1]" + quad, "1 G 44 43 m 64 43 l S", false},
-      {"a short one", "/Subtype/StrikeOut/C[1 0 0]" + quad, "1 0 0 RG 44 43 m 50 43 l S", false},
+      {"a yellow marker", "/Subtype/Highlight/C[1 1 0]" + quad, "/M gs 1 1 0 rg 41 37 21 13 re f", true},
+      {"one that hides the word", "/Subtype/Highlight/C[1 1 0]" + quad, "1 1 0 rg 41 37 21 13 re f", false},
+      {"a black one", "/Subtype/Highlight/C[1 1 0]" + quad, "/M gs 0 g 41 37 21 13 re f", false},
+      {"one that others draw black", "/Subtype/Highlight" + quad, "/M gs 1 1 0 rg 41 37 21 13 re f", false},
+      {"one on a figure", "/Subtype/Highlight/C[1 1 0]" + part, "/M gs 1 1 0 rg 41 37 7 13 re f", false},
+      {"a line below", "/Subtype/Underline/C[1 0 0]" + quad, "1 0 0 RG 41 38 m 62 38 l S", true},
+      {"a white one", "/Subtype/StrikeOut/C[1 1 1]" + quad, "1 G 41 43 m 62 43 l S", false},
+      {"a short one", "/Subtype/StrikeOut/C[1 0 0]" + quad, "1 0 0 RG 41 43 m 48 43 l S", false},
       {"a word instead", "/Subtype/StrikeOut/C[1 0 0]" + quad, "BT /F 12 Tf 44 40 Td (900) Tj ET", false},
-      {"a word struck out", "/Subtype/StrikeOut/C[1 0 0]" + quad, "1 0 0 RG 44 43 m 64 43 l S", false},
+      {"a word struck out", "/Subtype/StrikeOut/C[1 0 0]" + quad, "1 0 0 RG 41 43 m 62 43 l S", false},
       {"a marker without a look", "/Subtype/Highlight/C[1 1 0]/AP null" + quad, "n", true},
-      {"a marker that strikes out", "/Subtype/Highlight/C[1 1 0]" + quad, "/M gs 1 .6 0 RG 44 43 m 64 43 l S", false},
-      {"a marker with a figure", "/Subtype/Highlight/C[1 1 0]" + quad, "/M gs 44 37 20 1 re 65 37 1 13 re f", false},
+      {"a marker that strikes out", "/Subtype/Highlight/C[1 1 0]" + quad, "/M gs 1 .6 0 RG 41 43 m 62 43 l S", false},
+      {"a marker with a figure", "/Subtype/Highlight/C[1 1 0]" + quad, "/M gs 41 37 21 1 re 63 37 1 13 re f", false},
       {"a line without a look", "/Subtype/Underline/C[1 0 0]/AP null" + quad, "n", true},
       {"one that some draw upright", "/Subtype/Underline/C[1 0 0]/AP null" + turned, "n", false},
   };
@@ -96,7 +94,7 @@ TEST(Covered, OwnMarksOnWordsHideNothing) {
     const std::unique_ptr<DKDoc> before = pageWith(kPage, "", ""), now = pageWith(kPage, "", "");
     DKNewComment mark;
     mark.subtype = dkNameCreate(kind);
-    mark.quads = {{{{44, 37}, {44, 51}, {64, 51}, {64, 37}}}};
+    mark.quads = {{{{41, 37}, {41, 51}, {62, 51}, {62, 37}}}};
     if (kind == "Highlight") mark.colour = {1, 1, 0};
     const DKDict* annot = dkAnnotItemNew(dkDocGetPage(now.get(), 0), mark);
     ASSERT_TRUE(annot) << kind;
@@ -108,18 +106,18 @@ TEST(Covered, OwnMarksOnWordsHideNothing) {
 }
 
 TEST(Covered, AMarkThatIsCutCanBeALine) {
-  const std::string mark = "/Subtype/Highlight/C[1 1 0]/Rect[0 0 200 100]/QuadPoints[44 51 64 51 44 37 64 37]";
-  EXPECT_EQ(coveredBy(kPage, mark, "/M gs 1 1 0 rg 43 36 22 16 re W n 44 37 20 14 re f"), "");
-  EXPECT_NE(coveredBy(kPage, mark, "/M gs 1 1 0 rg 43 43 22 1 re W n 44 37 20 14 re f"), "");
+  const std::string mark = "/Subtype/Highlight/C[1 1 0]/Rect[0 0 200 100]/QuadPoints[41 51 62 51 41 37 62 37]";
+  EXPECT_EQ(coveredBy(kPage, mark, "/M gs 1 1 0 rg 40 36 23 16 re W n 41 37 21 14 re f"), "");
+  EXPECT_NE(coveredBy(kPage, mark, "/M gs 1 1 0 rg 40 43 23 1 re W n 41 37 21 14 re f"), "");
 }
 
 TEST(Covered, MarksCanHideAWordTogether) {
-  const std::string quad = " 44 51 64 51 44 37 64 37";
+  const std::string quad = " 41 51 62 51 41 37 62 37";
   for (const auto& [marks, words] : {std::pair(2, ""), {12, "page 1, \"100\""}}) {
     std::string quads, look = "/M gs 0.75 g ";
     for (int i = 0; i < marks; ++i) {
       quads += quad;
-      look += "44 37 20 14 re f ";
+      look += "41 37 21 14 re f ";
     }
     EXPECT_EQ(coveredBy(kPage, "/Subtype/Highlight/C[.75]/Rect[0 0 200 100]/QuadPoints[" + quads + "]", look), words);
   }
@@ -141,7 +139,7 @@ TEST(Covered, WhatCommentsShowIsTold) {
   const std::string white = "1 g BT /F 12 Tf 5 30 Td (" + std::string(95, '8') + ") Tj ET 0 g ";
   EXPECT_EQ(shownBy(stamp, white + text), "page 1, \"and 900 EUR\" +1") << "what nobody sees is left out first";
   const std::string line = "/Subtype/Line/C[1 1 1]/L[100 80 190 80]/Rect[100 70 190 90]/Contents(void)/AP null";
-  EXPECT_EQ(shownBy(line + "/Cap true", ""), "page 1, \"void\", a drawing");
+  EXPECT_EQ(shownBy(line + "/Cap true", ""), "page 1, \"void\"");
   EXPECT_EQ(shownBy(line, ""), "");
   const std::string bare = "/Subtype/Stamp/Rect[100 5 190 20]/AP null";
   EXPECT_EQ(shownBy(bare, ""), "page 1, \"DRAFT\"");
