@@ -17,28 +17,42 @@
 namespace {
 
 // Where a script gets hold of what pages show, and how it can hide that it does.
-constexpr istrview kChanging[] = {
-    u"getField",     u"getAnnot", u"getOCG",    u"addField",    u"addAnnot",    u"addWatermark", u"Pages", u"resetForm",
-    u"import",       u"spawn",    u"flatten",   u"setPage",     u"applyRedact", u"calculateNow", u"eval",  u"Function",
-    u"fromCharCode", u"unescape", u"decodeURI", u"setInterval", u"setTimeOut",  u"this[",        u"\\u",   u"\\x"};
+constexpr istrview kChanging[] = {u"getField",     u"getAnnot",    u"getOCG",      u"addField",     u"addAnnot",
+                                  u"addWatermark", u"Pages",       u"resetForm",   u"import",       u"spawn",
+                                  u"flatten",      u"setPage",     u"applyRedact", u"calculateNow", u"eval",
+                                  u"Function",     u"constructor", u"setInterval", u"setTimeOut",   u"Reflect"};
 
 bool isWordSign(ichar c) {
   return c == u'_' || c == u'$' || c >= 0x80 || vnkIsDigit(c) || ((c | 0x20) >= u'a' && (c | 0x20) <= u'z');
 }
 
-// Takes the insides of functions out of a script, unless it calls one of them by itself.
+// Without the insides of functions, unless one of them is called.
 class Script {
  public:
   explicit Script(istrview text) : text_(text) {}
 
-  istr GetRunning() {
+  bool Changes() {
+    read();
+    const auto isCalled = [this](istrview name) {
+      return name.empty() || name == u"toString" || name == u"valueOf" || running_.find(name) != running_.npos;
+    };
+    const bool all = std::ranges::any_of(names_, isCalled);
+    const istrview running = all ? text_ : istrview(running_);
+    return hides_ || (all && functionsHide_) ||
+           std::ranges::any_of(kChanging, [&](istrview word) { return running.find(word) != running.npos; });
+  }
+
+ private:
+  void read() {
     while (at_ < text_.size()) {
       const std::size_t begin = at_;
-      if (!pass(u"//", u"\n") && !pass(u"/*", u"*/") && !passText()) ++at_;
-      if (text_[begin] == u'/' && at_ > begin + 1) continue;  // a comment
+      if (pass(u"//", u"\n") || pass(u"/*", u"*/")) continue;
+      if (!passText()) ++at_;
       const istrview part = text_.substr(begin, at_ - begin);
       depth_ += part == u"{";
-      if (depth_ == 0 || !function_) running_ += part;
+      const bool runs = depth_ == 0 || !function_;
+      if (runs) running_ += part;
+      (runs ? hides_ : functionsHide_) |= hidesName(part, begin);
       depth_ -= part == u"}" && depth_ > 0;
       if (depth_ == 0 && part == u"}") function_ = false;
       if (depth_ == 0 && running_.ends_with(u"function ")) {
@@ -49,21 +63,27 @@ class Script {
         at_ = end;
       }
     }
-    const bool calls = std::ranges::any_of(
-        names_, [this](istrview name) { return name.empty() || running_.find(name) != running_.npos; });
-    return calls ? istr(text_) : running_;
   }
-
- private:
+  // What stands in brackets behind a thing, or is written in numbers, can be any of its parts.
+  bool hidesName(istrview part, std::size_t at) const {
+    return part == u"\\" || part == u"`" || (part == u"[" && !beginsValue(at)) ||
+           (part == u":" && at > 0 && text_[at - 1] == u']') ||
+           (part == u"O" && text_.substr(at).starts_with(u"Object") && !text_.substr(0, at).ends_with(u"new "));
+  }
+  bool beginsValue(std::size_t at) const {
+    const std::size_t last = text_.substr(0, at).find_last_not_of(u" \t\r\n");
+    return last == text_.npos || istrview(u"=(,:?;[!&|").find(text_[last]) != text_.npos;
+  }
   bool pass(istrview begin, istrview end) {
     if (!text_.substr(at_).starts_with(begin)) return false;
     const std::size_t found = text_.find(end, at_ + begin.size());
     at_ = found == text_.npos ? text_.size() : found + end.size();
     return true;
   }
+  // Also a pattern of letters.
   bool passText() {
     const ichar quote = text_[at_];
-    if (quote != u'"' && quote != u'\'' && quote != u'`') return false;
+    if (quote != u'"' && quote != u'\'' && !(quote == u'/' && beginsValue(at_))) return false;
     for (++at_; at_ < text_.size() && text_[at_] != quote; ++at_) at_ += text_[at_] == u'\\';
     at_ = std::min(at_ + 1, text_.size());
     return true;
@@ -72,7 +92,7 @@ class Script {
   istrview text_;
   std::size_t at_ = 0;
   int depth_ = 0;
-  bool function_ = false;
+  bool function_ = false, hides_ = false, functionsHide_ = false;
   istr running_;
   std::vector<istrview> names_;
 };
@@ -102,17 +122,8 @@ class Actions {
              return Change(dkDocResolve(actions->doc, each.value));
            });
   }
-  // Some programs run what writes a value as people read it when they open a file. The usual scripts only call
-  // functions that all programs have, and others can write another value.
-  bool Rewrites(const DKObj& format) {
-    const istr script = dkActionGetScript(format.asDict());
-    return Change(format) || script.find(u"event") != script.npos;
-  }
   // They share their functions.
-  bool DoScripts() const {
-    const istr running = Script(scripts_).GetRunning();
-    return std::ranges::any_of(kChanging, [&](istrview word) { return running.find(word) != running.npos; });
-  }
+  bool DoScripts() const { return Script(scripts_).Changes(); }
 
  private:
   istr scripts_;
@@ -144,7 +155,7 @@ bool dkDocChangesItself(DKDoc* doc) {
       const DKDict *own = dkDictGetDict(annot, DKN.AA), *inherited = dkFieldGetInherited(annot, DKN.AA).asDict();
       for (const char* event : {"PO", "PC", "PV", "PI"})
         if (own && actions.Change(dkDictGet(own, dkNameCreate(event)))) return true;
-      if (inherited && actions.Rewrites(dkDictGet(inherited, DKN.F))) return true;
+      if (inherited && actions.Change(dkDictGet(inherited, DKN.F))) return true;  // some run these, too
     }
   }
   return actions.DoScripts();

@@ -1112,6 +1112,9 @@ TEST_F(Signatures, APageChangesForThoseWhoAskItToOnly) {
        {std::pair<std::string, std::string>("/OpenAction[3 0 R/Fit]", ""),
         {"/OpenAction" + script("app.alert\\(1\\)"), ""},
         {"/OpenAction" + script("getField\\('a'\\).value=9"), "unclear"},
+        {"/OpenAction" + script("this['getF'+'ield']\\('a'\\).value=9"), "unclear"},
+        {"/OpenAction" + script("/\\\\/*/;getField\\('a'\\).value=9"), "unclear"},
+        {"/OpenAction" + script("var a=[1,2],b=new Object\\(\\)"), ""},
         {"/OpenAction<</S/GoTo/D[3 0 R/Fit]/Next<</S/Hide/T(a)>>>>", "unclear"},
         {"/Names<</JavaScript<</Names[(a)" + script(add) + "]>>>>", ""},
         {"/Names<</JavaScript<</Names[(a)" + script(add + "add()") + "]>>>>", "unclear"},
@@ -1125,9 +1128,9 @@ TEST_F(Signatures, APageChangesForThoseWhoAskItToOnly) {
 }
 
 // Some programs run the formats of all fields when they open a file.
-TEST_F(Signatures, AFormatWritesNoOtherValue) {
+TEST_F(Signatures, AFormatWritesNoOtherField) {
   for (const auto& [script, where] : {std::pair("AFNumber_Format\\(2,0,0,0,'',false\\)", ""),
-                                      {"event.value=9", "unclear"},
+                                      {"event.value=9", ""},
                                       {"this.getField\\('a'\\).value=9", "unclear"}}) {
     PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
     pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]>>>>");
