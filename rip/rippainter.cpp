@@ -391,7 +391,8 @@ void RipPainter::paint(const DKImage* object) {
     return;
   }
   const DKGState& state = *object->gstate;
-  const RipClip clip = clipFor(state);
+  // Its own soft mask takes the place of the one that holds.
+  const RipClip clip = dkDictGet(object->stream->dict, DKN.SMask).asStream() ? clip_ : clipFor(state);
   const RipBox area = ripBoxAround(ripDeviceRect(object->bbox, matrix_), clip.box);
   const bool smooth =
       dkDictGet(object->stream->dict, DKN.Interpolate).asBool() || width < 4.0 * columns || height < 4.0 * rows;

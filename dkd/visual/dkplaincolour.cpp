@@ -6,9 +6,10 @@
 
 #include "dkd/content/dkcalculator.h"
 #include "dkd/content/dkcolour.h"
+#include "dkd/document/dkdoc.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
-#include "dkd/visual/dkvisual.h"
+#include "dkd/visual/dkvisquery.h"
 
 namespace {
 
@@ -163,13 +164,45 @@ bool dkVisualIsBlendedAlike(const DKVisual* visual) {
                       family == Family::Separation || family == Family::DeviceN;
     return inks && dkRGBGetLight(colour.rgb()) > kLight;
   };
-  const auto* path = visual->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(visual) : nullptr;
-  const auto* text = visual->kind == DKVisualKind::Text ? static_cast<const DKText*>(visual) : nullptr;
-  const bool fills = path ? path->fill : text && text->mode % 4 != 1 && text->mode % 4 != 3,
-             strokes = path ? path->stroke : text && (text->mode % 4 == 1 || text->mode % 4 == 2);
   const DKName stroke = dkNameCreate("OP"),
                fill = dkDictFind(state->ext, dkNameCreate("op")) ? dkNameCreate("op") : stroke;
-  return !(fills && shines(state->fill, fill)) && !(strokes && shines(state->stroke, stroke));
+  const bool group = visual->kind == DKVisualKind::Group;
+  return group || (!(dkVisIsFilled(visual) && shines(state->fill, fill)) &&
+                   !(dkVisIsStroked(visual) && shines(state->stroke, stroke)));
+}
+
+bool dkVisualIsOpaque(const DKVisual* visual) {
+  const DKGState* state = visual->gstate;
+  const bool drawn = visual->kind == DKVisualKind::Path || visual->kind == DKVisualKind::Text,
+             group = visual->kind == DKVisualKind::Group && !static_cast<const DKGroup*>(visual)->transparency;
+  return !state || group || visual->kind == DKVisualKind::Mark ||
+         (state->blend == DKBlend::Normal && !state->softMask &&
+          (state->fillAlpha == 1 || (drawn && !dkVisIsFilled(visual))) &&
+          (state->strokeAlpha == 1 || !drawn || !dkVisIsStroked(visual)));
+}
+
+bool dkVisualShinesAlike(DKDoc* doc, const DKVisual* visual) {
+  constexpr double kThin = 0.1;  // of its height
+  const bool drawn = visual->kind == DKVisualKind::Path || visual->kind == DKVisualKind::Text;
+  const auto* image = visual->kind == DKVisualKind::Image ? static_cast<const DKImage*>(visual) : nullptr;
+  const DKGroup* around = visual->parent;
+  while (around && !around->knockout) around = around->parent;
+  const bool tiled = visual->gstate->fill.isPattern() && dkVisIsFilled(visual) &&
+                     dkDictGetInt(dkDocResolve(doc, visual->gstate->fill.pattern).asDict(), DKN.PatternType) == 1,
+             edged = drawn && dkVisIsFilled(visual) && dkVisIsStroked(visual) &&
+                     dkVisGetLineWidth(visual) > kThin * visual->bbox.height(),
+             masked = image && visual->gstate->softMask && dkDictFind(image->stream->dict, DKN.Mask);
+  return !around && !tiled && !edged && !masked;
+}
+
+bool dkVisualIsLinedAlike(const DKVisual* visual) {
+  constexpr double kThinnest = 0.1;  // points
+  constexpr int kRound = 1;
+  if (visual->kind == DKVisualKind::Group || !dkVisIsStroked(visual)) return true;
+  const DKDash& dash = visual->gstate->dash;
+  const bool dots = std::any_of(dash.lengths, dash.lengths + dash.count, [](double length) { return !(length > 0); });
+  return (!dots || visual->gstate->lineCap == kRound) &&
+         (visual->kind == DKVisualKind::Path || dkVisIsFilled(visual) || dkVisGetLineWidth(visual) >= kThinnest);
 }
 
 bool dkVisualIsSimple(const DKVisual* visual) {

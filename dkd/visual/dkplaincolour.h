@@ -21,6 +21,12 @@ bool dkProfileIsPlain(const DKColourSpace& space);
 bool dkVisualMultiplies(const DKVisual* visual);
 /// Nothing shows through what is painted but on presses, and no blending turns black into white.
 bool dkVisualIsBlendedAlike(const DKVisual* visual);
+/// It hides all that lies under it.
+bool dkVisualIsOpaque(const DKVisual* visual);
+/// Where it doesn't, it is one even paint, in a group that is composed as usual.
+bool dkVisualShinesAlike(DKDoc* doc, const DKVisual* visual);
+/// All programs draw its lines: these have a width, and dashes a length.
+bool dkVisualIsLinedAlike(const DKVisual* visual);
 /// It is a letter, a line, a shape or a picture as signers and fields have them, without anything that takes a program
 /// some thought: patterns, clips by letters, rare blendings, endless corners.
 bool dkVisualIsSimple(const DKVisual* visual);

@@ -27,6 +27,7 @@
 #include "dkd/object/dkdictmatrix.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dkplaincolour.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dkvisquery.h"
@@ -101,7 +102,7 @@ constexpr Entry kEntries[] = {
     {"ExtGState", "UCR", "N|Function"},
     {"ExtGState", "UCR2", "N|Function"},
     {"Mask", "S", "!/Alpha|/Luminosity"},
-    {"Mask", "G", "!Look"},
+    {"Mask", "G", "!Veil"},
     {"Mask", "BC", "[n]"},
     {"Mask", "TR", "N"},
 
@@ -206,7 +207,6 @@ bool staysInBox(const DKStream* letter, const DKPageContent& content) {
   }
   const Rect box{std::max(numbers[3], numbers[5]), std::min(numbers[2], numbers[4]), std::min(numbers[3], numbers[5]),
                  std::max(numbers[2], numbers[4])};
-  dkVisUpdateBounds(content.root);
   constexpr double kBeyond = 0.1;  // of its size
   return rectIsEmpty(content.root->bbox) ||
          rectInsideTol(content.root->bbox, box, kBeyond * std::max(box.width(), box.height()));
@@ -279,14 +279,21 @@ bool DKPlainParts::Has(DKPage* page) {
 }
 
 // Its inks and blendings, and the pictures that stand in the content itself.
-bool DKPlainParts::isDrawnAlike(const DKPageContent* content) {
+bool DKPlainParts::isDrawnAlike(const DKPageContent* content, bool opaque) {
   constexpr int kMostFlat = 20;  // areas, such as lines of tables; more can be letters
   int flat = 0;
+  dkVisUpdateBounds(content->root);
   for (const DKVisual* each = content->root; each; each = dkVisGetNextInTree(each, content->root)) {
-    if (!dkVisualIsBlendedAlike(each) ||
+    const auto* group = each->kind == DKVisualKind::Group ? static_cast<const DKGroup*>(each) : nullptr;
+    if (!dkVisualIsBlendedAlike(each) || !dkVisualIsLinedAlike(each) ||
+        !(dkVisualIsOpaque(each) || (!opaque && dkVisualShinesAlike(doc_, each))) ||
+        (group && countFlatAreas(group->path)) ||
         (each->kind == DKVisualKind::Text && !hasLetters(static_cast<const DKText*>(each))))
       return false;
     const auto* path = each->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(each) : nullptr;
+    // Behind an opaque ground of their own all groups are alike.
+    opaque &= !(path && path->fill && dkVisualIsOpaque(path) && dkPathIsRectangle(path->path) &&
+                path->parent == content->root && rectInsideTol(content->root->bbox, path->bbox, 1));
     if (path && path->fill && !path->stroke && (flat += countFlatAreas(path->path)) > kMostFlat) return false;
     const auto* image = each->kind == DKVisualKind::Image ? static_cast<const DKImage*>(each) : nullptr;
     DKStreamData data;
@@ -407,8 +414,9 @@ bool DKPlainParts::isSound(const DKObj& value, std::string_view kind) {
   if (kind == "Shading") return dkShadingIsPlain(dict);
   if (kind == "Mask") return isMask(dict);
   if (kind == "Tiling" && !isTile(dict)) return false;
-  if (kind == "Look" && !isPart(value, "Form")) return false;
-  if (kind == "Look" || kind == "Tiling" || kind == "Letter") return value.asStream() && isProgram(value.stream, kind);
+  if ((kind == "Look" || kind == "Veil") && !isPart(value, "Form")) return false;
+  if (kind == "Look" || kind == "Veil" || kind == "Tiling" || kind == "Letter")
+    return value.asStream() && isProgram(value.stream, kind);
   return kind == "Layer" ? isLayer(dict) : kind != "Annot" || isAnnot(dict);
 }
 
@@ -460,17 +468,22 @@ bool DKPlainParts::isProfile(const DKArray* space) const {
 bool DKPlainParts::isMask(const DKDict* mask) {
   const DKDict* group = dkDictGetDict(dkDictGetDict(mask, dkNameCreate("G")), DKN.Group);
   const DKObj space = dkDictGet(group, dkNameCreate("CS"));
-  if (!dkDictGet(mask, DKN.S).isName(dkNameCreate("Luminosity"))) return true;
-  const DKColourSpace* colours = dkColourLoadSpace(doc_, space, nullptr);
   const DKArray* ground = dkDictGetArray(mask, dkNameCreate("BC"));
+  if (!dkDictGet(mask, DKN.S).isName(dkNameCreate("Luminosity"))) return !ground;
+  const DKColourSpace* colours = dkColourLoadSpace(doc_, space, nullptr);
   return colours && (!ground || ground->count == colours->components);
 }
 
-// It has a size and goes on, and where its colour comes from what is painted with it, it has none of its own.
+// It can be seen, and the next one begins where it ends.
 bool DKPlainParts::isTile(const DKDict* tile) {
-  double box[4];
-  return dkArrayGetReals(dkDictGetArray(tile, DKN.BBox), box, 4) == 4 && box[0] < box[2] && box[1] < box[3] &&
-         dkDictGetReal(tile, dkNameCreate("XStep")) > 0 && dkDictGetReal(tile, dkNameCreate("YStep")) > 0;
+  constexpr double kSmallest = 0.1, kOver = 0.02;  // points; of its size
+  double box[4], width, height;
+  if (dkArrayGetReals(dkDictGetArray(tile, DKN.BBox), box, 4) != 4) return false;
+  dkMatrixGetScale(dkDictGetMatrix(tile, DKN.Matrix), width, height);
+  const auto isRow = [tile](double size, const char* step, double scale) {
+    return size * scale > kSmallest && dkDictGetReal(tile, dkNameCreate(step)) >= (1 - kOver) * size;
+  };
+  return isRow(box[2] - box[0], "XStep", width) && isRow(box[3] - box[1], "YStep", height);
 }
 
 // One that stands by itself. Those of pages and of their forms are read with the pages.
@@ -478,9 +491,9 @@ bool DKPlainParts::isProgram(DKStream* stream, std::string_view kind) {
   const auto content = dkContentFromStream(doc_, stream, lettersUse_, {});
   const DKLeftOpen& open = content->open;
   const bool uncoloured = kind == "Tiling" && dkDictGetInt(stream->dict, DKN.PaintType) == 2;
-  return !content->forgave && isDrawnAlike(content.get()) && open.marks + open.saves + open.restores == 0 &&
-         !open.text && !(kind == "Tiling" && hasText(*content)) && !(uncoloured && content->coloured) &&
-         (kind == "Letter" ? staysInBox(stream, *content) : !content->uncoloured);
+  return !content->forgave && isDrawnAlike(content.get(), kind != "Look") &&
+         open.marks + open.saves + open.restores == 0 && !open.text && !(kind == "Tiling" && hasText(*content)) &&
+         !(uncoloured && content->coloured) && (kind == "Letter" ? staysInBox(stream, *content) : !content->uncoloured);
 }
 
 // Of its base space.
@@ -532,6 +545,8 @@ bool DKPlainParts::isPicture(const DKStream* image, const DKColourSpace* space) 
       return false;
   const DKDict* cover = dkDictGetDict(dict, DKN.SMask);
   if (cover && !dkDictGet(cover, DKN.ColorSpace).isName(DKN.DeviceGray)) return false;
+  for (const DKDict* each : std::array<const DKDict*, 2>{cover, mask.asDict()})
+    if (dkDictFind(each, DKN.SMask) || dkDictFind(each, DKN.Mask)) return false;
   const bool indexed = space && space->family == DKColourSpace::Family::Indexed;
   if (indexed && ends && (dkArrayGet(ends, 0).asReal() != 0 || dkArrayGet(ends, 1).asReal() != most)) return false;
   if (!hasPairs(ends, stencil || space->isDevice() ? 1 : -1) || (stencil && dkDictFind(dict, DKN.SMask)) ||

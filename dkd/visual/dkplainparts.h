@@ -38,7 +38,7 @@ class DKPlainParts {
   static bool isTile(const DKDict* tile);
   bool isProgram(DKStream* stream, std::string_view kind);
   bool isPicture(const DKStream* image, const DKColourSpace* space = nullptr);
-  bool isDrawnAlike(const DKPageContent* content);
+  bool isDrawnAlike(const DKPageContent* content, bool opaque = false);
   bool hasLetters(const DKText* text);
   bool isFont(const DKDict* font);
   bool isLayer(const DKDict* layer);
