@@ -286,12 +286,12 @@ bool FieldPicture::standsInLine(const Letter& before, const Letter& letter) cons
          (list_ || differenceOf(before.colour, letter.colour) <= kSameColour);
 }
 
-// Lists show some of their items one below the other. Some programs mark those that were chosen.
+// Lists show some of their items one below the other. Most programs mark those that were chosen.
 bool FieldPicture::marksItsValue(istrview shown, istrview marked) const {
   istr items;
   for (const DKFieldOption& each : dkAcroFormGetOptions(widget_)) items += dkTextWithoutBlanks(each.text);
-  return items.find(shown) != items.npos &&
-         (marked.empty() || marked == dkTextWithoutBlanks(dkAcroFormGetValue(widget_)));
+  const istr value = dkTextWithoutBlanks(dkAcroFormGetValue(widget_));
+  return items.find(shown) != items.npos && (marked.empty() ? shown.find(value) != shown.npos : marked == value);
 }
 
 bool FieldPicture::SaysItsValue() const {

@@ -183,14 +183,14 @@ bool dkVisualIsOpaque(const DKVisual* visual) {
 
 bool dkVisualShinesAlike(DKDoc* doc, const DKVisual* visual) {
   constexpr double kThin = 0.1;  // of its height
-  const bool drawn = visual->kind == DKVisualKind::Path || visual->kind == DKVisualKind::Text;
+  const auto* path = visual->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(visual) : nullptr;
   const auto* image = visual->kind == DKVisualKind::Image ? static_cast<const DKImage*>(visual) : nullptr;
+  const double height = path ? dkPathGetBounds(path->path).height() : visual->bbox.height();
   const DKGroup* around = visual->parent;
   while (around && !around->knockout) around = around->parent;
   const bool tiled = visual->gstate->fill.isPattern() && dkVisIsFilled(visual) &&
                      dkDictGetInt(dkDocResolve(doc, visual->gstate->fill.pattern).asDict(), DKN.PatternType) == 1,
-             edged = drawn && dkVisIsFilled(visual) && dkVisIsStroked(visual) &&
-                     dkVisGetLineWidth(visual) > kThin * visual->bbox.height(),
+             edged = dkVisIsFilled(visual) && dkVisGetLineWidth(visual) > kThin * height,
              masked = image && visual->gstate->softMask && dkDictFind(image->stream->dict, DKN.Mask);
   return !around && !tiled && !edged && !masked;
 }
