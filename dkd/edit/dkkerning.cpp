@@ -35,15 +35,17 @@ template <typename Kind>
 std::optional<double> findUsual(const DKTLStory& story, std::uint32_t at, const Kind& isOne) {
   constexpr std::uint32_t kReach = 5000;  // characters before and behind it
   constexpr double kMost = 500;           // more is the room of something else, such as redacted words
+  constexpr double kNearest = 200;        // nearer ones lie on each other, such as a blank that another line has again
   const auto isOwn = [](const DKTLChar& c) { return !(c.flags & (DKTL_TYPED | DKTL_BESIDE)); };
   std::vector<double> found;
   const std::uint32_t begin = at - std::min(at, kReach),
                       end = std::min<std::uint32_t>(at + kReach, static_cast<std::uint32_t>(story.chars.size() - 1));
   for (std::uint32_t i = begin; i < end; ++i) {
     const DKTLChar &one = story.chars[i], &other = story.chars[i + 1];
-    if (isOwn(one) && isOwn(other) && std::fabs(one.adjust) < kMost && !(one.flags & DKTL_ENDED_LINE) &&
-        isOne(one, other))
-      found.push_back(one.adjust - takenBySpace(story, one));
+    const double adjust = one.adjust - takenBySpace(story, one);
+    if (isOwn(one) && isOwn(other) && std::fabs(one.adjust) < kMost && adjust < kNearest &&
+        !(one.flags & DKTL_ENDED_LINE) && isOne(one, other))
+      found.push_back(adjust);
   }
   if (found.empty()) return {};
   return vnkGetMiddle(std::move(found)) + takenBySpace(story, story.chars[at]);

@@ -155,6 +155,7 @@ TEST(TypedLetters, StandAsTheSamePairsDoInTheText) {
   using Adjusts = std::vector<double>;
   //                    0123456 789
   EXPECT_EQ(adjustOf(u"AVAL oAVA\n", {80, 70, 0, 0, 0, 0}, 6, 9), (Adjusts{0, 80, 70, 0})) << "kerned";
+  EXPECT_EQ(adjustOf(u"AVAL oAVA\n", {264, 70, 0, 0, 0, 0}, 6, 9), (Adjusts{0, 0, 70, 0})) << "on each other";
   EXPECT_EQ(adjustOf(u"abcabxx\n", {-200, -200, -200, -200, 0}, 5, 7), (Adjusts{-200, -200, 0})) << "set wide";
 }
 
