@@ -130,6 +130,7 @@ Candidate candidateOf(const DKTLStory& story, std::uint32_t para) {
   found.first = at;
   const double behind = x;
   for (; at < end && story.chars[at].flags & kWhite; ++at) x += dkTLCharWidth(story, story.chars[at]);
+  if (at == found.first && at + 1 == end) return found;  // nothing but a label, perhaps
   if (at == found.first || at >= line.end || story.chars[at].flags & kEnd || story.styles.empty()) return none;
   found.end = at;
   found.text = x - story.galleys[line.galley].box.left;
@@ -168,6 +169,39 @@ bool alignWith(const Candidate& a, const Candidate& b) {
 }
 bool goOn(const Candidate& a, const Candidate& b) {
   return a.kind == DKTLList::Numbers ? dkTLLabelGetNext(a.label, {}) == b.label : a.label == b.label && !a.tight;
+}
+
+void putTabBehind(DKTLStory& story, std::uint32_t para) {
+  const std::uint32_t at = story.paras[para].end - 1;
+  DKTLChar tab = story.chars[at];
+  tab.unit = u'\t';
+  tab.flags = DKTL_TAB;
+  story.chars.insert(story.chars.begin() + at, tab);
+  for (std::size_t i = para; i < story.paras.size(); ++i) ++story.paras[i].end;
+  for (DKTLLine& line : story.lines) line.first += line.first > at, line.end += line.end > at;
+}
+
+// A label without any text is an item that nobody has written yet, where it goes on with those of the next paragraph.
+void findEmptyItems(DKTLStory& story, std::vector<Candidate>& candidates) {
+  for (std::uint32_t i = 0; i < candidates.size(); ++i) {
+    Candidate own = candidates[i];
+    own.kind = dkTLLabelGetKind(own.label);
+    const std::uint32_t end = story.paras[i].end - 1;
+    if (own.first != end || own.kind == DKTLList::None) continue;
+    const auto isLike = [&own](const Candidate& item, bool above) {
+      return item.kind == own.kind && std::abs(item.start - own.start) < kAligned * item.size &&
+             (above ? goOn(item, own) : goOn(own, item));
+    };
+    const Candidate* like = i > 0 && isLike(candidates[i - 1], true) ? &candidates[i - 1] : nullptr;
+    if (!like && i + 1 < candidates.size() && isLike(candidates[i + 1], false)) like = &candidates[i + 1];
+    if (!like) continue;
+    putTabBehind(story, i);
+    own.text = like->text, own.size = like->size, own.hangs = like->hangs, own.flush = like->flush;
+    own.end = own.first + 1;
+    candidates[i] = own;
+    for (std::size_t behind = i + 1; behind < candidates.size(); ++behind)
+      ++candidates[behind].first, ++candidates[behind].end;
+  }
 }
 
 // An item of one line is as the next one of its list that has several.
@@ -325,6 +359,7 @@ istr dkTLLabelGetNext(istrview label, istrview before) {
 void dkTLFindLists(DKTLStory& story) {
   std::vector<Candidate> candidates;
   for (std::uint32_t i = 0; i < story.paras.size(); ++i) candidates.push_back(candidateOf(story, i));
+  findEmptyItems(story, candidates);
   findAside(story, candidates);
   findFlush(candidates);
   bool any = false;

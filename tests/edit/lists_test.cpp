@@ -429,6 +429,14 @@ TEST(Lists, GoOnInFramesThatBeginElsewhere) {
   EXPECT_EQ(textOf(page), "1.\tBread\n2.\tButter\n3.\tMilk\n4.\tHoney");
 }
 
+// Such as one that somebody has just begun, when its page is read anew.
+TEST(Lists, ANumberWithoutTextIsAnItem) {
+  FlowingPage page({"1. Bread\n", "2.\n", "3. Honey\n"});
+  dkTLFindLists(page.story);
+  page.Type(u"2.\t", u"Milk");
+  EXPECT_EQ(textOf(page), "1.\tBread\n2.\tMilk\n3.\tHoney");
+}
+
 TEST(Lists, CountOnBehindAnItemThatBeginsWithAFraction) {
   const EditedPage edited(PdfBuilder::Page(
       "BT /F 10 Tf 20 85 Td (\\(a\\)) Tj 20 0 Td (Bread and butter) Tj -20 -20 Td (\\(b\\)) Tj "
