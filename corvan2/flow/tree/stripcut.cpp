@@ -125,7 +125,8 @@ class Cutter {
                           std::ranges::none_of(rest_, isBetween);
     if (hasTitle || (above && !habits_.pictures && isCaption(*above, **first)))
       earlier = std::min(earlier, above->from);
-    if (above && (endsRow(**first) || isBorderOf(**first, *above))) earlier = std::min(earlier, above->from);
+    if (above && (endsRow(**first) || isBorderOf(**first, *above) || beginsText(*above, **first)))
+      earlier = std::min(earlier, above->from);
     if (!fits_ || habits_.feet) earlier = std::min(earlier, findLone(next));
     if (!habits_.feet) earlier = std::min(earlier, findRow(**first));  // browsers part them
     for (const VNKStripThing* ground : grounds_)
@@ -141,6 +142,21 @@ class Cutter {
     return habits_.feet && rule.kind == VNKStripKind::Whole && rule.to - rule.from < kVNKNodeThin &&
            text.kind == VNKStripKind::Line && rule.from - text.to < kNear * text.size &&
            rule.left < text.left + kHair && rule.right > text.right - kHair;
+  }
+
+  // Whether an office program draws a level line above a text, such as a title, and none of a table.
+  bool beginsText(const VNKStripThing& rule, const VNKStripThing& text) const {
+    if (habits_.feet || rule.kind != VNKStripKind::Whole || rule.to - rule.from >= kVNKNodeThin ||
+        text.kind != VNKStripKind::Line || text.from - rule.to > text.size)
+      return false;
+    const auto isSide = [&rule](const VNKStripThing* side) {
+      return side->right - side->left < kVNKNodeThin && side->from < rule.to + kVNKNodeThin &&
+             side->to > rule.from - kVNKNodeThin && overlapX(*side, rule);
+    };
+    const auto standsOn = [&rule, &text](const VNKStripThing* each) {
+      return each->from < rule.from && each->to > rule.from - (text.from - rule.to) - kHair && overlapX(*each, rule);
+    };
+    return std::ranges::none_of(grounds_, isSide) && std::ranges::none_of(rest_, standsOn);
   }
 
   // Whether a level line closes a row: the upright ones end there.
@@ -235,7 +251,26 @@ class Cutter {
     if (first.begins) return first.from - first.inset;
     if (first.blanks > 0) first.inset = findBlankOver(first);
     if (first.blanks == 0 && first.inset == 0 && first.from > end() && first.from - last > kMargin) return end();
-    return std::min(first.from - first.inset, next);  // or with the box around it
+    return std::min({first.from - first.inset, next, findRowBegin(first)});  // or with the box around it
+  }
+
+  // The line above a row of a table, which goes on there.
+  double findRowBegin(const VNKStripThing& first) const {
+    if (habits_.feet || habits_.rules || first.kind != VNKStripKind::Line || first.inset > 0) return first.from;
+    const VNKStripThing* head = nullptr;
+    for (const VNKStripThing* each : all_) {
+      if (each->from > first.from + kVNKNodeThin) break;
+      if (each != &first && overlapX(*each, first)) head = each;
+    }
+    if (!head || head->kind != VNKStripKind::Whole || head->to - head->from >= kVNKNodeThin ||
+        head->from > first.from - kHair)
+      return first.from;
+    const bool goesOn = std::ranges::any_of(grounds_, [&](const VNKStripThing* side) {
+      return side->right - side->left < kVNKNodeThin && side->left > head->left - kVNKNodeThin &&
+             side->right < head->right + kVNKNodeThin && side->from < head->from - kVNKNodeThin &&
+             side->to > first.from;
+    });
+    return goesOn ? head->from : first.from;
   }
 
   // Blank lines have room on the page above, or go along with all that is behind them.

@@ -146,12 +146,31 @@ class Mover {
   // Whether a line between two rows is parted from the upper one, which then has one, too.
   bool endsRowAbove(std::size_t i) const {
     const VNKStripThing& rule = thing(i);
-    if (rule.to - rule.from > kVNKNodeThin || rule.page == 0 || rule.at > kSame) return false;
+    if (rule.kind != VNKStripKind::Whole || rule.to - rule.from > kVNKNodeThin || rule.page == 0) return false;
+    const auto isAbove = [&rule](const VNKStripThing& each) {
+      return each.kind != VNKStripKind::Ground && each.page == rule.page && (each.at + each.end) / 2 < rule.at - kLeast;
+    };
+    if (std::ranges::any_of(strip_.things(), isAbove)) return false;
     return std::ranges::any_of(strip_.things(), [&rule](const VNKStripThing& side) {
       return side.to - side.from > kVNKNodeThin && side.right - side.left < kVNKNodeThin && side.page < rule.page &&
              side.to > rule.from - kVNKNodeThin && side.left > rule.left - kSame && side.right < rule.right + kSame;
     });
   }
+
+  // Whether the next page begins with the row below a line, and has none there.
+  bool beginsRowBelow(std::size_t i) const {
+    const VNKStripThing& rule = thing(i);
+    const auto next = static_cast<std::size_t>(rule.page) + 1;
+    return rule.kind == VNKStripKind::Whole && rule.to - rule.from < kVNKNodeThin && next < result_.pages.size() &&
+           std::fabs(rule.at - strip_.GetEnd(rule.page)) < kLeast && !hasHead(rule.page + 1) &&
+           std::ranges::any_of(strip_.things(), [&](const VNKStripThing& side) {
+             return side.kind == VNKStripKind::Ground && side.page <= rule.page && side.last > rule.page &&
+                    side.left > rule.left - kSame && side.right < rule.right + kSame;
+           });
+  }
+
+  // Whether it has that of a table that goes on there.
+  bool hasHead(int number) const { return number < std::ssize(strip_.pages().all) && strip_.pages()[number].head; }
 
   // With the forms around some of them, each only once.
   std::vector<DKVisual*> asWholes(const std::vector<DKVisual*>& objects) {
@@ -175,6 +194,8 @@ class Mover {
     if (!objects.empty()) std::ranges::copy(item(i).node->blanks, std::back_inserter(objects));
     DKPage* from = page(item(i).page);
     const Point by = moveOf(i);
+    if (beginsRowBelow(i))
+      for (DKVisual* each : objects) copyTo(from, page(thing(i).page + 1), each, {0, item(i).at});
     if (page(thing(i).page) == from) {
       if (std::fabs(by.x) + std::fabs(by.y) < kLeast) return;
       for (DKVisual* each : asWholes(objects)) change(from, each, dkMatrixTranslation(by.x, by.y));
@@ -185,9 +206,15 @@ class Mover {
       return;
     }
     DKPage* to = page(thing(i).page);
-    if (endsRowAbove(i))
+    if (endsRowAbove(i)) {
       for (DKVisual* each : objects)
         copyTo(from, page(thing(i).page - 1), each, {0, item(i).at - strip_.GetEnd(thing(i).page - 1)});
+      // The head of the table has its own line there.
+      if (hasHead(thing(i).page)) {
+        for (DKVisual* each : objects) remove(from, each);
+        return;
+      }
+    }
     for (const DKVisual* each : objects) note(from, each);
     // There they are drawn in this order, and words stand on their ground.
     std::ranges::stable_partition(objects, [](const DKVisual* each) { return each->kind != DKVisualKind::Text; });
@@ -231,10 +258,14 @@ class Mover {
   double findEndOfRows(const VNKStripThing& side, int number) const {
     double end = 0;
     if (strip_.pages().browser) return strip_.GetEnd(number);  // which is that of the page
-    for (const VNKStripThing& rule : strip_.things())
-      if (rule.kind == VNKStripKind::Whole && rule.page == number && rule.to - rule.from < kVNKNodeThin &&
-          rule.left < side.right + kSame && rule.right > side.left - kSame)
-        end = std::max(end, rule.at + rule.to - rule.from);
+    for (std::size_t i = 0; i < strip_.things().size(); ++i) {
+      const VNKStripThing& rule = thing(i);
+      if (rule.kind != VNKStripKind::Whole || rule.to - rule.from >= kVNKNodeThin || rule.left > side.right + kSame ||
+          rule.right < side.left - kSame)
+        continue;
+      if (rule.page == number) end = std::max(end, rule.at + rule.to - rule.from);
+      if (rule.page == number + 1 && endsRowAbove(i)) return strip_.GetEnd(number);
+    }
     return end > 0 ? end : strip_.GetEnd(number);
   }
 

@@ -169,6 +169,24 @@ double findSpread(const std::vector<double>& heights, const std::vector<std::opt
   return *middle;
 }
 
+// How far lines by themselves stand apart is known only where others follow: they end above those.
+void endAboveNext(VNKReadStrip& strip) {
+  std::vector<VNKStripThing>& things = strip.things;
+  for (std::size_t i = 0; i < things.size(); ++i) {
+    VNKStripThing& line = things[i];
+    if (line.kind != VNKStripKind::Line || line.spare <= 0) continue;
+    for (std::size_t j = i + 1; j < things.size() && strip.items[j].page == strip.items[i].page; ++j) {
+      const VNKStripThing& next = things[j];
+      if (next.kind != VNKStripKind::Line || next.from < line.from + line.up || next.left > line.right ||
+          next.right < line.left)
+        continue;
+      const double over = std::clamp(line.to - next.from, 0.0, line.spare);
+      line.to -= over, line.spare -= over;
+      break;
+    }
+  }
+}
+
 // The number of a title is one with it.
 void joinNumbers(VNKReadStrip& strip) {
   std::vector<VNKStripThing>& things = strip.things;
@@ -257,6 +275,7 @@ void vnkStripFindParagraphs(VNKReadStrip& strip) {
           lines[thing.para] < 3 && (text.size > 1.1 * below.size || (vnkTextIsBold(text) && !vnkTextIsBold(below)));
     }
   }
+  endAboveNext(strip);
   joinNumbers(strip);
 }
 

@@ -185,7 +185,8 @@ std::optional<double> vnkStripFindWhiteInRow(const VNKReadStrip& strip, std::siz
   std::vector<double> whites;
   for (std::size_t i = 0; i < strip.things.size(); ++i) {
     const VNKStripThing& line = strip.things[i];
-    if (line.kind != VNKStripKind::Line || std::fabs(line.size - next.size) > kSameSize ||
+    const bool goesOn = i > 0 && strip.things[i - 1].para == line.para;
+    if (line.kind != VNKStripKind::Line || goesOn || std::fabs(line.size - next.size) > kSameSize ||
         !vnkStripIsNear(line.left, next.left))
       continue;
     double white = kFar * line.size;

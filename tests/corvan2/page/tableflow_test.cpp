@@ -96,6 +96,26 @@ TEST(TableFlow, RowsGoOnToTheSameNewPageInEachSession) {
   for (const istrview row : {u"Row5", u"Row6", u"Row7"}) EXPECT_NE(placeOf(edited.page(1), row), "") << istrtoUTF8(row);
 }
 
+// The line between them stands on both pages then.
+TEST(TableFlow, RowsHaveALineAboveAndBelowThemWhereAPageParts) {
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 3) + "ET " + ruledTable(7), kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 100]>>");
+  PaperPage edited(pdf);
+  Typed typed(edited, u"Row2");
+  typed.Type(u" has so many words now that the row which they are in needs room for three lines");
+  ASSERT_EQ(dkDocGetPageCount(edited.doc()), 2);
+  for (const int page : {0, 1}) {
+    int rows = 0, lines = 0;
+    for (int row = 1; row <= 7; ++row)
+      rows += !placeOf(edited.page(page), u"Row" + utf8toistr(std::to_string(row))).empty();
+    const DKGroup* root = dkPageGetContent(edited.page(page))->root;
+    for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
+      lines += each->kind == DKVisualKind::Path && !each->excluded && each->bbox.width() > 100;
+    EXPECT_GT(rows, 0);
+    EXPECT_EQ(lines, rows + 1) << "page " << page;
+  }
+}
+
 // Text passes a table that stands at the foot of a page with its caption, but not when its own rows grow.
 TEST(TableFlow, RowsOfAPlacedTableGoOnToo) {
   const std::string table =
