@@ -598,7 +598,7 @@ class StoryMaker {
                        });
   }
 
-  static void readChar(DKTLChar& c, const DKFont* font) {
+  static void readChar(DKTLChar& c, DKFont* font) {
     const istr text = dkTextOfCode(font, c.code, c.length);
     c.unit = text.empty() ? u'\0' : text[0];
     std::size_t at = 0;

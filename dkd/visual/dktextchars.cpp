@@ -14,9 +14,13 @@
 #include "dkd/visual/dktextsplit.h"
 #include "global/icharorder.h"
 
-istr dkTextOfCode(const DKFont* font, std::uint32_t code, int length) {
+istr dkTextOfCode(DKFont* font, std::uint32_t code, int length) {
   istr read = font->Unicode(code, length);
   if (read.size() == 1 && read[0] >= u' ' && !icharIsForm(read[0])) return read;
+  if (read.size() == 1 && read[0] < u' ') {  // a blank, as some maps have it, unless it is seen, as large brackets are
+    const DKFontGlyph glyph = font->Glyph(code, length);
+    return glyph.face && glyph.face->HasInk(glyph.glyph) ? istr() : istr(u" ");
+  }
   istr letters = istrSpellOut(read);
   std::replace_if(
       letters.begin(), letters.end(), [](ichar c) { return c < u' '; }, u' ');  // as some maps have it

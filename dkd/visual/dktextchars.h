@@ -24,7 +24,7 @@ inline Quad dkTextCell(const DKText* text, const DKPlacedChar& c) {
 }
 
 /// What people would type for a code, in the order in which the line shows it: from left to right.
-istr dkTextOfCode(const DKFont* font, std::uint32_t code, int length);
+istr dkTextOfCode(DKFont* font, std::uint32_t code, int length);
 
 /// Around the outlines of its letters, which can reach far beyond their cells; false when it has none.
 bool dkTextGetInk(const DKText* text, Rect& ink);

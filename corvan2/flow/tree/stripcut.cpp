@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <unordered_map>
+#include <utility>
 
 #include "corvan2/page/tree/pagenode.h"
 
@@ -41,10 +42,12 @@ class Cutter {
 
   std::vector<double> Run() {
     begins_.push_back(0);
+    std::size_t left = 0;
     while (!rest_.empty()) {
       begin_ = begins_.back();
       const VNKStripThing& first = *rest_.front();
-      head_ = first.from - first.inset < begin_ + kHair ? std::max(first.from, begin_) : begin_;
+      const bool isStuck = std::exchange(left, rest_.size()) == rest_.size();  // the last page has nothing
+      head_ = isStuck || first.from - first.inset - inRow_ < begin_ + kHair ? std::max(first.from, begin_) : begin_;
       const double next = keepTogether(findNext());
       begins_.push_back(fill(next));
     }
@@ -115,7 +118,8 @@ class Cutter {
     for (const VNKStripThing* each : rest_) {
       if (each->from > next - kHair) break;
       const double end = each->to - each->spare;  // that white may lie beside the next line
-      if (end > next + kHair && areLevel(*each, **first)) earlier = std::min(earlier, each->from);
+      if ((end > next + kHair && areLevel(*each, **first)) || (each->row && each->row == (*first)->row))
+        earlier = std::min(earlier, each->from);
       if (end < next + kHair && overlapX(*each, **first) && (!above || each->to > above->to)) above = each;
     }
     const auto isBetween = [&](const VNKStripThing* each) {
@@ -246,17 +250,19 @@ class Cutter {
       last = std::max(last, each->to);
     }
     rest_ = std::move(over);
+    inRow_ = 0;
     if (rest_.empty()) return HUGE_VAL;
     VNKStripThing& first = *rest_.front();
     if (first.begins) return first.from - first.inset;
     if (first.blanks > 0) first.inset = findBlankOver(first);
     if (first.blanks == 0 && first.inset == 0 && first.from > end() && first.from - last > kMargin) return end();
-    return std::min({first.from - first.inset, next, findRowBegin(first)});  // or with the box around it
+    inRow_ = first.inset > 0 ? 0 : findRowHead(first);
+    return std::min(first.from - first.inset - inRow_, next);  // or with the box around it
   }
 
-  // The line above a row of a table, which goes on there.
-  double findRowBegin(const VNKStripThing& first) const {
-    if (habits_.feet || habits_.rules || first.kind != VNKStripKind::Line || first.inset > 0) return first.from;
+  // The white between the text of a row and the line above it, where its table goes on on the next page.
+  double findRowHead(const VNKStripThing& first) const {
+    if (habits_.feet || habits_.rules || first.kind != VNKStripKind::Line) return 0;
     const VNKStripThing* head = nullptr;
     for (const VNKStripThing* each : all_) {
       if (each->from > first.from + kVNKNodeThin) break;
@@ -264,13 +270,13 @@ class Cutter {
     }
     if (!head || head->kind != VNKStripKind::Whole || head->to - head->from >= kVNKNodeThin ||
         head->from > first.from - kHair)
-      return first.from;
+      return 0;
     const bool goesOn = std::ranges::any_of(grounds_, [&](const VNKStripThing* side) {
       return side->right - side->left < kVNKNodeThin && side->left > head->left - kVNKNodeThin &&
              side->right < head->right + kVNKNodeThin && side->from < head->from - kVNKNodeThin &&
              side->to > first.from;
     });
-    return goesOn ? head->from : first.from;
+    return goesOn ? first.from - head->from : 0;
   }
 
   // Blank lines have room on the page above, or go along with all that is behind them.
@@ -314,6 +320,7 @@ class Cutter {
   std::unordered_map<const VNKStripThing*, double> feet_;  ///< of the boxes that end with a thing
   bool fits_ = false;            ///< what begins the next page has room itself, but not the foot of its box
   double begin_ = 0, head_ = 0;  ///< of the page, and of what stands first on it
+  double inRow_ = 0;             ///< white above that, below the line of its row
   std::vector<double> begins_;   ///< of the pages
   Things all_, rest_, grounds_;
 };

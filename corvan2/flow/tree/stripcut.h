@@ -18,23 +18,24 @@ enum class VNKStripKind : std::uint8_t {
 struct VNKStripThing {
   VNKStripKind kind;
   double left, right;
-  double from, to;         ///< how far below the head of the strip it begins and ends; lines with their leading
-  double size = 0;         ///< of letters
-  int para = -1;           ///< the same number for the lines of one paragraph
-  double up = 0;           ///< of a line: so far its upper end is from its baseline
-  bool title = false;      ///< stands above some of its text
-  double needs = 0;        ///< so much room below its head; HUGE_VAL: it begins a page
-  double keeps = 0;        ///< likewise, for what is below it
-  double inset = 0;        ///< white above it where it begins a page
-  double blank = 0;        ///< how far above it blank lines begin, which don't go at a cut
-  int blanks = 0;          ///< how many they are
-  double line = 0;         ///< how high one of them is
-  double fits = HUGE_VAL;  ///< so much room is enough, though it is higher
-  bool parts = false;      ///< what is below it may begin the next page, whatever keeps them together
-  bool begins = false;     ///< its page, with nothing above it but its inset
-  bool footless = false;   ///< the box that ends with it may do so on the next page
-  bool empty = false;      ///< a ground that begins on a page where nothing stands on it
-  double spare = 0;        ///< so much white at its foot may lie beyond that of its page
+  double from, to;            ///< how far below the head of the strip it begins and ends; lines with their leading
+  double size = 0;            ///< of letters
+  int para = -1;              ///< the same number for the lines of one paragraph
+  const void* row = nullptr;  ///< the same for what stands on one line, such as a formula with its fractions
+  double up = 0;              ///< of a line: so far its upper end is from its baseline
+  bool title = false;         ///< stands above some of its text
+  double needs = 0;           ///< so much room below its head; HUGE_VAL: it begins a page
+  double keeps = 0;           ///< likewise, for what is below it
+  double inset = 0;           ///< white above it where it begins a page
+  double blank = 0;           ///< how far above it blank lines begin, which don't go at a cut
+  int blanks = 0;             ///< how many they are
+  double line = 0;            ///< how high one of them is
+  double fits = HUGE_VAL;     ///< so much room is enough, though it is higher
+  bool parts = false;         ///< what is below it may begin the next page, whatever keeps them together
+  bool begins = false;        ///< its page, with nothing above it but its inset
+  bool footless = false;      ///< the box that ends with it may do so on the next page
+  bool empty = false;         ///< a ground that begins on a page where nothing stands on it
+  double spare = 0;           ///< so much white at its foot may lie beyond that of its page
   // Where it comes to.
   int page = -1;   ///< the first one, counted from the head of the strip
   int last = -1;   ///< of a ground

@@ -21,6 +21,13 @@ bool isCut(const DKVisual* visual, const Rect& box, bool isGround) {
   return visual->kind != DKVisualKind::Image && (upright || (isGround && box.height() > kLeast && !bends(visual, box)));
 }
 
+// What stands on one line in an office program or a formula.
+const VNKNode* findRow(const VNKReadStrip& strip, const VNKNode& node) {
+  const VNKNode* up = node.up;
+  while (up && up->kind == VNKNodeKind::Heap) up = up->up;
+  return up && up->kind == VNKNodeKind::Row && !strip.pages.browser ? up : nullptr;
+}
+
 void addGround(VNKReadStrip& strip, const VNKNode& node, DKVisual* visual, int page) {
   Rect box;
   if (!vnkGetDrawnBox(strip.pages[page].page, visual, box)) box = node.box;
@@ -28,6 +35,7 @@ void addGround(VNKReadStrip& strip, const VNKNode& node, DKVisual* visual, int p
   const double left = strip.pages.LeftOf(page);
   strip.things.push_back(
       {cut ? VNKStripKind::Ground : VNKStripKind::Whole, box.left - left, box.right - left, -box.top, -box.bottom});
+  strip.things.back().row = cut ? nullptr : findRow(strip, node);
   strip.items.push_back({page, 0, &node, {{page, visual, box}}});
 }
 
@@ -46,6 +54,7 @@ void readNode(VNKReadStrip& strip, const VNKNode& node, int page, const VNKPageT
     const double left = strip.pages.LeftOf(page);
     strip.things.push_back(
         {VNKStripKind::Line, node.box.left - left, node.box.right - left, -node.base, -node.base, node.size});
+    strip.things.back().row = findRow(strip, node);
     strip.items.push_back({page, 0, &node});
     readTags(strip.items.back(), tags);
   } else if (node.up) {

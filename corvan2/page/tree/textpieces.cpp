@@ -9,9 +9,11 @@
 
 #include "corvan2/page/basics/rules.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/font/dkfontface.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dkvisquery.h"
+#include "global/ichartype.h"
 
 namespace {
 
@@ -34,6 +36,19 @@ Point turnBack(Point p, int way) {
 
 int findWay(Point along) {
   return (static_cast<int>(std::lround(std::atan2(along.y, along.x) / (std::numbers::pi / 2))) + 4) % 4;
+}
+
+// How far a character reaches from its baseline, in ems. The large brackets and roots of formulas hang from theirs.
+std::array<double, 2> findReach(DKFont* font, const DKPlacedChar& c, istrview said) {
+  constexpr double kHangs = 0.5;
+  const std::array<double, 2> usual{kVNKLettersUp, -kVNKLettersDown};
+  if (said.size() == 1 && (vnkIsAlnum(said[0]) || istrview(u".,:;-'").find(said[0]) != istrview::npos)) return usual;
+  const DKFontGlyph glyph = font->Glyph(c.code, c.length);
+  if (!glyph.face) return usual;
+  const std::vector<Point>& points = glyph.face->Outline(glyph.glyph).points;
+  if (points.empty()) return usual;
+  const auto [low, high] = std::ranges::minmax(points, {}, &Point::y);
+  return low.y < -kHangs ? std::array{high.y, low.y} : usual;
 }
 
 // False when nobody sees it.
@@ -64,7 +79,7 @@ bool readPiece(const DKPage* page, const DKText* text, const DKMatrix& upright, 
     piece.to = std::max(piece.to, to);
     if (size > node.size) node.size = size, piece.level = start.y, node.base = pen.y;
     for (const Point& at : {pen, next})
-      for (const double by : {kVNKLettersUp, -kVNKLettersDown}) rectAddPoint(box, {at.x + by * up.x, at.y + by * up.y});
+      for (const double by : findReach(text->font, c, said)) rectAddPoint(box, {at.x + by * up.x, at.y + by * up.y});
   });
   node.box = box;
   piece.behind = ended;

@@ -35,6 +35,20 @@ std::string cut(std::vector<VNKStripThing> things, VNKStripHabits habits = {}) {
 
 }  // namespace
 
+TEST(StripCut, FormulasStayWhole) {
+  std::vector<VNKStripThing> things{line(0, 0), line(20, 1), line(28, 2), line(42, 3), line(60, 4)};
+  EXPECT_EQ(cut(things), "0:0 0:20 0:28 1:0 1:18 ");
+  for (const std::size_t i : {1, 2, 3}) things[i].row = &things;  // a fraction with a root below it
+  EXPECT_EQ(cut(things), "0:0 1:0 1:8 1:22 1:40 ");
+}
+
+// Nothing is cut for ever.
+TEST(StripCut, ARowMayBeHigherThanItsPage) {
+  VNKStripThing high = line(35, 0);
+  high.to = 120;
+  EXPECT_NE(cut({thing(VNKStripKind::Whole, 30, 30), thing(VNKStripKind::Ground, 0, 125, 0, 0), high}), "");
+}
+
 TEST(StripCut, WhatHasNoRoomBeginsTheNextPage) {
   const auto paras = [](std::initializer_list<int> numbers) {
     std::vector<VNKStripThing> lines;

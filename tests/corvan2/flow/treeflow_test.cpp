@@ -42,6 +42,17 @@ std::string hebrewLines(int right, int y, const std::vector<std::string>& texts)
 
 }  // namespace
 
+// The large brackets of formulas have codes that some files call blanks.
+TEST(TreeFlow, SignsThatAreSeenAreNoBlanks) {
+  PdfBuilder pdf = PdfBuilder::Page(
+      "BT /F 10 Tf 10 80 Td (Word) Tj /G 10 Tf 90 0 Td (\\() Tj ET",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/G<</Type/Font/Subtype/Type1/BaseFont/Helvetica"
+      "/ToUnicode 5 0 R>>>>");
+  pdf.AddStream("", "1 begincodespacerange <00> <FF> endcodespacerange 1 beginbfchar <28> <0010> endbfchar");
+  const EditedPage edited(pdf);
+  EXPECT_EQ(vnkNodeGetTexts(*vnkPageMakeTree(edited.page()).root).size(), 2U);
+}
+
 TEST(TreeFlow, ALongerCellMovesTheRowsBelowAndNoneAbove) {
   const EditedPage edited(tableWithoutRows());
   const auto heightOf = [&edited](istrview word) { return std::stoi(placeOf(edited.page(), word).substr(4)); };
