@@ -79,6 +79,10 @@ class TreeWalk {
     const DKObj node = dkDocResolve(doc_, value);
     if (node.isNull() && parent) missing_.push_back(doc_->pages.size());
     if (node.type != DKType::Dict) return;
+    if (node.dict == dkDictGetDict(doc_->xref.trailer, DKN.Encrypt)) {  // it is no page, and is written otherwise
+      doc_->pagesChanged = true;
+      return;
+    }
     DKRef ref = node.dict->ref ? node.dict->ref : value.type == DKType::Ref ? value.ref : 0;
     if (!ref) ref = dkDocAddObj(doc_, node);  // pages are always indirect objects
     const DKArray* kids = dkDictGetArray(node.dict, DKN.Kids);

@@ -556,6 +556,22 @@ TEST(Pages, OfAnEncryptedFileAreExtractedEncrypted) {
   }
 }
 
+TEST(Pages, WhatDecryptsAFileIsNoPage) {
+  const TempFolder folder;
+  const std::string plain = folder.write("plain.pdf", source()), path = folder.file("damaged.pdf");
+  const std::string command =
+      "qpdf --object-streams=disable --encrypt '' owner 256 -- '" + plain + "' '" + path + "' 2>/dev/null";
+  ASSERT_EQ(std::system(command.c_str()), 0);
+  const int count = dkDocGetPageCount(open(path).get());
+  std::string file = readWholeFile(path);
+  const std::size_t encrypt = file.rfind("/Encrypt ") + 9, kids = file.find("/Kids [", file.find("/Count 3")) + 7;
+  file.insert(kids, " " + file.substr(encrypt, file.find('R', encrypt) + 1 - encrypt));
+  const Doc doc = open(folder.write("damaged.pdf", file));
+  EXPECT_EQ(dkDocGetPageCount(doc.get()), count);
+  ASSERT_EQ(dkDocSave(doc.get(), path), 0);
+  EXPECT_EQ(dkDocGetPageCount(open(path).get()), count);
+}
+
 TEST(Pages, ResourcePagesStayOutsideTheTreeAndAreSaved) {
   const TempFolder folder;
   const std::string path = folder.write("source.pdf", source()), out = folder.file("out.pdf");
