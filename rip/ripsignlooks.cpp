@@ -9,7 +9,6 @@
 #include <utility>
 #include <vector>
 
-#include "dkd/document/dkdocwalk.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/form/dkannotborder.h"
 #include "dkd/form/dkannotdraw.h"
@@ -17,7 +16,6 @@
 #include "dkd/form/dkfield.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
-#include "dkd/visual/dkplaincolour.h"
 #include "dkd/visual/dktextchars.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
@@ -225,31 +223,14 @@ class Looks {
       const bool signature = dkAcroFormGetKind(annot) == DKFieldKind::Signature;
       if (signature || !open_.contains(annot->ref)) places.signatures.push_back(toPicture(place));
       if (signature && !offered.contains(annot->ref)) places.placed.push_back(toPicture(place));
-      // Other programs make up what is missing, go on where this one has stopped, and show hidden layers.
-      if (unclear || (signature && !dkAnnotGetAppearance(annot)) || dkDictFind(annot, DKN.OC) || mayDiffer(annot))
-        places.unknown.push_back(toPicture(place));
+      // Other programs make up what is missing, and go on where this one has stopped.
+      if (unclear || (signature && !dkAnnotGetAppearance(annot))) places.unknown.push_back(toPicture(place));
     }
     return places;
   }
   bool showsAnything(const DKDict* annot) const {
     const std::unique_ptr<DKPageContent> look = dkPageGetAppearance(before_, annot);
     return look && look->root->first && dkVisGetNextInTree(look->root->first, look->root);
-  }
-  bool mayDiffer(const DKDict* annot) const {
-    const std::unique_ptr<DKPageContent> look = dkPageGetAppearance(now_, annot);
-    const DKGroup* root = look ? look->root : nullptr;
-    for (const DKVisual* each = root; each; each = dkVisGetNextInTree(each, root))
-      if (!dkVisualIsSimple(each) || (each->kind == DKVisualKind::Group && static_cast<const DKGroup*>(each)->damaged))
-        return true;
-    return hasMask(annot);
-  }
-
-  // Programs draw soft masks in different ways.
-  bool hasMask(const DKDict* annot) const {
-    return !dkDocFollow(now_->doc, {DKObj(dkDictGetDict(annot, DKN.AP))}, [](const DKObj& each) {
-      const bool masks = !each.asStream() && dkDictGet(each.asDict(), DKN.SMask).type == DKType::Dict;
-      return masks ? DKWay::Out : DKWay::Into;
-    });
   }
 
   // All that people see, within `area`. What was read from a scan lies over it unseen, and may be wrong.

@@ -204,15 +204,3 @@ bool dkVisualIsLinedAlike(const DKVisual* visual) {
   return (!dots || visual->gstate->lineCap == kRound) &&
          (visual->kind == DKVisualKind::Path || dkVisIsFilled(visual) || dkVisGetLineWidth(visual) >= kThinnest);
 }
-
-bool dkVisualIsSimple(const DKVisual* visual) {
-  constexpr double kLongestCorner = 10;  // times the width of the line
-  const DKGState* state = visual->gstate;
-  const auto* group = visual->kind == DKVisualKind::Group ? static_cast<const DKGroup*>(visual) : nullptr;
-  if (visual->kind == DKVisualKind::Shading || (group && group->clipTexts)) return false;
-  if (!state) return true;
-  const DKDash& dash = state->dash;
-  return !state->fill.isPattern() && !state->stroke.isPattern() && state->miterLimit <= kLongestCorner &&
-         std::all_of(dash.lengths, dash.lengths + dash.count, [](double length) { return length > 0; }) &&
-         (state->blend == DKBlend::Normal || state->blend == DKBlend::Multiply);
-}

@@ -27,6 +27,3 @@ bool dkVisualIsOpaque(const DKVisual* visual);
 bool dkVisualShinesAlike(DKDoc* doc, const DKVisual* visual);
 /// All programs draw its lines: these have a width, and dashes a length.
 bool dkVisualIsLinedAlike(const DKVisual* visual);
-/// It is a letter, a line, a shape or a picture as signers and fields have them, without anything that takes a program
-/// some thought: patterns, clips by letters, rare blendings, endless corners.
-bool dkVisualIsSimple(const DKVisual* visual);
