@@ -288,10 +288,16 @@ bool FieldPicture::standsInLine(const Letter& before, const Letter& letter) cons
 
 // Lists show some of their items one below the other. Most programs mark those that were chosen.
 bool FieldPicture::marksItsValue(istrview shown, istrview marked) const {
-  istr items;
-  for (const DKFieldOption& each : dkAcroFormGetOptions(widget_)) items += dkTextWithoutBlanks(each.text);
-  const istr value = dkTextWithoutBlanks(dkAcroFormGetValue(widget_));
-  return items.find(shown) != items.npos && (marked.empty() ? shown.find(value) != shown.npos : marked == value);
+  istr items, chosen;
+  const std::vector<istr> values = dkFieldGetValues(widget_, DKN.V);
+  for (const DKFieldOption& each : dkAcroFormGetOptions(widget_)) {
+    const istr text = dkTextWithoutBlanks(each.text);
+    items += text;
+    if (shown.find(text) != shown.npos &&
+        (std::ranges::find(values, each.value) != values.end() || std::ranges::find(values, each.text) != values.end()))
+      chosen += text;
+  }
+  return items.find(shown) != items.npos && (marked.empty() ? !chosen.empty() || values.empty() : marked == chosen);
 }
 
 bool FieldPicture::SaysItsValue() const {
