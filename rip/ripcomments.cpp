@@ -13,8 +13,8 @@
 
 namespace {
 
-constexpr double kScale = 4, kMostPixels = 16e6;  // pixels a point, for a decimal point needs some; of a picture
-constexpr double kAbove = 0.25, kBeside = 0.5;    // heights of a line: as far as its mark may reach
+constexpr double kScale = 4;                    // pixels a point: a decimal point needs some
+constexpr double kAbove = 0.25, kBeside = 0.5;  // heights of a line: as far as its mark may reach
 
 using Colour = std::array<int, 3>;
 constexpr Colour kSeen = {20, 20, 60};  // differences that one sees
@@ -34,12 +34,11 @@ Colour operator-(const Colour& a, const Colour& b) {
 // A part of a page in its own columns and rows, which count upward, however the page is turned.
 class Picture {
  public:
-  Picture(const RipParams& wanted, const Rect& place) {
+  Picture(const RipParams& wanted, const Rect& place, double mostPixels)
+      : scale_(std::min(kScale, std::sqrt(mostPixels / std::max(rectArea(place), 1.0)))) {
     RipParams params = wanted;
     const DKPage* page = params.page;
-    const double width = dkPageGetShownWidth(page), height = dkPageGetShownHeight(page);
-    scale_ = std::min(kScale, std::sqrt(kMostPixels / std::max(width * height, 1.0)));
-    toPicture_ = dkMatrixConcat(dkPageGetMatrix(page), {scale_, 0, 0, -scale_, 0, height * scale_});
+    toPicture_ = dkMatrixConcat(dkPageGetMatrix(page), {scale_, 0, 0, -scale_, 0, dkPageGetShownHeight(page) * scale_});
     params.scaleX = params.scaleY = scale_;
     const Rect seen = dkRectTransform(place, toPicture_);
     params.area = ripBoxAround({seen.bottom, seen.left, seen.top, seen.right}, ripPageBox(page, scale_, scale_));
@@ -61,7 +60,7 @@ class Picture {
   }
 
  private:
-  double scale_ = 1;
+  double scale_;
   DKMatrix toPicture_;
   std::unique_ptr<RipSurface> surface_;
 };
@@ -96,13 +95,20 @@ class Marks {
     forEach(around(line), [&](int x, int y) { at(x, y) |= kNear; });
     forEach(before_.BoxOf(line.place), [&](int x, int y) { at(x, y) += at(x, y) < kMost ? 1 : 0; });
   }
-  /// Whether something is drawn there beside all lines.
-  bool IsDrawnBeside(const Rect& reach) {
-    bool found = false;
-    forEach(before_.BoxOf(reach), [&](int x, int y) {
-      found = found || (!(at(x, y) & kNear) && distanceOf(before_.At(x, y), after_.At(x, y)) >= 1);
+  /// What is drawn beside all lines, in small cells.
+  std::vector<RipBox> FindOthers() {
+    constexpr int kCell = 16;
+    std::set<std::pair<int, int>> cells;
+    forEach(box_, [&](int x, int y) {
+      if (!(at(x, y) & kNear) && distanceOf(before_.At(x, y), after_.At(x, y)) >= 1)
+        cells.emplace((x - box_.left) / kCell, (y - box_.top) / kCell);
     });
-    return found;
+    std::vector<RipBox> boxes;
+    for (const auto& [column, row] : cells) {
+      const int x = box_.left + column * kCell, y = box_.top + row * kCell;
+      boxes.push_back({x, y, x + kCell, y + kCell});
+    }
+    return boxes;
   }
   /// Whether a line only has a ground under letters that stay legible, or a line of its own below them.
   bool IsPlain(const DKMarkedLine& line);
@@ -244,16 +250,15 @@ class Shape {
 
 std::vector<DKMarkLook> dkPageSeeMarks(DKPage* page, const std::set<DKRef>& added, const std::vector<DKWordMark>& marks,
                                        VNKProgress* progress) {
-  constexpr double kMargin = 20, kMostWork = 1e8;  // points; pixels
+  constexpr double kMargin = 20, kMostPixels = 16e6, kMostWork = 1e8;  // points; of a picture; of all lines
   std::vector<DKMarkLook> looks(marks.size(), DKMarkLook::Other);
   if (marks.empty()) return looks;
-  std::set<DKRef> others = added;
+  std::set<DKRef> rest = added;
   Rect place = marks[0].reach;
   double work = 0;
   for (const DKWordMark& mark : marks) {
-    others.erase(mark.annot->ref);
+    rest.erase(mark.annot->ref);
     place = rectUnion(place, mark.reach);
-    work += rectArea(mark.reach);
     for (const DKMarkedLine& line : mark.lines) work += rectArea(line.place);
   }
   rectGrow(place, kMargin, kMargin);
@@ -263,34 +268,37 @@ std::vector<DKMarkLook> dkPageSeeMarks(DKPage* page, const std::set<DKRef>& adde
   params.progress = progress;
   params.annotView.asWritten = true;
   params.annotView.without = &added;
-  const Picture before(params, place);
-  params.annotView.without = &others;
-  const Picture after(params, place);
+  const Picture before(params, place, kMostPixels);
+  params.annotView.without = &rest;
+  const Picture after(params, place, kMostPixels);
   if (!before || !after) return looks;
 
   Marks seen(before, after, place);
   for (const DKWordMark& mark : marks)
     for (const DKMarkedLine& line : mark.lines) seen.AddLine(line);
+  const std::vector<RipBox> others = seen.FindOthers();
+  const auto isPlain = [&](const DKMarkedLine& line) { return seen.IsPlain(line); };
   for (std::size_t i = 0; i < marks.size(); ++i) {
     if (progress && progress->PollStep()) return looks;
-    const auto isPlain = [&](const DKMarkedLine& line) { return seen.IsPlain(line); };
-    if (!seen.IsDrawnBeside(marks[i].reach))
+    const RipBox reach = before.BoxOf(marks[i].reach);
+    const auto isIn = [&](const RipBox& each) { return !ripBoxIntersect(each, reach).empty(); };
+    if (std::ranges::none_of(others, isIn))
       looks[i] = std::ranges::all_of(marks[i].lines, isPlain) ? DKMarkLook::Plain : DKMarkLook::OnWords;
   }
   return looks;
 }
 
 DKSeenLook dkPageSeeLook(DKPage* page, const DKPageContent& look, const std::vector<Rect>& words) {
-  constexpr double kLegible = 3;  // times what one sees
+  constexpr double kLegible = 3, kMostPixels = 1e6;  // times what one sees; there can be many comments
   DKSeenLook seen{std::vector<bool>(words.size()), false};
   Rect place = look.root->bbox;
   if (!rectIntersect(place, place, page->cropBox)) return seen;
   RipParams params;
   params.page = page;
   params.content = &look;
-  const Picture whole(params, place);
+  const Picture whole(params, place, kMostPixels);
   params.texts = false;
-  const Picture wordless(params, place);
+  const Picture wordless(params, place, kMostPixels);
   if (!whole || !wordless) return seen;
   for (std::size_t i = 0; i < words.size(); ++i) {
     const RipBox box = whole.BoxOf(words[i]);

@@ -157,10 +157,8 @@ class Looks {
     };
     const std::vector<RipLetter> letters = findLetters(with(kRow), print);
     addFieldsOverFigures(letters, places.signatures);
-    RipBox other = ripFindOtherSign(now, whole, with(kMargin), scale_, letters, places);
-    for (const auto find : {ripFindRedrawnFigure, ripFindContinued})
-      if (other.empty()) other = find(now, whole, with(kRow), scale_, letters, places);
-    return other;
+    const RipBox other = ripFindOtherSign(now, whole, with(kMargin), scale_, letters, places);
+    return other.empty() ? ripFindContinued(now, whole, with(kRow), scale_, letters, places) : other;
   }
   // Drawings that something later hides. What its own old look has hidden was not seen at signing either.
   int findCovered(const std::set<DKRef>& later, bool print, RipSurface& without, RipSurface& with,

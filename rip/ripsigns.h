@@ -35,10 +35,6 @@ struct RipLater {
 RipBox ripFindOtherSign(RipSurface& before, RipSurface& after, const RipBox& area, double scale,
                         const std::vector<RipLetter>& letters, const RipLater& later);
 
-/// The same for figures that are drawn, and larger than other signs.
-RipBox ripFindRedrawnFigure(RipSurface& before, RipSurface& after, const RipBox& area, double scale,
-                            const std::vector<RipLetter>& letters, const RipLater& later);
-
 /// A part of a drawing that was seen in `place`, and is no longer: broader than lines to write on, and no mere ground.
 RipBox ripFindCovered(RipSurface& before, RipSurface& after, const RipBox& place, double scale);
 

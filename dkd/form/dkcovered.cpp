@@ -190,21 +190,24 @@ bool isIcon(const DKDict* annot) {
          std::max(place.width(), place.height()) <= kIcon;
 }
 
-// Several in a row can be letters.
-std::set<const DKDict*> findSingleIcons(const std::vector<const DKDict*>& comments) {
-  std::map<std::pair<int, int>, std::vector<const DKDict*>> cells;
-  for (const DKDict* each : comments)
-    if (Rect place; isIcon(each) && dkAnnotGetRect(each, place))
-      for (const int side : {0, 1})
-        cells[{static_cast<int>(place.left / kIcon) + side, static_cast<int>(place.top / kIcon)}].push_back(each);
-  std::set<const DKDict*> single;
-  for (const auto& [cell, icons] : cells)
-    if (icons.size() == 1) single.insert(icons[0]);
-  for (const auto& [cell, icons] : cells)
-    for (const DKDict* each : icons)
-      if (icons.size() > 1) single.erase(each);
-  return single;
-}
+// Several in a row can be letters. Each counts in its own cell and the next one.
+class Icons {
+ public:
+  explicit Icons(const std::vector<const DKDict*>& comments) {
+    for (const DKDict* each : comments)
+      if (isIcon(each))
+        for (const int side : {0, 1}) ++counts_[cellOf(each, side)];
+  }
+  bool IsAlone(const DKDict* annot) { return counts_[cellOf(annot, 0)] == 1 && counts_[cellOf(annot, 1)] == 1; }
+
+ private:
+  static std::pair<double, double> cellOf(const DKDict* annot, int side) {
+    Rect place;
+    dkAnnotGetRect(annot, place);
+    return {std::floor(place.left / kIcon) + side, std::floor(place.top / kIcon)};
+  }
+  std::map<std::pair<double, double>, int> counts_;
+};
 
 // All that any program may draw on.
 Rect placeOf(const DKPage* page, const DKDict* annot) {
@@ -360,8 +363,10 @@ std::string quoteLook(DKPage* page, const DKDict* annot, bool icon) {
 void takeMarks(DKPage* page, const std::set<DKRef>& added, const std::vector<Thing>& things,
                std::vector<const DKDict*>& comments, std::vector<bool>& found, VNKProgress* progress) {
   std::vector<DKWordMark> marks;
-  for (const DKDict* each : comments)
+  for (const DKDict* each : comments) {
+    if (progress && progress->PollStep()) return;
     if (DKWordMark mark; readMark(each, things, mark)) marks.push_back(std::move(mark));
+  }
   const std::vector<DKMarkLook> looks = dkPageSeeMarks(page, added, marks, progress);
   for (std::size_t i = 0; i < marks.size(); ++i) {
     const bool plain = looks[i] == DKMarkLook::Plain;
@@ -394,12 +399,12 @@ DKAddedToPage dkPageFindAdded(DKPage* before, DKPage* now, const std::set<DKRef>
   const std::vector<Thing> things = thingsOf(before, added);
   std::vector<bool> covered(things.size());
   takeMarks(now, added, things, comments, covered, progress);
-  const std::set<const DKDict*> icons = findSingleIcons(comments);
+  Icons icons(comments);
   for (const DKDict* annot : comments) {
     if (progress && progress->PollStep()) return {};
     // Signers write beside words that are there for them, and what they write is looked at.
     const bool field = dkDictGet(annot, DKN.Subtype).isName(DKN.Widget), icon = isIcon(annot);
-    if (!field) dkAddPage(found.shown, quoteLook(now, annot, icons.contains(annot)));
+    if (!field) dkAddPage(found.shown, quoteLook(now, annot, icon && icons.IsAlone(annot)));
     const Rect place = placeOf(now, annot);
     for (std::size_t k = 0; k < things.size(); ++k)
       if (isUnder(place, things[k])) covered[k] = true;

@@ -237,32 +237,6 @@ TEST(SignLooks, ComparingStopsWhenItsTimeIsUp) {
   EXPECT_LT(std::chrono::steady_clock::now() - begin, kLate);
 }
 
-// On a poster: "1" and "0", 60 points high.
-TEST(SignLooks, LargeFiguresThatAreDrawnKeepTheirShape) {
-  const std::string page = "40 20 18 60 re f 70 20 40 60 re 82 32 16 36 re f* ";
-  const struct {
-    const char* name;
-    std::string look;
-    bool sound;
-  } cases[] = {
-      {"a one that becomes a four", "20 40 50 8 re f 20 40 m 38 80 l 44 80 l 28 48 l f", false},
-      {"a nought that becomes an eight", "82 44 16 12 re f", false},
-      {"one that becomes a six", "1 g 98 54 12 14 re f", false},
-      {"another nought", "118 20 40 60 re 130 32 16 36 re f*", false},
-      {"a pen's strokes", "1.2 w 30 30 m 60 85 l 80 25 l 100 85 l 120 20 l S", true},
-      {"small print", "BT /F 9 Tf 122 50 Td (Signed by Bo) Tj ET", true},
-  };
-  for (const auto& each : cases) {
-    const std::unique_ptr<DKDoc> before = pageWith(page, "", ""),
-                                 now = pageWith(page, each.look, "/Subtype/Widget/FT/Sig/T(s)/F 4");
-    DKLaterLooks later;
-    later.widgets = {dkPageGetAnnot(dkDocGetPage(now.get(), 0), 0)->ref};
-    std::string where;
-    EXPECT_EQ(dkPageFindOtherLook(dkDocGetPage(before.get(), 0), dkDocGetPage(now.get(), 0), later, nullptr, where), 0);
-    EXPECT_EQ(where.empty(), each.sound) << each.name << ": " << where;
-  }
-}
-
 // Before anybody has drawn there.
 TEST(SignLooks, APlaceToSignIsFreeOfSigns) {
   const std::unique_ptr<DKDoc> doc = pageWith(kPage, "", "");
