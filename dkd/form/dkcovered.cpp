@@ -33,7 +33,7 @@
 namespace {
 
 constexpr double kBeside = 8, kBelow = 0.5;  // heights of a line: where people read on
-constexpr double kNext = 1.5;                // the same for the signs of notes, which could be figures
+constexpr double kNext = 1;                  // the same for the signs of notes, which could be figures
 constexpr double kTallestLine = 36;          // points: frames and titles have no larger margin
 constexpr double kIcon = 32;                 // points: no icon of a note is larger
 constexpr double kBroadest = 10;             // widths of a line: its arrow heads and corners
@@ -46,7 +46,8 @@ struct Thing {
   double base = 0;       ///< of its letters
   bool upright = false;  ///< its line runs up or down
   bool unseen = false;
-  double height() const { return upright ? box.width() : box.height(); }
+  double line = 0;  ///< the height of one, where it has several
+  double height() const { return line > 0 ? line : upright ? box.width() : box.height(); }
 };
 
 bool isToWriteOn(istrview letter) {
@@ -102,8 +103,10 @@ void addThings(const DKPage* page, const DKGroup* root, std::vector<Thing>& thin
 void addSignature(const DKDict* field, const std::vector<Thing>& look, std::vector<Thing>& things) {
   Thing whole;
   if (look.empty() || !dkAnnotGetRect(field, whole.box)) return;
-  for (const Thing& each : look)
+  for (const Thing& each : look) {
     whole.text += (whole.text.empty() || each.text.empty() ? istr() : istr(u" ")) + each.text;
+    if (!each.text.empty()) whole.line = std::max(whole.line, each.height());
+  }
   things.push_back(std::move(whole));
 }
 
