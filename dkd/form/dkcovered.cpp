@@ -261,7 +261,10 @@ void addNeighbours(const Rect& place, double beside, const std::vector<Thing>& t
     const Thing& each = things[i];
     const double height = std::min(each.height(), kTallestLine);
     Rect box = each.box;
-    each.upright ? rectGrow(box, kBelow * height, beside * height) : rectGrow(box, beside * height, kBelow * height);
+    // A frame with several lines belongs together, and is signed above and below it as well.
+    const double whole = std::min(each.upright ? box.width() : box.height(), kTallestLine),
+                 below = std::min(kBelow * whole, beside * height);
+    each.upright ? rectGrow(box, below, beside * height) : rectGrow(box, beside * height, below);
     if (each.text.empty() || !(height > 0) || !rectOverlap(place, box) || isUnder(place, each)) continue;
     const double before = each.upright ? place.bottom - each.box.top : place.left - each.box.right,
                  behind = each.upright ? each.box.bottom - place.top : each.box.left - place.right,
