@@ -100,11 +100,15 @@ void VNKPageStrip::Cut(const VNKTreeMoves& moves, const std::unordered_set<const
       add(thing, item);
       continue;
     }
-    // What stands on such a line goes by itself.
+    // What stands on such a line goes by itself, and stays as high as it is.
     for (DKVisual* each : item.node->visuals)
       if (!gone.contains(each) && item.pieces.empty()) {
-        thing.kind = VNKStripKind::Whole;
-        add(thing, {item.page, item.at, item.node, {{item.page, each, each->bbox}}});
+        const double below = item.node->base + thing.up - each->bbox.top;
+        VNKStripThing own = thing;
+        own.kind = VNKStripKind::Whole;
+        own.from += below;
+        own.to = own.from + each->bbox.height();
+        add(own, {item.page, item.at + below, item.node, {{item.page, each, each->bbox}}});
       }
   }
   const VNKStripThing* last = nullptr;

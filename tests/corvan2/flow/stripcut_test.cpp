@@ -464,6 +464,18 @@ TEST(StripCut, AMenuAtTheSideOfAWindowChangesOnAllPages) {
   EXPECT_EQ(placeOf(edited.page(1), u"Help"), placeOf(edited.page(), u"Help"));
 }
 
+// A line under a link may be longer than what is seen of it.
+TEST(StripCut, ALineUnderWordsStaysAsThinAsItWas) {
+  const std::string rule = "q 50 600 100 40 re W n 50 625 400 0.7 re f Q ";
+  const EditedPage edited(pagesOfBrowser(textOf(0, 51) + rule, textOf(51, 18)));
+  dkDocSetInfo(edited.doc(), "Producer", u"Skia/PDF m150");
+  ASSERT_EQ(vnkPageFindDrawn(edited.page()).size(), 1U);
+  Typed(edited, u"103 goes").Type(kSentence);
+  ASSERT_EQ(vnkPageFindDrawn(edited.page()).size(), 1U);
+  EXPECT_LT(vnkPageFindDrawn(edited.page())[0].box.height(), 1);
+  EXPECT_LT(vnkPageFindDrawn(edited.page())[0].box.top, 615);
+}
+
 // A picture that needs most of a page leaves white on the one before. The window that a browser shows each page through
 // tells how much, though it cuts nothing.
 TEST(StripCut, PagesOfABrowserHoldMoreTextAndShapesStayAsTheyAre) {
