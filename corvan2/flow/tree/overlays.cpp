@@ -138,5 +138,7 @@ std::optional<VNKPageTree> vnkPageReadOverlay(DKPage* page, Point at) {
   const DKGroup* root = dkPageGetContent(page)->root;
   for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
     if (!own.contains(each)) others.insert(each);
-  return vnkPageMakeTree(page, others);
+  VNKPageTree tree = vnkPageMakeTree(page, others);
+  tree.endless = true;
+  return tree;
 }

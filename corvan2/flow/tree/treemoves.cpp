@@ -580,7 +580,7 @@ bool VNKTreeMoves::Fits(double feet) const {
   const auto endsAboveFeet = [this](const auto& each) {
     return boxOf(*each.first).bottom > std::min(feet_, each.first->box.bottom) - kSame;
   };
-  return cut_ || (std::ranges::all_of(down_, hasRoom) && std::ranges::all_of(longer_, endsAboveFeet));
+  return cut_ || tree_->endless || (std::ranges::all_of(down_, hasRoom) && std::ranges::all_of(longer_, endsAboveFeet));
 }
 
 // Where it is when all has moved.

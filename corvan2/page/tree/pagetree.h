@@ -18,7 +18,8 @@ struct VNKPageTree {
   std::unique_ptr<VNKNode> root;  ///< a card that is the paper; no kids on an empty page
   std::unordered_map<const DKVisual*, VNKNode*> nodes;
   std::vector<Rect> fixed = {};  ///< what was left out of it
-  DKMatrix turn = {};  ///< from the space in which people read the page, and in which its nodes are, to page space
+  DKMatrix turn = {};    ///< from the space in which people read the page, and in which its nodes are, to page space
+  bool endless = false;  ///< what reaches beyond the foot of the page is cut there
   VNKNode* Find(const DKVisual* visual) const {
     const auto found = nodes.find(visual);
     return found == nodes.end() ? nullptr : found->second;
@@ -28,8 +29,8 @@ struct VNKPageTree {
 /// From the space in which people read a page to page space.
 DKMatrix vnkPageGetReadingTurn(const DKPage* page);
 bool vnkIsTurnedAlike(const DKMatrix& a, const DKMatrix& b);
-/// Browsers give boxes their white, let no text leave its box, and print no heads and feet. In other programs people also
-/// make white of blank lines.
+/// Browsers give boxes their white, let no text leave its box, and print no heads and feet. In other programs people
+/// also make white of blank lines.
 bool vnkDocIsFromBrowser(DKDoc* doc);
 /// Whether it is a sheet of paper, if only a business card. White tells other things on stickers and tickets.
 bool vnkPageIsSheet(const DKPage* page);

@@ -464,6 +464,19 @@ TEST(StripCut, AMenuAtTheSideOfAWindowChangesOnAllPages) {
   EXPECT_EQ(placeOf(edited.page(1), u"Help"), placeOf(edited.page(), u"Help"));
 }
 
+// It has no end: its last entries go where nobody sees them, and no white gives way.
+TEST(StripCut, AMenuAtTheSideOfAWindowKeepsItsWhiteAtTheFootOfThePage) {
+  const std::string menu =
+      "0.9 g 28 56 92 758 re f 0 g BT /F 10 Tf 40 TL 36 144 Td (Begin here) Tj T* (All files) Tj T* (Help) Tj ET ";
+  const EditedPage edited(pagesOfBrowser(textOf(0, 49, 130) + menu, textOf(49, 18, 130) + menu));
+  dkDocSetInfo(edited.doc(), "Producer", u"Skia/PDF m150");
+  const std::string help = placeOf(edited.page(), u"Help");
+  Typed(edited, u"Begin here").Type(u" and now go on with it", 4);
+  const std::string next = placeOf(edited.page(), u"All files"), last = placeOf(edited.page(), u"Help");
+  EXPECT_LT(std::stoi(last.substr(3)), std::stoi(help.substr(3)) - 5);
+  EXPECT_EQ(std::stoi(next.substr(3)) - std::stoi(last.substr(3)), 40);
+}
+
 // A line under a link may be longer than what is seen of it.
 TEST(StripCut, ALineUnderWordsStaysAsThinAsItWas) {
   const std::string rule = "q 50 600 100 40 re W n 50 625 400 0.7 re f Q ";
