@@ -127,7 +127,7 @@ bool isSameLook(const VNKNode& node, const VNKNode& other) {
 }
 
 // How far what is below comes up.
-double findHeight(const Run& run) {
+double findHeight(const Run& run, bool browser) {
   const std::size_t first = run.first + run.IsRule(run.first), last = run.end - 1 - run.IsRule(run.end - 1);
   const auto findLike = [&run](std::size_t own, std::size_t at) {
     return at < run.stack->kids.size() && vnkNodeIsLike(run.At(own), run.At(at)) ? &run.At(at) : nullptr;
@@ -151,6 +151,7 @@ double findHeight(const Run& run) {
   if (run.end == run.stack->kids.size() || (isRow(run.first - 1) && isRow(run.first) && !isRow(run.end)))
     return white + top - bottom;
   const auto [less, more] = std::minmax({white, bottom - run.At(run.end).box.top});
+  if (browser) return top - bottom + less;  // margins of its neighbours hide its own, or are one with them
   return top - bottom + (more < less + kFar ? more : less);
 }
 
@@ -223,9 +224,10 @@ class Removal {
     if (vnkPageKeepsPlaces(page_) || !findRun(tree, texts, run)) return false;
     takeRule(run);
     if (run.first == 0 && run.end == run.stack->kids.size()) return false;
-    const bool isParagraph = !vnkDocIsFromBrowser(page_->doc) && run.At(run.first).kind == VNKNodeKind::Text &&
-                             run.At(run.end - 1).kind == VNKNodeKind::Text;
-    nodes.moves.Grow(run.At(run.end - 1), -(isParagraph ? findHeightOfParagraph(run) : findHeight(run)));
+    const bool browser = vnkDocIsFromBrowser(page_->doc);
+    const bool isParagraph =
+        !browser && run.At(run.first).kind == VNKNodeKind::Text && run.At(run.end - 1).kind == VNKNodeKind::Text;
+    nodes.moves.Grow(run.At(run.end - 1), -(isParagraph ? findHeightOfParagraph(run) : findHeight(run, browser)));
     gone_.clear();
     for (std::size_t i = run.first; i < run.end; ++i)
       vnkNodeForEach(run.At(i), [this](const VNKNode& node) {

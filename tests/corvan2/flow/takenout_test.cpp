@@ -280,3 +280,15 @@ TEST(TakenOut, AnItemTakesItsBulletAlongThoughItHoldsOthers) {
   const istr left = vnkPageGetMarkedText(edited.page()).text;
   EXPECT_EQ(std::ranges::count(left, u'\u2022'), 2) << istrtoUTF8(left);
 }
+
+// A title of a browser's page brings its own white, which stays when the text above it goes.
+TEST(TakenOut, ATitleOfABrowserStaysAsFarBelowWhatIsAboveIt) {
+  const EditedPage edited(letterPage(
+      "BT /F 10 Tf 60 700 Td (class Above) Tj 40 -12 Td (class Own of it) Tj /F 16 Tf -40 -40 Td (Its title) Tj ET"));
+  dkDocSetInfo(edited.doc(), "Producer", u"Skia/PDF m150");
+  const std::string title = placeOf(edited.page(), u"Its title");
+  const DKPageText text = vnkPageGetMarkedText(edited.page());
+  constexpr istrview kGone = u"class Own of it";
+  ASSERT_EQ(vnkPageDeleteText(edited.page(), text, {text.text.find(kGone), kGone.size()}), 0);
+  EXPECT_EQ(std::stoi(placeOf(edited.page(), u"Its title").substr(3)), std::stoi(title.substr(3)) + 12);
+}
