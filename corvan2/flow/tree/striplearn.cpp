@@ -78,16 +78,17 @@ std::optional<double> findTextGoingOn(const VNKReadStrip& strip, int page) {
     const VNKStripItem& item = strip.items[i];
     const VNKStripThing& thing = strip.things[i];
     if (item.ends && item.page == page - 1) {
-      double& last = ends.try_emplace(item.ends, thing.to).first->second;
+      double& last = ends.try_emplace(vnkStripFindText(strip, item, true), thing.to).first->second;
       last = std::max(last, thing.to);
     }
     if (!item.begins || item.page != page) continue;
-    ++lines[item.begins];
-    if (ends.contains(item.begins) && (!first || thing.from < strip.things[*first].from)) first = i;
+    const DKDict* text = vnkStripFindText(strip, item, false);
+    ++lines[text];
+    if (ends.contains(text) && (!first || thing.from < strip.things[*first].from)) first = i;
   }
   if (!first) return {};
   const VNKStripThing& text = strip.things[*first];
-  const DKDict* element = strip.items[*first].begins;
+  const DKDict* element = vnkStripFindText(strip, strip.items[*first], false);
   const double line = text.to - text.from, last = ends[element];
   const double blank = std::round(text.from / line) * line;
   if (!vnkStripIsNear(text.from, blank)) return {};
@@ -585,8 +586,10 @@ bool vnkStripRead(VNKReadStrip& strip, const std::optional<VNKCutHabits>& known)
   if (!pages.browser) keepFramedFigures(strip);
   joinPages(strip);
   joinGrounds(strip);
-  pages.browser ? vnkStripFindWhiteOfRows(strip) : vnkStripFindBlankLines(strip);
-  if (pages.browser) vnkStripFindWhiteOfButtons(strip);
+  if (pages.browser)
+    vnkStripFindWhiteOfRows(strip), vnkStripFindWhiteOfButtons(strip), vnkStripFindBlankLinesWithin(strip);
+  else
+    vnkStripFindBlankLines(strip);
   return true;
 }
 

@@ -9,6 +9,7 @@
 #include "corvan2/page/tree/linereach.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "dkd/document/dktag.h"
+#include "dkd/font/dkfontlookup.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dktextchars.h"
 
@@ -102,11 +103,8 @@ bool isTaggedAsOne(const VNKReadStrip& strip, std::size_t last, std::size_t next
   constexpr double kNear = 3;  // ems
   const VNKStripItem &one = strip.items[last], &other = strip.items[next];
   if (one.ends == other.begins) return true;
-  const DKDict* block = findBlock(strip, one.ends);
-  if (block != findBlock(strip, other.begins)) return false;
-  const DKName tag = block ? dkTagGetName(block) : nullptr;
-  const bool isText = tag && (tag->view() == "P" || tag->view().starts_with("H"));  // which holds no boxes
-  if (isText || strip.lines.contains(block)) return true;
+  if (findBlock(strip, one.ends) != findBlock(strip, other.begins)) return false;
+  if (vnkStripFindText(strip, one, true) == vnkStripFindText(strip, other, false)) return true;
   return std::fabs(strip.things[last].left - strip.things[next].left) < kNear * other.node->size ||
          std::fabs(one.node->base - other.node->base) < other.node->size / 2 ||
          goesOn(*one.node, *other.node, std::max(findRight(*one.node), findRight(*other.node)));
@@ -198,6 +196,18 @@ void joinNumbers(VNKReadStrip& strip) {
 }
 
 }  // namespace
+
+const DKDict* vnkStripFindText(const VNKReadStrip& strip, const VNKStripItem& line, bool end) {
+  const DKDict* element = end ? line.ends : line.begins;
+  const DKDict* block = findBlock(strip, element);
+  const DKName tag = block ? dkTagGetName(block) : nullptr;
+  const auto isOfProgram = [](const DKVisual* each) {
+    return each->kind == DKVisualKind::Text && dkFontIsFixedPitch(static_cast<const DKText*>(each)->font);
+  };
+  const bool holdsNoBoxes = (tag && (tag->view() == "P" || tag->view().starts_with("H"))) ||
+                            std::ranges::all_of(line.node->visuals, isOfProgram);
+  return holdsNoBoxes || strip.lines.contains(block) ? block : element;
+}
 
 void vnkStripFindParagraphs(VNKReadStrip& strip) {
   std::vector<VNKStripThing>& things = strip.things;

@@ -125,6 +125,25 @@ void vnkStripFindBlankLines(VNKReadStrip& strip) {
   }
 }
 
+void vnkStripFindBlankLinesWithin(VNKReadStrip& strip) {
+  constexpr double kPart = 0.15;                   // of a line
+  std::map<const DKDict*, VNKStripThing*> lastOf;  // the last line of each text
+  for (std::size_t i = 0; i < strip.things.size(); ++i) {
+    VNKStripThing& thing = strip.things[i];
+    if (thing.kind != VNKStripKind::Line || !strip.items[i].begins) continue;
+    const auto above = lastOf.find(vnkStripFindText(strip, strip.items[i], false));
+    const double line = thing.to - thing.from;
+    const double white = above == lastOf.end() ? 0 : (thing.from - above->second->to) / line;
+    if (white > 1 - kPart && std::fabs(white - std::round(white)) < kPart) {
+      thing.blank = white * line;
+      thing.blanks = static_cast<int>(std::lround(white));
+      thing.line = line;
+    }
+    if (above != lastOf.end()) thing.para = above->second->para;
+    lastOf[vnkStripFindText(strip, strip.items[i], true)] = &thing;
+  }
+}
+
 // The white above texts of a page that stand below their like as one does below another: so do the items below the name
 // of an employer, whatever stands beside both.
 static std::vector<double> findLikeGaps(const VNKReadStrip& strip, std::size_t last, std::size_t next) {

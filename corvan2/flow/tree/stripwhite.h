@@ -7,6 +7,8 @@
 void vnkStripFindSpacing(VNKReadStrip& strip);
 /// White that is too high to lie between two paragraphs, or above a title.
 void vnkStripFindBlankLines(VNKReadStrip& strip);
+/// Those within a text of a browser, such as program code. Other white there is that of boxes.
+void vnkStripFindBlankLinesWithin(VNKReadStrip& strip);
 /// A browser parts no row from the white above its text: where one begins a page with that, others like it do, too.
 void vnkStripFindWhiteOfRows(VNKReadStrip& strip);
 /// As others of these kinds stand below each other.

@@ -6,13 +6,16 @@ namespace {
 
 constexpr int kFoot = 56;  // of the window that the browser shows its pages through
 
-// Two pages of a browser. Each text has a box of its own, in one list.
+constexpr char kBothFonts[] =
+    "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/C<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>";
+
+// Two pages of a browser. Each text has a box of its own, in one list, but for program code: that is in the last one.
 class Printed {
  public:
   void Add(int page, const std::string& tag, int left, int base, const std::vector<std::string>& lines) {
     std::string& content = contents_[page];
-    content += "/P<</MCID " + std::to_string(texts_[page].size()) + ">>BDC BT /F 10 Tf 14 TL " + std::to_string(left) +
-               " " + std::to_string(base) + " Td ";
+    content += "/P<</MCID " + std::to_string(texts_[page].size()) + (tag == "Code" ? ">>BDC BT /C" : ">>BDC BT /F") +
+               " 10 Tf 14 TL " + std::to_string(left) + " " + std::to_string(base) + " Td ";
     for (const std::string& line : lines) content += "(" + line + ") Tj T* ";
     content += "ET EMC ";
     texts_[page].push_back(tag);
@@ -30,13 +33,13 @@ class Printed {
     pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 595 842]>>");
     const auto page = [](int contents, int number) {
       return "<</Type/Page/Parent 2 0 R/Contents " + std::to_string(contents) + " 0 R/StructParents " +
-             std::to_string(number) + "/Resources<<" + kFonts + ">>>>";
+             std::to_string(number) + "/Resources<<" + kBothFonts + ">>>>";
     };
     pdf.Replace(3, page(4, 0));
     pdf.Add(page(6, 1));
     pdf.AddStream("", window + contents_[1] + "Q");
     constexpr int kList = 7;
-    int next = kList + 1;
+    int next = kList + 1, last = next;  // the latter: a box
     std::string boxes, parents, found[2];
     std::vector<int> own;
     pdf.Add("");
@@ -46,8 +49,9 @@ class Printed {
           found[i] += std::to_string(own[std::stoul(tag.substr(1))]) + " 0 R ";
           continue;
         }
+        if (tag != "Code") last = next;
         pdf.Add("<</S/" + tag + "/P 7 0 R/K " + std::to_string(next + 1) + " 0 R>>");
-        pdf.Add("<</S/NonStruct/P " + std::to_string(next) + " 0 R/K 0>>");
+        pdf.Add("<</S/NonStruct/P " + std::to_string(last) + " 0 R/K 0>>");
         boxes += std::to_string(next) + " 0 R ";
         own.push_back(next + 1);
         found[i] += std::to_string(next + 1) + " 0 R ";
@@ -90,6 +94,22 @@ TEST(StripBoxes, AWordComesBackAsFarBelowItsLikeAsOthers) {
   Typed(edited, u"its very enm").Delete(90);  // two lines
   ASSERT_EQ(placeOf(edited.page(), u"Word2"), "50 111");
   EXPECT_EQ(placeOf(edited.page(), u"Late"), "50 65");
+}
+
+// Only white between boxes goes where a page is cut, not that between the lines of program code, whose words have
+// elements of their own.
+TEST(StripBoxes, ABlankLineOfAProgramGoesToTheNextPageWithWhatIsBelowIt) {
+  Printed printed;
+  printed.Add(0, "P", 50, 798, linesOf(40));
+  printed.Add(0, "NonStruct", 50, 217, {"A program:"});
+  for (int i = 0; i < 10; ++i)
+    if (i != 6) printed.Add(0, "Code", 50, 196 - 14 * i, {"call" + std::to_string(i)});
+  printed.Add(1, "Code", 50, 803, {"call10"});
+  const EditedPage edited(printed.Make());
+  dkDocSetInfo(edited.doc(), "Producer", u"Skia/PDF m150");
+  Typed(edited, u"103 goes").Type(kSentence, 4);
+  EXPECT_EQ(placeOf(edited.page(), u"call7"), "");
+  EXPECT_EQ(placeOf(edited.page(1), u"call7"), "50 787");
 }
 
 // Its rows go on below it.
