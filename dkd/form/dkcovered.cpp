@@ -164,10 +164,10 @@ bool readMark(const DKDict* annot, const std::vector<Thing>& things, DKWordMark&
   constexpr std::size_t kMostQuads = 1000;  // nobody marks as many lines at once
   constexpr double kFoot = 1.0 / 7;
   const bool marker = isMarkOf(annot, "Highlight") && hasLightGround(annot), strikes = isMarkOf(annot, "StrikeOut"),
-             bare = dkDictGet(annot, DKN.AP).isNull();
+             madeUp = !marker && dkDictGet(annot, DKN.AP).isNull();
   const std::vector<Quad> quads = dkAnnotGetMarkedQuads(annot);
   if (!(marker || strikes || isMarkOf(annot, "Underline") || isMarkOf(annot, "Squiggly")) || !annot->ref ||
-      quads.empty() || quads.size() > kMostQuads || (bare && !areLevel(annot)))
+      quads.empty() || quads.size() > kMostQuads || (madeUp && !areLevel(annot)))
     return false;
   mark = {annot, dkAnnotGetReach(annot), {}};
   for (const Quad& quad : quads) {
@@ -178,7 +178,7 @@ bool readMark(const DKDict* annot, const std::vector<Thing>& things, DKWordMark&
       line.letters = rectIsEmpty(line.letters) ? letters : rectUnion(line.letters, letters);
     }
     const double foot = line.place.bottom + kFoot * line.place.height();
-    if (rectIsEmpty(line.letters) || (bare && !marker && !strikes && foot > line.letters.bottom)) return false;
+    if (rectIsEmpty(line.letters) || (madeUp && !strikes && foot > line.letters.bottom)) return false;
     mark.lines.push_back(line);
   }
   return true;
