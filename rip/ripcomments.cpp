@@ -146,11 +146,14 @@ class Marks {
 };
 
 bool Marks::IsPlain(const DKMarkedLine& line) {
-  constexpr double kFoot = 0.15, kCapitals = 0.7, kBearing = 0.1;  // of the height of its letters
-  constexpr double kLong = 0.8, kWaves = 0.25;                     // of its width; less can be a decimal point
+  constexpr double kFoot = 0.15, kCapitals = 0.7, kBearing = 0.1, kNarrow = 0.4;  // of the height of its letters
+  constexpr double kLong = 0.8, kWaves = 0.25;  // of its width; less can be a decimal point
   constexpr double kLegible = 0.4;
   const RipBox own = before_.BoxOf(line.place), area = ripBoxIntersect(around(line), box_);
   RipBox letters = before_.BoxOf(line.letters);
+  letters.left = std::max(letters.left, own.left);  // people also mark parts of words
+  letters.right = std::min(letters.right, own.right);
+  if (letters.width() < kNarrow * letters.height()) return false;
   const Colour paper = usual(before_, letters, nullptr), ground = usual(after_, letters, &paper), wash = paper - ground;
   const auto part = [&](double share) { return static_cast<int>(share * letters.height()); };
   const int foot = letters.top + part(kFoot), capitals = letters.top + part(kCapitals);

@@ -134,7 +134,11 @@ std::vector<Thing> thingsOf(DKPage* page, const std::set<DKRef>& added) {
 // ---- Marks on words
 
 bool isMarked(const Rect& line, const Thing& thing) {
-  return !thing.text.empty() && !thing.upright && rectHasPoint(line, rectCentre(thing.box));
+  constexpr double kLeast = 0.2;  // of its height
+  const double common = std::min(line.right, thing.box.right) - std::max(line.left, thing.box.left),
+               middle = rectCentre(thing.box).y;
+  return !thing.text.empty() && !thing.upright && common > kLeast * thing.height() && middle > line.bottom &&
+         middle < line.top;
 }
 
 // Two corners above, and two below, or the reverse. Otherwise some programs draw a line upright, as a figure.

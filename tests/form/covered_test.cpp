@@ -64,6 +64,7 @@ TEST(Covered, PlacesCountAndNotWhatIsDrawnThere) {
 TEST(Covered, MarksOnWholeWordsHideNothing) {
   const std::string quad = "/Rect[0 0 200 100]/QuadPoints[41 50 62 50 41 37 62 37]",
                     part = "/Rect[0 0 200 100]/QuadPoints[41 50 48 50 41 37 48 37]",
+                    bar = "/Rect[0 0 200 100]/QuadPoints[48 50 49 50 48 37 49 37]",
                     turned = "/Rect[0 0 200 100]/QuadPoints[62 50 62 37 41 50 41 37]";
   const struct {
     const char* name;
@@ -74,7 +75,8 @@ TEST(Covered, MarksOnWholeWordsHideNothing) {
       {"one that hides the word", "/Subtype/Highlight/C[1 1 0]" + quad, "1 1 0 rg 41 37 21 13 re f", false},
       {"a black one", "/Subtype/Highlight/C[1 1 0]" + quad, "/M gs 0 g 41 37 21 13 re f", false},
       {"one that others draw black", "/Subtype/Highlight" + quad, "/M gs 1 1 0 rg 41 37 21 13 re f", false},
-      {"one on a figure", "/Subtype/Highlight/C[1 1 0]" + part, "/M gs 1 1 0 rg 41 37 7 13 re f", false},
+      {"one on a figure", "/Subtype/Highlight/C[1 1 0]" + part, "/M gs 1 1 0 rg 41 37 7 13 re f", true},
+      {"one that could be a figure", "/Subtype/Highlight/C[1 1 0]" + bar, "/M gs 1 1 0 rg 48 37 1 13 re f", false},
       {"a line below", "/Subtype/Underline/C[1 0 0]" + quad, "1 0 0 RG 41 38 m 62 38 l S", true},
       {"a white one", "/Subtype/StrikeOut/C[1 1 1]" + quad, "1 G 41 43 m 62 43 l S", false},
       {"a short one", "/Subtype/StrikeOut/C[1 0 0]" + quad, "1 0 0 RG 41 43 m 48 43 l S", false},
