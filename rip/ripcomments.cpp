@@ -178,12 +178,14 @@ bool Marks::IsPlain(const DKMarkedLine& line) {
       if ((written && (darker || (under && isMore(wash, lost)))) || (y >= foot && !row.Add(lost)) ||
           !columns[column].Add(lost))
         return false;
-      if (darker && under && y < foot) (y < letters.top ? underlined : touched)[column] = true;
+      if (!darker || y >= foot) continue;
+      if (!isWithin(x, own.left - part(kBearing), own.right + part(kBearing))) return false;
+      (y < letters.top ? underlined : touched)[column] = true;
     }
   }
   const auto isNoneOr = [&](double share, const std::vector<bool>& found) {
     const auto count = std::ranges::count(found, true);
-    return count == 0 || static_cast<double>(count) >= share * letters.width();
+    return count == 0 || static_cast<double>(count) >= share * own.width();
   };
   return isNoneOr(kLong, underlined) && isNoneOr(kWaves, touched);
 }

@@ -165,17 +165,27 @@ bool hasLightGround(const DKDict* annot) {
 
 // Lines that programs draw by themselves lie a seventh above the lower corners.
 bool readMark(const DKDict* annot, const std::vector<Thing>& things, DKWordMark& mark) {
-  constexpr std::size_t kMostQuads = 1000;  // nobody marks as many lines at once
-  constexpr double kFoot = 1.0 / 7;
+  constexpr std::size_t kMostQuads = 1000;        // nobody marks as many lines at once
+  constexpr double kFoot = 1.0 / 7, kSame = 0.1;  // of its height
   const bool marker = isMarkOf(annot, "Highlight") && hasLightGround(annot), strikes = isMarkOf(annot, "StrikeOut"),
              madeUp = !marker && dkDictGet(annot, DKN.AP).isNull();
   const std::vector<Quad> quads = dkAnnotGetMarkedQuads(annot);
   if (!(marker || strikes || isMarkOf(annot, "Underline") || isMarkOf(annot, "Squiggly")) || !annot->ref ||
-      quads.empty() || quads.size() > kMostQuads || (madeUp && !areLevel(annot)))
+      (dkDictGetInt(annot, DKN.F) & DK_ANNOT_NO_VIEW) || quads.empty() || quads.size() > kMostQuads ||
+      (madeUp && !areLevel(annot)))
     return false;
   mark = {annot, dkAnnotGetReach(annot), {}};
   for (const Quad& quad : quads) {
-    DKMarkedLine line{rectFromQuad(quad), {}};
+    // Some programs mark each letter by itself.
+    const Rect place = rectFromQuad(quad);
+    Rect* last = mark.lines.empty() ? nullptr : &mark.lines.back().place;
+    if (last && std::fabs(place.bottom - last->bottom) + std::fabs(place.top - last->top) < kSame * place.height() &&
+        place.left > last->left && place.left < last->right + kSame * place.height())
+      *last = rectUnion(*last, place);
+    else
+      mark.lines.push_back({place, {}});
+  }
+  for (DKMarkedLine& line : mark.lines) {
     for (const Thing& each : things) {
       if (!isMarked(line.place, each)) continue;
       const Rect letters{each.box.top, each.box.left, each.base, each.box.right};
@@ -183,7 +193,6 @@ bool readMark(const DKDict* annot, const std::vector<Thing>& things, DKWordMark&
     }
     const double foot = line.place.bottom + kFoot * line.place.height();
     if (rectIsEmpty(line.letters) || (madeUp && !strikes && foot > line.letters.bottom)) return false;
-    mark.lines.push_back(line);
   }
   return true;
 }
