@@ -34,7 +34,6 @@ struct VNKBlock {
   Rect box;                          ///< lines are as high as above
   std::int32_t column = -1;          ///< into VNKPage::columns; -1 beside them all, as running heads are
   bool placed = false;               ///< text passes it
-  bool betweenColumns = false;       ///< a line, or its pieces
   int heading = 0;                   ///< rank, 1 is the largest
   std::string_view entity = "Text";  ///< "Headline", "Byline" ...
 };

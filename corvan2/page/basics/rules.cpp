@@ -289,35 +289,33 @@ bool vnkIsThinImage(const DKVisual* visual) {
   return visual->kind == DKVisualKind::Image && std::min(visual->bbox.width(), visual->bbox.height()) < kThin;
 }
 
-std::vector<VNKUpright> vnkJoinUpright(const std::vector<Rect>& drawn, double apart) {
-  std::vector<std::size_t> thin;
-  for (std::size_t i = 0; i < drawn.size(); ++i)
-    if (drawn[i].width() < kThin && drawn[i].height() > kThin) thin.push_back(i);
-  std::ranges::sort(thin, {}, [&drawn](std::size_t i) { return std::pair(std::lround(drawn[i].left), -drawn[i].top); });
-  const auto goesOn = [apart](const Rect& line, const Rect& box) {  // pieces may overlap
-    return std::fabs(line.left - box.left) < apart && box.top > line.bottom - apart && box.bottom < line.top + apart;
-  };
-  std::vector<VNKUpright> lines;
-  for (const std::size_t i : thin) {
-    const Rect& box = drawn[i];
-    if (lines.empty() || !goesOn(lines.back().box, box)) lines.push_back({box, {}});
-    lines.back().box = rectUnion(lines.back().box, box);
-    lines.back().pieces.push_back(i);
+// Upright lines may be drawn in pieces, one beside each row of text.
+static std::vector<Rect> joinUpright(std::vector<Rect> lines) {
+  constexpr double kApart = 1;  // points
+  std::erase_if(lines, [](const Rect& box) { return box.width() >= kThin || box.height() <= kThin; });
+  std::ranges::sort(lines, {}, [](const Rect& box) { return std::pair(std::lround(box.left), -box.top); });
+  std::vector<Rect> joined;
+  for (const Rect& box : lines) {
+    const bool goesOn = !joined.empty() && std::fabs(joined.back().left - box.left) < kApart &&
+                        box.top > joined.back().bottom - kApart && box.bottom < joined.back().top + kApart;
+    if (goesOn)
+      joined.back() = rectUnion(joined.back(), box);
+    else
+      joined.push_back(box);
   }
-  return lines;
+  return joined;
 }
 
 // The cells of a table share their sides, or have others in them.
-static std::vector<Rect> findFrames(const std::vector<Rect>& rules, const std::vector<VNKUpright>& sides) {
+static std::vector<Rect> findFrames(const std::vector<Rect>& rules, const std::vector<Rect>& sides) {
   std::vector<Rect> frames;
   for (const Rect& head : rules) {
     Rect frame = head;
-    const auto isSide = [&](const VNKUpright& side) {
-      return vnkIsNear(side.box.top, head.top) &&
-             (vnkIsNear(side.box.left, head.left) || vnkIsNear(side.box.right, head.right));
+    const auto isSide = [&](const Rect& side) {
+      return vnkIsNear(side.top, head.top) && (vnkIsNear(side.left, head.left) || vnkIsNear(side.right, head.right));
     };
-    for (const VNKUpright& side : sides)
-      if (isSide(side)) frame.bottom = std::min(frame.bottom, side.box.bottom);
+    for (const Rect& side : sides)
+      if (isSide(side)) frame.bottom = std::min(frame.bottom, side.bottom);
     if (frame.height() < kThin) continue;
     Rect around = frame;
     rectGrow(around, kVNKNear, kVNKNear);
@@ -328,11 +326,9 @@ static std::vector<Rect> findFrames(const std::vector<Rect>& rules, const std::v
     const auto touches = [&around](const Rect& line) {
       return rectOverlapX(line, around) && rectOverlapY(line, around);
     };
-    const auto isOwnSide = [&](const VNKUpright& side) {
-      return isSide(side) && vnkIsNear(side.box.bottom, frame.bottom);
-    };
+    const auto isOwnSide = [&](const Rect& side) { return isSide(side) && vnkIsNear(side.bottom, frame.bottom); };
     if (std::ranges::any_of(rules, isFoot) && std::ranges::count_if(rules, touches) == 2 &&
-        std::ranges::count_if(sides, isOwnSide) == 2 && std::ranges::count_if(sides, touches, &VNKUpright::box) == 2)
+        std::ranges::count_if(sides, isOwnSide) == 2 && std::ranges::count_if(sides, touches) == 2)
       frames.push_back(frame);
   }
   return frames;
@@ -416,9 +412,9 @@ VNKObstacles vnkPageFindObstacles(const VNKPage& page, std::uint16_t turn) {
     else if (box.height() > kThin && box.width() > kThin && rectArea(box) < most)
       found.pictures.push_back(pictureOf(box, visual, said));
   }
-  const std::vector<VNKUpright> sides = vnkJoinUpright(boxes, 1);
-  for (const VNKUpright& line : sides)
-    if (line.box.height() > kLowestWall) found.walls.push_back(line.box);
+  const std::vector<Rect> sides = joinUpright(std::move(boxes));
+  for (const Rect& line : sides)
+    if (line.height() > kLowestWall) found.walls.push_back(line);
   found.frames = findFrames(found.rules, sides);
   return found;
 }

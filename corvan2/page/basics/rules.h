@@ -29,13 +29,6 @@ constexpr double kVNKRuleThin = 3.5;  // points
 std::vector<Rect> vnkPageFindRules(const DKPage* page);
 /// Whether an upright one of them stands between two places on a line of text.
 bool vnkRulesPart(const std::vector<Rect>& rules, double base, double left, double right);
-/// An upright line. It may be drawn in pieces, one beside each row of text.
-struct VNKUpright {
-  Rect box;
-  std::vector<std::size_t> pieces;
-};
-/// Finds them among boxes. Their pieces are no farther than `apart` from each other.
-std::vector<VNKUpright> vnkJoinUpright(const std::vector<Rect>& drawn, double apart);
 /// Groups that lie behind most of a page, below all of its text: a gradient in strips, an ornament in pieces. No piece
 /// is a picture that text keeps off, or goes with. Likewise curves from head to foot, and shapes in a corner of the
 /// paper.

@@ -15,12 +15,8 @@
 #include "corvan2/page/columns/blockitems.h"
 #include "corvan2/page/columns/blockkinds.h"
 #include "corvan2/page/columns/captions.h"
-#include "corvan2/page/columns/columnranges.h"
-#include "corvan2/page/columns/datelines.h"
-#include "corvan2/page/columns/partsbeside.h"
-#include "corvan2/page/columns/separators.h"
 #include "corvan2/page/columns/sheetmarks.h"
-#include "corvan2/page/columns/sidebars.h"
+#include "corvan2/page/columns/treecolumns.h"
 #include "corvan2/page/lines/linefacts.h"
 #include "corvan2/page/lines/linenumbers.h"
 #include "corvan2/page/lines/storedgalleys.h"
@@ -46,7 +42,11 @@ constexpr double kMostOfTable = 0.3;  // of the page, that tables take up which 
 constexpr std::size_t kMost = 6000;   // a map has more, and no blocks
 
 using Item = VNKBlockItem;
-using Range = VNKColumnRange;
+
+struct Range {
+  double left, right;
+};
+using Numbers = std::vector<std::size_t>;  // of items, from top to bottom
 
 class BlockFinder {
  public:
@@ -58,9 +58,6 @@ class BlockFinder {
     page_.columns.clear();
     findMainTurn();
     findItems();
-    ranges_ = vnkPageFindColumnRanges(page_, around_, items_, {size_, own_});
-    sideBar_ = vnkPageFindSideBar(page_);
-    if (sideBar_ && !vnkPagePartAtBar(page_, *sideBar_, ranges_)) sideBar_.reset();
     findColumns();
     for (VNKBlock& block : page_.blocks) finish(block);
     return size_;
@@ -206,102 +203,6 @@ class BlockFinder {
 
   // ---- Columns
 
-  // The last line of a paragraph that stands across columns may be as short as one of these.
-  void joinLastLines(const std::vector<std::size_t>& order) {
-    for (std::size_t i = 1; i < order.size(); ++i) {
-      Item& item = items_[order[i]];
-      const Item& above = items_[order[i - 1]];
-      const auto isBeside = [&](std::size_t at) { return items_[order[at]].box.top > item.box.bottom + 1; };
-      if (item.line < 0 || above.line < 0 ||
-          galleyOf_.at(static_cast<std::uint32_t>(item.line)) != galleyOf_.at(static_cast<std::uint32_t>(above.line)) ||
-          above.last - above.first <= item.last - item.first || std::abs(item.size - above.size) > 0.5 ||
-          above.box.bottom < item.box.top ||
-          above.box.bottom - item.box.top >
-              std::max(whiteBetweenLines(item.size), whiteAbove(order, i - 1)) + kMoreWhite ||
-          (i + 1 < order.size() && isBeside(i + 1)))
-        continue;
-      item.first = above.first;
-      item.last = above.last;
-    }
-  }
-
-  // Between two lines of a frame; 0 for others.
-  double whiteAbove(const std::vector<std::size_t>& order, std::size_t at) const {
-    if (at == 0) return 0;
-    const Item &item = items_[order[at]], &above = items_[order[at - 1]];
-    const bool together =
-        item.line >= 0 && above.line >= 0 &&
-        galleyOf_.at(static_cast<std::uint32_t>(item.line)) == galleyOf_.at(static_cast<std::uint32_t>(above.line)) &&
-        std::abs(item.size - above.size) < 0.5;
-    return together ? above.box.bottom - item.box.top : 0;
-  }
-
-  // All of a table stands in one column, or across some.
-  void keepTablesWhole(const std::vector<std::size_t>& order) {
-    for (const VNKGrid& grid : page_.grids) {
-      if (grid.turn != page_.mainTurn) continue;
-      std::vector<Item*> inside;
-      for (const std::size_t i : order)
-        if (rectHasPoint(grid.box, rectCentre(items_[i].box))) inside.push_back(&items_[i]);
-      if (inside.empty()) continue;
-      const std::size_t first = std::ranges::min(inside, {}, &Item::first)->first;
-      const std::size_t last = std::ranges::max(inside, {}, &Item::last)->last;
-      for (Item* item : inside) item->first = first, item->last = last;
-    }
-  }
-
-  // The notes of a page may stand below all of its columns, though some are no wider than the first one, and the line
-  // above them is shorter still.
-  void joinNotes(const std::vector<std::size_t>& order) {
-    constexpr double kSmall = 0.93;  // times the size of the text
-    constexpr double kIndent = 2;    // ems, of the first note
-    if (ranges_.size() < 2) return;
-    std::size_t first = order.size();
-    bool across = false;
-    while (first > 0) {
-      const Item& item = items_[order[first - 1]];
-      if (item.line < 0 || item.size > kSmall * size_) break;
-      across |= item.first < item.last;
-      --first;
-    }
-    if (!across || first == 0 || first == order.size()) return;
-    const Item &rule = items_[order[first - 1]], &note = items_[order[first]];
-    const double indent = note.box.left - rule.box.left;
-    if (rule.line >= 0 || !vnkIsRule(rule.box) || indent < -size_ / 2 || indent > kIndent * size_) return;
-    for (std::size_t i = first - 1; i < order.size(); ++i)
-      items_[order[i]].first = 0, items_[order[i]].last = ranges_.size() - 1;
-  }
-
-  // The name and the date of a newsletter stand above all of its columns, though they are no wider than the first one:
-  // there is white below them, and nothing beside them.
-  void takeHeadOut(const std::vector<std::size_t>& order) {
-    constexpr std::size_t kMostLines = 6;
-    constexpr double kWhite = 1.5;  // lines
-    std::vector<double> tops(ranges_.size(), -1e9);
-    for (const std::size_t i : order)
-      for (std::size_t r = items_[i].first; r <= items_[i].last; ++r) tops[r] = std::max(tops[r], items_[i].box.top);
-    const double begin = *std::ranges::min_element(tops);
-    double bottom = 1e9;
-    std::size_t count = 0;
-    while (count < order.size() && items_[order[count]].box.top > begin + size_)
-      bottom = std::min(bottom, items_[order[count++]].box.bottom);
-    if (count == 0 || count > kMostLines || count == order.size() ||
-        bottom - items_[order[count]].box.top < kWhite * around_.Leading(size_))
-      return;
-    // Two articles may begin side by side: the title of the second one stands at the edge of its own column.
-    const auto isOverColumn = [this](std::size_t i) {
-      return items_[i].first > 0 && std::abs(items_[i].box.left - ranges_[items_[i].first].left) < size_ / 2;
-    };
-    if (std::any_of(order.begin(), order.begin() + static_cast<std::ptrdiff_t>(count), isOverColumn)) return;
-    for (std::size_t i = 0; i < count; ++i) items_[order[i]].first = 0, items_[order[i]].last = ranges_.size() - 1;
-  }
-
-  void takeDatelineOut(const std::vector<std::size_t>& order) {
-    const std::optional<double> end = vnkFindDateline(page_, ranges_.front().left, ranges_.back().right);
-    for (const std::size_t i : order)
-      if (end && items_[i].box.top > *end) items_[i].first = 0, items_[i].last = ranges_.size() - 1;
-  }
-
   // Logos, rules and grounds that stand beyond the text, and at the same place on other pages. The sides of a box may
   // do so too, when each page has boxes: these touch what is drawn on this page only. Images don't.
   void takeRunningOut() {
@@ -348,28 +249,15 @@ class BlockFinder {
     for (const std::size_t i : again) takeOut(i);
   }
 
-  void takeSeparatorsOut() {
-    std::vector<Rect> drawn;
-    std::vector<std::size_t> numbers;
-    for (std::size_t i = 0; i < items_.size(); ++i)
-      if (items_[i].line == -1) drawn.push_back(items_[i].box), numbers.push_back(i);
-    for (const VNKUpright& line : vnkPageFindSeparators(page_, drawn, size_, ranges_)) {
-      Numbers pieces;
-      for (const std::size_t i : line.pieces) pieces.push_back(numbers[i]), items_[numbers[i]].line = -2;
-      VNKBlock& block = addBlock(pieces, -1);
-      block.kind = VNKBlockKind::Running;
-      block.betweenColumns = true;
-    }
-  }
-
   void findColumns() {
     takeRunningOut();
-    takeSeparatorsOut();
     // Lines that go with running heads stand beyond all else. The last line of a table may do so too, but near its
-    // text.
+    // text. Turned words in the margin say who has printed a page and when.
     double top = -1e9, bottom = 1e9;
+    Range text{1e9, -1e9};
     bool running = false;
     for (const Item& item : items_) {
+      if (item.size > 0) text = {std::min(text.left, item.box.left), std::max(text.right, item.box.right)};
       running |= item.line >= 0 && line(item).running;
       const bool rule = item.line < 0 && std::min(item.box.width(), item.box.height()) < kThin;
       if ((item.line >= 0 && line(item).running) || item.line == -2 || rule) continue;
@@ -383,7 +271,7 @@ class BlockFinder {
       if (item.line == -2) continue;
       const bool goesWithRunning =
           item.line >= 0
-              ? line(item).running || isBesideSheet(item)
+              ? line(item).running || (item.size == 0 && (item.box.right < text.left || item.box.left > text.right))
               : isBesideRunning(item) || (item.box.height() < kThin &&
                                           isNearRunning(item, std::max(item.box.bottom - top, bottom - item.box.top)));
       if (goesWithRunning) {
@@ -391,46 +279,16 @@ class BlockFinder {
         continue;
       }
       order.push_back(i);
-      vnkPlaceInColumns(item, ranges_);
-      if (item.line >= 0 && line(item).across) item.first = 0, item.last = ranges_.size() - 1;
     }
     std::stable_sort(order.begin(), order.end(),
                      [&](std::size_t a, std::size_t b) { return items_[a].box.top > items_[b].box.top; });
-    if (sideBar_)
-      cutAtSideBar(order);
-    else
-      cutWhereTextEnds(std::move(order));
-    addWhole();
+    addColumns(order);
     if (!page_.columns.empty()) {
       // Text may go on down to where it ends on other pages.
       for (VNKColumn& column : page_.columns)
         if (column.box.bottom == page_.columns.back().box.bottom)
           column.box.bottom = std::min(column.box.bottom, findFoot());
     }
-  }
-
-  // However short the lines on it are, and those beside it.
-  void cutAtSideBar(const std::vector<std::size_t>& order) {
-    const bool left = sideBar_->left < ranges_.back().left;
-    for (const std::size_t i : order) {
-      const double middle = rectCentre(items_[i].box).x;
-      const bool on = middle > sideBar_->left && middle < sideBar_->right;
-      items_[i].first = items_[i].last = on == left ? 0 : 1;
-    }
-    cutUpright(order, 0, 1, {-1e9}, 0);
-  }
-
-  void cutWhereTextEnds(std::vector<std::size_t> order) {
-    vnkFindTooWide(items_, order);
-    keepTablesWhole(order);
-    joinLastLines(order);
-    vnkJoinTitles(items_, order);
-    joinNotes(order);
-    takeHeadOut(order);
-    if (ranges_.size() > 1) takeDatelineOut(order);
-    const auto isLine = [this](std::size_t i) { return items_[i].line >= 0; };  // the last page may have few
-    if (std::ranges::count_if(order, isLine) < std::ssize(ranges_) * std::ptrdiff_t{kVNKFewLines}) fewest_ = 1;
-    cut(std::move(order), 0, ranges_.size() - 1, 0);
   }
 
   // Where text ends on other pages. On one that is turned, its foot is a side of theirs; without any it has as much
@@ -449,12 +307,6 @@ class BlockFinder {
     return dkRectTransform(text, upright_).bottom;
   }
 
-  // Turned words in the margin, such as who has printed a page and when, reach down past all columns.
-  bool isBesideSheet(const Item& item) const {
-    return item.size == 0 && ranges_.size() > 1 &&
-           (item.box.right < ranges_.front().left || item.box.left > ranges_.back().right);
-  }
-
   // Whether no more white parts a line from a running head than from the text, beyond which it stands.
   bool isNearRunning(const Item& rule, double white) const {
     return white > 0 && std::ranges::any_of(items_, [&](const Item& other) {
@@ -471,112 +323,25 @@ class BlockFinder {
     });
   }
 
-  using Numbers = std::vector<std::size_t>;  // of items, from top to bottom
-
-  // Where nothing stands across the white space between two columns, they are read one after the other. Else the page
-  // is cut above what crosses it farthest down, so that as much as can be stays together: a title over two columns does
-  // not part the third one beside it.
-  void cut(Numbers items, std::size_t first, std::size_t last, int depth) {
-    constexpr int kDeepest = 60;
-    while (!items.empty()) {
-      if (first == last || depth > kDeepest || !hasColumns(items)) {
-        whole_.insert(whole_.end(), items.begin(), items.end());
-        return;
-      }
-      std::vector<double> crossed(last - first, -1e9);  // how high up, for each white space
-      for (const std::size_t i : items)
-        for (std::size_t r = std::max(items_[i].first, first); r < std::min(items_[i].last, last); ++r)
-          crossed[r - first] = std::max(crossed[r - first], items_[i].box.top);
-      const double lowest = *std::min_element(crossed.begin(), crossed.end());
-      if (lowest < -1e8) return cutUpright(items, first, last, crossed, depth);
-      Numbers above = takeAbove(items, lowest);
-      if (above.empty()) {
-        // What stands across takes what is beside it.
-        double bottom = lowest;
-        for (const std::size_t i : items) {
-          if (items_[i].box.top < bottom) break;
-          if (items_[i].first < items_[i].last) bottom = std::min(bottom, items_[i].box.bottom);
-        }
-        above = takeAbove(items, bottom - 0.01);
-        if (above.empty()) above.swap(items);
-        whole_.insert(whole_.end(), above.begin(), above.end());
-      } else {
-        cut(std::move(above), first, last, depth + 1);
-      }
-    }
-  }
-  Numbers takeAbove(Numbers& items, double y) const {
-    Numbers above, below;
-    for (const std::size_t i : items) ((items_[i].box.top + items_[i].box.bottom) / 2 > y ? above : below).push_back(i);
-    items = std::move(below);
-    return above;
-  }
-  void cutUpright(const Numbers& items, std::size_t first, std::size_t last, const std::vector<double>& crossed,
-                  int depth) {
-    addWhole();
-    std::vector<Numbers> columns;
-    const auto addColumnsSoFar = [&] {
-      addColumns(columns);
-      columns.clear();
-    };
-    for (std::size_t from = first, to; from <= last; from = to + 1) {
-      to = from;
-      while (to < last && crossed[to - first] > -1e8) ++to;
-      Numbers part;
-      for (const std::size_t i : items)
-        if (items_[i].first >= from && items_[i].first <= to) part.push_back(i);
-      if (from == to) {
-        columns.push_back(std::move(part));
+  void addColumns(const Numbers& order) {
+    if (order.empty()) return;
+    std::map<int, std::vector<std::size_t>> rows;
+    for (const VNKColumnPart& part : vnkPageFindColumnParts(page_, items_, order, around_, size_)) {
+      if (part.between) {
+        addBlock(part.items, -1).kind = VNKBlockKind::Running;
         continue;
       }
-      addColumnsSoFar();
-      cut(std::move(part), from, to, depth + 1);
-      addWhole();
+      if (part.row > 0) rows[part.row].push_back(page_.columns.size());
+      Rect& box = page_.columns.emplace_back().box;
+      box = items_[part.items.front()].box;
+      for (const std::size_t i : part.items) box = rectUnion(box, items_[i].box);
+      addBlocks(part.items);
     }
-    addColumnsSoFar();
-  }
-  void addWhole() {
-    if (around_.inTurn)
-      for (Numbers& each : vnkPartBeside(page_, items_, whole_, size_)) addColumns({std::move(each)});
-    else
-      addColumns({whole_});
-    whole_.clear();
-  }
-
-  // A heading above wide text is none, nor is what stands alone.
-  bool hasColumns(const Numbers& region) const {
-    std::vector<std::size_t> lines(ranges_.size());
-    for (const std::size_t i : region) {
-      const Item& item = items_[i];
-      const Range& range = ranges_[item.first];
-      lines[item.first] +=
-          item.line >= 0 && item.first == item.last && item.box.width() > 0.8 * (range.right - range.left);
+    for (const auto& [row, columns] : rows) {  // they end at one height
+      double bottom = 1e9;
+      for (const std::size_t i : columns) bottom = std::min(bottom, page_.columns[i].box.bottom);
+      for (const std::size_t i : columns) page_.columns[i].box.bottom = bottom;
     }
-    return *std::max_element(lines.begin(), lines.end()) >= fewest_;
-  }
-
-  // What is too wide for its column makes that no wider.
-  Rect boxWithin(const Item& item) const {
-    Rect box = item.box;
-    if (item.tooWide) box.right = std::max(box.left, std::min(box.right, ranges_[item.last].right));
-    return box;
-  }
-
-  // Beside each other, and as high.
-  void addColumns(const std::vector<std::vector<std::size_t>>& columns) {
-    double bottom = 1e9;
-    const std::size_t first = page_.columns.size();
-    for (const std::vector<std::size_t>& column : columns) {
-      if (column.empty()) continue;
-      page_.columns.emplace_back().box = boxWithin(items_[column.front()]);
-      addBlocks(column);
-      for (const std::size_t i : column) {
-        Rect& box = page_.columns.back().box;
-        box = rectUnion(box, boxWithin(items_[i]));
-        bottom = std::min(bottom, box.bottom);
-      }
-    }
-    for (std::size_t i = first; i < page_.columns.size(); ++i) page_.columns[i].box.bottom = bottom;
   }
 
   // ---- Blocks
@@ -860,10 +625,6 @@ class BlockFinder {
   std::unordered_map<std::size_t, std::vector<std::uint32_t>> within_;  ///< lines in forms, by item
   std::unordered_map<std::uint32_t, std::uint32_t> galleyOf_;           ///< by line
   std::unordered_map<std::uint32_t, std::uint32_t> paraOf_;             ///< first line of its paragraph, by line
-  std::optional<Rect> sideBar_ = {};                                    ///< parts the page into two columns
-  std::vector<Range> ranges_;                                           ///< of columns, from left to right
-  Numbers whole_;                                                       ///< that is in none of them, for now
-  std::size_t fewest_ = kVNKFewLines;                                   ///< full lines that one of them has
 };
 
 }  // namespace

@@ -390,18 +390,6 @@ TEST(ReadContent, ColumnsAreReadByHeightWhereThatIsWanted) {
   }
 }
 
-TEST(ReadContent, WhatStandsOnABarAtTheSideIsReadByItself) {
-  std::string page = "0.8 1 1 rg 0 0 90 200 re f 0 g BT /F 8 Tf ";
-  for (int i = 0; i < 8; ++i) {
-    const std::string y = std::to_string(180 - 15 * i);
-    page += "1 0 0 1 10 " + y + " Tm (Skill) Tj 1 0 0 1 100 " + y + " Tm (What I did then) Tj 1 0 0 1 240 " + y +
-            " Tm (2019) Tj ";
-  }
-  const VNKContent content = readPages({page + "ET"});
-  ASSERT_GE(content.items.size(), 9U);
-  for (std::size_t i = 0; i < 8; ++i) EXPECT_EQ(textOf(content.items[i]), u"Skill");
-}
-
 TEST(ReadContent, NumberedTextsAreReadInTheirOrder) {
   std::string page;
   for (const auto& [x, word] : {std::pair(10, "Left"), {110, "Right"}}) {
