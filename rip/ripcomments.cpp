@@ -294,7 +294,7 @@ std::vector<DKMarkLook> dkPageSeeMarks(DKPage* page, const std::set<DKRef>& adde
 }
 
 DKSeenLook dkPageSeeLook(DKPage* page, const DKPageContent& look, const std::vector<Rect>& words) {
-  constexpr double kLegible = 3, kMostPixels = 1e6;  // times what one sees; there can be many comments
+  constexpr double kLegible = 3, kMostPixels = 3e5;  // times what one sees; there can be many comments
   DKSeenLook seen{std::vector<bool>(words.size()), false};
   Rect place = look.root->bbox;
   if (!rectIntersect(place, place, page->cropBox)) return seen;
