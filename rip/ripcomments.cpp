@@ -146,7 +146,7 @@ class Marks {
 };
 
 bool Marks::IsPlain(const DKMarkedLine& line) {
-  constexpr double kFoot = 0.15, kCapitals = 0.7, kBearing = 0.1, kNarrow = 0.4;  // of the height of its letters
+  constexpr double kFoot = 0.15, kCapitals = 0.7, kBearing = 0.1, kNarrow = 0.4, kThick = 0.25;  // heights of letters
   constexpr double kLong = 0.8, kWaves = 0.25;  // of its width; less can be a decimal point
   constexpr double kLegible = 0.4;
   const RipBox own = before_.BoxOf(line.place), area = ripBoxIntersect(around(line), box_);
@@ -160,32 +160,37 @@ bool Marks::IsPlain(const DKMarkedLine& line) {
   letters.left += part(kBearing);
   letters.right -= part(kBearing);
   std::vector<Hill> columns(static_cast<std::size_t>(std::max(area.width(), 0)));
-  std::vector<bool> underlined(columns.size()), touched(columns.size());  // below the base line, and a bit above it
+  std::vector<int> underlined(columns.size()),
+      touched(columns.size());  // pixels below the base line, and a bit above it
   const auto isWithin = [](int at, int from, int to) { return at >= from && at < to; };
   for (int y = area.top; y < area.bottom; ++y) {
     Hill row;
     for (int x = area.left; x < area.right; ++x) {
       const bool inside = isWithin(x, own.left, own.right) && isWithin(y, own.top, own.bottom),
-                 written = isWithin(y, foot, capitals), under = isWithin(x, letters.left, letters.right);
-      if ((at(x, y) & ~kNear) > inside && !(inside && written)) continue;  // the mark of another line
+                 written = isWithin(y, foot, capitals), shared = (at(x, y) & ~kNear) > inside;
+      if (shared && !inside) continue;  // the mark of another line
       const Colour was = before_.At(x, y), is = after_.At(x, y), lost = was - is;
       if (const double contrast = distanceOf(was, paper); contrast >= 1) {
         if (inside && distanceOf(is, ground) < kLegible * contrast - 1) return false;
         continue;
       }
       const auto column = static_cast<std::size_t>(x - area.left);
-      const bool darker = isMore(lost, wash);
-      if ((written && (darker || (under && isMore(wash, lost)))) || (y >= foot && !row.Add(lost)) ||
-          !columns[column].Add(lost))
+      const bool darker = isMore(lost, wash), below = y < foot;
+      if (shared && !written) {  // where two lines meet their marks are one upon the other
+        if (!row.Add(lost)) return false;
+        continue;
+      }
+      if ((!below && (darker || !row.Add(lost))) || !columns[column].Add(lost) ||
+          (written && isWithin(x, letters.left, letters.right) && isMore(wash, lost)))
         return false;
-      if (!darker || y >= foot) continue;
+      if (!darker) continue;
       if (!isWithin(x, own.left - part(kBearing), own.right + part(kBearing))) return false;
-      (y < letters.top ? underlined : touched)[column] = true;
+      ++(y < letters.top ? underlined : touched)[column];
     }
   }
-  const auto isNoneOr = [&](double share, const std::vector<bool>& found) {
-    const auto count = std::ranges::count(found, true);
-    return count == 0 || static_cast<double>(count) >= share * own.width();
+  const auto isNoneOr = [&](double share, const std::vector<int>& found) {
+    const auto count = std::ranges::count_if(found, [](int pixels) { return pixels > 0; });
+    return count == 0 || (static_cast<double>(count) >= share * own.width() && std::ranges::max(found) <= part(kThick));
   };
   return isNoneOr(kLong, underlined) && isNoneOr(kWaves, touched);
 }

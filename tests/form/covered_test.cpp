@@ -64,6 +64,7 @@ TEST(Covered, PlacesCountAndNotWhatIsDrawnThere) {
 TEST(Covered, MarksOnWholeWordsHideNothing) {
   const std::string quad = "/Rect[0 0 200 100]/QuadPoints[41 50 62 50 41 37 62 37]",
                     part = "/Rect[0 0 200 100]/QuadPoints[41 50 48 50 41 37 48 37]",
+                    tall = "/Rect[0 0 200 100]/QuadPoints[41 70 62 70 41 37 62 37 41 70 62 70 41 37 62 37]",
                     bar = "/Rect[0 0 200 100]/QuadPoints[48 50 49 50 48 37 49 37]",
                     turned = "/Rect[0 0 200 100]/QuadPoints[62 50 62 37 41 50 41 37]";
   const struct {
@@ -78,6 +79,9 @@ TEST(Covered, MarksOnWholeWordsHideNothing) {
       {"one on a figure", "/Subtype/Highlight/C[1 1 0]" + part, "/M gs 1 1 0 rg 41 37 7 13 re f", true},
       {"one that could be a figure", "/Subtype/Highlight/C[1 1 0]" + bar, "/M gs 1 1 0 rg 48 37 1 13 re f", false},
       {"a line below", "/Subtype/Underline/C[1 0 0]" + quad, "1 0 0 RG 41 38 m 62 38 l S", true},
+      {"a bar on its letters", "/Subtype/Highlight/C[1 1 0]" + quad,
+       "/M gs 1 1 0 rg 41 37 21 13 re f 0 g 41 46 21 4 re f", false},
+      {"a word above it", "/Subtype/Highlight/C[1 1 0]" + tall, "BT /F 9 Tf 41 54 Td (not) Tj ET", false},
       {"a point behind the word", "/Subtype/Underline/C[1 0 0]" + quad, "63 40 1 1 re f", false},
       {"a line with a point", "/Subtype/Underline/C[1 0 0]" + quad, "41 37 21 1 re 48 40 1 1 re f", false},
       {"one that is only printed", "/Subtype/Underline/C[1 0 0]/F 36" + quad, "41 43 21 1 re f", false},
@@ -114,6 +118,20 @@ TEST(Covered, AMarkThatIsCutCanBeALine) {
   const std::string mark = "/Subtype/Highlight/C[1 1 0]/Rect[0 0 200 100]/QuadPoints[41 51 62 51 41 37 62 37]";
   EXPECT_EQ(coveredBy(kPage, mark, "/M gs 1 1 0 rg 40 36 23 16 re W n 41 37 21 14 re f"), "");
   EXPECT_NE(coveredBy(kPage, mark, "/M gs 1 1 0 rg 40 43 23 1 re W n 41 37 21 14 re f"), "");
+}
+
+TEST(Covered, MarksOfCloseLinesMeet) {
+  const std::string page =
+      "BT /F 12 Tf 12 TL 10 70 Td (costs 100 EUR) Tj T* (costs 200 EUR) Tj T* (costs 300 EUR) Tj ET ";
+  std::string quads, look = "/M gs 1 0.8 0 rg ";
+  for (const int y : {67, 55, 43}) {
+    const std::string low = std::to_string(y), high = std::to_string(y + 14);
+    quads += " 10 " + high + " 91 " + high + " 10 " + low + " 91 " + low;
+    look += "10 " + low + " 81 14 re f ";
+  }
+  const std::string mark = "/Subtype/Highlight/C[1 0.8 0]/Rect[0 0 200 100]/QuadPoints[" + quads + "]";
+  EXPECT_EQ(coveredBy(page, mark, look), "");
+  EXPECT_NE(coveredBy(page, mark, look + "0 g 41 66 3 2 re 50 66 3 2 re f"), "");
 }
 
 TEST(Covered, MarksCanHideAWordTogether) {
