@@ -318,7 +318,13 @@ double vnkTreeFindFeetTop(const VNKPageTree& tree, const std::unordered_set<cons
   for (const VNKNode* text : vnkNodeGetTexts(*tree.root))
     if (text->box.top < rectCentre(tree.root->box).y && fixed.contains(text->visuals.front()))
       top = std::max(top, text->box.top);
-  return top;
+  double rule = top;  // above it
+  vnkNodeForEach(*tree.root, [&](const VNKNode& node) {
+    if (node.kind == VNKNodeKind::Drawn && vnkIsLevelLine(node.box) && fixed.contains(node.visuals.front()) &&
+        node.box.top < top + kNear)
+      rule = std::max(rule, node.box.top);
+  });
+  return rule;
 }
 
 // Whether another page has other figures in the place of a text.

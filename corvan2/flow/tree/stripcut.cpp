@@ -16,9 +16,16 @@ bool overlapX(const VNKStripThing& a, const VNKStripThing& b) {
   return a.left < b.right && b.left < a.right;
 }
 
-// Whether they stand beside each other, as cells of a row do.
+// Whether they stand beside each other, as cells of a row do, or lines of a drawing.
 bool areLevel(const VNKStripThing& a, const VNKStripThing& b) {
-  return 2 * (std::min(a.to, b.to) - std::max(a.from, b.from)) > std::min(a.to - a.from, b.to - b.from);
+  return a.from < b.to && b.from < a.to &&
+         2 * (std::min(a.to, b.to) - std::max(a.from, b.from)) >= std::min(a.to - a.from, b.to - b.from);
+}
+
+// Whether an upright line stands within the width of a level one, or at its end.
+bool isUprightAt(const VNKStripThing& side, const VNKStripThing& rule) {
+  return side.right - side.left < kVNKNodeThin && side.left > rule.left - kVNKNodeThin &&
+         side.right < rule.right + kVNKNodeThin;
 }
 
 // Whether a text stands right below a picture.
@@ -42,12 +49,9 @@ class Cutter {
 
   std::vector<double> Run() {
     begins_.push_back(0);
-    std::size_t left = 0;
     while (!rest_.empty()) {
       begin_ = begins_.back();
-      const VNKStripThing& first = *rest_.front();
-      const bool isStuck = std::exchange(left, rest_.size()) == rest_.size();  // the last page has nothing
-      head_ = isStuck || first.from - first.inset - inRow_ < begin_ + kHair ? std::max(first.from, begin_) : begin_;
+      head_ = std::max(rest_.front()->from, begin_);
       const double next = keepTogether(findNext());
       begins_.push_back(fill(next));
     }
@@ -133,9 +137,11 @@ class Cutter {
       earlier = std::min(earlier, above->from);
     if (!fits_ || habits_.feet) earlier = std::min(earlier, findLone(next));
     if (!habits_.feet) earlier = std::min(earlier, findRow(**first));  // browsers part them
+    // A line between two rows stays with the upper one, though the sides of the lower one begin there.
+    const bool isParted = above && endsRow(*above);
     for (const VNKStripThing* ground : grounds_)
-      if (!ground->empty && ground->from > begin_ + kHair && ground->from < next - kHair && ground->to > next + kHair &&
-          beginsWith(*ground, **first))
+      if (!(isParted && isUprightAt(*ground, *above)) && !ground->empty && ground->from > begin_ + kHair &&
+          ground->from < next - kHair && ground->to > next + kHair && beginsWith(*ground, **first))
         earlier = std::min(earlier, ground->from);
     return earlier;
   }
@@ -154,8 +160,7 @@ class Cutter {
         text.kind != VNKStripKind::Line || text.from - rule.to > text.size)
       return false;
     const auto isSide = [&rule](const VNKStripThing* side) {
-      return side->right - side->left < kVNKNodeThin && side->from < rule.to + kVNKNodeThin &&
-             side->to > rule.from - kVNKNodeThin && overlapX(*side, rule);
+      return isUprightAt(*side, rule) && side->from < rule.to + kVNKNodeThin && side->to > rule.from - kVNKNodeThin;
     };
     const auto standsOn = [&rule, &text](const VNKStripThing* each) {
       return each->from < rule.from && each->to > rule.from - (text.from - rule.to) - kHair && overlapX(*each, rule);
@@ -168,9 +173,7 @@ class Cutter {
     if (rule.kind != VNKStripKind::Whole || rule.to - rule.from >= kVNKNodeThin) return false;
     bool ends = false, begins = false;
     for (const VNKStripThing* side : grounds_) {
-      if (side->right - side->left >= kVNKNodeThin || side->left < rule.left - kVNKNodeThin ||
-          side->right > rule.right + kVNKNodeThin)
-        continue;
+      if (!isUprightAt(*side, rule)) continue;
       ends |= std::fabs(side->to - rule.to) < kVNKNodeThin;
       begins |= std::fabs(side->from - rule.from) < kVNKNodeThin;
     }
@@ -250,14 +253,13 @@ class Cutter {
       last = std::max(last, each->to);
     }
     rest_ = std::move(over);
-    inRow_ = 0;
     if (rest_.empty()) return HUGE_VAL;
     VNKStripThing& first = *rest_.front();
     if (first.begins) return first.from - first.inset;
     if (first.blanks > 0) first.inset = findBlankOver(first);
     if (first.blanks == 0 && first.inset == 0 && first.from > end() && first.from - last > kMargin) return end();
-    inRow_ = first.inset > 0 ? 0 : findRowHead(first);
-    return std::min(first.from - first.inset - inRow_, next);  // or with the box around it
+    const double white = first.inset > 0 ? first.inset : findRowHead(first);
+    return std::min(first.from - white, next);  // or with the box around it
   }
 
   // The white between the text of a row and the line above it, where its table goes on on the next page.
@@ -319,8 +321,7 @@ class Cutter {
   VNKStripHabits habits_;
   std::unordered_map<const VNKStripThing*, double> feet_;  ///< of the boxes that end with a thing
   bool fits_ = false;            ///< what begins the next page has room itself, but not the foot of its box
-  double begin_ = 0, head_ = 0;  ///< of the page, and of what stands first on it
-  double inRow_ = 0;             ///< white above that, below the line of its row
+  double begin_ = 0, head_ = 0;  ///< of the page, and of what stands first on it, room or not
   std::vector<double> begins_;   ///< of the pages
   Things all_, rest_, grounds_;
 };

@@ -157,11 +157,13 @@ void joinPages(VNKReadStrip& strip) {
       if (first && last) {
         const double white = things[*first].from;
         const double rest = before.begin + strip.pages.HeightOf(page - 1) - things[*last].to;
-        // Browsers drop the margin above what has no room, but keep it where a page was wanted.
-        if (strip.pages.browser && white > kMargin && rest > kMargin && !isCutBetween(strip, page - 1)) {
+        // All drop the margin above what has no room, but keep it where a page was wanted.
+        if (white > kMargin && rest > kMargin && !isCutBetween(strip, page - 1)) {
+          for (std::size_t i = begin; i < end; ++i)
+            if (things[i].kind != VNKStripKind::Ground && things[i].from < things[*first].from) first = i;
           things[*first].needs = HUGE_VAL;
           things[*first].begins = true;
-          things[*first].inset = white;
+          things[*first].inset = things[*first].from;
         }
         if (white < kMargin) {
           const std::optional<double> known = boxes ? findBegin(strip, *boxes, page) : std::nullopt;

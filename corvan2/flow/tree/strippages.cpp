@@ -182,6 +182,37 @@ VNKStripPages::VNKStripPages(DKPage* first, int behind, const DKVisual* text,
     all[i].tree = vnkPageMakeTree(all[i].page, fixed[i]);
   }
   if (!browser && text) readColumns(text, fixed);
+  if (!browser && !HasColumns()) findOuterMargins();
+}
+
+// How far aside a page has its text: all of it, as lines and grounds tell that are as wide as on another one.
+static double findAside(const VNKPageTree& page, const VNKPageTree& other) {
+  constexpr double kWide = 0.3, kSame = 0.5;  // of the paper; points
+  constexpr int kFewest = 3;
+  const auto findLeft = [](const VNKPageTree& tree) {
+    double left = HUGE_VAL;
+    for (const VNKNode* text : vnkNodeGetTexts(*tree.root)) left = std::min(left, text->box.left);
+    return left;
+  };
+  const double aside = findLeft(page) - findLeft(other);
+  int found = 0;
+  vnkNodeForEach(*page.root, [&](const VNKNode& node) {
+    const bool wide = !node.visuals.empty() && node.box.width() > kWide * page.root->box.width();
+    vnkNodeForEach(*other.root, [&](const VNKNode& each) {
+      found += wide && !each.visuals.empty() && std::fabs(each.box.width() - node.box.width()) < kSame &&
+               std::fabs(node.box.left - each.box.left - aside) < kSame;
+    });
+  });
+  return found < kFewest ? 0 : aside;
+}
+
+// Books have another margin on left pages than on right ones.
+void VNKStripPages::findOuterMargins() {
+  constexpr double kLeast = 4;  // points
+  for (std::size_t i = 1; i < all.size() && std::fabs(outer_) < kLeast; i += 2)
+    outer_ = findAside(all[i].tree, all.front().tree);
+  if (std::fabs(outer_) < kLeast) outer_ = 0;
+  for (std::size_t i = 1; i < all.size(); i += 2) all[i].left = outer_;
 }
 
 namespace {
@@ -317,6 +348,7 @@ double VNKStripPages::FootOf(int page) const {
 }
 
 double VNKStripPages::LeftOf(int page) const {
+  if (page >= std::ssize(all) && !HasColumns()) return page % 2 ? outer_ : 0;
   while (page >= std::ssize(all)) page -= columns;
   return (*this)[page].left;
 }

@@ -24,7 +24,7 @@ struct VNKStripPage {
   VNKPageTree tree;
   double begin = 0;                ///< how far below the head of the strip
   std::optional<double> gap = {};  ///< from the last thing above, where that is known
-  double left = 0;                 ///< of a column
+  double left = 0;                 ///< of a column, or of a left page beside the right one before it
   bool under = false;              ///< likewise: something stands above all of them
   std::optional<double> top = {};  ///< where its text begins, unless it does as on others
   bool head = false;               ///< a table goes on below its head, which comes again
@@ -82,7 +82,9 @@ struct VNKStripPages {
  private:
   void readColumns(const DKVisual* text, const std::vector<std::unordered_set<const DKVisual*>>& fixed);
   void findLineBefore(const VNKPageTree& tree);
+  void findOuterMargins();
 
   bool hasOtherNotes_ = false;  ///< there are footnotes that nobody here knows
+  double outer_ = 0;            ///< how far aside text begins on each second page
   bool tables_ = false;         ///< its pages have the same words with other figures
 };

@@ -10,6 +10,7 @@
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/lines/linefacts.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/layout/dklists.h"
 #include "global/icharcase.h"
 #include "global/icharencode.h"
 #include "global/ichartype.h"
@@ -214,8 +215,8 @@ void dropSeries(const Facts& own, const std::vector<const Facts*>& others, doubl
   }
 }
 
-// Some words end several pages by chance: they stand right below other text, and have no number. Large letters behind
-// the foot of each page are no such words.
+// Some words end several pages by chance: they stand right below other text, or are an item, and have no number. Large
+// letters behind the foot of each page are no such words.
 void dropLastLines(const std::vector<const Facts*>& pages, double usual, double middle, Running& running) {
   const auto isRunning = [&running](double base) {
     return std::ranges::any_of(running, [base](const auto& head) { return vnkIsNear(head.base, base); });
@@ -226,9 +227,10 @@ void dropLastLines(const std::vector<const Facts*>& pages, double usual, double 
   };
   for (const Facts* page : pages) {
     for (const Row& row : page->margins) {
-      const bool numbered = vnkHasDigit(row.text);
-      if (row.base < middle && !row.apart && row.size <= kLargest * usual && !numbered && isRunning(row.base) &&
-          (!isRunning(row.inner) || isGone(row.inner)))
+      const bool numbered = vnkHasDigit(row.text),
+                 item = row.text.size() > 3 && dkTLIsLabel(istrview(row.text).substr(0, 1));
+      if (row.base < middle && (!row.apart || item) && row.size <= kLargest * usual && !numbered &&
+          isRunning(row.base) && (!isRunning(row.inner) || isGone(row.inner)))
         gone.push_back(row.base);
     }
   }
@@ -714,6 +716,16 @@ bool isHeadAboveAll(const Facts& own, const std::vector<const Facts*>& others, d
          std::ranges::none_of(all, mayBeTitle);
 }
 
+// Running heads name their chapter or section: in smaller letters than its title on a page around.
+bool repeatsTitle(const Facts& own, const std::vector<const Facts*>& others) {
+  if (own.margins.empty() || !own.margins.front().apart) return false;
+  const Row& row = own.margins.front();
+  const auto isTitle = [&row](const Row& other) {
+    return other.text == row.text && vnkGetSizeKey(other.size) > vnkGetSizeKey(row.size);
+  };
+  return std::ranges::any_of(others, [&](const Facts* page) { return std::ranges::any_of(page->margins, isTitle); });
+}
+
 // "44 else" and "75 else" in a program: such numbers don't count pages.
 bool areNumberedLines(const Row& one, const Row& other, int pages) {
   return one.text != other.text && mayBeNumberedLine(one) && mayBeNumberedLine(other) &&
@@ -776,7 +788,8 @@ VNKRunningHeads vnkFindRunning(const VNKPage& page, int index, const VNKPageFact
   dropSeries(own, others, usual, running);
   dropBelowTitle(own, usual, middle, running);
   if (crop.width() > crop.height()) dropGrowing(own, others, usual, running);
-  if (isHeadAboveAll(own, others, usual, crop)) running.push_back({own.margins.front().base, own.margins.front().size});
+  if (isHeadAboveAll(own, others, usual, crop) || repeatsTitle(own, others))
+    running.push_back({own.margins.front().base, own.margins.front().size});
   dropTableRows(around, own, &Facts::heads, page, running);
   dropTableRows(around, own, &Facts::feet, page, running);
   std::erase_if(running, [&crop](const VNKSurroundings::Running& head) { return isInner(crop, head.base); });
