@@ -61,9 +61,10 @@ bool VNKMarginNotes::IsBefore(const VNKLine& note, const Next& text) const {
 bool VNKMarginNotes::IsBehind(const VNKLine& text, const Next& note) const {
   constexpr std::size_t kFewestWords = 5;
   constexpr double kShortest = 15, kNarrowGap = 0.3,
-                   kSameGap = 0.05;  // ems; the last word of a justified line is no note
+                   kSameGap = 0.05;    // ems; the last word of a justified line is no note
+  constexpr double kWithinWord = 0.1;  // ems; capitals of alike words stand below each other, too
   const double gap = note.left - text.right;
-  if (gap > 0 && isStacked(note)) return true;
+  if (gap > kWithinWord * text.size && isStacked(note)) return true;
   return text.words.size() >= kFewestWords && text.right - text.left > kShortest * text.size &&
          gap > kNarrowGap * text.size && gap > vnkLineGetWidestBlank(page_, text) + kSameGap * text.size &&
          isEdge(note.turn, text.right);

@@ -64,3 +64,13 @@ TEST(SpacedLetters, StayApartWhenTheyAreChanged) {
     EXPECT_NEAR(text.boxes[i].left - text.boxes[i - 1].right, 3, 0.1) << i;
   }
 }
+
+// Rows begin with the same word, and browsers draw its letters a hair apart.
+TEST(SpacedLetters, StandBelowTheirLikeWithinWords) {
+  std::string content;
+  for (int row = 0; row < 5; ++row) {
+    std::string line = drawn("MUTUAL", 0.002);
+    content += line.replace(line.find(" 50 Td"), 6, " " + std::to_string(20 + 14 * row) + " Td") + " ";
+  }
+  EXPECT_EQ(read(EditedPage(PdfBuilder::Page(content, kFonts)).page()), "MUTUAL MUTUAL MUTUAL MUTUAL MUTUAL\n");
+}
