@@ -33,11 +33,12 @@ void VNKPageStrip::pushPages(VNKStripPush& push) {
     for (std::size_t i = 1; i < item.pieces.size(); ++i) cut.insert(findNode(item.pieces[i]));
   for (std::size_t i = 1; i < pages().all.size(); ++i)
     push.Push(*pages().all[i].tree.root, pages().all[i].begin + pages().TopOf(static_cast<int>(i)), cut);
-  // A line between the rows of a cut table goes with the row below it.
+  // A line between the rows of a cut table goes with the row below it, and the shadow of a card with its text.
   const auto downOf = [&](const VNKStripItem& item) {
-    if (item.pieces.size() != 1 || !vnkIsLevelLine(item.pieces.front().box) || !cut.contains(item.node))
-      return push.Of(*item.node);
-    const double level = item.pieces.front().box.bottom;
+    const bool isPart =
+        item.pieces.size() == 1 && item.pieces.front().box.height() < item.node->box.height() - 2 * kVNKStripSame;
+    if (!isPart || !cut.contains(item.node)) return push.Of(*item.node);
+    const double level = item.pieces.front().box.top;
     const VNKNode* next = nullptr;
     for (const VNKNode* text : vnkNodeGetTexts(*item.node))
       if (text->base < level && (!next || text->base > next->base)) next = text;

@@ -13,6 +13,7 @@
 #include "dkd/form/dkplaces.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvismove.h"
 #include "dkd/visual/dkvistransform.h"
@@ -36,6 +37,11 @@ bool isMoved(const VNKPageStrip& strip, std::size_t i) {
 }
 
 using Damage = std::function<void(DKPage* page, const Rect& area, bool annots)>;
+
+// Soft shadows end where their shape does.
+bool isSoftShadow(const DKPathObject* path) {
+  return path->fill && path->gstate->softMask && dkPathIsRectangle(path->path);
+}
 
 class Mover {
  public:
@@ -226,8 +232,29 @@ class Mover {
     result_.reached.insert(to);
   }
 
+  // What cuts an object at its own edges, such as the shape of a card with round corners, goes with these.
+  void reshapeClips(DKPage* page, const DKVisual* visual, const Rect& box, double up, double down) {
+    DKPageContent* content = dkPageGetContent(page);
+    for (DKGroup* clip = visual->parent; clip; clip = clip->parent) {
+      if (clip->type != DKGroup::Type::Clip || clip->path.pointCount == 0 || dkVisIsFormBox(clip)) continue;
+      const DKPath& old = clip->path;
+      const Rect own = dkPathGetBounds(old);
+      const auto isOf = [&](double Rect::*edge) {
+        return std::fabs(own.*edge - box.*edge) < kSame &&
+               !(content->window && std::fabs(own.*edge - (*content->window).*edge) < kSame);
+      };
+      const double head = isOf(&Rect::top) ? up : 0, foot = isOf(&Rect::bottom) ? down : 0;
+      if ((head == 0 && foot == 0) || !reshaped_.insert(clip).second) continue;
+      Point* points = content->pool.NewArray<Point>(old.pointCount);
+      const double middle = rectCentre(own).y;
+      for (std::uint32_t i = 0; i < old.pointCount; ++i)
+        points[i] = {old.points[i].x, old.points[i].y + (old.points[i].y > middle ? head : foot)};
+      dkClipSetPoints(page, clip, points);
+    }
+  }
+
   // Brings an object with this box into another one. Its upper and its lower half keep their shape.
-  void reshape(DKPage* page, DKVisual* visual, const Rect& box, const Rect& now) const {
+  void reshape(DKPage* page, DKVisual* visual, const Rect& box, const Rect& now) {
     if (const double aside = now.left - box.left; std::fabs(aside) >= kLeast) {
       change(page, visual, dkMatrixTranslation(aside, 0));
       return reshape(page, visual, {box.top, now.left, box.bottom, now.right}, now);
@@ -235,7 +262,7 @@ class Mover {
     const double up = now.top - box.top, down = now.bottom - box.bottom;
     if (std::fabs(up) < kLeast && std::fabs(down) < kLeast) return;
     if (std::fabs(up - down) < kLeast) return change(page, visual, dkMatrixTranslation(0, up));
-    if (visual->kind != DKVisualKind::Path) {
+    if (visual->kind != DKVisualKind::Path || isSoftShadow(static_cast<const DKPathObject*>(visual))) {
       const double part = now.height() / std::max(box.height(), kLeast);
       return change(page, dkVisWithOwnClip(visual), {1, 0, 0, part, 0, now.bottom - part * box.bottom});
     }
@@ -244,6 +271,7 @@ class Mover {
       change(page, visual, dkMatrixTranslation(0, up));
       return reshape(page, visual, {box.top + up, box.left, box.bottom + up, box.right}, now);
     }
+    reshapeClips(page, path, box, up, down);
     const DKPath& old = path->path;
     const double middle = rectCentre(box).y;
     Point* points = dkPageGetContent(page)->pool.NewArray<Point>(old.pointCount);
@@ -364,7 +392,8 @@ class Mover {
   const VNKPageStrip& strip_;
   const std::unordered_set<const DKVisual*>& own_;
   const Damage& damage_;
-  std::unordered_set<const DKGroup*> forms_;  ///< that have moved
+  std::unordered_set<const DKGroup*> forms_;     ///< that have moved
+  std::unordered_set<const DKGroup*> reshaped_;  ///< clips
   VNKStripMoved result_;
 };
 

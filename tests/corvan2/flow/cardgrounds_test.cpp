@@ -4,6 +4,7 @@
 #include "corvan2/flow/tree/takenodes.h"
 #include "corvan2/flow/treerow.h"
 #include "corvan2/page/basics/rules.h"
+#include "dkd/document/dkdoc.h"
 #include "tests/corvan2/flowingpages.h"
 
 namespace {
@@ -38,6 +39,21 @@ TEST(CardGrounds, WhatCutsACardGrowsWithIt) {
   typed.Type(u"\nOne");
   EXPECT_EQ(feetOf(edited), std::vector<long>(2, 624));
   EXPECT_EQ(heightOf(edited, u"Below"), 540);
+}
+
+// The same where the pages behind it go on with its text.
+TEST(CardGrounds, WhatCutsACardGrowsWithItOnSeveralPages) {
+  const std::string window = "q 28 56 539 758 re W n ";
+  PdfBuilder pdf = letterPage(
+      window + "q 40 645 m 45 640 l 335 640 l 340 645 l 340 720 l 40 720 l h W n .8 g 40 640 300 80 re f Q 0 g " +
+      lines(60, 690, {"All that we sell", "is made by hand.", "And it lasts."}) + lines(60, 560, {"Below it"}) + "Q");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 595 842]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + std::string(kFonts) + ">>>>");
+  pdf.AddStream("", window + lines(60, 790, {"On the next page"}) + "Q");
+  const EditedPage edited(pdf);
+  dkDocSetInfo(edited.doc(), "Producer", u"Skia/PDF m150");
+  Typed(edited, u"it lasts.").Type(u"\nOne");
+  EXPECT_EQ(feetOf(edited), std::vector<long>{624});
 }
 
 // It reaches over the foot of the card above, which it doesn't belong to.
