@@ -289,8 +289,25 @@ static void leaveOut(VNKCellArea& cell, double left) {
     room.right -= by;
 }
 
-std::optional<VNKTableWay> vnkFindTableWay(DKPage* page, Point from, bool back, const VNKNewRow& made) {
+// Where a new row stands by now: its long words may have taken room from other columns, and the rows above it are
+// higher then.
+static VNKNewRow findLowered(DKPage* page, Point from, const VNKNewRow& made) {
+  VNKNewRow row = made;
+  const Point at = findRead(made, from);
+  if (made.cells.empty() || made.page != page || at.y > made.bottom || made.Holds(page, from)) return row;
+  const VNKLine* line = findLineAt(*vnkPageRead(page), made.turn, at);
+  if (!line) return row;
+  const auto next = static_cast<std::size_t>(made.FindColumn(line->left, line->right)) + 1;
+  if (next + 1 >= made.columns.size() || !vnkIsNear(made.places[next - 1].left, line->left)) return row;
+  if (vnkFindTextInRow(page, made.columns[next], made.columns.back(), line->base).story) return row;
+  const double down = made.base - line->base;
+  for (double* each : {&row.top, &row.bottom, &row.base, &row.table.bottom}) *each -= down;
+  return row;
+}
+
+std::optional<VNKTableWay> vnkFindTableWay(DKPage* page, Point from, bool back, const VNKNewRow& last) {
   constexpr double kWhite = 0.25;  // ems between two cells, as between words
+  const VNKNewRow made = findLowered(page, from, last);
   if (made.Holds(page, from)) {
     const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
     const Point at = findRead(made, from);

@@ -107,7 +107,9 @@ std::optional<VNKTextLooks> vnkGetLooksAt(DKPage* page, const VNKRowPlace& place
       x += width;
     }
     DKTLFormat format = dkTLSelectGetFormat({&story, at, at + 1});
-    std::uint32_t last = line.end - 1;
+    std::uint32_t last = at + 1;  // other cells may have been read as one line with it
+    for (double x = place.left; last + 1 < line.end && x < place.right; ++last)
+      x += dkTLCharGetWidth(story, line, last);
     while (last > at && story.chars[last].flags & (DKTL_PARA_END | DKTL_BLANK | DKTL_GAP)) --last;
     const DKTLFormat end = dkTLSelectGetFormat({&story, last, last + 1});
     const auto isCode = [](const DKTLFormat& each) { return each.font && dkFontIsFixedPitch(*each.font); };

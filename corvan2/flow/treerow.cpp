@@ -179,28 +179,30 @@ std::vector<Rect> findPartings(const VNKNode& row) {
 }
 
 // How far to the right texts of a stack may go: to what stands beside it, or as near to the edge of their card as on
-// the left.
+// the left. Boxes that nothing stands beside are as wide as the one around them.
 double findRight(const VNKNode& stack) {
-  const double right = stack.box.right;
+  double right = stack.box.right;
   for (const VNKNode* node = &stack; node->up; node = node->up) {
     const VNKNode& up = *node->up;
     if (up.kind == VNKNodeKind::Card)
       return std::max(right, up.box.right - std::max(node->box.left - up.box.left, 0.0));
     if (up.kind == VNKNodeKind::Row && node->PlaceInUp() + 1 < up.kids.size())
       return std::max(right, up.kids[node->PlaceInUp() + 1]->box.left - 2 * kBeside);
+    if (up.kind == VNKNodeKind::Stack) right = std::max(right, up.box.right);
   }
   return right;
 }
 
 // The same to the left, for names that end below each other.
 double findLeft(const VNKNode& stack) {
-  const double left = stack.box.left;
+  double left = stack.box.left;
   for (const VNKNode* node = &stack; node->up; node = node->up) {
     const VNKNode& up = *node->up;
     if (up.kind == VNKNodeKind::Card)
       return std::min(left, up.box.left + std::max(up.box.right - node->box.right, 0.0));
     if (up.kind == VNKNodeKind::Row && node->PlaceInUp() > 0)
       return std::min(left, up.kids[node->PlaceInUp() - 1]->box.right + 2 * kBeside);
+    if (up.kind == VNKNodeKind::Stack) left = std::min(left, up.box.left);
   }
   return left;
 }
@@ -266,6 +268,11 @@ void describe(const VNKNode& row, double base, VNKTreeRow& made) {
     return cell && rectHasPoint(*cell, rectCentre(column.cells.front().box));
   };
   list.columns.erase(std::ranges::unique(list.columns, isInCellBefore).begin(), list.columns.end());
+  // Two texts don't say that a cell between them is empty, unless lines show it.
+  const auto isSeen = [&, texts = vnkNodeGetTexts(row)](const VNKTreeColumn& column) {
+    return findCellOf(column) || std::ranges::find(texts, column.cells.front().text) != texts.end();
+  };
+  if (std::ranges::count_if(list.columns, isSeen) == 2) std::erase_if(list.columns, std::not_fn(isSeen));
   double size = 0;
   for (const VNKTreeColumn& column : list.columns) size = std::max(size, column.cells.front().size);
   made.base = base;
@@ -327,12 +334,23 @@ bool isWithinSentence(const VNKNode& card) {
   });
 }
 
+// Whether signs such as "->" are words of their cell. Bullets begin one.
+bool isOfWords(const VNKNode& sign, const VNKNode& row) {
+  const istr letters = vnkTextGetLetters(sign);
+  if (!sign.tagged.cell) return false;
+  if (!letters.empty() && letters.front() <= u'~' && !dkTLIsLabel(letters)) return true;
+  return std::ranges::any_of(vnkNodeGetTexts(row), [&sign](const VNKNode* text) {
+    return text->tagged.cell == sign.tagged.cell && vnkTextSays(*text) && text->box.left < sign.box.left;
+  });
+}
+
 // What is drawn for a row, and its signs. Its words are typed anew.
 std::vector<DKVisual*> findLooks(const VNKNode& row) {
   const std::vector<VNKTreeColumn> columns = vnkRowGetList(row).columns;
   std::vector<DKVisual*> looks;
   vnkNodeForEach(row, [&](const VNKNode& node) {
-    if (isWithinSentence(node)) return;
+    if (isWithinSentence(node) || (node.kind == VNKNodeKind::Text && !vnkTextSays(node) && isOfWords(node, row)))
+      return;
     const auto isHere = [&node](const VNKTreeColumn& column) {
       return column.left < node.box.right && column.right > node.box.left;
     };
@@ -547,7 +565,9 @@ class Addition {
     base_ = like_ == row_ ? vnkNodeGetBase(end, false) - pitch : vnkNodeGetBase(*like_, true);
     addLooks(*model_, vnkNodeGetBase(*model_, true) - base_, lower);
     const auto isRule = [&kids](std::size_t at) { return at < kids.size() && vnkIsLevelRule(*kids[at]); };
-    const bool joined = place > 0 && vnkNodeIsLike(*row_, *kids[place - 1]);  // then a line below ends the list
+    const bool joined =  // then a line below ends the list
+        place > 0 && (vnkNodeIsLike(*row_, *kids[place - 1]) ||
+                      std::ranges::find(list.rows, kids[place - 1].get()) != list.rows.end());
     const VNKNode* rule = nullptr;
     if (isRule(place + 1) && !joined)
       rule = kids[place + 1].get();

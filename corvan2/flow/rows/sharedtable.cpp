@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <deque>
 #include <functional>
 
 #include "corvan2/flow/frames/beginedit.h"
@@ -12,6 +13,7 @@
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/readpage.h"
+#include "corvan2/page/tables/taggedtables.h"
 #include "corvan2/page/tree/pagetree.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
@@ -29,6 +31,7 @@ constexpr std::array kSides{VNKSide::Left, VNKSide::Right, VNKSide::Centre};
 struct Part {
   DKPage* page = nullptr;
   std::shared_ptr<const VNKPage> reading = vnkPageRead(page);
+  std::vector<VNKGrid> grids = reading->grids;
   const VNKGrid* grid = nullptr;
   VNKPageTags tags = {};
   std::vector<VNKDrawn> drawn = {};
@@ -50,8 +53,12 @@ class TableReader {
 
   /// False where no table is.
   bool Run() {
-    for (const VNKGrid& grid : own().reading->grids)
-      if (isLevel(own(), grid) && findColumns(own(), grid, story_.lines.front())) parts_.front().grid = &grid;
+    findGrid();
+    byTags_ = !own().grid && vnkDocIsFromBrowser(own().page->doc);
+    if (byTags_) {
+      parts_.front().grids = vnkPageFindTagged(*own().reading, true);
+      findGrid();
+    }
     if (!own().grid || own().grid->columns.size() < 3) return false;
     parts_.front().Read();
     findOtherPages();
@@ -74,11 +81,16 @@ class TableReader {
     return dkMatrixIsIdentity(part.reading->turns[grid.turn]);
   }
 
+  void findGrid() {
+    for (const VNKGrid& grid : own().grids)
+      if (isLevel(own(), grid) && findColumns(own(), grid, story_.lines.front())) parts_.front().grid = &grid;
+  }
+
   // The element of a table whose texts stand in a grid; nullptr where nothing says so.
   static const DKDict* findElement(const Part& part, const VNKGrid& grid) {
     for (const auto& [visual, elements] : part.tags)
       if (DKTagTable found;
-          rectHasPoint(grid.box, rectCentre(visual->bbox)) && dkTagFindTable(part.page->doc, elements.back(), found))
+          rectHasPoint(grid.box, rectCentre(visual->bbox)) && vnkTagFindCell(part.page->doc, elements.back(), found))
         return found.table;
     return nullptr;
   }
@@ -88,16 +100,19 @@ class TableReader {
     constexpr int kMost = 12;  // on each side; longer tables would take too long for a key
     DKDoc* doc = own().page->doc;
     const DKDict* element = vnkDocIsFromBrowser(doc) ? findElement(own(), *own().grid) : nullptr;
+    static const DKName kTable = dkNameCreate("Table");
     tagged_ = element != nullptr;
+    named_ = element && dkTagIs(doc, element, kTable);
     const int page = dkDocFindPage(doc, own().page->ref);
     for (const int step : {-1, 1})
       for (int i = 1; element && i <= kMost; ++i) {
         DKPage* next = dkDocGetPage(doc, page + step * i);
         if (!next) break;
         Part part{.page = next};
-        if (part.reading->grids.empty()) break;
+        if (byTags_) part.grids = vnkPageFindTagged(*part.reading, true);
+        if (part.grids.empty()) break;
         part.Read();
-        for (const VNKGrid& grid : part.reading->grids)
+        for (const VNKGrid& grid : part.grids)
           if (isLevel(part, grid) && grid.columns.size() == own().grid->columns.size() &&
               findElement(part, grid) == element)
             part.grid = &grid;
@@ -201,12 +216,30 @@ class TableReader {
       const Rect& box = each.box;
       if (each.visual->kind != DKVisualKind::Path || box.height() > kHigh * size || box.height() < size / 2 ||
           box.bottom > line.y || box.top < line.y || box.left < left - kWhite * size ||
-          (box.right > right + kWhite * size && !isOfWords(part, box)) || box.width() < size / 2)
+          (box.right > right + kWhite * size && !isOfWords(part, box)) || box.width() < size / 2 ||
+          isOfColumn(part, box))
         continue;
       part.words.push_back(box);
       cell.before = std::max(cell.before, left - box.left);
       cell.behind = std::max(cell.behind, std::min(box.right - right, kWhite * size));
     }
+  }
+
+  // Whether a ground is as wide as those above and below it, though their words are shorter: it belongs to its cell.
+  static bool isOfColumn(const Part& part, const Rect& ground) {
+    constexpr std::ptrdiff_t kLeast = 2;  // the one of a new row waits for its words
+    constexpr double kShorter = 1.5;      // ems
+    const auto isShort = [&](const VNKDrawn& each) {
+      const Rect& box = each.box;
+      if (std::fabs(box.left - ground.left) > kVNKExactly || std::fabs(box.right - ground.right) > kVNKExactly)
+        return false;
+      double right = -HUGE_VAL, size = 0;
+      for (const VNKLine& line : part.reading->lines)
+        if (rectHasPoint(box, {line.left + 1, line.base + 1}) && line.right > right)
+          right = line.right, size = line.size;
+      return size > 0 && box.right - right > kShorter * size;
+    };
+    return std::ranges::count_if(part.drawn, isShort) >= kLeast;
   }
 
   static bool isOfWords(const Part& part, const Rect& drawn) {
@@ -261,7 +294,7 @@ class TableReader {
           rule.right < right_ && !isOfWords(own(), rule))
         walls_.push_back(rectCentre(rule).x);
     mostWhite_ = kMost * static_cast<double>(story_.lines.front().size);
-    if (std::isinf(box.left) && std::isinf(box.right)) return findUnseenEdges();
+    if (std::isinf(box.left) || std::isinf(box.right)) return findUnseenEdges();
     return std::min(left_ - box.left, box.right - right_) < mostWhite_ && box.width() < own().page->cropBox.width();
   }
 
@@ -277,7 +310,8 @@ class TableReader {
     const double white = lefts[1] - rights[0];
     bool even = white >= 0 && white <= mostWhite_;
     for (std::size_t i = 1; i < lefts.size(); ++i) even &= std::fabs(lefts[i] - rights[i - 1] - white) < kPixel;
-    if (!even) return tagged_ && spreadOut(lefts);
+    const bool seen = !std::isinf(table_.box.left) || !std::isinf(table_.box.right);
+    if (!even) return named_ && !seen && spreadOut(lefts);
     table_.box.left = left_ - white / 2;
     table_.box.right = right_ + white / 2;
     return fits_ = true;
@@ -637,9 +671,11 @@ class TableReader {
   const DKTLStory& story_;
   const VNKSharedTable* last_;
   VNKSharedTable& table_;
-  std::vector<Part> parts_;      ///< that of the text first
+  std::deque<Part> parts_;       ///< that of the text first
+  bool byTags_ = false;          ///< nobody would see it without these
   double left_ = 0, right_ = 0;  ///< of all its texts
   bool tagged_ = false;          ///< the tags of a browser's print say that it is a table
+  bool named_ = false;           ///< and it does more than to lay out a page
   bool fits_ = false;            ///< no column is wider than its texts
   double mostWhite_ = 0;         ///< beside the texts of a cell
   std::vector<double> walls_;    ///< upright lines in it

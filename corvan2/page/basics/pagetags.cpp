@@ -1,7 +1,10 @@
 #include "corvan2/page/basics/pagetags.h"
 
 #include <algorithm>
+#include <map>
+#include <utility>
 
+#include "dkd/document/dkdoc.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dktag.h"
 #include "dkd/object/dknames.h"
@@ -35,6 +38,43 @@ VNKPageTags vnkPageReadTags(DKPage* page) {
 
 static constexpr int kDeepest = 100;
 
+// How many boxes stand beside each other in an element, each with texts or boxes of its own; 0 where text does.
+static std::size_t countBoxes(DKDoc* doc, const DKDict* row) {
+  const auto isElement = [](const DKObj& kid) { return dkTagLeafGetMCID(kid) < 0 && kid.asDict(); };
+  std::size_t boxes = 0;
+  for (const DKObj& kid : dkTagGetKids(doc, row)) {
+    if (!isElement(kid)) continue;
+    if (std::ranges::none_of(dkTagGetKids(doc, kid.asDict()), isElement)) return 0;
+    ++boxes;
+  }
+  return boxes;
+}
+
+// Whether an element without a name has rows, and several of them have so many boxes.
+static bool hasRows(DKDoc* doc, const DKDict* table, std::size_t boxes) {
+  struct Known {
+    std::map<std::pair<const DKDict*, std::size_t>, bool> tables;
+  };
+  const auto [known, isNew] = dkDocCache<Known>(doc).tables.try_emplace({table, boxes}, false);
+  if (!isNew) return known->second;
+  int rows = 0;
+  for (const DKObj& kid : dkTagGetKids(doc, table)) {
+    if (dkTagLeafGetMCID(kid) < 0 && kid.asDict()) rows += countBoxes(doc, kid.asDict()) == boxes;
+    if (rows > 1) break;
+  }
+  return known->second = rows > 1;
+}
+
+static bool isUnnamedCell(DKDoc* doc, const DKDict* element) {
+  static const DKName kUnnamed = dkNameCreate("NonStruct");
+  const DKDict* row = dkDictGetDict(element, DKN.P);
+  const DKDict* table = row ? dkDictGetDict(row, DKN.P) : nullptr;
+  if (!table || dkTagGetName(element) != kUnnamed || dkTagGetName(row) != kUnnamed || dkTagGetName(table) != kUnnamed)
+    return false;
+  const std::size_t boxes = countBoxes(doc, row);
+  return boxes > 1 && hasRows(doc, table, boxes);
+}
+
 static bool isBlock(DKDoc* doc, const DKDict* element) {
   static const std::vector<DKName> kBlocks = [] {
     std::vector<DKName> names;
@@ -42,7 +82,8 @@ static bool isBlock(DKDoc* doc, const DKDict* element) {
       names.push_back(dkNameCreate(name));
     return names;
   }();
-  return std::ranges::any_of(kBlocks, [&](DKName name) { return dkTagIs(doc, element, name); });
+  return std::ranges::any_of(kBlocks, [&](DKName name) { return dkTagIs(doc, element, name); }) ||
+         isUnnamedCell(doc, element);
 }
 
 const DKDict* vnkTagFindBlock(DKDoc* doc, const DKDict* element) {
@@ -56,4 +97,17 @@ bool vnkTagsAreBeside(DKDoc* doc, const DKDict* text, const DKDict* next) {
   const DKDict *own = vnkTagFindBlock(doc, text), *other = vnkTagFindBlock(doc, next);
   const auto isItem = [&](const DKDict* block) { return block && dkTagIs(doc, block, kItem); };
   return own != other && !isItem(own) && !isItem(other);
+}
+
+bool vnkTagFindCell(DKDoc* doc, const DKDict* element, DKTagTable& found) {
+  if (dkTagFindTable(doc, element, found)) return true;
+  found = {};
+  for (int i = 0; element && i < kDeepest; ++i, element = dkDictGetDict(element, DKN.P))
+    if (isUnnamedCell(doc, element)) {
+      found.cell = element;
+      found.row = dkDictGetDict(element, DKN.P);
+      found.table = dkDictGetDict(found.row, DKN.P);
+      return true;
+    }
+  return false;
 }

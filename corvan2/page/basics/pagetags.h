@@ -7,6 +7,7 @@
 struct DKDict;
 struct DKDoc;
 struct DKPage;
+struct DKTagTable;
 struct DKVisual;
 
 /// The elements of each of them, from the outer one to that which it belongs to. Nothing for documents without tags.
@@ -18,3 +19,6 @@ const DKDict* vnkTagFindBlock(DKDoc* doc, const DKDict* element);
 /// Whether two texts that a browser has put on one line stand beside each other in boxes of their own. The sign of an
 /// item stands before its first paragraph, and items may follow each other in a line.
 bool vnkTagsAreBeside(DKDoc* doc, const DKDict* text, const DKDict* next);
+/// The cell of a table around an element. A browser names no tables that only lay out a page, but these have rows with
+/// as many boxes as each other, too.
+bool vnkTagFindCell(DKDoc* doc, const DKDict* element, DKTagTable& found);

@@ -105,11 +105,18 @@ class TagReader {
     for (const DKObj& kid : dkTagGetKids(doc_, element)) {
       const DKDict* each = elementOf(kid);
       if (!each || rows.size() > kMostRows) continue;
-      if (dkTagIs(doc_, each, kRow) || (element == table_ && isUnnamedRow(doc_, table_, each)))
+      if (dkTagIs(doc_, each, kRow) || (element == table_ && (isUnnamedRow(doc_, table_, each) || hasCells(each))))
         rows.push_back(each);
       else if (depth < kDeepest && !dkTagIs(doc_, each, kTable))
         findRows(each, rows, depth + 1);
     }
+  }
+
+  // Of a table that has no name itself.
+  bool hasCells(const DKDict* row) const {
+    return !dkTagIs(doc_, table_, kTable) && std::ranges::any_of(dkTagGetKids(doc_, row), [this](const DKObj& kid) {
+      return texts_.contains(elementOf(kid));
+    });
   }
 
   // Rows of other pages are left out.
@@ -218,7 +225,7 @@ class TagReader {
 
 }  // namespace
 
-std::vector<VNKGrid> vnkPageFindTagged(const VNKPage& page) {
+std::vector<VNKGrid> vnkPageFindTagged(const VNKPage& page, bool unnamed) {
   std::vector<VNKGrid> grids;
   const auto tags = vnkPageReadTags(page.page);
   if (tags.empty()) return grids;
@@ -228,7 +235,8 @@ std::vector<VNKGrid> vnkPageFindTagged(const VNKPage& page) {
     const auto tag = word.blank ? tags.end() : tags.find(word.text);
     if (tag == tags.end()) continue;
     const auto [place, isNew] = known.try_emplace(tag->second.back());
-    if (isNew && !dkTagFindTable(page.page->doc, tag->second.back(), place->second)) {
+    const auto find = unnamed ? vnkTagFindCell : dkTagFindTable;
+    if (isNew && !find(page.page->doc, tag->second.back(), place->second)) {
       place->second = {};
       if (!findUnnamed(page.page->doc, tag->second.back(), place->second)) place->second = {};
     }

@@ -7,5 +7,6 @@
 
 struct VNKPage;
 
-/// Those of a page with their cells, as far as what is tagged stands where a table has it.
-std::vector<VNKGrid> vnkPageFindTagged(const VNKPage& page);
+/// Those of a page with their cells, as far as what is tagged stands where a table has it. `unnamed`: also those that
+/// only lay out a page.
+std::vector<VNKGrid> vnkPageFindTagged(const VNKPage& page, bool unnamed = false);

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "corvan2/page/tree/ruledtables.h"
+#include "dkd/document/dktag.h"
 #include "dkd/visual/dkvisual.h"
 
 constexpr double kVNKLettersUp = 0.8, kVNKLettersDown = 0.22;  ///< ems that letters reach from their baseline
@@ -37,6 +38,7 @@ struct VNKNode {
   int first = INT_MAX, last = -1;              ///< when its texts are drawn; the last one is -1 without any
   double base = 0, size = 0;                   ///< of a text
   bool beginsCell = false;                     ///< of a text: it does, though little white may be before it
+  DKTagTable tagged = {};                      ///< of a text: the cell that the tags of a browser's print tell
   std::vector<DKVisual*> visuals;              ///< with lines under its words, or all borders of a card
   std::vector<DKVisual*> blanks;               ///< of a text: they are texts of their own, and go along with it
   std::vector<std::unique_ptr<VNKNode>> kids;  ///< from top to bottom, or from left to right

@@ -3,10 +3,14 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <map>
 #include <numbers>
+#include <set>
 #include <tuple>
+#include <unordered_map>
 #include <utility>
 
+#include "corvan2/page/basics/pagetags.h"
 #include "corvan2/page/basics/rules.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/font/dkfontface.h"
@@ -109,6 +113,7 @@ bool isBlankOf(const Piece& blank, const Piece& words) {
 bool isOnePiece(const Piece& one, const Piece& other, bool inTurn, const std::vector<Rect>& rules, const Ends& ends) {
   constexpr double kLevel = 0.15, kRaised = 0.6, kTight = 0.2;  // ems; the last: between a letter and its exponent
   const VNKNode &a = *one.node, &b = *other.node;
+  if (a.tagged.cell && b.tagged.cell && a.tagged.cell != b.tagged.cell) return false;
   const double size = std::max(a.size, b.size), off = std::fabs(one.level - other.level);
   if (one.way != other.way || off > kRaised * size) return false;
   const auto& [high, low] = one.level > other.level ? std::tie(one, other) : std::tie(other, one);
@@ -176,12 +181,39 @@ void joinHints(std::vector<Piece>& pieces) {
   std::erase_if(pieces, [](const Piece& piece) { return !piece.node; });
 }
 
+// Boxes of a narrow page stand below each other, though their tags are those of rows with several cells.
+void forgetStacked(std::vector<std::unique_ptr<VNKNode>>& nodes) {
+  std::map<const DKDict*, std::map<const DKDict*, std::pair<double, double>>> rows;  // how wide the texts of cells are
+  for (const auto& node : nodes) {
+    if (!node->tagged.cell) continue;
+    const Rect& box = node->box;
+    const auto [cell, isNew] = rows[node->tagged.row].try_emplace(node->tagged.cell, box.left, box.right);
+    if (!isNew) cell->second = {std::min(cell->second.first, box.left), std::max(cell->second.second, box.right)};
+  }
+  std::set<const DKDict*> stacked;
+  for (const auto& [row, cells] : rows)
+    for (auto cell = cells.begin(); cell != cells.end(); ++cell)
+      for (auto other = std::next(cell); other != cells.end(); ++other)
+        if (cell->second.first < other->second.second && other->second.first < cell->second.second) stacked.insert(row);
+  for (const auto& node : nodes)
+    if (stacked.contains(node->tagged.row)) node->tagged = {};
+}
+
 }  // namespace
 
 std::vector<std::unique_ptr<VNKNode>> vnkPageReadPieces(DKPage* page, const std::vector<Rect>& rules,
                                                         const DKMatrix& upright, bool isFromBrowser) {
   std::vector<Piece> drawn, pieces;
   const DKGroup* root = dkPageGetContent(page)->root;
+  const VNKPageTags tags = isFromBrowser ? vnkPageReadTags(page) : VNKPageTags();
+  std::unordered_map<const DKDict*, DKTagTable> cells;  // around elements
+  const auto findCell = [&](const DKVisual* text) {
+    const auto tag = tags.find(text);
+    if (tag == tags.end()) return DKTagTable();
+    const auto [known, isNew] = cells.try_emplace(tag->second.back());
+    if (isNew && !vnkTagFindCell(page->doc, tag->second.back(), known->second)) known->second = {};
+    return known->second;
+  };
   DKVisual* shadow = nullptr;  // of the next words
   // Where letters are drawn one by one, blanks are, too. Left behind, they would part the words that come there.
   std::vector<std::pair<Piece, DKVisual*>> blanks;  // that may belong to the next words
@@ -199,6 +231,7 @@ std::vector<std::unique_ptr<VNKNode>> vnkPageReadPieces(DKPage* page, const std:
       continue;
     }
     piece.node->first = static_cast<int>(drawn.size());
+    piece.node->tagged = findCell(each);
     piece.node->visuals.push_back(each);
     if (shadow) piece.node->visuals.push_back(std::exchange(shadow, nullptr));
     for (const auto& [blank, text] : blanks)
@@ -226,5 +259,6 @@ std::vector<std::unique_ptr<VNKNode>> vnkPageReadPieces(DKPage* page, const std:
     piece.node->beginsCell = !piece.before && beginsCell(piece, ends);
     nodes.push_back(std::move(piece.node));
   }
+  forgetStacked(nodes);
   return nodes;
 }

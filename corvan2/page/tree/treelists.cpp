@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "corvan2/page/tree/nodeslike.h"
+#include "dkd/document/dktag.h"
 #include "dkd/layout/dkfigures.h"
 #include "dkd/visual/dktextchars.h"
 #include "global/ichartype.h"
@@ -22,6 +23,30 @@ Rect findWords(const VNKNode& text) {
           box.left = std::min(box.left, dkPointTransform(c.pen, c.matrix).x);
       });
   return box;
+}
+
+// Whether two texts are, as far as the tags of their page tell.
+std::optional<bool> areInOneCell(const VNKNode& text, const VNKNode& other) {
+  if (!text.tagged.cell || !other.tagged.cell) return {};
+  return text.tagged.cell == other.tagged.cell;
+}
+
+// The row of a tagged table that has all texts of a node; nullptr without any.
+const DKDict* findTaggedRow(const VNKNode& node) {
+  const std::vector<const VNKNode*> texts = vnkNodeGetTexts(node);
+  const DKDict* row = texts.empty() ? nullptr : texts.front()->tagged.row;
+  return std::ranges::all_of(texts, [row](const VNKNode* text) { return text->tagged.row == row; }) ? row : nullptr;
+}
+
+// Whether two nodes are rows of one table, and neither of them names its columns alone.
+bool areTaggedRows(const VNKNode& row, const VNKNode& other) {
+  static const DKName kHead = dkNameCreate("TH");
+  const DKDict *own = findTaggedRow(row), *its = findTaggedRow(other);
+  if (!own || !its || own == its) return false;
+  const std::vector<const VNKNode*> texts = vnkNodeGetTexts(row), others = vnkNodeGetTexts(other);
+  const auto isHead = [](const VNKNode* text) { return dkTagGetName(text->tagged.cell) == kHead; };
+  return texts.front()->tagged.table == others.front()->tagged.table &&
+         std::ranges::all_of(texts, isHead) == std::ranges::all_of(others, isHead);
 }
 
 // Those of a row from left to right. Some may have several lines.
@@ -43,9 +68,10 @@ std::vector<VNKTreeCell> readCells(const VNKNode& row) {
         !cells.empty() && text->beginsCell && std::fabs(text->base - cells.back().base) < kLevel * size;
     const double white = (isApart ? kTight : kWhite) * size;
     // Lines of program text are indented.
-    const bool isBelow = !cells.empty() && text->up != &row && text->up->kind == VNKNodeKind::Stack &&
-                         text->up == cells.back().text->up;
-    if (cells.empty() || (!isBelow && (behindSign || text->box.left - cells.back().box.right >= white))) {
+    const bool isBelow =
+        !cells.empty() && text->up != &row && text->up->kind == VNKNodeKind::Stack && text->up == cells.back().text->up;
+    const std::optional<bool> told = cells.empty() ? std::nullopt : areInOneCell(*cells.back().text, *text);
+    if (cells.empty() || !told.value_or(isBelow || (!behindSign && text->box.left - cells.back().box.right < white))) {
       cells.push_back({findWords(*text), text->base, text->size, text});
       continue;
     }
@@ -82,6 +108,7 @@ const VNKNode* findNext(const VNKNode& row, bool below) {
   for (std::size_t i = place; below ? ++i < kids.size() : i-- > 0;) {
     if (!kids[i]->HasText() && !vnkIsLevelRule(*kids[i])) return nullptr;
     if (!kids[i]->HasText()) continue;
+    if (areTaggedRows(row, *kids[i])) return kids[i].get();
     if (vnkNodeIsLike(row, *kids[i])) {
       if (!text) return kids[i].get();
       const std::size_t above = std::min(place, i);
@@ -179,8 +206,10 @@ void addRows(const VNKNode& row, bool below, std::vector<const VNKNode*>& rows) 
   constexpr double kMore = 1.5, kLeast = 0.6;  // times; ems
   const double size = vnkNodeGetTexts(row).front()->size;
   for (const VNKNode *last = &row, *next = findNext(row, below); next; last = next, next = findNext(*next, below)) {
-    if (haveOtherColumns(*last, *next)) return;
-    if (rows.size() > 1 && whiteBetween(*last, *next) > kMore * whiteBetween(*rows[0], *rows[1]) + kLeast * size)
+    const bool told = areTaggedRows(*last, *next);
+    if (!told && haveOtherColumns(*last, *next)) return;
+    if (!told && rows.size() > 1 &&
+        whiteBetween(*last, *next) > kMore * whiteBetween(*rows[0], *rows[1]) + kLeast * size)
       return;
     rows.push_back(next);
   }
@@ -263,6 +292,10 @@ const VNKNode* vnkNodeFindRow(const VNKNode& text, bool signs) {
     if (node->up->kind != VNKNodeKind::Stack) continue;
     const std::ptrdiff_t words = countWords(*node);
     if (words > 1 && vnkRowFindItems(*node)) return node;
+    for (const bool below : {true, false})
+      if (const VNKNode* next = findNext(*node, below);
+          next && areTaggedRows(*node, *next) && std::max(words, countWords(*next)) > 1)
+        return node;
     if (words == 0 || (words == 1 && !isDrawnFor(*node, signs) && !isParted(*node))) continue;
     if (words == 2 && !hasLine(*node)) return nullptr;  // perhaps texts beside each other
     for (const bool below : {true, false})

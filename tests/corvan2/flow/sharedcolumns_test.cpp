@@ -214,6 +214,35 @@ TEST(SharedColumns, TwoColumnsWithoutLinesKeepTheWidthOfTheirTable) {
   EXPECT_NEAR(boxOf(page, u"iron").left, boxOf(page, u"clay").left, 0.1);
 }
 
+// A browser gives tables that only lay out a page no names.
+TEST(SharedColumns, UnnamedTablesShareTheirWidth) {
+  constexpr std::array kTexts{"Bolt", "iron", "Cracker", "for nuts", "Oar", "ash"};
+  std::string content, cells, leaves;
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Add("<</S/NonStruct/K[6 0 R 7 0 R 8 0 R]>>");
+  for (int row = 0; row < 3; ++row) {
+    const int cell = 9 + 4 * row;
+    pdf.Add("<</S/NonStruct/P 5 0 R/K[" + std::to_string(cell) + " 0 R " + std::to_string(cell + 2) + " 0 R]>>");
+  }
+  for (int i = 0; i < std::ssize(kTexts); ++i) {
+    const std::string own = std::to_string(9 + 2 * i) + " 0 R", text = std::to_string(10 + 2 * i) + " 0 R";
+    pdf.Add("<</S/NonStruct/P " + std::to_string(6 + i / 2) + " 0 R/K " + text + ">>");
+    pdf.Add("<</S/NonStruct/P " + own + "/K " + std::to_string(i) + ">>");
+    leaves += text + " ";
+    content += "/NonStruct <</MCID " + std::to_string(i) + ">> BDC BT /F 5 Tf " + (i % 2 == 0 ? "12 " : "35 ") +
+               std::to_string(86 - 9 * (i / 2)) + " Td (" + kTexts[static_cast<std::size_t>(i)] + ") Tj ET EMC ";
+  }
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/StructTreeRoot<</K 5 0 R/ParentTree<</Nums[0[" + leaves + "]]>>>>>>");
+  pdf.Replace(3,
+              std::string("<</Type/Page/Parent 2 0 R/Contents 4 0 R/StructParents 0/Resources<<") + kCourier + ">>>>");
+  pdf.Replace(4, "<</Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream");
+  EditedPage page(pdf);
+  dkDocSetInfo(page.doc(), "Producer", u"Skia/PDF m150");
+  Typed(page, u"Bolt").Type(u" of steel");
+  EXPECT_NEAR(boxOf(page, u"iron").left, 12 + 13 * kLetter + 2, 0.3);
+  EXPECT_NEAR(boxOf(page, u"for").left, boxOf(page, u"iron").left, 0.1);
+}
+
 TEST(SharedColumns, GroundsAroundWordsNeedTheirWhite) {
   const double edge = 10 + 102 * 22 / 47.0;  // the columns need 22 and 25 points
   const auto textAt = [](double x, int y, const char* text) {

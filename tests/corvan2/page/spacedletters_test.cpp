@@ -72,5 +72,5 @@ TEST(SpacedLetters, StandBelowTheirLikeWithinWords) {
     std::string line = drawn("MUTUAL", 0.002);
     content += line.replace(line.find(" 50 Td"), 6, " " + std::to_string(20 + 14 * row) + " Td") + " ";
   }
-  EXPECT_EQ(read(EditedPage(PdfBuilder::Page(content, kFonts)).page()), "MUTUAL MUTUAL MUTUAL MUTUAL MUTUAL\n");
+  EXPECT_EQ(read(EditedPage(PdfBuilder::Page(content, kFonts)).page()), "MUTUAL MUTUAL MUTUAL MUTUAL MUTUAL");
 }
