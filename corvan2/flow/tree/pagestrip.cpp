@@ -235,18 +235,19 @@ bool VNKPageStrip::Flows() const {
   return false;
 }
 
-const DKVisual* VNKPageStrip::FindNext(const DKPage* page) const {
+const DKVisual* VNKPageStrip::FindNext(const DKPage* page, const VNKStripThing* above) const {
   const DKVisual* next = nullptr;
   double at = HUGE_VAL;
   for (std::size_t i = 0; i < things_.size(); ++i) {
     const VNKStripThing& thing = things_[i];
     const VNKStripItem& item = items_[i];
     if (thing.kind != VNKStripKind::Line || item.line || thing.page != item.page || thing.from >= at ||
-        pages()[item.page].page != page)
+        pages()[item.page].page != page || (above && (thing.left > above->right || thing.right < above->left)))
       continue;
     next = item.node->visuals.front();
     at = thing.from;
   }
+  if (!next && above) return FindNext(page);
   while (next && next->parent && next->parent->parent) next = next->parent;
   return next;
 }

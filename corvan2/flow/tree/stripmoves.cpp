@@ -190,7 +190,7 @@ class Mover {
 
   // What comes from the pages before is drawn before all that was there, as it is read.
   const DKVisual* findAbove(std::size_t i) const {
-    return thing(i).page > item(i).page ? strip_.FindNext(page(thing(i).page)) : nullptr;
+    return thing(i).page > item(i).page ? strip_.FindNext(page(thing(i).page), &thing(i)) : nullptr;
   }
 
   void moveWhole(std::size_t i) {
@@ -300,7 +300,7 @@ class Mover {
   void moveGround(std::size_t i) {
     const VNKStripThing& ground = thing(i);
     std::vector<VNKStripItem::Piece> pieces = item(i).pieces;
-    if (findForm(pieces.front().visual) && isMoved(strip_, i)) return moveWhole(i);
+    if (findForm(pieces.front().visual) && isMoved(strip_, i) && pieces.size() == 1) return moveWhole(i);
     const auto placeOn = [&](int number, const VNKStripItem::Piece& piece) {
       const Rect& was = piece.box;
       const double top = strip_.pages().TopOf(number), end = strip_.pages().FootOf(number);
@@ -335,8 +335,10 @@ class Mover {
       }
     }
     for (const VNKStripItem::Piece& piece : pieces)
-      if (isNeeded(piece.page))
-        reshape(page(piece.page), piece.visual, piece.box, placeOn(piece.page, piece));
+      if (DKGroup* form = findForm(piece.visual); form && !forms_.insert(form).second)
+        continue;
+      else if (isNeeded(piece.page))
+        reshape(page(piece.page), form ? form : piece.visual, piece.box, placeOn(piece.page, piece));
       else
         remove(page(piece.page), piece.visual);
   }
@@ -418,34 +420,43 @@ static bool canMakePages(const VNKPageStrip& strip) {
   return known;
 }
 
-// Whether all that is in forms goes with them, or none of it.
+// Whether all that is in forms goes with them, or none of it. Those of a ground that a page has cut get longer or lower
+// with that, and so does all else that is drawn in them, such as round corners.
 static bool keepsForms(const VNKPageStrip& strip, const std::unordered_set<const DKVisual*>& own) {
   struct Way {
-    int from, to;
+    int pages;
     double down;
+    bool asHigh, text;
   };
-  std::unordered_map<const DKGroup*, Way> forms;
+  std::unordered_map<const DKGroup*, std::vector<Way>> forms;
+  std::unordered_set<const DKGroup*> cut;
   for (std::size_t i = 0; i < strip.things().size(); ++i) {
     const VNKStripItem& item = strip.items()[i];
     const VNKStripThing& thing = strip.things()[i];
+    const std::vector<VNKStripItem::Piece>& pieces = item.pieces;
     if (item.line) continue;
-    const bool moves = isMoved(strip, i);
-    const Way way{item.page, thing.page, moves ? thing.at - item.at : 0};
-    const bool asHigh = item.pieces.empty() || thing.kind != VNKStripKind::Ground ||
-                        (item.pieces.size() == 1 && thing.last == thing.page &&
-                         std::fabs(thing.end - thing.at - item.pieces.front().box.height()) < kLeast);
-    for (const DKVisual* each : item.node->visuals) {
-      const DKGroup* form = own.contains(each) ? nullptr : findForm(each);
-      if (!form) continue;
-      const Way& first = forms.try_emplace(form, way).first->second;
-      if ((moves && !asHigh) || first.from != way.from || first.to != way.to ||
-          std::fabs(first.down - way.down) > kLeast)
-        return false;
+    if (pieces.size() > 1 && thing.page == pieces.front().page && thing.last == pieces.back().page) {
+      for (const VNKStripItem::Piece& piece : pieces) cut.insert(findForm(piece.visual));
+      continue;
     }
+    const double down = isMoved(strip, i) ? thing.at - item.at : 0;
+    const bool asHigh = pieces.empty() || thing.kind != VNKStripKind::Ground ||
+                        (pieces.size() == 1 && thing.last == thing.page &&
+                         std::fabs(thing.end - thing.at - pieces.front().box.height()) < kLeast);
+    for (const DKVisual* each : pieces.empty() ? item.node->visuals : std::vector{pieces.front().visual})
+      if (const DKGroup* form = own.contains(each) ? nullptr : findForm(each))
+        forms[form].push_back(
+            {thing.page - item.page, down, asHigh || !isMoved(strip, i), each->kind != DKVisualKind::Path});
   }
-  return std::ranges::none_of(own, [&forms](const DKVisual* each) {
-    const auto form = forms.find(findForm(each));
-    return form != forms.end() && (form->second.from != form->second.to || form->second.down != 0);
+  return std::ranges::all_of(forms, [&](const auto& form) {
+    const std::vector<Way>& ways = form.second;
+    const auto goesAlong = [&](const Way& way) {
+      return way.asHigh && way.pages == ways.front().pages && std::fabs(way.down - ways.front().down) < kLeast;
+    };
+    const auto isOwn = [&form](const DKVisual* each) { return findForm(each) == form.first; };
+    if (cut.contains(form.first)) return std::ranges::none_of(ways, &Way::text) && std::ranges::none_of(own, isOwn);
+    const bool stays = ways.front().pages == 0 && ways.front().down == 0;
+    return std::ranges::all_of(ways, goesAlong) && (stays || std::ranges::none_of(own, isOwn));
   });
 }
 

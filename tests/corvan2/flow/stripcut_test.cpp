@@ -477,6 +477,40 @@ TEST(StripCut, AMenuAtTheSideOfAWindowKeepsItsWhiteAtTheFootOfThePage) {
   EXPECT_EQ(std::stoi(next.substr(3)) - std::stoi(last.substr(3)), 40);
 }
 
+// Words of cards beside each other go on to the next page on the grounds that these have there, though the second one
+// is drawn after the words of the first. Grounds that are see-through are forms.
+TEST(StripCut, CardsThatAPageCutsTakeTheirWordsAlong) {
+  const auto card = [](int left, int foot, int high, const std::string& words) {
+    const std::string x = std::to_string(left);
+    return "q 1 0 0 1 " + x + " " + std::to_string(foot) + " cm /B" + std::to_string(high) +
+           " Do Q BT /F 10 Tf 20 TL " + std::to_string(left + 10) + " " + std::to_string(foot + high - 18) + " Td " +
+           words + "ET ";
+  };
+  const std::string window = "q 28 56 539 758 re W n ",
+                    fonts = std::string(kFonts) + "/XObject<</B54 7 0 R/B40 8 0 R>>";
+  PdfBuilder pdf = letterPage(window + textOf(0, 47) + card(50, 56, 54, "(Left one) Tj T* (Left two) Tj ") +
+                                  card(300, 56, 54, "(Right one) Tj T* (Right two) Tj ") + "Q",
+                              fonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 595 842]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + fonts + ">>>>");
+  pdf.AddStream("", window + card(50, 774, 40, "(Left end) Tj ") + card(300, 774, 40, "(Right end) Tj ") + "Q");
+  for (const char* high : {"54", "40"})
+    pdf.AddStream(std::string("/Type/XObject/Subtype/Form/BBox[0 0 200 ") + high + "]/Group<</S/Transparency>>",
+                  std::string("0.9 g 0 0 200 ") + high + " re f");
+  const EditedPage edited(pdf);
+  dkDocSetInfo(edited.doc(), "Producer", u"Skia/PDF m150");
+  Typed(edited, u"103 goes").Type(kSentence);
+  ASSERT_NE(placeOf(edited.page(1), u"Right two"), "");
+  const DKGroup* root = dkPageGetContent(edited.page(1))->root;
+  bool isOnGround = false, isThere = false;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    if (each->kind == DKVisualKind::Path && !each->excluded) isOnGround |= each->bbox.left > 290;
+    const bool isText = each->kind == DKVisualKind::Text && vnkVisualGetLetters(each) == u"Righttwo";
+    isThere |= isText && isOnGround;
+  }
+  EXPECT_TRUE(isThere);
+}
+
 // A line under a link may be longer than what is seen of it.
 TEST(StripCut, ALineUnderWordsStaysAsThinAsItWas) {
   const std::string rule = "q 50 600 100 40 re W n 50 625 400 0.7 re f Q ";
