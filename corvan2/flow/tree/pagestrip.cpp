@@ -236,20 +236,21 @@ bool VNKPageStrip::Flows() const {
 }
 
 const DKVisual* VNKPageStrip::FindNext(const DKPage* page, const VNKStripThing* above) const {
-  const DKVisual* next = nullptr;
-  double at = HUGE_VAL;
+  const VNKNode *next = nullptr, *below = nullptr;
+  double at = HUGE_VAL, belowAt = HUGE_VAL;
   for (std::size_t i = 0; i < things_.size(); ++i) {
     const VNKStripThing& thing = things_[i];
     const VNKStripItem& item = items_[i];
-    if (thing.kind != VNKStripKind::Line || item.line || thing.page != item.page || thing.from >= at ||
-        pages()[item.page].page != page || (above && (thing.left > above->right || thing.right < above->left)))
+    if (thing.kind != VNKStripKind::Line || item.line || thing.page != item.page || pages()[item.page].page != page)
       continue;
-    next = item.node->visuals.front();
-    at = thing.from;
+    if (thing.from < at) next = item.node, at = thing.from;
+    if (above && thing.from < belowAt && thing.left < above->right && thing.right > above->left)
+      below = item.node, belowAt = thing.from;
   }
-  if (!next && above) return FindNext(page);
-  while (next && next->parent && next->parent->parent) next = next->parent;
-  return next;
+  if (below && below->first > next->first) next = below;
+  const DKVisual* visual = next ? next->visuals.front() : nullptr;
+  while (visual && visual->parent && visual->parent->parent) visual = visual->parent;
+  return visual;
 }
 
 bool VNKPageStrip::LeavesCover() const {

@@ -46,7 +46,7 @@ class VNKPageStrip {
   void Note(const std::vector<DKPage*>& pages) const;
   double GetBase(std::size_t thing) const;  ///< of a line, on its page
   /// What was there and is read behind all that comes to a page from those before it: an object right on its paper.
-  /// nullptr where nothing is. `above`: what comes there, if known: it stands on the ground of what is below it.
+  /// nullptr where nothing is. `above`: what comes there, if known: it stands on the ground of what is below it, too.
   const DKVisual* FindNext(const DKPage* page, const VNKStripThing* above = nullptr) const;
   /// Whether something leaves a cover or comes to it: its author ended that page, and nothing on it runs on.
   bool LeavesCover() const;

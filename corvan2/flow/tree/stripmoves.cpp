@@ -188,9 +188,10 @@ class Mover {
     return wholes;
   }
 
-  // What comes from the pages before is drawn before all that was there, as it is read.
+  // What comes from the pages before is drawn before all that was there, as it is read. Words stand on their ground.
   const DKVisual* findAbove(std::size_t i) const {
-    return thing(i).page > item(i).page ? strip_.FindNext(page(thing(i).page), &thing(i)) : nullptr;
+    const VNKStripThing* text = thing(i).kind == VNKStripKind::Line ? &thing(i) : nullptr;
+    return thing(i).page > item(i).page ? strip_.FindNext(page(thing(i).page), text) : nullptr;
   }
 
   void moveWhole(std::size_t i) {
@@ -300,7 +301,8 @@ class Mover {
   void moveGround(std::size_t i) {
     const VNKStripThing& ground = thing(i);
     std::vector<VNKStripItem::Piece> pieces = item(i).pieces;
-    if (findForm(pieces.front().visual) && isMoved(strip_, i) && pieces.size() == 1) return moveWhole(i);
+    const bool isCut = pieces.size() > 1;
+    if (!isCut && findForm(pieces.front().visual) && isMoved(strip_, i)) return moveWhole(i);
     const auto placeOn = [&](int number, const VNKStripItem::Piece& piece) {
       const Rect& was = piece.box;
       const double top = strip_.pages().TopOf(number), end = strip_.pages().FootOf(number);
@@ -335,7 +337,7 @@ class Mover {
       }
     }
     for (const VNKStripItem::Piece& piece : pieces)
-      if (DKGroup* form = findForm(piece.visual); form && !forms_.insert(form).second)
+      if (DKGroup* form = isCut ? findForm(piece.visual) : nullptr; form && !forms_.insert(form).second)
         continue;
       else if (isNeeded(piece.page))
         reshape(page(piece.page), form ? form : piece.visual, piece.box, placeOn(piece.page, piece));
