@@ -392,29 +392,13 @@ void VNKTreeMoves::lengthenFoot(const VNKNode& node, const VNKNode& row, double 
     Shift(*node.kids.back(), by);
 }
 
-// How much farther the last paragraph of a stack stands below the one above it than lines do; 0 where there is only
-// one.
-static double whiteAboveLastParagraph(const VNKNode& stack) {
-  constexpr double kMore = 1.15, kMost = 2.2;  // times the distance of its lines
-  double leading = HUGE_VAL, wide = 0;
-  for (std::size_t i = stack.kids.size(); --i > 0;) {
-    const VNKNode &text = *stack.kids[i], &above = *stack.kids[i - 1];
-    if (above.kind != VNKNodeKind::Text || !vnkNodeIsLike(above, text)) break;
-    const double pitch = above.base - text.base;
-    if (wide == 0 && pitch > kMore * leading) wide = pitch;
-    leading = std::min(leading, pitch);
-  }
-  return wide > kMore * leading && wide < kMost * leading ? wide - leading : 0;
-}
-
 // The white that the last node of a stack has below it as others of its kind do, such as people with their photos.
 // Between single lines that is their leading.
 static double whiteBelowLast(const VNKNode& stack) {
   constexpr double kHigh = 2;  // lines
   if (stack.kind != VNKNodeKind::Stack) return 0;
   const VNKNode &last = *stack.kids.back(), &above = *stack.kids[stack.kids.size() - 2];
-  if (last.kind == VNKNodeKind::Text) return whiteAboveLastParagraph(stack);
-  if (vnkNodeFindLike(last, false) != &above) return 0;
+  if (last.kind == VNKNodeKind::Text || vnkNodeFindLike(last, false) != &above) return 0;
   const bool isHigh = last.box.height() > kHigh * vnkNodeGetTexts(last).front()->box.height();
   return isHigh ? std::max(above.box.bottom - last.box.top, 0.0) : 0;
 }
