@@ -4,6 +4,7 @@
 #include <cmath>
 #include <span>
 
+#include "corvan2/page/basics/labels.h"
 #include "corvan2/page/columns/columnspeech.h"
 #include "corvan2/page/columns/vnkblock.h"
 #include "corvan2/page/lines/linefacts.h"
@@ -101,6 +102,9 @@ class Reader {
           const VNKLine& line = read_.lines[i];
           for (std::size_t at = 1; at < line.words.size(); ++at)
             if (vnkLineHasNote(read_, line, line.words[at])) signs_.push_back(&read_.words[line.words[at]]);
+          // One may have had no room behind its text.
+          const VNKWord& first = read_.words[line.words.front()];
+          if (line.words.size() == 1 && vnkIsNoteMark(vnkWordText(read_, first))) signs_.push_back(&first);
         }
   }
 
