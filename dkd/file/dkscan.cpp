@@ -316,6 +316,7 @@ DKObj DKScanner::hexString() {
     }
   }
   if (high >= 0) bytes += static_cast<char>(high * 16);
+  forgave_ |= high >= 0;  // some programs leave out half a letter
   if (at_ == end_)
     cutShort_ = forgave_ = true;
   else

@@ -1014,6 +1014,8 @@ TEST_F(Signatures, AllProgramsDrawTheSame) {
                                        {"0 0 0 0 rg 0 0 9 9 re f", "unclear"},
                                        {"0 0 9 9 re odd f", "unclear"},
                                        {"[0 0 9 9 re f] 0 d", "unclear"},
+                                       {"/X<</Y<30>>>DP", ""},
+                                       {"/X<</Y<303>>>DP", "unclear"},
                                        {"/X<</Y 0 0 9 9 re f>>DP", "unclear"}}) {
     const std::string file = PdfBuilder::Page(content).File();
     EXPECT_EQ(changedBy(file, file), where) << content;
