@@ -60,11 +60,12 @@ struct RegionInfo {
   int width, height;
   std::int64_t x, y;
   JBCombine combine;
+  bool known;  // how it is combined
 };
 
 class Decoder {
  public:
-  // Returns whether all segments were sound, and of one page.
+  // Returns whether all segments were sound, of one page, and of kinds that all programs know.
   bool Read(std::string_view data) {
     bool whole = true;
     while (!data.empty()) {
@@ -86,9 +87,11 @@ class Decoder {
     Generic = 36,
     Refinement = 40,
     PageInfo = 48,
+    EndOfPage = 49,
     EndOfStripe = 50,
     EndOfFile = 51,
-    Tables = 53
+    Tables = 53,
+    Extension = 62
   };
 
   static bool readHead(std::string_view& data, Segment& segment) {
@@ -142,7 +145,8 @@ class Decoder {
     }
     // Regions: the last two bits say whether they go onto the page.
     const int kind = segment.type & ~3;
-    if (kind != Text && kind != Halftone && kind != Generic && kind != Refinement) return true;
+    if (kind != Text && kind != Halftone && kind != Generic && kind != Refinement)
+      return segment.type == EndOfPage || (segment.type == Extension && !(reader.Number(1) & 128));
     RegionInfo info = readRegionInfo(reader);
     if (reader.failed || !fitsPage(info) || !budget_.Take(info.width, info.height)) return false;
     JBBitmap bitmap;
@@ -150,13 +154,13 @@ class Decoder {
                        : kind == Halftone ? readHalftone(segment, reader, info, bitmap)
                        : kind == Generic  ? readGeneric(segment, reader, info, bitmap)
                                           : readRefinement(segment, reader, info, bitmap);
-    if (segment.type & 3) {
-      if (grows_) growTo(info.y + bitmap.height);
-      JBPut(page_, bitmap, info.x, info.y, info.combine);
-    } else {
+    if (!(segment.type & 3)) {
       results_[segment.number].region = std::move(bitmap);
+      return false;  // few programs know these
     }
-    return whole;
+    if (grows_) growTo(info.y + bitmap.height);
+    JBPut(page_, bitmap, info.x, info.y, info.combine);
+    return whole && info.known && info.x >= 0 && info.y >= 0;
   }
 
   // ---- The page
@@ -171,7 +175,7 @@ class Decoder {
     const std::uint32_t rows = grows_ ? 0 : height;
     if (reader.failed || width == 0 || width > kLargestPage || std::int64_t{width} * rows > kLargestPage) return false;
     page_ = JBBitmap(static_cast<int>(width), static_cast<int>(rows), black_);
-    return true;
+    return !grows_;
   }
 
   // Nobody would see most of one that is much larger, or of any without a page.
@@ -189,7 +193,9 @@ class Decoder {
     info.height = static_cast<int>(std::min(reader.Number(4), kUnknown / 4));
     info.x = static_cast<std::int32_t>(reader.Number(4));
     info.y = static_cast<std::int32_t>(reader.Number(4));
-    info.combine = static_cast<JBCombine>(std::min<std::uint32_t>(reader.Number(1) & 7, 4));
+    const std::uint32_t combine = reader.Number(1) & 7, last = 4;
+    info.known = combine <= last;
+    info.combine = static_cast<JBCombine>(std::min(combine, last));
     return info;
   }
 

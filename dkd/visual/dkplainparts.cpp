@@ -20,6 +20,7 @@
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontalike.h"
+#include "dkd/font/dkfontdict.h"
 #include "dkd/form/dkannot.h"
 #include "dkd/form/dkannotborder.h"
 #include "dkd/form/dkfield.h"
@@ -257,8 +258,33 @@ bool isWholeScan(const DKStream* image, DKName filter, std::int64_t width, std::
   const std::int64_t said = dkDictGetInt(parameters, DKN.Rows);
   return isOf(DKN.K, DKType::Int) && isOf(DKN.EndOfLine, DKType::Bool) && isOf(DKN.EncodedByteAlign, DKType::Bool) &&
          isOf(DKN.EndOfBlock, DKType::Bool) && isOf(DKN.BlackIs1, DKType::Bool) && (said == 0 || said == height) &&
-         fax.columns == width && !(fax.k < 0 && fax.endOfLine) &&
+         fax.columns == width && (fax.k < 0 ? !fax.endOfLine : fax.k == 0 && !fax.byteAlign) &&
          dkFaxDecode(data.bytes, rows, static_cast<std::size_t>((width + 7) / 8 * height), fax);
+}
+
+// Whether JPEG 2000 data end where they should, and tell no other kind of colours than the picture has.
+bool isWholeJPX(std::string_view data, int channels) {
+  constexpr std::size_t kMethod = 4, kKind = 10, kMostBehind = 16;
+  const std::size_t colours = data.find("colr");
+  const bool told = colours != data.npos && colours + kKind < data.size() && data[colours + kMethod] == 1;
+  const std::string_view kinds = channels == 1 ? "\x11" : channels == 3 ? "\x10\x12" : "\x0C";  // grey; RGB, YCC; CMYK
+  return (!told || kinds.find(data[colours + kKind]) != kinds.npos) && !data.starts_with("\xFF\x4F") &&
+         data.find("\xFF\xD9", data.size() - std::min(data.size(), kMostBehind)) != data.npos;
+}
+
+// Some programs take the first width that a list tells for a letter, and others the last.
+bool tellsOneWidth(const DKArray* widths) {
+  constexpr double kSame = 1;
+  constexpr int kMost = 1 << 20;  // of all letters there can be, many times over
+  std::map<std::uint32_t, double> known;
+  int count = 0;
+  bool one = true;
+  dkFontForEachCidWidth(widths, 1, [&](std::uint32_t first, std::uint32_t last, const DKArray* from, std::size_t at) {
+    const double width = dkArrayGet(from, static_cast<std::uint32_t>(at)).asReal();
+    for (std::uint32_t cid = first; cid <= last && one; ++cid)
+      one = ++count < kMost && std::fabs(known.try_emplace(cid, width).first->second - width) <= kSame;
+  });
+  return one;
 }
 
 }  // namespace
@@ -404,6 +430,7 @@ bool DKPlainParts::isSound(const DKObj& value, std::string_view kind) {
            std::ranges::all_of(gamma, [](double each) { return each >= 0.5 && each < 4; });
   }
   if (kind == "Function") return dkFunctionIsPlain(value);
+  if (kind == "CIDFont") return tellsOneWidth(dkDictGetArray(dict, DKN.W));
   if (kind == "FontDescriptor") {
     const auto isProgram = [dict](DKName key) { return dkDictFind(dict, key) != nullptr; };
     return std::ranges::count_if(std::initializer_list<DKName>{DKN.FontFile, DKN.FontFile2, DKN.FontFile3}, isProgram) <
@@ -523,7 +550,8 @@ bool DKPlainParts::isPicture(const DKStream* image, const DKColourSpace* space) 
   if (last == DKN.JPXDecode) {  // the data have colours of their own, and some programs follow these
     const bool known = dkStreamDecode(image, data) == 0 && dkJPXReadSize(data.bytes, samples);
     const int channels = !known || colours.isNull() ? 3 : space ? static_cast<int>(space->components) : 0;
-    return known && !stencil && !mask.asArray() && samples.width == width && samples.height == height &&
+    return known && isWholeJPX(data.bytes, samples.components) && !stencil && !mask.asArray() &&
+           samples.width == width && samples.height == height &&
            (samples.components == channels || (colours.isNull() && samples.components == 1));
   }
   if (width <= 0 || height <= 0 || (!stencil && !(space && space->marks()))) return false;

@@ -121,14 +121,23 @@ TEST(JBIG2, FaxDataAreAKindOfRegion) {
   EXPECT_EQ(draw(page(8, 6) + segment(1, 38, region)), "........\n.######.\n.#....#.\n.#....#.\n.######.\n........\n");
 }
 
-// Some programs show the first one, and some the last.
-TEST(JBIG2, ASecondPageIsNotSound) {
-  const std::string region = segment(1, 38, regionInfo(8, 1) + '\1' + dkFaxEncode("\x0F", 8, -1));
-  bool whole = false;
-  EXPECT_EQ(draw(page(8, 1) + region, &whole), "####....\n");
-  EXPECT_TRUE(whole);
-  draw(page(8, 1) + region + page(8, 1), &whole);
-  EXPECT_FALSE(whole);
+// Programs make different things of a second page, of regions that begin beside it or are put onto it in unknown ways,
+// and of kinds that they have to know.
+TEST(JBIG2, WhatProgramsReadOtherwiseIsNotSound) {
+  const std::string row = '\1' + dkFaxEncode("\x0F", 8, -1), region = segment(1, 38, regionInfo(8, 1) + row);
+  std::string combined = regionInfo(8, 1);
+  combined.back() = 5;
+  for (const auto& [data, sound] : {std::pair(page(8, 1) + region, true),
+                                    {page(8, 1) + region + page(8, 1), false},
+                                    {page(8, 1) + segment(1, 38, regionInfo(8, 1, 0xFFFFFFFC) + row), false},
+                                    {page(8, 1) + segment(1, 38, combined + row), false},
+                                    {page(8, 1) + region + segment(2, 36, regionInfo(8, 1) + row), false},
+                                    {page(8, 1) + region + segment(2, 62, fromHex("20000000")), true},
+                                    {page(8, 1) + region + segment(2, 62, fromHex("80000001")), false}}) {
+    bool whole = !sound;
+    draw(data, &whole);
+    EXPECT_EQ(whole, sound) << data.size();
+  }
 }
 
 TEST(JBIG2, DataThatAskForTooMuchOrEndEarlyAreNoDanger) {

@@ -1043,7 +1043,14 @@ TEST_F(Signatures, AllProgramsDrawTheSameParts) {
   const std::string scan =
                         "/Type/XObject/Subtype/Image/Width 8/Height 2/ColorSpace/DeviceGray/BitsPerComponent 1"
                         "/Filter/CCITTFaxDecode/DecodeParms<</K -1/Columns 8",
+                    lines =
+                        "/Type/XObject/Subtype/Image/Width 8/Height 2/ColorSpace/DeviceGray/BitsPerComponent 1"
+                        "/Filter/CCITTFaxDecode/DecodeParms<</K 0/Columns 8",
                     rows = dkFaxEncode("\x0F\xF0", 8, -1);
+  const std::string wide =
+      "/Font<</F<</Subtype/Type0/BaseFont/Helvetica/Encoding/Identity-H/DescendantFonts[<</Subtype/CIDFontType2"
+      "/BaseFont/Helvetica/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>/FontDescriptor"
+      "<</Flags 4>>/W[";
   const std::string copied =
       "/Font<</F<</Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding/ToUnicode 5 0 R>>>>";
   // Two fonts that share a letter, which needs a state of theirs.
