@@ -13,6 +13,7 @@
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/lines/linefacts.h"
 #include "corvan2/page/tables/boxcells.h"
+#include "corvan2/page/tables/figurelines.h"
 #include "corvan2/page/tables/gridtexts.h"
 #include "corvan2/page/tables/joinedrows.h"
 #include "corvan2/page/tables/prose.h"
@@ -69,10 +70,6 @@ class AlignedFinder {
     }
   }
 
-  // Rows whose cells have several lines: white runs down past all of them, between the same columns.
-  void FindWrapped() {
-    for (int list = 0; list <= lists_.count(); ++list) findWrapped(list);
-  }
   // Rows below each other with no lines at all.
   void FindAlone() {
     for (int list = 0; list <= lists_.count(); ++list) findAlone(list);
@@ -80,81 +77,68 @@ class AlignedFinder {
 
  private:
   using Range = std::pair<double, double>;
-  void findWrapped(int list) {
-    constexpr std::size_t kLeastBands = 4;
-    constexpr double kMostlyFilled = 0.75, kSomeFilled = 0.4;
-    constexpr std::size_t kFigures = 2;  // columns; drawings have some, too
-    const std::vector<const VNKWord*> words = findFree([&](std::size_t i) { return isOf(i, list); });
-    if (words.empty()) return;
-    const double size = vnkGetUsualSize(words);
-    const std::vector<VNKBand> bands = vnkFindBands(page_, words, kWide);
-    const double mostWhite = findMostWhite(bands, size);
-    for (std::size_t first = 0, end; first < bands.size(); first = std::max(end, first + 1)) {
-      end = first + 1;
-      std::vector<Range> free = whiteIn(bands[first]);
-      for (; end < bands.size() && bands[end - 1].bottom - bands[end].top < mostWhite; ++end) {
-        std::vector<Range> left = keepFree(free, bands[end], kWide * size);
-        if (left.empty() || beginsBelowLine(std::span(bands).subspan(first, end + 1 - first))) break;
-        free = std::move(left);
-      }
-      if (free.empty()) continue;
-      const std::size_t last = first + trimEnd(std::span(bands).subspan(first, end - first), size);
-      if (last < first + kLeastBands) continue;
-      Rect box;
-      for (std::size_t i = first; i < last; ++i)
-        for (const VNKPiece& piece : bands[i].pieces)
-          box = rectAddRect(box, {piece.top, piece.left, piece.bottom, piece.right});
-      rectGrow(box, 1, 1);
-      if (vnkBoxIsDrawing(page_, turn_, box, size) || !prose_.Leave(box)) continue;
-      keepRows(box);
-      VNKGrid grid;
-      // Where all stands in rows and columns, these may be nearer to each other.
-      const auto finds = [&](double blank) {
-        grid = {};
-        if (!findCells(box, list, blank, grid)) return false;
-        const VNKGridTexts texts(page_, grid);
-        const bool sure = texts.HasHeading() || texts.CountFigures() > kFigures;
-        return texts.IsTable(sure ? kSomeFilled : kMostlyFilled) && texts.StandsAloneWithLines();
-      };
-      if (!finds(kCellBlank) && !finds(kWide)) continue;
-      taken_.push_back(grid.box);
-      grids_.push_back(std::move(grid));
-    }
-  }
-
   void findAlone(int list) {
-    constexpr double kMostWhite = 1.6;  // ems
-    constexpr std::size_t kLeastRows = 3;
     const std::vector<const VNKWord*> words = findFree([&](std::size_t i) { return !prose_.Has(i) && isOf(i, list); });
     if (words.empty()) return;
     const double size = vnkGetUsualSize(words);
-    const std::vector<VNKBand> bands = vnkFindBands(page_, words, kApart);
-    const auto isRow = [&](std::size_t i) { return bands[i].pieces.size() > 1; };
-    for (std::size_t first = 0, end; first < bands.size(); first = end) {
-      end = first + 1;
-      if (!isRow(first)) continue;
-      std::size_t rows = 1, last = first;
-      for (; end < bands.size() && bands[end - 1].bottom - bands[end].top < kMostWhite * size; ++end) {
-        if (!isRow(end) && !isRow(end - 1)) break;
-        const std::span all = std::span(bands).subspan(first, end + 1 - first);
-        if (hasNote(all) || beginsBelowLine(all)) break;
-        if (!isRow(end)) continue;
-        ++rows;
-        last = end;
+    const std::vector<VNKFigureLine> lines = joinFractions(vnkFindFigureLines(page_, words));
+    for (const VNKRows& rows : vnkFindRows(lines)) addRows(lines, rows, size, list);
+  }
+  // Fractions, and short texts in the middle of high cells, stand between lines.
+  static std::vector<VNKFigureLine> joinFractions(std::vector<VNKFigureLine> lines) {
+    constexpr double kNear = 0.7;  // ems
+    std::vector<VNKFigureLine> joined;
+    double base = HUGE_VAL;
+    for (VNKFigureLine& line : lines) {
+      if (std::exchange(base, line.base) - line.base > kNear * line.size) {
+        joined.push_back(std::move(line));
+        continue;
       }
-      end = last + 1;
-      if (rows == 1) {
-        const std::size_t even = countEvenRows(std::span(bands).subspan(first), size);
-        if (even >= kLeastRows && addAlone(std::span(bands).subspan(first, even), size, list)) end = first + even;
-      }
-      if (rows < kLeastRows) continue;
-      while (end < bands.size() && goesOnInCell(std::span(bands).subspan(first, end + 1 - first))) ++end;
-      const std::span all = std::span(bands).subspan(first, end - first);
-      // What stands below a title may have columns of its own, as the steps of a list have.
-      const std::size_t title = findTitle(all, size);
-      if (addAlone(all, size, list)) continue;
-      if (title >= kLeastRows && title < all.size() && addAlone(all.first(title), size, list)) end = first + title;
+      VNKFigureLine& above = joined.back();
+      above.bottom = line.bottom;
+      above.texts.insert(above.texts.end(), line.texts.begin(), line.texts.end());
+      std::ranges::sort(above.texts, {}, &VNKLineText::left);
     }
+    return joined;
+  }
+  // Where all of them are none, their parts between the widest white may be tables.
+  void addRows(std::span<const VNKFigureLine> lines, VNKRows rows, double size, int list) {
+    constexpr std::size_t kLeast = 3;
+    constexpr double kMore = 0.5;  // ems of white; a line by itself parts them, too
+    const auto isAlone = [&](std::size_t line) { return lines[line].texts.size() < 2; };
+    const auto whiteAbove = [&](std::size_t line) { return lines[line - 1].bottom - lines[line].top; };
+    while (rows.first < rows.end && isAlone(rows.first)) rows.head = ++rows.first;
+    while (rows.first < rows.end && isAlone(rows.end - 1)) --rows.end;
+    if (rows.first + kLeast > rows.end) return;
+    // Where many rows have notes, the last one may have some, too.
+    const auto isNote = [&](std::size_t line) {
+      constexpr std::size_t kOneIn = 4;
+      std::size_t alike = 0;
+      for (std::size_t i = rows.first + 1; i < rows.end; ++i)
+        alike += isAlone(i) && vnkIsNear(lines[i].texts[0].left, lines[line].texts[0].left) &&
+                 vnkIsNear(whiteAbove(i), whiteAbove(line));
+      return isAlone(line) && kOneIn * alike >= rows.end - rows.first;
+    };
+    const std::size_t last = rows.end;
+    while (rows.end < lines.size() && isNote(rows.end)) ++rows.end;
+    const auto add = [&](std::size_t first) {
+      return addAlone(vnkGetBoxOf(lines.subspan(first, rows.end - first)), size, list);
+    };
+    Found found = add(rows.head);
+    if (found != Found::Table && rows.first > rows.head) found = add(rows.first);
+    if (found == Found::Table) taken_.push_back(grids_.back().box);
+    if (found != Found::None) return;
+    std::size_t widest = rows.first;
+    double most = -HUGE_VAL;
+    std::vector<double> all;
+    for (std::size_t i = rows.first + 1; i < last; ++i) {
+      const double white = whiteAbove(i) + (isAlone(i) || isAlone(i - 1) ? kMore * size : 0);
+      if (white > most + kVNKNear) most = white, widest = i;
+      all.push_back(whiteAbove(i));
+    }
+    if (most + kVNKRounding < vnkGetMiddle(all) + kMore * size) return;
+    addRows(lines.first(widest), {rows.first, rows.first, widest}, size, list);
+    addRows(lines, {widest, widest, last}, size, list);
   }
 
   bool isOf(std::size_t word, int list) const {
@@ -186,25 +170,34 @@ class AlignedFinder {
     vnkGridJoinRows(page_, walls_, grid);
     return true;
   }
+  enum class Found : std::uint8_t { None, List, Table };  // a list, or a drawing, has no parts that are tables
   // Makes a table of such rows, if they are one.
-  bool addAlone(std::span<const VNKBand> bands, double size, int list) {
-    Rect box;
-    for (const VNKBand& band : bands)
-      for (const VNKPiece& piece : band.pieces)
-        box = rectAddRect(box, {piece.top, piece.left, piece.bottom, piece.right});
-    rectGrow(box, 1, 1);
-    if (vnkBoxIsDrawing(page_, turn_, box, size) || !prose_.Leave(box)) return false;
+  Found addAlone(Rect box, double size, int list) {
+    constexpr double kMostlyFilled = 0.75;
+    constexpr std::size_t kFigures = 2;  // columns; drawings have some, too
+    if (!prose_.Leave(box)) return Found::None;
+    const bool drawing = vnkBoxIsDrawing(page_, turn_, box, size);
     keepRows(box);
-    VNKGrid grid, narrow;
-    const auto finds = [&](double blank, VNKGrid& found) {
-      if (!findCells(box, list, blank, found)) return false;
-      const VNKGridTexts texts(page_, found);
-      return texts.IsTable() && texts.StandsAlone();
-    };
-    if (!finds(kApart, grid)) return false;
-    const bool more = finds(isTyped(box) ? kTypedWhite : kWide, narrow);
-    grids_.push_back(std::move(more ? narrow : grid));
-    return true;
+    Found best = drawing ? Found::List : Found::None;
+    // Where all stands in rows and columns, these may be nearer to each other.
+    const bool typed = isTyped(box);
+    for (const double blank : {kApart, kWide, typed ? kTypedWhite : kCellBlank}) {
+      VNKGrid grid;
+      if (!findCells(box, list, blank, grid)) break;
+      const VNKGridTexts texts(page_, grid);
+      const bool sure = texts.HasHeading() || texts.CountFigures() > kFigures;
+      const bool alone =
+          !drawing && (texts.StandsAlone() || (texts.StandsAloneWithLines() && (sure || texts.IsTable(kMostlyFilled))));
+      if (!texts.IsTable() || (!alone && !texts.HasNamedColumns())) {
+        if (best == Found::None && texts.IsList()) best = Found::List;
+        if (blank == kApart && !typed) break;
+        continue;
+      }
+      if (best == Found::Table) grids_.pop_back();
+      grids_.push_back(std::move(grid));
+      best = Found::Table;
+    }
+    return best;
   }
   // Whether letters are as wide as each other, and blanks as wide as they are.
   bool isTyped(const Rect& box) const {
@@ -212,28 +205,6 @@ class AlignedFinder {
     return 2 * std::ranges::count_if(
                    words, [this](const VNKWord* word) { return vnkPageIsFixedFont(page_, word->text->font); }) >
            std::ssize(words);
-  }
-  // Rows at the head of these bands that stand as far below each other: they may have much white between them.
-  static std::size_t countEvenRows(std::span<const VNKBand> bands, double size) {
-    constexpr double kMost = 4;  // ems of white
-    // Fractions reach above the row that they stand in.
-    const auto baseOf = [&](std::size_t band) {
-      return std::ranges::min_element(bands[band].pieces, {}, &VNKPiece::left)->base;
-    };
-    const auto stepTo = [&](std::size_t band) { return baseOf(band - 1) - baseOf(band); };
-    std::size_t end = 1;
-    while (end < bands.size() && bands[end].pieces.size() > 1 &&
-           bands[end - 1].bottom - bands[end].top < kMost * size && vnkIsSameWall(stepTo(end), stepTo(1)))
-      ++end;
-    return end;
-  }
-  // The first line by itself with more white above it than rows have between them; the number of bands for none.
-  static std::size_t findTitle(std::span<const VNKBand> bands, double size) {
-    constexpr double kMore = 0.5;  // ems
-    const auto whiteAbove = [&](std::size_t band) { return bands[band - 1].bottom - bands[band].top; };
-    for (std::size_t i = 2; i < bands.size(); ++i)
-      if (bands[i].pieces.size() == 1 && whiteAbove(i) > whiteAbove(1) + kMore * size) return i;
-    return bands.size();
   }
   static std::vector<Range> whiteIn(const VNKBand& band) {
     std::vector<Range> covered, white;
@@ -244,13 +215,6 @@ class AlignedFinder {
       covered[i].second = std::max(covered[i].second, covered[i - 1].second);
     }
     return white;
-  }
-  // That may stand between rows: more where it does so all over the page.
-  static double findMostWhite(std::span<const VNKBand> bands, double size) {
-    constexpr double kUsual = 2, kMost = 4, kUneven = 0.5;  // ems
-    std::vector<double> white;
-    for (std::size_t i = 1; i < bands.size(); ++i) white.push_back(bands[i - 1].bottom - bands[i].top);
-    return std::max(kUsual * size, std::min(vnkGetMiddle(white) + kUneven * size, kMost * size));
   }
   // What a band leaves of free ranges, where that is wide enough.
   static std::vector<Range> keepFree(std::vector<Range> free, const VNKBand& band, double least) {
@@ -289,39 +253,6 @@ class AlignedFinder {
     bands.push_back(below.front());
     return beginsBelowLine(bands);
   }
-  // Whether something in the last of these bands stands left of all the others: it is a note beside running text.
-  static bool hasNote(std::span<const VNKBand> bands) {
-    double left = HUGE_VAL;
-    for (const VNKBand& above : bands.first(bands.size() - 1))
-      for (const VNKPiece& piece : above.pieces) left = std::min(left, piece.left);
-    return std::ranges::any_of(bands.back().pieces, [left](const VNKPiece& piece) { return piece.right < left; });
-  }
-  // Whether the last of these bands is one more line of a cell behind the first one, as near to it as others are.
-  static bool goesOnInCell(std::span<const VNKBand> bands) {
-    const VNKBand &above = bands[bands.size() - 2], &line = bands.back();
-    const auto isBelow = [&line](const VNKPiece& piece) { return vnkIsNear(piece.left, line.pieces[0].left); };
-    if (line.pieces.size() > 1 || (above.pieces.size() > 1 && isBelow(above.pieces[0]))) return false;
-    const double white = above.bottom - line.top;
-    for (std::size_t i = 1; i + 1 < bands.size(); ++i)
-      if (bands[i].pieces.size() == 1 && vnkIsNear(bands[i - 1].bottom - bands[i].top, white))
-        return std::ranges::any_of(above.pieces, isBelow);
-    return false;
-  }
-  // Behind the last of these bands that isn't alone on its height, and no line of what stands above it.
-  static std::size_t trimEnd(std::span<const VNKBand> bands, double size) {
-    constexpr double kMore = 0.16;  // ems of white that tell rows from lines
-    const auto whiteAbove = [&](std::size_t band) { return bands[band - 1].bottom - bands[band].top; };
-    double least = HUGE_VAL;
-    for (std::size_t i = 1; i < bands.size(); ++i) least = std::min(least, whiteAbove(i));
-    std::size_t end = bands.size();
-    const auto isAlone = [](const VNKBand& band) { return band.pieces.size() < 2; };
-    const auto isApart = [&](std::size_t band) {
-      return whiteAbove(band) > least + kMore * size || std::ranges::none_of(bands.first(band), isAlone);
-    };
-    while (end > 1 && ((isAlone(bands[end - 1]) && isApart(end - 1)) || hasNote(bands.first(end)))) --end;
-    return end;
-  }
-
   // Leaves out what stands beside the rows.
   void keepRows(Rect& box) const {
     VNKGrid grid;
@@ -658,6 +589,5 @@ void vnkPageFindAligned(const VNKPage& page, std::uint16_t turn, const VNKWalls&
                         std::vector<VNKGrid>& grids) {
   AlignedFinder finder(page, turn, walls, taken, grids);
   finder.FindBetweenLines();
-  finder.FindWrapped();
   finder.FindAlone();
 }

@@ -257,9 +257,9 @@ class CellMaker {
     for (const VNKBand& band : bands_)
       for (const VNKPiece& piece : band.pieces)
         if (!crosses(piece)) limits[columnOf(piece)] = std::max(limits[columnOf(piece)], piece.right);
-    const double lines = findWhite(limits);
+    const double notes = findNotes(), lines = findWhite(limits);
     const bool apart = areApart(lines), byWhite = apart && whiteTells(lines, limits),
-               titles = !ruled && hasTitles(limits);
+               titles = !ruled && notes == HUGE_VAL && hasTitles(limits);
     rows_ = {0};
     std::vector<char> filled = isFilled(0);
     for (std::size_t i = 1; i < (strips.empty() ? bands_.size() : strips.front()); ++i) {
@@ -275,9 +275,11 @@ class CellMaker {
         fewer |= !own[column] && filled[column];
       }
       const bool rule = bands_[i - 1].pieces.front().rule || bands_[i].pieces.front().rule;
+      const bool noted = notes < HUGE_VAL && hasFigure(rows_.back());
       const bool goesOn = !rule && !isWallBetween(bands_[i - 1], bands_[i]) && !more && !(titles && mayBeTitle(i)) &&
-                          whiteAbove(i) < lines + kMore * size_ &&
-                          (byWhite || (wraps(i, limits, apart) && (fewer || apart)) || (ruled && fewer));
+                          whiteAbove(i) < (noted ? notes : lines) + kMore * size_ &&
+                          (noted ? bands_[i].pieces.size() == 1
+                                 : byWhite || (wraps(i, limits, apart) && (fewer || apart)) || (ruled && fewer));
       if (goesOn || areOneText(bands_[i - 1], bands_[i])) continue;
       rows_.push_back(i);
       filled = own;
@@ -334,6 +336,7 @@ class CellMaker {
     for (std::size_t column = 0; column < above.size(); ++column) {
       if (!below[column]) continue;
       if (!above[column] || above[column]->leads() || below[column]->number || (above[column]->words < 2 && !words) ||
+          !vnkIsSameSize(above[column]->size, below[column]->size) ||
           (crosses(*below[column]) && !crosses(*above[column])) ||  // a title between rows
           above[column]->right + size_ / 4 + below[column]->firstWord < limits[column] + 1)
         return false;
@@ -354,6 +357,30 @@ class CellMaker {
     }
     return all - wrapped >= kLeast && 2 * wrapped < all;
   }
+  // The white above notes, if rows have some: these have one text in the letters of their row and no figures. They are
+  // nearer to it than the next row is to them, or each row has some.
+  double findNotes() const {
+    const auto isAlone = [this](std::size_t band) { return bands_[band].pieces.size() == 1; };
+    double rows = HUGE_VAL, notes = -HUGE_VAL;
+    std::size_t noted = 0, others = 0;
+    for (std::size_t i = 1; i < bands_.size(); ++i) {
+      if (isAlone(i) || !hasFigure(i)) continue;
+      rows = std::min(rows, whiteAbove(i));
+      ++(i + 1 < bands_.size() && isAlone(i + 1) ? noted : others);
+    }
+    const bool all = noted > 2 * others && isAlone(bands_.size() - 1);  // else they may be the titles of rows
+    std::size_t count = 0;                                              // of rows with notes
+    for (std::size_t i = 1; i < bands_.size(); ++i) {
+      const VNKPiece &text = bands_[i].pieces.front(), &above = bands_[i - 1].pieces.front();
+      if (!isAlone(i) || whiteAbove(i) > rows + (all ? kMore : -kMore) * size_ || !vnkIsSameSize(text.size, above.size))
+        continue;
+      if (text.number && !vnkIsNear(text.left, above.left)) return HUGE_VAL;
+      notes = std::max(notes, whiteAbove(i));
+      count += !isAlone(i - 1) && hasFigure(i - 1);
+    }
+    return count > 1 && 2 * noted >= others ? notes : HUGE_VAL;
+  }
+  bool hasFigure(std::size_t band) const { return std::ranges::any_of(bands_[band].pieces, &VNKPiece::number); }
   // Between the lines of a cell.
   double findWhite(const std::vector<double>& limits) const {
     double least = HUGE_VAL;

@@ -159,6 +159,17 @@ bool VNKGridTexts::namesColumns(std::size_t row) const {
   return columns_ >= kLeast;
 }
 
+bool VNKGridTexts::HasNamedColumns() const {
+  constexpr std::ptrdiff_t kUnit = 3;  // letters
+  const auto isAmount = [](const Text* text) {
+    return vnkHasDigit(text->all) &&
+           std::ranges::count_if(text->all, [](ichar c) { return vnkIsAlpha(char32_t{c}); }) <= kUnit;
+  };
+  const Column amounts = columnOf(columns_ - 1);
+  return HasHeading() && 2 * amounts.size() > rows_ && std::all_of(amounts.begin() + 1, amounts.end(), isAmount) &&
+         !AreListsBeside();
+}
+
 bool VNKGridTexts::HasTitle() const {
   constexpr std::size_t kLeastRows = 3;
   std::size_t texts = 0;
@@ -289,7 +300,7 @@ bool VNKGridTexts::isRegular(std::size_t& values, bool& last) const {
     const Column column = columnOf(i);
     const bool aligned = isAligned(column);
     groups |= !aligned;
-    if ((i > 0 && !mayCount && hasPages(column)) || !aligned || isRunningText(i)) return false;
+    if ((i > 0 && (!aligned || (!mayCount && hasPages(column)))) || isRunningText(i)) return false;
     last = hasValues(column) || hasPrices(column);
     values += last;
   }
@@ -420,6 +431,10 @@ bool VNKGridTexts::areAddresses() const {
 
 bool VNKGridTexts::AreListsBeside() const {
   return areAddresses() || findOtherRows() < columns_;
+}
+
+bool VNKGridTexts::IsList() const {
+  return areItems() || isNumbered() || AreListsBeside() || partAtOtherHeights();
 }
 
 bool VNKGridTexts::StandsAlone() const {

@@ -22,6 +22,8 @@ class VNKGridTexts {
   bool IsTable(double leastFilled = 0.4) const;
   /// Whether the first row names all columns.
   bool HasHeading() const;
+  /// Whether amounts stand below the last of these names: then it needs no more rows.
+  bool HasNamedColumns() const;
   /// Whether it begins as a table of its own: a title alone in the first row, and names of all columns in the next one.
   bool HasTitle() const;
   /// Whether few rows have names only: the figures stand elsewhere.
@@ -39,6 +41,8 @@ class VNKGridTexts {
   bool StandsAloneWithLines() const;
   /// Whether each column goes on by itself, as addresses do, and no row is meant.
   bool AreListsBeside() const;
+  /// Whether it is something else than a table: items, or lists beside each other.
+  bool IsList() const;
   /// The columns from the first up to the second one whose texts stand in rows: beside a table there may be other text,
   /// as on the left half of a folded card.
   std::pair<std::size_t, std::size_t> FindInRows() const;

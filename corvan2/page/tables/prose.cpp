@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
 
@@ -31,6 +32,14 @@ VNKProse::VNKProse(const VNKPage& page, std::uint16_t turn) : words_(page.words.
       const bool full = lines >= kLeastFull && words >= kWords * lines && least > right;
       if (right - left < kNarrow * page.lines[galley.lines[para.first]].size ||
           (right - shortest > kRagged * (right - left) && !full))
+        continue;
+      const auto hasFigure = [&](std::uint32_t line) {  // beside it, as items of a bill have
+        return std::ranges::any_of(page.words, [&](const VNKWord& word) {
+          return word.turn == turn && word.left > right && !word.blank &&
+                 vnkIsInRow(word.base, page.lines[line].base, word.size) && vnkIsNumber(vnkWordText(page, word));
+        });
+      };
+      if (2 * std::count_if(galley.lines.begin() + para.first, galley.lines.begin() + para.end, hasFigure) > lines)
         continue;
       for (std::uint32_t i = para.first; i < para.end && !galley.cell; ++i)
         for (const std::uint32_t word : page.lines[galley.lines[i]].words) words_[word] = 1;

@@ -17,7 +17,6 @@
 #include "corvan2/page/tables/figurecells.h"
 #include "corvan2/page/tables/gridtexts.h"
 #include "corvan2/page/tables/headgroups.h"
-#include "corvan2/page/tables/itemtables.h"
 #include "corvan2/page/tables/joinedrows.h"
 #include "corvan2/page/tables/knowncells.h"
 #include "corvan2/page/tables/parttexts.h"
@@ -362,9 +361,6 @@ class TableFinder {
       if (words < kLeast || page_.cards) continue;  // cards stand in rows, too
       std::vector<VNKGrid> grids;
       vnkPageFindAligned(page_, turn, wallsOf(turn), boxesIn(turn), grids);
-      for (const VNKGrid& grid : grids) add(grid, VNKTableArea::Aligned);
-      grids.clear();
-      vnkPageFindItems(page_, turn, wallsOf(turn), boxesIn(turn), grids);
       for (const VNKGrid& grid : grids) add(grid, VNKTableArea::Aligned);
     }
     std::ranges::stable_sort(tables_, std::greater(), [](const VNKTableArea& area) { return area.box.top; });

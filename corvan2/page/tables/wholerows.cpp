@@ -28,18 +28,47 @@ using Line = VNKFigureLine;
 
 // Whether two texts are meant to be one column.
 bool areBelow(const VNKLineText& one, const VNKLineText& other) {
-  if (one.IsAmount() != other.IsAmount()) return false;
-  if (one.IsAmount()) return std::min(one.right, other.right) > std::max(one.left, other.left);
+  if (one.IsAmount() && other.IsAmount()) return std::min(one.right, other.right) > std::max(one.left, other.left);
   return vnkIsNear(one.left, other.left) || vnkIsNear(one.right, other.right) ||
          vnkIsNear(one.left + one.right, other.left + other.right);
 }
 
-bool areRows(const Line& one, const Line& other) {
+// Names of columns, which stand apart.
+bool isHead(const Line& line) {
+  constexpr std::size_t kLeast = 3;
+  constexpr int kMostWords = 4;
+  constexpr double kApart = 0.9;  // ems
+  const auto isName = [](const VNKLineText& text) {
+    return text.letters > 0 && text.digits == 0 && text.words <= kMostWords;
+  };
+  const auto areNear = [&line](const VNKLineText& one, const VNKLineText& other) {
+    return other.left - one.right < kApart * line.size;
+  };
+  return line.texts.size() >= kLeast && std::ranges::all_of(line.texts, isName) &&
+         std::ranges::adjacent_find(line.texts, areNear) == line.texts.end();
+}
+
+bool hasAmount(const Line& line) {
+  return std::ranges::any_of(line.texts, &VNKLineText::IsAmount);
+}
+
+// Whether amounts stand below the names of columns, and what they are of.
+bool isItemBelow(const Line& head, const Line& line) {
+  const auto isBelowName = [&](const VNKLineText& text) {
+    return text.IsAmount() && std::any_of(head.texts.begin() + 1, head.texts.end(), [&](const VNKLineText& name) {
+             return text.left < name.right && text.right > name.left;
+           });
+  };
+  return line.texts.size() > 1 && std::ranges::any_of(line.texts, isBelowName) && isHead(head);
+}
+
+// `named`: columns of names are enough.
+bool areRows(const Line& one, const Line& other, bool named = false) {
   std::size_t figures = 0, names = 0;
   for (const VNKLineText& a : one.texts)
     for (const VNKLineText& b : other.texts)
-      if (areBelow(a, b)) ++(a.IsAmount() ? figures : names);
-  return figures > 1 || (figures > 0 && names > 0);
+      if (areBelow(a, b)) ++(a.IsAmount() && b.IsAmount() ? figures : names);
+  return figures > 1 || (figures > 0 && names > 0) || (named && names > 1);
 }
 
 // Captions and notes have no more white than blanks in justified lines, but for that behind "Table 3:".
@@ -60,32 +89,45 @@ Rect boxOf(const Line& line) {
 // Lines of figures below each other, as far as they are near enough.
 class RowFinder {
  public:
-  explicit RowFinder(std::vector<Line> lines) : lines_(std::move(lines)) {}
+  RowFinder(std::vector<Line> lines, bool named) : lines_(std::move(lines)), named_(named) {}
 
-  std::vector<Rect> Run() const {
-    std::vector<Rect> found;
+  std::vector<VNKRows> Run() const {
+    std::vector<VNKRows> found;
     for (std::size_t first = 0, last = 0; first < lines_.size(); first = last + 1) {
       std::vector<std::size_t> rows{first};
       last = first;
-      for (std::size_t i = first + 1; i < lines_.size() && isNear(i) && i <= last + kBetween + 1; ++i)
-        if (std::ranges::any_of(rows | std::views::reverse | std::views::take(kLook),
-                                [&](std::size_t row) { return areRows(lines_[row], lines_[i]); }))
+      const bool headed = named_ && isHead(lines_[first]);
+      const auto beginsAnother = [&](std::size_t line) {  // the next table, by its head
+        return named_ && line + 1 < lines_.size() && isHead(lines_[line]) && !hasAmount(lines_[line]) &&
+               hasAmount(lines_[line + 1]) &&
+               std::ranges::any_of(rows, [this](std::size_t row) { return hasAmount(lines_[row]); });
+      };
+      for (std::size_t i = first + 1; i < lines_.size() && (isNear(i, headed ? kBelowHead : 3) || isEven(i)) &&
+                                      i <= last + kBetween + 1 && !beginsAnother(i);
+           ++i)
+        if (std::ranges::any_of(rows | std::views::reverse | std::views::take(kLook), [&](std::size_t row) {
+              return areRows(lines_[row], lines_[i], named_) || (named_ && isItemBelow(lines_[row], lines_[i]));
+            }))
           rows.push_back(last = i);
-      if (rows.size() < kLeastRows) continue;
-      Rect box = boxOf(lines_[findHead(findGroup(rows), found)]);
-      for (const std::size_t row : rows) box = rectUnion(box, boxOf(lines_[row]));
-      rectGrow(box, 1, 0);
-      found.push_back(box);
+      if (rows.size() >= kLeastRows) found.push_back({findHead(findGroup(rows), found), first, last + 1});
     }
     return found;
   }
 
  private:
   static constexpr std::size_t kLeastRows = 3, kLook = 6;  // the second: rows may leave columns empty
+  static constexpr double kBelowHead = 6;                  // ems
+  static constexpr double kMostWhite = 4;                  // ems
   static constexpr std::size_t kBetween = 4;               // names of groups, and lines of one cell
 
   bool isNear(std::size_t line, double ems = 3) const {
     return lines_[line - 1].bottom - lines_[line].top < ems * std::max(lines_[line].size, lines_[line - 1].size);
+  }
+  // Rows that are as far from each other may have much white between them.
+  bool isEven(std::size_t line) const {
+    const auto stepTo = [this](std::size_t i) { return lines_[i - 1].base - lines_[i].base; };
+    return isNear(line, kMostWhite) && ((line > 1 && vnkIsSameWall(stepTo(line - 1), stepTo(line))) ||
+                                        (line + 1 < lines_.size() && vnkIsSameWall(stepTo(line + 1), stepTo(line))));
   }
   // Where names of groups stand between rows, that of the first group stands above them all.
   std::size_t findGroup(const std::vector<std::size_t>& rows) const {
@@ -100,14 +142,14 @@ class RowFinder {
   }
   // Names of columns stand over these, and names of groups over several. Where there are many of them, white or a line
   // may part them from their rows.
-  std::size_t findHead(std::size_t first, const std::vector<Rect>& found) const {
+  std::size_t findHead(std::size_t first, const std::vector<VNKRows>& found) const {
     constexpr std::size_t kMost = 6;
     constexpr double kNear = 1.2, kFar = 3;  // ems
     std::size_t head = first;
     for (std::size_t i = first; i > 0 && first - i < kMost; --i) {
       const Line& line = lines_[i - 1];
       if (!isNear(i, line.texts.size() == 1 ? kNear : kFar) || isRunningText(line) ||
-          (!found.empty() && line.top <= found.back().bottom))
+          (!found.empty() && i <= found.back().end))
         break;
       if (line.texts.size() > 1) head = i - 1;
     }
@@ -115,6 +157,7 @@ class RowFinder {
   }
 
   const std::vector<Line> lines_;
+  const bool named_;  ///< rows may have nothing but names
 };
 
 // Whether a line belongs to rows: it is one, or the name of a group between some. Titles have no rows above them, and
@@ -171,7 +214,13 @@ class RowTaker {
   }
 
  private:
-  std::vector<Rect> findRows() const { return RowFinder(vnkFindFigureLines(page_, wordsIn(nullptr))).Run(); }
+  std::vector<Rect> findRows() const {
+    const std::vector<Line> lines = vnkFindFigureLines(page_, wordsIn(nullptr));
+    std::vector<Rect> boxes;
+    for (const VNKRows& rows : RowFinder(lines, false).Run())
+      boxes.push_back(vnkGetBoxOf(std::span(lines).subspan(rows.head, rows.end - rows.head)));
+    return boxes;
+  }
   std::vector<const VNKWord*> wordsIn(const Rect* box) const {
     std::vector<const VNKWord*> words;
     for (std::size_t i = 0; i < page_.words.size(); ++i) {
@@ -330,6 +379,17 @@ class RowTaker {
 };
 
 }  // namespace
+
+std::vector<VNKRows> vnkFindRows(const std::vector<VNKFigureLine>& lines) {
+  return RowFinder(lines, true).Run();
+}
+
+Rect vnkGetBoxOf(std::span<const VNKFigureLine> lines) {
+  Rect box;
+  for (const VNKFigureLine& line : lines) box = rectAddRect(box, boxOf(line));
+  rectGrow(box, 1, 0);
+  return box;
+}
 
 void vnkPageTakeWholeRows(const VNKPage& page, std::uint16_t turn, const VNKWalls& walls,
                           std::vector<VNKTableArea>& tables) {

@@ -3,13 +3,22 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "global/quad.h"
 
+struct VNKFigureLine;
 struct VNKPage;
 struct VNKTableArea;
 struct VNKWalls;
+
+/// Lines below each other that are alike: those from `head` on name their columns.
+struct VNKRows {
+  std::size_t head, first, end;
+};
+std::vector<VNKRows> vnkFindRows(const std::vector<VNKFigureLine>& lines);
+Rect vnkGetBoxOf(std::span<const VNKFigureLine> lines);
 
 /// Where tables leave some texts of their rows out, or have several figures in a cell, all that stands there is read
 /// once more, as one table, and takes their place if it is better.

@@ -22,8 +22,10 @@ TEST(WholeRows, NoneOfThemShareACellBetweenTheLinesOfAFrame) {
     const std::string number = "DH" + std::to_string(201 + row), sum = std::to_string(920 + row) + ".68";
     content += text(14, y, number) + text(84, y, "05/03/2019") + text(134, y, "Travel card") +
                text(224, y, "Transport") + figure(386, y, sum) + text(224, y - 8, "Fare to Boise and back");
-    expected.append("\n").append(number).append("|05/03/2019|Travel card|Transport|").append(sum);
-    expected += "\n|||Fare to Boise and back|";
+    expected.append("\n")
+        .append(number)
+        .append("|05/03/2019|Travel card|Transport Fare to Boise and back|")
+        .append(sum);
   }
   EXPECT_EQ(rowsOf(content), expected + "\n\n");
 }
