@@ -298,10 +298,6 @@ istrview trimmed(istrview text) {
 
 }  // namespace
 
-bool dkFieldHasFormat(const DKDict* widget) {
-  return formatOf(widget, kFormat) || !patternOf(widget, kFormat).empty() || !datePatternOf(widget).empty();
-}
-
 // Programs store numbers with a point, whatever marks the field shows; so a single one is never between thousands.
 istr dkFieldFormatValue(const DKDict* widget, istrview value) {
   const istrview text = trimmed(value), pattern = patternOf(widget, kFormat);

@@ -9,8 +9,6 @@
 
 #include "dkd/document/dkpage.h"
 
-/// Whether the field can show numbers in another way than they are typed.
-bool dkFieldHasFormat(const DKDict* widget);
 /// A value as the field shows it: "12,000.00" for "12000". What is no number stays as it is.
 istr dkFieldFormatValue(const DKDict* widget, istrview value);
 

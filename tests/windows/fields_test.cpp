@@ -16,6 +16,7 @@
 #include "dkd/object/dknames.h"
 #include "dkd/save/dksave.h"
 #include "dkd/security/dksecurity.h"
+#include "dkd/visual/dkpagecontent.h"
 #include "editor/fields/formactions.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
@@ -200,6 +201,29 @@ TEST_F(Fields, AnAmountTakesNumbersAndShowsThemAsItsFormSays) {
   EXPECT_EQ(value(0), "12000");
   type("7");
   EXPECT_EQ(value(0), "7");
+}
+
+// Or typed letters would join words that nobody sees.
+TEST_F(Fields, AValueThatTheFileDoesNotDrawIsSeenWhileSomebodyIsThere) {
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</DA(/Helv 10 Tf 0 g)/Fields[5 0 R]>>>>");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 300]/Annots[5 0 R]>>");
+  pdf.Add("<</Subtype/Widget/F 4/Rect[10 280 110 295]/FT/Tx/T(name)/V(Oslo)/AP<</N 6 0 R>>>>");
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 100 15]", "");
+  document().OnCloseDocument();
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("unseen.pdf", pdf.File()))));
+  view().GoToPageIndex(0);
+  const auto isSeen = [this] {
+    const std::unique_ptr<DKPageContent> drawn =
+        dkPageGetAppearance(view().GetDKPage(0), field(0), view().GetItems().GetLooks(1));
+    for (DKVisual* each = drawn ? drawn->root->first : nullptr; each; each = dkVisGetNextInTree(each, drawn->root))
+      if (each->kind == DKVisualKind::Text) return true;
+    return false;
+  };
+  EXPECT_FALSE(isSeen());
+  click(0);
+  EXPECT_TRUE(isSeen());
+  EXPECT_FALSE(document().IsModified());
 }
 
 TEST_F(Fields, AThirdClickMarksTheLine) {

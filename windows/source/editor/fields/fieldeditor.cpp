@@ -344,13 +344,13 @@ void WidgetTextField::takeCaret() {
   if (!loading_) layOut();
 }
 
-// The places of the caret, with that which it has now in sight.
+// The places of the caret, with that which it has now in sight. The field shows its value as it is typed meanwhile: what
+// the file has drawn there may be formatted, or be nothing at all.
 void WidgetTextField::layOut() {
   const auto caret = static_cast<std::size_t>(input_->textCursor().position());
   DKFieldText laid = dkFieldLayText(doc(), widget(), text_.toStdU16String(), caret, scroll_);
   scroll_ = laid.scroll;
-  const bool asTyped = scroll_.x > 0 || scroll_.y > 0 || dkFieldHasFormat(widget());
-  filling_.Scroll(asTyped ? &scroll_ : nullptr);
+  filling_.Scroll(&scroll_);
   input_->SetPlaces(std::move(laid.places));
 }
 
