@@ -327,11 +327,14 @@ double vnkTreeFindFeetTop(const VNKPageTree& tree, const std::unordered_set<cons
   return rule;
 }
 
-// Whether another page has other figures in the place of a text.
+// Whether another page has other figures in the place of a text. In a longer one the number of the page may stand
+// behind them.
 static bool isFigureOfTable(const VNKNode& text, std::span<const VNKPageTree* const> others) {
+  constexpr double kLonger = 2;  // times as long
   return std::ranges::any_of(others, [&text](const VNKPageTree* other) {
     return std::ranges::any_of(vnkNodeGetTexts(*other->root), [&text](const VNKNode* each) {
-      return vnkTextIsOnBothPages(text, *each) && countMore(text, *each) > 1;
+      return each->box.width() < kLonger * text.box.width() && vnkTextIsOnBothPages(text, *each) &&
+             countMore(text, *each) > 1;
     });
   });
 }

@@ -42,7 +42,10 @@ VNKStripFound VNKNodeChange::findOnPages(const Find& find, int pages) {
 }
 
 bool VNKNodeChange::findOnPage(const Find& find, bool tight) {
-  if (strip_ && strip_->pages().GetEdited().Find(text_)) return findOnTree(find, tight);
+  if (strip_ && (!text_ || strip_->pages().GetEdited().Find(text_))) {
+    const bool sound = findOnTree(find, tight);
+    if (text_ || found_) return sound;
+  }
   if (!strip_) {
     alone_ = std::make_unique<VNKLonePage>(vnkPageReadAlone(page_));
     if (findOnTree(find, tight)) return true;

@@ -1,4 +1,5 @@
 // What goes on from the foot of a page, and what has room there.
+#include "corvan2/flow/newrows.h"
 #include "corvan2/flow/tree/takenodes.h"
 #include "tests/corvan2/flowingpages.h"
 
@@ -168,4 +169,28 @@ TEST(PageFoot, RowsOfABillGoOnBelowTheHeadOfTheirTable) {
   Typed(edited, u"Article cgon").Type(u"\nblue\nnew\nlarge");
   EXPECT_EQ(placeOf(edited.page(1), u"Price"), head);
   EXPECT_EQ(placeOf(edited.page(1), u"rgon"), first);
+}
+
+// The next page begins with another chapter.
+TEST(PageFoot, StaysWhenATableAboveItGetsARow) {
+  const auto drawPage = [](const std::string& text, int page) {
+    return text + " 72 50 450 .5 re f BT /F 10 Tf 290 39 Td (Page " + std::to_string(page) + ") Tj ET";
+  };
+  std::string first = "0.5 w ";
+  for (const int y : {720, 704, 688}) first += "120 " + std::to_string(y) + " m 540 " + std::to_string(y) + " l S ";
+  for (const int x : {120, 330, 540}) first += std::to_string(x) + " 720 m " + std::to_string(x) + " 688 l S ";
+  first +=
+      "BT /F 10 Tf 1 0 0 1 122 708 Tm (File) Tj 210 0 Td (Description) Tj -210 -16 Td (keys) Tj 210 0 Td (Keyboard) "
+      "Tj 1 0 0 1 72 660 Tm 12 TL ";
+  for (int i = 100; i < 132; ++i)
+    first += "(" + std::to_string(i) + " of these lines say so much about gardens that they fill the width) Tj T* ";
+  first += "ET 72 245 72 .5 re f BT /F 8 Tf 9 TL 1 0 0 1 72 230 Tm ";
+  for (int i = 1; i < 20; ++i) first += "(" + std::to_string(i) + " tells more of gardens.) Tj T* ";
+  PdfBuilder pdf = pages(drawPage(first + "ET", 10), drawPage("BT /F 20 Tf 72 740 Td (Ponds) Tj ET", 11));
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 595 842]>>");
+  const EditedPage edited(pdf);
+  const std::string foot = placeOf(edited.page(0), u"Page 10");
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(0), {124, 694}, made), 0);
+  EXPECT_EQ(placeOf(edited.page(0), u"Page 10"), foot);
 }
