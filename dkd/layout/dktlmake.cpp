@@ -455,10 +455,25 @@ class StoryMaker {
     for (; !tabs_.empty(); tabs_.pop_back()) takeTabs(line, tabs_.back());
     for (; !unheard_.empty(); unheard_.pop_back()) addUnheard(unheard_.back());
     const std::span<DKTLChar> chars = std::span(story_.chars).subspan(line.first);
+    silenceCoveredBlanks(chars);
     if (dkTLPutInStoredOrder(chars, line.texts)) return 0;
     if (std::any_of(chars.begin(), chars.end(), [](const DKTLChar& c) { return c.level % 2 != 0; }))
       dkTLPutInOrder(chars, false);
     return 0;
+  }
+
+  // Some programs put a blank on the ligature before it, where nobody sees it: the word goes on.
+  void silenceCoveredBlanks(std::span<DKTLChar> chars) const {
+    constexpr double kCovered = 0.5;  // of the blank
+    for (std::size_t i = 1; i + 1 < chars.size(); ++i) {
+      const DKTLChar& before = chars[i - 1];
+      const double back = before.adjust * dkTLStyleUnit(story_.styles[before.style]) / 1000;
+      if (!(before.flags & DKTL_LIGATURE) || !(chars[i].flags & DKTL_BLANK) ||
+          back < kCovered * static_cast<double>(chars[i].advance))
+        continue;
+      chars[i].unit = u'\0';
+      chars[i].flags = (chars[i].flags & ~DKTL_BLANK) | DKTL_SAID | DKTL_PART;
+    }
   }
 
   // Of lines that were set anew some day; `first` is the character that the span begins with.

@@ -349,6 +349,20 @@ TEST(Typing, ALigatureComesApartWhereSomebodyTypesWithinIt) {
   EXPECT_EQ(read(), "A final word");
 }
 
+// As old typesetting programs do.
+TEST(Typing, ABlankOnALigaturePartsNoWord) {
+  EditedPage page(PdfBuilder::Page("BT /F 10 Tf 20 80 Td [(A de\256) 278 ( ned word)] TJ ET", kHelvetica));
+  auto* text = static_cast<DKText*>(page.At(0));
+  DKTLSourceGalley source;
+  source.galley.page = page.page();
+  source.galley.box = {90, 20, 0, 180};
+  source.lines = {{{{text, 0, static_cast<std::uint32_t>(dkTextGetCodeCount(text)), false}}, DKTLLineEnd::Para}};
+  source.paras.resize(1);
+  DKTLStory story;
+  ASSERT_EQ(dkTLCreateFromTexts({&source, 1}, story), 0);
+  EXPECT_EQ(dkTLGetStr(story, 0, dkTLStoryEnd(story)), u"A defined word");
+}
+
 TEST(Typing, OneLetterOfALigatureIsDeletedAtATime) {
   for (const bool before : {true, false}) {
     FlowingPage page({"A \256nal word\n"});
