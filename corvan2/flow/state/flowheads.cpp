@@ -134,7 +134,8 @@ class HeadCopier {
     for (const Before& page : before_) {
       std::set<int> ahead;
       for (const Head& head : page.heads)
-        for (const Number& each : numbersIn(head.text)) ahead.insert(each.value - page.index);
+        if (!hasRange(head))
+          for (const Number& each : numbersIn(head.text)) ahead.insert(each.value - page.index);
       for (const int each : ahead) ++pages[each];
     }
     // Chapters may count on with each page too, but are never ahead of it.
@@ -145,6 +146,14 @@ class HeadCopier {
     isCounted_ = std::ranges::any_of(from_->heads, [this](const Head& head) {
       return std::ranges::any_of(numbersIn(head.text), [this](const Number& each) { return isOfPage(each); });
     });
+  }
+  // "Journal of Gardens 12, 1-15 (2021)", or a date: which page it is isn't told.
+  bool hasRange(const Head& head) const {
+    const std::vector<Number> numbers = numbersIn(head.text);
+    return before_.size() == 1 && std::ranges::adjacent_find(numbers, [&head](const Number& one, const Number& next) {
+                                    return next.first == one.end + 1 &&
+                                           istrview(u"-\u2013").find(head.text[one.end]) != istrview::npos;
+                                  }) != numbers.end();
   }
   bool isOfPage(const Number& number) const { return ahead_ && number.value == from_->index + *ahead_; }
 
@@ -212,6 +221,8 @@ class HeadCopier {
   void countOn(DKText* text) {
     istr string = dkTextGetString(text);
     if (string.empty()) return;  // a sign that its font doesn't name
+    const auto isItsLine = [text](const Head& head) { return vnkIsNear(head.base, text->matrix.f); };
+    if (std::ranges::any_of(from_->heads, [&](const Head& head) { return isItsLine(head) && hasRange(head); })) return;
     const std::vector<Number> numbers = numbersIn(string);
     const auto number =
         std::find_if(numbers.rbegin(), numbers.rend(), [this](const Number& each) { return isOfPage(each); });
