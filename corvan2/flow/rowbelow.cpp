@@ -15,6 +15,7 @@
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/layout/dktlplace.h"
+#include "global/ichartype.h"
 #include "global/vnkerror.h"
 
 namespace {
@@ -106,6 +107,13 @@ std::optional<VNKTextLooks> vnkGetLooksAt(DKPage* page, const VNKRowPlace& place
       if (!(story.chars[at].flags & others) && x + width / 2 > place.left) break;
       x += width;
     }
+    // Signs before a word may come from fonts of their own.
+    const auto isLetter = [&story](std::uint32_t i) { return vnkIsAlnum(char32_t{story.chars[i].unit}); };
+    std::uint32_t letter = at;
+    while (letter + 1 < line.end && !isLetter(letter) &&
+           !(story.chars[letter].flags & (DKTL_GAP | DKTL_BLANK | DKTL_TAB)))
+      ++letter;
+    if (isLetter(letter)) at = letter;
     DKTLFormat format = dkTLSelectGetFormat({&story, at, at + 1});
     std::uint32_t last = at + 1;  // other cells may have been read as one line with it
     for (double x = place.left; last + 1 < line.end && x < place.right; ++last)

@@ -162,3 +162,19 @@ TEST(RowLook, AFewRowsAreEnoughToShowTheirLines) {
   for (const Rect& rule : vnkPageFindRules(edited.page())) lines.insert(std::lround(rule.bottom));
   EXPECT_EQ(lines, (std::set<long>{680, 660, 640, 620}));
 }
+
+// "*Row" has a star of a font that has no letters.
+TEST(RowLook, NewWordsLookLikeThoseBehindASign) {
+  std::string content = "BT ";
+  for (int i = 0; i < 4; ++i)
+    content += "/F 9 Tf 1 0 0 1 60 " + std::to_string(700 - 11 * i) + " Tm (Name " + std::to_string(i) +
+               ") Tj /S 9 Tf 140 0 Td (*) Tj /C 9 Tf 4.5 0 Td (name" + std::to_string(i) + ") Tj ";
+  const EditedPage edited(letterPage(content + "ET",
+                                     "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"
+                                     "/S<</Type/Font/Subtype/Type1/BaseFont/Symbol>>"
+                                     "/C<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>"));
+  const VNKNewRow made = addBelow(edited, u"name2");
+  const std::optional<VNKEmptyCell> cell = made.GetCell(1).made;
+  ASSERT_TRUE(cell && cell->letters.font);
+  EXPECT_TRUE(dkFontIsFixedPitch(*cell->letters.font));
+}
