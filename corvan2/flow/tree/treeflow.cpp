@@ -105,14 +105,15 @@ static std::size_t countSame(const std::vector<VNKFlowMark>& before, const std::
 }
 
 // How far below a paragraph another one of its kind would begin, by what stands there now. Its own lines stand
-// `leading` apart.
-static std::optional<double> findPitch(const VNKNode& first, const VNKNode& last, double leading) {
+// `leading` apart. Headings have other white above them, though not in browsers, whose paragraphs have some, too.
+static std::optional<double> findPitch(const VNKNode& first, const VNKNode& last, double leading, bool browser) {
   constexpr double kLess = 0.7, kMore = 1.4, kLeading = 1.2;  // times the size of the next line; ems
   if (const std::optional<double> pitch = vnkNodeGetPitch(first, last)) return pitch;
   if (!last.up || last.up->kind != VNKNodeKind::Stack) return {};
   if (const std::optional<double> pitch = vnkTextGetUsualPitch(last, leading)) return pitch;
   if (last.PlaceInUp() + 1 == last.up->kids.size()) return {};
   const VNKNode& next = *last.up->kids[last.PlaceInUp() + 1];
+  if (!browser && next.HasText() && vnkTextIsBold(*vnkNodeGetTexts(next).front()) && !vnkTextIsBold(last)) return {};
   if (next.kind == VNKNodeKind::Text && next.size > kLess * last.size && next.size < kMore * last.size)
     return last.base - next.base;
   return last.box.bottom - next.box.top + (next.HasText() ? last.box.height() : kLeading * last.size);
@@ -155,9 +156,9 @@ double VNKTreeFlow::findWhiteAbove(const VNKPageTree& tree, std::size_t begun) c
     return 0;  // it stands beside a line that another cell has got
   const double after = dkTLSelectGetParaFormat({&story_, above.first, above.first}).spaceAfter.value_or(0);
   const double down = above.y - line.y, leading = down - after;
-  std::optional<double> pitch = findPitch(*first, *last, leading);
-  if (pitch && !vnkDocIsFromBrowser(story_.galleys[above.galley].page->doc) && hasBlankLines(*last, *pitch, leading))
-    pitch = leading;
+  const bool browser = vnkDocIsFromBrowser(story_.galleys[above.galley].page->doc);
+  std::optional<double> pitch = findPitch(*first, *last, leading, browser);
+  if (pitch && !browser && hasBlankLines(*last, *pitch, leading)) pitch = leading;
   const double more = pitch ? *pitch - down : 0;
   return std::fabs(more) < kSame || more > kMost * static_cast<double>(above.size) ? 0 : std::max(more, -after);
 }
