@@ -58,6 +58,17 @@ TEST_F(TextFramesTest, AnEdgeIsDraggedAndTheTextFlowsAnewAsOneStep) {
   EXPECT_NEAR(editor().GetSelection()->story->galleys[0].box.bottom, foot - 10, 1) << "it keeps its new height";
 }
 
+// In a small view the edge of the box is near to them.
+TEST_F(TextFramesTest, BesideItsFirstLettersATextIsMarked) {
+  openOnPaper(kText);
+  view().SetZoom(1, CTalvekSevoView::Custom);
+  click("three", 2);
+  const QPoint beside = placeOf("One") - QPoint(2, 0);
+  EXPECT_EQ(view().GetTool(CTalvekSevoView::TextTool)->GetCursor(beside, {}).shape(), Qt::IBeamCursor);
+  drag(beside, placeOf("seven", 5) - beside);
+  EXPECT_EQ(copied(), "One two three four five six seven");
+}
+
 TEST_F(TextFramesTest, AnEditMayTakeThePageOfTheCaretAwayWhileTheWindowPaints) {
   open(kText);
   click("three", 2);

@@ -542,6 +542,23 @@ TEST_F(Typing, TheChangedBandShowsWhatThePageShows) {
   EXPECT_EQ(band, whole);
 }
 
+// Who deletes the line then that other programs leave empty deletes nothing else.
+TEST_F(Typing, BehindADeletedParagraphTheCaretStandsBeforeTheNextOne) {
+  openOnPaper(
+      "BT /F 10 Tf 10 80 Td (The first paragraph is here.) Tj 20 -24 Td (A second one.) Tj -20 -24 Td (What follows) "
+      "Tj "
+      "0 -24 Td (And text below it.) Tj ET");
+  click("A second");
+  click("one.", 4, Qt::ShiftModifier);
+  key(Qt::Key_Delete);
+  const std::string left = text();
+  EXPECT_EQ(left.find("second"), std::string::npos) << left;
+  key(Qt::Key_Backspace);
+  EXPECT_EQ(text(), left);
+  type("X");
+  EXPECT_NE(text().find("XWhat follows"), std::string::npos) << text();
+}
+
 // Items in other texts count on from the one that goes, so several places of the page change with one key.
 TEST_F(Typing, AllPlacesThatADeletionChangesAreDrawnAnew) {
   open(

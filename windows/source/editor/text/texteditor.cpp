@@ -28,6 +28,7 @@
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/layout/dkautofit.h"
 #include "dkd/layout/dkgalley.h"
+#include "dkd/layout/dklists.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/layout/dkwordparts.h"
@@ -147,7 +148,7 @@ void TextEditor::SetMarkSoon(const Mark& mark) {
 void TextEditor::forget(const Mark& mark) {
   fitNow();
   mark_ = mark;
-  fresh_ = false;
+  fresh_ = lineGone_ = false;
   selection_ = {};
   next_.reset();
   newParas_.reset();
@@ -213,6 +214,7 @@ bool TextEditor::renew() {
 
 void TextEditor::select(std::uint32_t first, DKTLPlace last) {
   beforeAll_.reset();
+  lineGone_ = false;
   selection_.first = first;
   selection_.last = last.at;
   selection_.atLineEnd = last.atLineEnd;
@@ -549,15 +551,28 @@ bool TextEditor::takeOut() {
     return false;
   const Quad begin = dkTLSelectionGetBBoxes(selection_).front().quad;
   const Mark mark{mark_.page, {(begin.p[0].x + begin.p[1].x) / 2, (begin.p[0].y + begin.p[1].y) / 2}};
+  const bool leavesLine = !mark_.paragraph;
   changing_ = true;
   const bool done = document.Edit("Delete", permission_, {DocChange::Look | DocChange::Text},
                                   [this] { return vnkSelectionTakeOut(selection_); });
   changing_ = false;
-  if (done) SetMark(mark);
-  return done;
+  if (!done) return false;
+  SetMark(mark);
+  if (!renew()) return true;
+  // Before what has come there, or behind what is left above.
+  const DKTLStory& story = *selection_.story;
+  const std::uint32_t para = dkTLParaOf(story, selection_.last);
+  const DKTLCaret caret = dkTLGetCaret(story, selection_.caret());
+  const bool isAbove = (mark.at.x - caret.foot.x) * (caret.head.x - caret.foot.x) +
+                           (mark.at.y - caret.foot.y) * (caret.head.y - caret.foot.y) <
+                       0;
+  moveTo(DKTLPlace{isAbove ? story.paras[para].end - 1 : dkTLLabelEnd(story, para)}, false);
+  lineGone_ = leavesLine;
+  return true;
 }
 
 void TextEditor::remove(bool before, bool word) {
+  if (std::exchange(lineGone_, false)) return;
   if (takeOut()) return;
   change(run_ ? "Typing" : "Delete", [&](DKTLSelection& at) {
     if (at.empty() && word) at.last = before ? dkTLWordLeft(*at.story, at.first) : dkTLWordRight(*at.story, at.first);

@@ -213,6 +213,7 @@ class TextEditor : public QObject, public CCmdTarget {
   QRectF box_;                          ///< where it will be, in points of the page as it is shown
   double newSize_ = 0;                  ///< of its letters
   bool run_ = false;                    ///< keys join the last step for Undo
+  bool lineGone_ = false;               ///< the one that a deletion has emptied: the next key that deletes means that
   bool harms_ = false;                  ///< it was told that letters lie on others
   bool smaller_ = false;                ///< likewise, that they got smaller
   bool changing_ = false;               ///< the document, right now

@@ -24,6 +24,7 @@ namespace {
 
 constexpr double kSame = 0.01;                 // points
 constexpr double kInside = 1.5, kOutside = 5;  // pixels on either side of an edge from which it is taken
+constexpr double kLetters = 3.5;               // likewise, beside letters, that mean these
 
 // How far a point lies outside an edge; nothing beyond its ends. Corners go round as those of a Quad do.
 std::optional<double> beyond(const QPolygonF& corners, int side, QPointF point) {
@@ -49,6 +50,7 @@ TextFrames::TextFrames(CMainFrame& frame, TextEditor& editor) : frame_(frame), e
 TextFrames::Hit TextFrames::hitTest(QPoint client) const {
   const CTalvekSevoView& view = frame_.GetSevoView();
   const auto& frames = editor_.GetFrames();
+  const double least = std::max(-kInside, kLetters - TextEditor::kFrameGap * view.column().zoom());
   for (std::size_t i = 0; i < frames.size(); ++i) {
     const DKPage* page = view.GetDKPage(frames[i].page);
     if (!page) continue;
@@ -57,7 +59,7 @@ TextFrames::Hit TextFrames::hitTest(QPoint client) const {
     const QPolygonF corners = CSevoSelectRect::ToClient(view, frames[i].page, hit.rect.quad());
     for (int side = 0; side < 4; ++side) {
       const std::optional<double> off = beyond(corners, side, client);
-      if (!off || *off < -kInside || *off > kOutside) continue;
+      if (!off || *off < least || *off > kOutside) continue;
       hit.grip = hit.rect.HitTest(view, client);
       if (!CSevoSelectRect::IsHandle(hit.grip)) hit.grip = {CSevoSelectRect::Grip::Side, side};
       return hit;
