@@ -4,7 +4,6 @@
 #include <cmath>
 #include <utility>
 
-#include "corvan2/flow/rows/listatedge.h"
 #include "corvan2/flow/rows/sharedtable.h"
 #include "corvan2/flow/rows/sidemoves.h"
 #include "corvan2/flow/state/pagekinds.h"
@@ -169,7 +168,6 @@ VNKSharedColumns::VNKSharedColumns(const DKTLStory& story) {
       const std::shared_ptr<VNKSharedTable> found = vnkStoryFindSharedTable(story, last.seen.get());
       last.seen = found;
       if (found && found->shared) last.table = found;
-      if (!last.table) last.table = vnkStoryFindListAtEdge(story);
     }
   }
   table_ = last.table;

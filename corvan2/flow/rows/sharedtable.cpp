@@ -295,7 +295,24 @@ class TableReader {
         walls_.push_back(rectCentre(rule).x);
     mostWhite_ = kMost * static_cast<double>(story_.lines.front().size);
     if (std::isinf(box.left) || std::isinf(box.right)) return findUnseenEdges();
+    const Rect seen = box;
+    if (isCard(seen) && findUnseenEdges()) return true;
+    box = seen;
     return std::min(left_ - box.left, box.right - right_) < mostWhite_ && box.width() < own().page->cropBox.width();
+  }
+
+  // Whether nothing is drawn at the edges of a tagged table but a card around it, which gets as wide as that needs.
+  bool isCard(const Rect& seen) {
+    constexpr double kSame = 0.4;  // ems
+    const double before = left_ - seen.left, behind = seen.right - right_;
+    if (!tagged_ || before < kPixel || std::fabs(before - behind) > kSame * mostWhite_ / 2) return false;
+    table_.around.clear();
+    for (const VNKDrawn& each : own().drawn)
+      if (rectInsideTol(each.box, seen, kAround)) {
+        if (each.box.height() < seen.height() - kAround) return false;
+        table_.around.insert(each.visual);
+      }
+    return true;
   }
 
   // Columns of a browser that are as wide as their longest texts are equally far apart.
@@ -665,7 +682,10 @@ class TableReader {
     margin -= paper.left;
     const double left = paper.left + margin, right = paper.right - margin;
     const bool centred = std::fabs(rectCentre(table_.box).x - (left + right) / 2) < kPixel;
-    table_.free = {centred ? right - left : right - table_.box.left, centred ? VNKSide::Centre : VNKSide::Left};
+    const bool ends = std::min(std::fabs(right_ - right), std::fabs(table_.box.right - right)) < 2 * kPixel;
+    table_.free = {centred || ends ? right - left : right - table_.box.left, centred ? VNKSide::Centre
+                                                                             : ends  ? VNKSide::Right
+                                                                                     : VNKSide::Left};
   }
 
   const DKTLStory& story_;

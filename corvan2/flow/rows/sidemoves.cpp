@@ -30,7 +30,8 @@ int vnkStoryFitTo(DKTLStory& story, VNKSide side, const Rect& frame) {
     props.align = side == VNKSide::Left    ? DKTLAlign::Left
                   : side == VNKSide::Right ? DKTLAlign::Right
                                            : DKTLAlign::Centre;
-    if (side != VNKSide::Left) props.start = props.first = props.end = 0;
+    if (side != VNKSide::Left) props.start = props.first = 0;
+    props.end = 0;  // the frame has no white at its right
   }
   const std::optional<DKTLHeldLine> held = std::exchange(story.held, {});  // its lines may well end elsewhere
   const Rect before = story.galleys.front().box;

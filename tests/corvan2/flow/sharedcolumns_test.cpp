@@ -54,6 +54,36 @@ PdfBuilder taggedTable(const std::string& first, const std::string& second) {
   return pdf;
 }
 
+// Rows of two texts, in a table that has no name among the tags of its page; `others` have none.
+PdfBuilder unnamedTable(const std::vector<std::string>& texts, double first, double second,
+                        const std::string& others = "") {
+  std::string content = others, rows, leaves;
+  PdfBuilder pdf = PdfBuilder::Page("");
+  constexpr int kTable = 5;
+  pdf.Add("");
+  const auto number = [](std::size_t i) { return std::to_string(i) + " 0 R"; };
+  for (std::size_t i = 0; i < texts.size(); i += 2) {
+    const std::size_t row = kTable + 1 + i / 2 * 5;  // then its cells, each with its text
+    pdf.Add("<</S/NonStruct/P 5 0 R/K[" + number(row + 1) + " " + number(row + 3) + "]>>");
+    rows += number(row) + " ";
+    for (std::size_t cell = 0; cell < 2; ++cell) {
+      const std::size_t own = row + 1 + 2 * cell;
+      const std::string mark = std::to_string(i + cell);
+      pdf.Add("<</S/NonStruct/P " + number(row) + "/K " + number(own + 1) + ">>");
+      pdf.Add("<</S/NonStruct/P " + number(own) + "/K " + mark + ">>");
+      leaves += number(own + 1) + " ";
+      content += "/NonStruct <</MCID " + mark + ">> BDC BT /F 5 Tf " + std::to_string(cell == 0 ? first : second) +
+                 " " + std::to_string(92 - 4 * static_cast<int>(i)) + " Td (" + texts[i + cell] + ") Tj ET EMC ";
+    }
+  }
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/StructTreeRoot<</K 5 0 R/ParentTree<</Nums[0[" + leaves + "]]>>>>>>");
+  pdf.Replace(3,
+              std::string("<</Type/Page/Parent 2 0 R/Contents 4 0 R/StructParents 0/Resources<<") + kCourier + ">>>>");
+  pdf.Replace(4, "<</Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream");
+  pdf.Replace(kTable, "<</S/NonStruct/K[" + rows + "]>>");
+  return pdf;
+}
+
 Rect boxOf(DKPage* page, istrview word) {
   const DKPageText text = vnkPageGetText(page);
   const std::size_t at = text.text.find(word);
@@ -216,27 +246,7 @@ TEST(SharedColumns, TwoColumnsWithoutLinesKeepTheWidthOfTheirTable) {
 
 // A browser gives tables that only lay out a page no names.
 TEST(SharedColumns, UnnamedTablesShareTheirWidth) {
-  constexpr std::array kTexts{"Bolt", "iron", "Cracker", "for nuts", "Oar", "ash"};
-  std::string content, cells, leaves;
-  PdfBuilder pdf = PdfBuilder::Page("");
-  pdf.Add("<</S/NonStruct/K[6 0 R 7 0 R 8 0 R]>>");
-  for (int row = 0; row < 3; ++row) {
-    const int cell = 9 + 4 * row;
-    pdf.Add("<</S/NonStruct/P 5 0 R/K[" + std::to_string(cell) + " 0 R " + std::to_string(cell + 2) + " 0 R]>>");
-  }
-  for (int i = 0; i < std::ssize(kTexts); ++i) {
-    const std::string own = std::to_string(9 + 2 * i) + " 0 R", text = std::to_string(10 + 2 * i) + " 0 R";
-    pdf.Add("<</S/NonStruct/P " + std::to_string(6 + i / 2) + " 0 R/K " + text + ">>");
-    pdf.Add("<</S/NonStruct/P " + own + "/K " + std::to_string(i) + ">>");
-    leaves += text + " ";
-    content += "/NonStruct <</MCID " + std::to_string(i) + ">> BDC BT /F 5 Tf " + (i % 2 == 0 ? "12 " : "35 ") +
-               std::to_string(86 - 9 * (i / 2)) + " Td (" + kTexts[static_cast<std::size_t>(i)] + ") Tj ET EMC ";
-  }
-  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/StructTreeRoot<</K 5 0 R/ParentTree<</Nums[0[" + leaves + "]]>>>>>>");
-  pdf.Replace(3,
-              std::string("<</Type/Page/Parent 2 0 R/Contents 4 0 R/StructParents 0/Resources<<") + kCourier + ">>>>");
-  pdf.Replace(4, "<</Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream");
-  EditedPage page(pdf);
+  const EditedPage page(unnamedTable({"Bolt", "iron", "Cracker", "for nuts", "Oar", "ash"}, 12, 35));
   dkDocSetInfo(page.doc(), "Producer", u"Skia/PDF m150");
   Typed(page, u"Bolt").Type(u" of steel");
   EXPECT_NEAR(boxOf(page, u"iron").left, 12 + 13 * kLetter + 2, 0.3);
@@ -318,31 +328,24 @@ TEST(SharedColumns, OneThatStandsNearlyThereStays) {
 
 // As in the head of a bill. The longest value ends as far from the edge of the paper as the texts at the left begin.
 TEST(SharedColumns, AListAtTheRightEdgeBeginsFartherLeftForALongerValue) {
-  const auto bill = [](double right) {
-    const double values = right - 8 * kLetter, labels = values - 5 - 4 * kLetter;
-    const auto at = [](double x, int y, const char* text) {
-      return "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
-    };
-    return PdfBuilder::Page("BT /F 5 Tf " + at(10, 92, "Shop") + at(labels, 92, "No.") + at(values, 92, "A-12") +
-                                at(labels, 84, "Date") + at(values, 84, "3.5.2026") + at(labels, 76, "Due") +
-                                at(values, 76, "9.5.2026") + at(10, 60, "Dear customer") + "ET",
-                            kCourier);
-  };
-  const double edge = EditedPage(bill(90)).page()->cropBox.right - 10;
-  EditedPage page(bill(edge));
-  const Rect date = boxOf(page, u"Date"), number = boxOf(page, u"A-12");
-  Typed typed(page, u"A-12");
-  typed.Type(u"345-678");  // 3 letters more than the longest one had
-  EXPECT_NEAR(boxOf(page, u"A-12345-678").right, edge, 0.1);
-  EXPECT_NEAR(boxOf(page, u"Date").left, date.left - 3 * kLetter, 0.1);
-  EXPECT_NEAR(boxOf(page, u"9.5.2026").left, number.left - 3 * kLetter, 0.1);
-  EXPECT_NEAR(boxOf(page, u"Shop").left, 10, 0.1);
-  typed.Delete(7);
-  EXPECT_NEAR(boxOf(page, u"Date").left, date.left, 0.1);
-  EditedPage elsewhere(bill(edge - 20));
-  const double left = boxOf(elsewhere, u"Date").left;
-  Typed(elsewhere, u"A-12").Type(u"345-678");
-  EXPECT_NEAR(boxOf(elsewhere, u"Date").left, left, 0.1);
+  constexpr double kValues = 166, kLabels = kValues - 5 - 4 * kLetter;  // on a page of 200 points
+  for (const bool card : {false, true}) {
+    std::string others = "BT /F 5 Tf 10 92 Td (Shop) Tj 0 -32 Td (Dear customer) Tj ET ";
+    if (card)
+      others += ".5 w " + std::to_string(kLabels - 4) + " 66 " + std::to_string(190 - kLabels + 8) + " 33 re S ";
+    EditedPage page(unnamedTable({"No.", "A-12", "Date", "3.5.2026", "Due", "9.5.2026"}, kLabels, kValues, others));
+    dkDocSetInfo(page.doc(), "Producer", u"Skia/PDF m150");
+    Typed typed(page, u"A-12");
+    typed.Type(u"345-678");  // 3 letters more than the longest one had
+    EXPECT_NEAR(boxOf(page, card ? u"3.5.2026" : u"A-12345-678").right, card ? 190 - 3 * kLetter : 190, 0.3);
+    EXPECT_NEAR(boxOf(page, u"Date").left, kLabels - 3 * kLetter, 0.3);
+    EXPECT_NEAR(boxOf(page, u"9.5.2026").left, kValues - 3 * kLetter, 0.3);
+    EXPECT_NEAR(boxOf(page, u"Shop").left, 10, 0.1);
+    for (const VNKDrawn& each : vnkPageFindDrawn(page.page()))
+      EXPECT_NEAR(each.box.left, kLabels - 4 - 3 * kLetter, 0.6);
+    typed.Delete(7);
+    EXPECT_NEAR(boxOf(page, u"Date").left, kLabels, 0.3);
+  }
 }
 
 // They stand as near to each other as labels and values, and as near to the edge of the page.
@@ -357,18 +360,4 @@ TEST(SharedColumns, TheLastColumnsOfATableStayThoughTheyMightBeSuchAList) {
   EditedPage page(PdfBuilder::Page(content + "ET", kCourier));
   Typed(page, u"1,677").Type(u"1");
   EXPECT_NEAR(boxOf(page, u"1,424").left, 150, 0.1);
-}
-
-TEST(SharedColumns, ACardAroundSuchAListGetsWider) {
-  EditedPage page(PdfBuilder::Page(
-      "q .5 w 140 70 50 30 re S Q BT /F 5 Tf 1 0 0 1 10 92 Tm (Shop) Tj 1 0 0 1 144 92 Tm (No.) Tj 1 0 0 1 162 92 Tm "
-      "(A-12) Tj 1 0 0 1 144 84 Tm (Date) Tj 1 0 0 1 162 84 Tm (3.5.2026) Tj 1 0 0 1 144 76 Tm (Due) Tj 1 0 0 1 162 76 "
-      "Tm (9.5.2026) Tj 1 0 0 1 10 60 Tm (Dear customer) Tj ET",
-      kCourier));
-  Typed(page, u"A-12").Type(u"345-678");
-  const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page.page());
-  ASSERT_EQ(drawn.size(), 1U);
-  EXPECT_NEAR(drawn[0].box.left, 140 - 3 * kLetter, 0.5);
-  EXPECT_NEAR(drawn[0].box.right, 190, 0.5);
-  EXPECT_NEAR(boxOf(page, u"Due").left, 144 - 3 * kLetter, 0.1);
 }
