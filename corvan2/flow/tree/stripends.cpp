@@ -87,11 +87,12 @@ void findColumnEnds(VNKReadStrip& strip) {
   pages.top = std::ranges::max(tops);
   for (std::size_t i = 0; i < pages.all.size(); ++i) {
     VNKStripPage& own = pages.all[i];
-    if (!own.under) continue;
-    double top = -HUGE_VAL;
-    for (std::size_t j = 0; j < pages.all.size(); ++j)
+    double top = own.under ? -HUGE_VAL : pages.top;
+    for (std::size_t j = 0; j < pages.all.size() && own.under; ++j)
       if (pages.all[j].page == own.page) top = std::max(top, tops[j]);
-    if (top > -HUGE_VAL) own.top = top;
+    // No white stands at the head of a column: beside a title of the first one it begins lower.
+    if (tops[i] < top - strip.line) top = tops[i];
+    if (top > -HUGE_VAL && top < pages.top) own.top = top;
   }
   pages.foot = std::ranges::min(feet);
   findWhiteAboveNotes(strip, feet);

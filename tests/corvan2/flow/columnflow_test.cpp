@@ -614,3 +614,13 @@ TEST(ColumnFlow, ALineMoreInAnAddressStandsRightBelowTheLastOne) {
   };
   EXPECT_EQ(heightOf(u"Staff") - heightOf(u"Room"), 6);
 }
+
+// It begins where the text below that title does.
+TEST(ColumnFlow, AColumnBesideATitleKeepsItsHead) {
+  const PaperPage edited(
+      pages("BT /F 5 Tf 1 0 0 1 10 90 Tm (Titles) Tj " + column(10, 78, 0, 11) + column(105, 78, 11, 11) + "ET",
+            "BT /F 5 Tf " + column(10, 90, 22, 13) + column(105, 90, 35, 13) + "ET"));
+  const std::string head = placeOf(edited.page(), u"111");
+  Typed(edited, u"103 goes").Type(kSentence, 2);
+  EXPECT_EQ(placeOf(edited.page(), u"108"), head);
+}
