@@ -32,7 +32,6 @@ namespace {
 struct PageKinds {
   struct Known {
     std::weak_ptr<const void> life;  ///< of the page's objects
-    bool unread = false;
     bool form = false;
     double textSize = 0;
   };
@@ -43,18 +42,16 @@ struct PageKinds {
 
 static const PageKinds::Known& find(DKPage* page) {
   constexpr std::size_t kFewest = 5, kOneIn = 8;  // fields; lines
-  constexpr std::size_t kMostUnread = 4;          // one letter in so many; signs of formulas often aren't read
   PageKinds::Known& known = dkDocCache<PageKinds>(page->doc).pages[page->ref];
   const std::shared_ptr<const void> life = dkPageGetContent(page)->life;
   if (known.life.lock() == life) return known;
   const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
   const bool form = read->fields.size() >= kFewest && kOneIn * read->fields.size() >= read->lines.size();
-  const bool unread = read->unread * kMostUnread > read->letters.size();
-  return known = {life, unread, form, read->mainSize};
+  return known = {life, form, read->mainSize};
 }
 
 bool vnkPageKeepsPlaces(DKPage* page) {
-  return find(page).unread || vnkPageHasFields(page);
+  return vnkPageHasFields(page);
 }
 
 bool vnkPageIsForm(DKPage* page) {

@@ -65,7 +65,7 @@ bool readPiece(const DKPage* page, const DKText* text, const DKMatrix& upright, 
   dkTextForEachChar(text, [&](const DKPlacedChar& c) {
     const Point pen = dkPointTransform(dkPointTransform(c.pen, c.matrix), upright);
     const Point next = dkPointTransform(dkPointTransform(c.next, c.matrix), upright);
-    const Point up = dkVectorTransform(dkVectorTransform({0, 1}, c.matrix), upright);
+    const Point up = dkVectorTransform(dkVectorTransform({0, text->font->em()}, c.matrix), upright);
     const double size = std::hypot(up.x, up.y);
     const bool first = node.size == 0;
     if (first) piece.way = findWay(dkVectorTransform(dkVectorTransform({1, 0}, c.matrix), upright));
