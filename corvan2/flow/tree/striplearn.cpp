@@ -31,7 +31,9 @@ double findGap(const VNKReadStrip& strip, const std::optional<VNKStripMargins>& 
     const bool hadNoRoom = white > kWhole * strip.line && rest < 2 * strip.line;
     if (white > strip.line / 2) return std::max(strip.spacing, hadNoRoom ? rest - strip.line + 1 : 0);
     const double gap = vnkStripFindGap(strip, last, first);
-    if (strip.things[last].kind == VNKStripKind::Line || strip.things[first].kind != VNKStripKind::Line) return gap;
+    if (strip.things[first].kind != VNKStripKind::Line) return gap;
+    // Less comes of the page alone, where the first line of others is higher.
+    if (strip.things[last].kind == VNKStripKind::Line) return gap - white;
     return vnkStripFindWhiteInRow(strip, first).value_or(std::max(gap, strip.line / 2));
   }
   if (const auto gap = vnkStripFindBoxGap(strip, last, first)) return *gap;  // grounds of cells touch each other

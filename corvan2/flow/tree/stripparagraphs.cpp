@@ -289,10 +289,21 @@ void vnkStripFindParagraphs(VNKReadStrip& strip) {
   joinNumbers(strip);
 }
 
+// The last or the first text of a line, which formulas part.
+static const VNKNode& findEndOfLine(const VNKReadStrip& strip, std::size_t line, bool last) {
+  constexpr double kLevel = 0.6;  // ems; signs in formulas stand higher or lower
+  const VNKNode* end = strip.items[line].node;
+  for (const VNKNode* each : vnkNodeGetTexts(vnkTextGetRow(*end)))
+    if (std::fabs(each->base - strip.items[line].node->base) < kLevel * std::max(each->size, end->size) &&
+        (last ? each->box.right > end->box.right : each->box.left < end->box.left))
+      end = each;
+  return *end;
+}
+
 bool vnkStripIsOneText(const VNKReadStrip& strip, std::size_t last, std::size_t next) {
   if (strip.things[last].kind != VNKStripKind::Line || strip.things[next].kind != VNKStripKind::Line) return false;
-  const VNKNode &text = *strip.items[last].node, &goes = *strip.items[next].node;
   if (strip.items[last].ends && strip.items[next].begins) return isTaggedAsOne(strip, last, next);
+  const VNKNode &text = findEndOfLine(strip, last, true), &goes = findEndOfLine(strip, next, false);
   if (vnkTextFindBullet(goes) || beginsItem(goes)) return false;
   const double aside = strip.pages.LeftOf(strip.items[next].page) - strip.pages.LeftOf(strip.items[last].page);
   return goesOn(text, goes, std::max(findRight(text), findRight(goes) - aside), aside);

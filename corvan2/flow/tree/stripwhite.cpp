@@ -170,10 +170,37 @@ static std::vector<double> findLikeGaps(const VNKReadStrip& strip, std::size_t l
   return near.empty() ? gaps : near;
 }
 
+// A line that a cut has parted from the others of its paragraph tells nothing of their distance: they do. How far its
+// end is from where the next one begins.
+static double findPitch(const VNKReadStrip& strip, std::size_t last, std::size_t next) {
+  const std::vector<VNKStripThing>& things = strip.things;
+  const auto baseOf = [&things](std::size_t i) { return things[i].from + things[i].up; };
+  const auto pitchOf = [&](std::size_t line, bool behind) -> std::optional<double> {
+    const std::size_t other = behind ? line + 1 : line - 1;
+    if (other >= things.size() || things[other].para != things[line].para ||
+        strip.items[other].page != strip.items[line].page)
+      return {};
+    const double pitch = std::fabs(baseOf(other) - baseOf(line));
+    return pitch > things[line].size / 2 ? std::optional(pitch) : std::nullopt;
+  };
+  const std::optional<double> before = pitchOf(last, false), behind = pitchOf(next, true);
+  if (strip.pages.browser || before.has_value() == behind.has_value()) return 0;
+  return before.value_or(behind.value_or(0)) - things[next].up - (things[last].to - baseOf(last));
+}
+
+// A title has no less white above it than that.
+static double findWhiteBelow(const VNKReadStrip& strip, std::size_t title) {
+  const VNKStripThing& above = strip.things[title];
+  for (std::size_t i = title + 1; i < strip.things.size() && strip.items[i].page == strip.items[title].page; ++i)
+    if (strip.things[i].kind != VNKStripKind::Ground && strip.things[i].from > above.to - kVNKStripSame)
+      return strip.things[i].from - above.to;
+  return 0;
+}
+
 double vnkStripFindGap(const VNKReadStrip& strip, std::size_t last, std::size_t next) {
   const std::vector<VNKStripThing>& things = strip.things;
   const std::vector<VNKStripItem>& items = strip.items;
-  if (vnkStripIsOneText(strip, last, next)) return 0;
+  if (vnkStripIsOneText(strip, last, next)) return findPitch(strip, last, next);
   // A line that ends a row on one page begins the next one on the other.
   const VNKStripThing &above = things[last], &below = things[next];
   if (isRule(above) && isRule(below)) return kVNKStripSame / 2;
@@ -195,7 +222,8 @@ double vnkStripFindGap(const VNKReadStrip& strip, std::size_t last, std::size_t 
   std::ranges::sort(known);
   const auto blank = std::ranges::lower_bound(known, strip.line);  // more white has blank lines
   if (!strip.pages.browser && blank != known.begin()) known.erase(blank, known.end());
-  return known[known.size() / 2];
+  const double usual = known[known.size() / 2];
+  return below.title ? std::max(usual, findWhiteBelow(strip, next)) : usual;
 }
 
 std::optional<double> vnkStripFindWhiteInRow(const VNKReadStrip& strip, std::size_t text) {

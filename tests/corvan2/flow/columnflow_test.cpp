@@ -624,3 +624,16 @@ TEST(ColumnFlow, AColumnBesideATitleKeepsItsHead) {
   Typed(edited, u"103 goes").Type(kSentence, 2);
   EXPECT_EQ(placeOf(edited.page(), u"108"), head);
 }
+
+// Typesetters begin all pages with a baseline at one height, so a title reaches higher than a line of text.
+TEST(ColumnFlow, LinesThatComeToThePageOfATitleStandAsFarApartAsOthers) {
+  const PaperPage edited(pages("BT /F 7 Tf 1 0 0 1 10 90 Tm (Title) Tj /F 5 Tf " + column(10, 78, 0, 11) + "ET",
+                               "BT /F 5 Tf " + column(10, 90, 11, 10) + "ET"));
+  Typed(edited, u"103 goes").Type(kSentence, 2);
+  const auto heightOf = [&](istrview word) {
+    const std::string place = placeOf(edited.page(1), word);
+    return std::atoi(place.substr(place.find(' ') + 1).c_str());
+  };
+  ASSERT_NE(placeOf(edited.page(1), u"110"), "");
+  EXPECT_EQ(heightOf(u"110") - heightOf(u"111"), 6);
+}
