@@ -266,6 +266,7 @@ void DKInterpreter::opSave() {
 }
 
 void DKInterpreter::opRestore() {
+  leftText_ |= content_.open.text;
   if (refused_ > 0) {
     --refused_;
     return;

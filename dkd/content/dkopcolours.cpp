@@ -1,5 +1,6 @@
 // Colour operators.
 #include <algorithm>
+#include <cmath>
 #include <functional>
 
 #include "dkd/content/dkinterpreter.h"
@@ -57,6 +58,13 @@ void DKInterpreter::setColour(DKColour& colour) {
   doubt(!colour.isPattern() && operands_.size() != wanted);
   for (std::size_t i = 0; i < wanted && i < count; ++i)
     values[i] = operands_[count - std::min(count, wanted) + i].asReal();
+  // What lies between or beyond the colours of a space is rounded, cut or kept.
+  using Family = DKColourSpace::Family;
+  if (colour.space->family == Family::Indexed) doubt(values[0] != std::floor(values[0]));
+  if (colour.space->family == Family::Lab) {
+    const std::vector<double> ends = colour.space->DefaultDecode(8);
+    for (std::size_t i = 0; i < wanted; ++i) doubt(values[i] < ends[2 * i] || values[i] > ends[2 * i + 1]);
+  }
   setValues(colour, values, std::max<std::size_t>(wanted, 1));
 }
 

@@ -163,8 +163,7 @@ bool isListedName(std::string_view name) {
   const std::size_t word = name.starts_with("uni") ? 3 : name.starts_with('u') ? 1 : 0;
   const bool number =
       word > 0 && name.size() >= word + 4 && name.find_first_not_of("0123456789ABCDEF", word) == std::string_view::npos;
-  return name == ".notdef" || isBlank(dkGlyphNameToUnicode(name)) ||
-         (!number && name.find_first_of("._") == std::string_view::npos);
+  return isBlank(dkGlyphNameToUnicode(name)) || (!number && name.find_first_of("._") == std::string_view::npos);
 }
 
 // Such as old forms of digits, which few fonts have.
@@ -184,7 +183,8 @@ bool isReplacedAlike(const DKFont& font, std::uint32_t code) {
   const DKName base = encoding.asName() ? encoding.asName() : dkDictGetName(encoding.asDict(), DKN.BaseEncoding);
   const char* const* names = base ? dkEncodingGlyphNames(base) : nullptr;
   const bool dingbats = name == "ZapfDingbats";
-  if (!isListedName(font.glyphName(code))) return false;
+  const std::string& glyph = font.glyphName(code);
+  if (glyph == ".notdef" ? isRenamed(font, code) : !isListedName(glyph)) return false;  // some take the code's own name
   // Symbol has signs such as the plus where texts have them.
   if (dingbats || name.starts_with("Symbol"))
     return !base || isRenamed(font, code) || (!dingbats && names && font.glyphName(code) == names[code & 255]);

@@ -1047,6 +1047,8 @@ TEST_F(Signatures, AllProgramsDrawTheSameParts) {
                         "/Type/XObject/Subtype/Image/Width 8/Height 2/ColorSpace/DeviceGray/BitsPerComponent 1"
                         "/Filter/CCITTFaxDecode/DecodeParms<</K 0/Columns 8",
                     rows = dkFaxEncode("\x0F\xF0", 8, -1);
+  const std::string colours =
+      "/ColorSpace<</C[/Indexed/DeviceGray 1<00FF>]/L[/Lab<</WhitePoint[1 1 1]/Range[0 1 0 1]>>]>>";
   const std::string wide =
       "/Font<</F<</Subtype/Type0/BaseFont/Helvetica/Encoding/Identity-H/DescendantFonts[<</Subtype/CIDFontType2"
       "/BaseFont/Helvetica/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>/FontDescriptor"
