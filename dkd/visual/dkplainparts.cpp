@@ -333,6 +333,7 @@ bool DKPlainParts::isDrawnAlike(const DKPageContent* content, bool opaque) {
 
 // For a letter that a font lacks some programs draw the one before, and others nothing.
 bool DKPlainParts::hasLetters(const DKText* text) {
+  if (text->font->kind() == DKFont::Kind::Type3 && text->gstate->fill.isPattern()) return false;
   bool all = true;
   dkTextForEachChar(text, [&](const DKPlacedChar& c) {
     const auto [known, isNew] = letters_.try_emplace({text->font, c.code, c.length}, true);
@@ -695,6 +696,13 @@ bool DKPlainParts::isAnnot(const DKDict* annot) {
       ((flags & DK_ANNOT_NO_ZOOM) || (byMouse && !dkFieldGetInherited(annot, DKN.FT).isName(DKN.Btn)) ||
        is(DKObj(kind), "/Movie|/Screen|/3D|/RichMedia")))
     return false;
+  // Some programs show other signs of attachments, and no answers, which lie under the comment that they belong to.
+  const DKDict* asked = dkAnnotIsAnswer(annot) ? dkDictGetDict(annot, DKN.IRT) : nullptr;
+  Rect above = {};
+  dkArrayToRect(dkDictGetArray(asked, DKN.Rect), above);
+  const bool under = !asked || (dkAnnotGetAppearance(asked) && !(dkDictGetInt(asked, DKN.F) & DK_ANNOT_HIDDEN) &&
+                                rectInsideTol(place, above, 1));
+  if (drawn && !(flags & DK_ANNOT_HIDDEN) && (!under || is(DKObj(kind), "/FileAttachment"))) return false;
   // On turned pages some have it upright, over something else.
   if (turned_ && drawn && (kind == DKN.Text || (flags & DK_ANNOT_NO_ROTATE)) &&
       std::max(place.width(), place.height()) > (kind == DKN.Text ? kLargestSign : 0))

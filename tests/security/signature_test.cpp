@@ -1191,6 +1191,9 @@ TEST_F(Signatures, AllProgramsShowTheSameComments) {
                                      {"/Subtype/Highlight/QuadPoints[9 39 99 39 9 9 99 9]/AP<</N 5 0 R>>", ""},
                                      {"/Subtype/Highlight/QuadPoints[9 39 99 39 9 9 99 9]/AP<</N 6 0 R>>", "unclear"},
                                      {"/Subtype/Highlight/QuadPoints[0 0 0 0 0 0 0 900]/AP<</N 5 0 R>>", "unclear"},
+                                     {"/Subtype/Text/IRT<</Rect[9 9 99 39]/AP<</N 5 0 R>>>>/AP<</N 5 0 R>>", ""},
+                                     {"/Subtype/Text/IRT<</Rect[0 0 9 9]/AP<</N 5 0 R>>>>/AP<</N 5 0 R>>", "unclear"},
+                                     {"/Subtype/FileAttachment/AP<</N 5 0 R>>", "unclear"},
                                      {"/Subtype/Screen/AP<</N 5 0 R>>", "unclear"}}) {
     PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
     pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 4 0 R/Annots[<</Rect[9 9 99 39]" + annot +
