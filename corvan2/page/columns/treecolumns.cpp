@@ -200,9 +200,8 @@ class ColumnParter {
         left = std::min(left, items_[i].box.left);
       }
       const auto isLike = [&](const VNKSurroundings::Extent& line) {
-        return std::fabs(static_cast<double>(line.left) -
-                         left)<kSame&& static_cast<double>(line.right) < before&& static_cast<double>(line.right)>
-                   left + kNarrowest * size_;
+        const double begin = line.left, end = line.right;
+        return std::fabs(begin - left) < kSame && end < before && end > left + kNarrowest * size_;
       };
       if (std::ranges::count_if(around_.extents, isLike) < kEnough) return false;
       before = left;
