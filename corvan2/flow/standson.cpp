@@ -14,7 +14,25 @@ static bool isShadow(const DKVisual* visual, const Rect& box, const Rect& ground
          box.height() < ground.height() + kSoft;
 }
 
+// Browsers draw the border of a picture line by line.
+static std::vector<DKVisual*> findBorder(const DKPage* page, const DKVisual* picture) {
+  constexpr double kAround = 4, kSame = 1;  // points
+  Rect box, border;
+  std::vector<DKVisual*> lines;
+  if (!vnkGetDrawnBox(page, picture, box)) return {};
+  for (const auto& [line, place, said] : vnkPageFindDrawn(page, std::min(box.width(), box.height()) - kSame)) {
+    const bool isSide = place.width() > box.width() - kSame || place.height() > box.height() - kSame;
+    if (line->kind != DKVisualKind::Path || !isSide || !rectHasPointTol(box, {place.left, place.bottom}, kAround) ||
+        !rectHasPointTol(box, {place.right, place.top}, kAround))
+      continue;
+    border = lines.empty() ? place : rectUnion(border, place);
+    lines.push_back(line);
+  }
+  return !lines.empty() && rectInsideTol(box, border, kSame) ? lines : std::vector<DKVisual*>();
+}
+
 std::vector<DKVisual*> vnkPageFindStandingOn(DKPage* page, const DKVisual* ground) {
+  if (ground->kind == DKVisualKind::Image) return findBorder(page, ground);
   constexpr double kMost = 0.5;  // of the page; what is larger lies behind its text
   constexpr double kBorder = 2;  // points that one may stick out
   Rect box;

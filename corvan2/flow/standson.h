@@ -6,5 +6,6 @@
 struct DKPage;
 struct DKVisual;
 
-/// What goes along when such a ground is dragged; nothing for all else. The page's texts have their frames.
+/// What goes along when such a ground is dragged, or a picture with a border; nothing for all else. The page's texts
+/// have their frames.
 std::vector<DKVisual*> vnkPageFindStandingOn(DKPage* page, const DKVisual* ground);

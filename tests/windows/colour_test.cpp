@@ -70,6 +70,14 @@ TEST_F(ColourPicker, HalvesOfInkAreShown) {
   }
 }
 
+// Or the next click would fall on something else.
+TEST_F(ColourPicker, ItsButtonsStayWhereTheyAreWhenTheModelChanges) {
+  CColourPicker picker({ColourModel::Grey, {50}}, nullptr);
+  const int height = picker.sizeHint().height();
+  picker.findChild<QTabBar*>("model")->setCurrentIndex(3);
+  EXPECT_EQ(picker.sizeHint().height(), height);
+}
+
 TEST_F(ColourPicker, AChosenColourStaysInTheInksOfTheOldOne) {
   CColourPicker ink({ColourModel::CMYK, {0, 0, 0, 100}}, nullptr), light({ColourModel::Grey, {0, 0, 0, 0}}, nullptr);
   for (CColourPicker* picker : {&ink, &light}) {

@@ -106,6 +106,20 @@ TEST_F(Drags, CtrlLeavesTheOriginalAndShiftKeepsTheDirection) {
   EXPECT_EQ(boxes(), (Boxes{{20, 20, 40, 40}}));
 }
 
+// Browsers draw the border of a picture line by line.
+TEST_F(Drags, APictureTakesItsBorderAlong) {
+  open(
+      "q 40 0 0 40 20 20 cm BI /W 1 /H 1 /BPC 8 /CS /G ID x EI Q 19 19 42 1 re f 19 60 42 1 re f 19 20 1 40 re f "
+      "60 20 1 40 re f 100 20 5 5 re f");
+  drag({40, 40}, {60, 50});
+  EXPECT_EQ(boxes(), (Boxes{{40, 30, 80, 70},
+                            {39, 29, 81, 30},
+                            {39, 70, 81, 71},
+                            {39, 30, 40, 70},
+                            {80, 30, 81, 70},
+                            {100, 20, 105, 25}}));
+}
+
 TEST_F(Drags, AltTakesWhatLiesBeneath) {
   open("10 10 80 80 re f 20 20 60 60 re f 30 30 40 40 re f");
   click({50, 50});

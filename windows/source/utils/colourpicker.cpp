@@ -220,8 +220,12 @@ void ColourMixer::show() {
     auto* slider = dialog_.Item<CColourSliderCtrl>(kSliders[i]);
     auto* number = dialog_.Item<QDoubleSpinBox>(kNumbers[i]);
     auto* label = dialog_.Item<QLabel>(kLabels[i]);
-    for (QWidget* widget : std::initializer_list<QWidget*>{slider, number, label})
+    for (QWidget* widget : std::initializer_list<QWidget*>{slider, number, label}) {
+      QSizePolicy policy = widget->sizePolicy();
+      policy.setRetainSizeWhenHidden(!IsOwnTab());  // what stands below stays under the mouse
+      widget->setSizePolicy(policy);
       widget->setVisible(at < shown.size());
+    }
     if (at >= shown.size()) continue;
     const QSignalBlocker quietSlider(slider), quietNumber(number);
     label->setText(translated(shown[at].name));
