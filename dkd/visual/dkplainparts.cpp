@@ -293,6 +293,11 @@ bool DKPlainParts::Has(DKPage* page) {
   const DKArray* annots = dkDictGetArray(page->dict, DKN.Annots);
   turned_ = page->rotation != 0;
   const DKObj* own = dkDictFind(page->dict, DKN.Resources);
+  // Behind a part that is missing some show nothing more.
+  const DKArray* contents = dkDictGetArray(page->dict, DKN.Contents);
+  if (contents && !std::all_of(contents->begin(), contents->end(),
+                               [this](const DKObj& each) { return dkDocResolve(doc_, each).asStream(); }))
+    return false;
   double box[4];
   if ((!annots && !dkDictGet(page->dict, DKN.Annots).isNull()) ||
       dkArrayGetReals(dkPageGetInherited(page, DKN.MediaBox).asArray(), box, 4) != 4)

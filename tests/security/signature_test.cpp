@@ -1022,6 +1022,15 @@ TEST_F(Signatures, AllProgramsDrawTheSame) {
   }
 }
 
+TEST_F(Signatures, AllPartsOfAPageAreThere) {
+  for (const auto& [parts, where] : {std::pair("4 0 R 4 0 R", ""), {"9 0 R 4 0 R", "unclear"}}) {
+    PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
+    pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents[" + std::string(parts) + "]>>");
+    const std::string file = pdf.File();
+    EXPECT_EQ(changedBy(file, file), where) << parts;
+  }
+}
+
 // Fonts, pictures, layers and marks that are not as the format has them, or that lead to several things at once.
 TEST_F(Signatures, AllProgramsDrawTheSameParts) {
   const std::string picture = "/Type/XObject/Subtype/Image/Width 2/Height 1",
