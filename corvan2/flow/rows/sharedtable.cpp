@@ -5,6 +5,7 @@
 #include <cmath>
 #include <deque>
 #include <functional>
+#include <map>
 
 #include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/state/knownstories.h"
@@ -86,20 +87,22 @@ class TableReader {
       if (isLevel(own(), grid) && findColumns(own(), grid, story_.lines.front())) parts_.front().grid = &grid;
   }
 
-  // The element of a table whose texts stand in a grid; nullptr where nothing says so.
+  // The element of a table that has most texts of a grid; nullptr where nothing says so.
   static const DKDict* findElement(const Part& part, const VNKGrid& grid) {
+    std::map<const DKDict*, int> tables;
     for (const auto& [visual, elements] : part.tags)
       if (DKTagTable found;
           rectHasPoint(grid.box, rectCentre(visual->bbox)) && vnkTagFindCell(part.page->doc, elements.back(), found))
-        return found.table;
-    return nullptr;
+        ++tables[found.table];
+    const auto most = std::ranges::max_element(tables, {}, &std::pair<const DKDict* const, int>::second);
+    return most == tables.end() ? nullptr : most->first;
   }
 
   // The tags of a browser's print say which tables go on there.
   void findOtherPages() {
     constexpr int kMost = 12;  // on each side; longer tables would take too long for a key
     DKDoc* doc = own().page->doc;
-    const DKDict* element = vnkDocIsFromBrowser(doc) ? findElement(own(), *own().grid) : nullptr;
+    const DKDict* element = element_ = vnkDocIsFromBrowser(doc) ? findElement(own(), *own().grid) : nullptr;
     static const DKName kTable = dkNameCreate("Table");
     tagged_ = element != nullptr;
     named_ = element && dkTagIs(doc, element, kTable);
@@ -175,9 +178,19 @@ class TableReader {
     }
     return std::ranges::any_of(table_.cells, [](const VNKSharedCell& cell) { return !cell.story; });
   }
+  // What stands right above a table may have been read as a row of it.
+  bool isOfOthers(const Part& part, const DKTLStory& story) const {
+    const std::vector<DKText*> texts = story.lines.empty() ? std::vector<DKText*>() : story.lines.front().texts;
+    const auto tag = texts.empty() ? part.tags.end() : part.tags.find(texts.front());
+    DKTagTable found;
+    return element_ && tag != part.tags.end() &&
+           (!vnkTagFindCell(part.page->doc, tag->second.back(), found) || found.table != element_);
+  }
+
   // False when a text lies in several columns, or goes on elsewhere.
   bool addCell(Part& part, const std::shared_ptr<DKTLStory>& story) {
     const bool own = story.get() == &story_;
+    if (isOfOthers(part, *story)) return true;
     std::optional<VNKSharedCell> cell;
     for (const DKTLLine& line : story->lines) {
       const DKTLGalley& galley = story->galleys[line.galley];
@@ -691,15 +704,16 @@ class TableReader {
   const DKTLStory& story_;
   const VNKSharedTable* last_;
   VNKSharedTable& table_;
-  std::deque<Part> parts_;       ///< that of the text first
-  bool byTags_ = false;          ///< nobody would see it without these
-  double left_ = 0, right_ = 0;  ///< of all its texts
-  bool tagged_ = false;          ///< the tags of a browser's print say that it is a table
-  bool named_ = false;           ///< and it does more than to lay out a page
-  bool fits_ = false;            ///< no column is wider than its texts
-  double mostWhite_ = 0;         ///< beside the texts of a cell
-  std::vector<double> walls_;    ///< upright lines in it
-  int tells_ = 0;                ///< so many columns stand where only this rule puts them
+  std::deque<Part> parts_;           ///< that of the text first
+  bool byTags_ = false;              ///< nobody would see it without these
+  double left_ = 0, right_ = 0;      ///< of all its texts
+  const DKDict* element_ = nullptr;  ///< of the table, if it has tags
+  bool tagged_ = false;              ///< the tags of a browser's print say that it is a table
+  bool named_ = false;               ///< and it does more than to lay out a page
+  bool fits_ = false;                ///< no column is wider than its texts
+  double mostWhite_ = 0;             ///< beside the texts of a cell
+  std::vector<double> walls_;        ///< upright lines in it
+  int tells_ = 0;                    ///< so many columns stand where only this rule puts them
 };
 
 }  // namespace
