@@ -37,7 +37,6 @@ struct VNKNode {
   Rect box;                                    ///< of lines of text as high as their letters reach
   int first = INT_MAX, last = -1;              ///< when its texts are drawn; the last one is -1 without any
   double base = 0, size = 0;                   ///< of a text
-  bool beginsCell = false;                     ///< of a text: it does, though little white may be before it
   DKTagTable tagged = {};                      ///< of a text: the cell that the tags of a browser's print tell
   std::vector<DKVisual*> visuals;              ///< with lines under its words, or all borders of a card
   std::vector<DKVisual*> blanks;               ///< of a text: they are texts of their own, and go along with it

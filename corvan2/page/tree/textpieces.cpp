@@ -26,11 +26,7 @@ struct Piece {
   int way = 0;                                        ///< quarters that its letters are turned
   double level = 0, from = HUGE_VAL, to = -HUGE_VAL;  ///< across and along its line; with a blank at each end
   bool before = false, behind = false;                ///< whether there is one
-  bool any = false;                                   ///< or one between its words
 };
-
-// Where texts of a browser begin and end, as they are drawn. It writes all blanks, also those between two texts.
-using Ends = std::vector<std::array<double, 3>>;  // level, from, to
 
 // Along a line, and across it.
 Point turnBack(Point p, int way) {
@@ -73,7 +69,6 @@ bool readPiece(const DKPage* page, const DKText* text, const DKMatrix& upright, 
     const auto [from, to] = std::minmax(start.x, end.x);
     const istr said = dkTextOfCode(text->font, c.code, c.length);
     if (said == u" " || said == u"\u00a0") {
-      piece.any = true;
       if (first) piece.from = from, piece.level = start.y, piece.before = true;
       if (!first && !std::exchange(ended, true)) piece.to = std::max(piece.to, to);
       return;
@@ -90,17 +85,6 @@ bool readPiece(const DKPage* page, const DKText* text, const DKMatrix& upright, 
   return box.left <= box.right && rectOverlap(box, seen);
 }
 
-// Cells of a table may stand as near to each other as words. There is no blank between them, and others above or below
-// begin or end where the next one does.
-bool beginsCell(const Piece& piece, const Ends& ends) {
-  constexpr double kSame = 0.05, kLeast = 0.5, kMost = 4;  // points; ems to the next line
-  return std::ranges::any_of(ends, [&, size = piece.node->size](const auto& other) {
-    const double away = std::fabs(other[0] - piece.level);
-    return away > kLeast * size && away < kMost * size &&
-           (std::fabs(other[1] - piece.from) < kSame || std::fabs(other[2] - piece.to) < kSame);
-  });
-}
-
 // Whether a blank that is a text of its own stands right beside words, or among them.
 bool isBlankOf(const Piece& blank, const Piece& words) {
   constexpr double kLevel = 0.15, kNear = 0.6;  // ems
@@ -110,7 +94,7 @@ bool isBlankOf(const Piece& blank, const Piece& words) {
 }
 
 // `inTurn`: they are drawn one behind the other.
-bool isOnePiece(const Piece& one, const Piece& other, bool inTurn, const std::vector<Rect>& rules, const Ends& ends) {
+bool isOnePiece(const Piece& one, const Piece& other, bool inTurn, const std::vector<Rect>& rules) {
   constexpr double kLevel = 0.15, kRaised = 0.6, kTight = 0.2;  // ems; the last: between a letter and its exponent
   const VNKNode &a = *one.node, &b = *other.node;
   if (a.tagged.cell && b.tagged.cell && a.tagged.cell != b.tagged.cell) return false;
@@ -121,8 +105,6 @@ bool isOnePiece(const Piece& one, const Piece& other, bool inTurn, const std::ve
   const double white = std::max(one.from, other.from) - std::min(one.to, other.to);
   const double most = off < kLevel * size ? (inTurn ? 0.45 : 0.35) * size : kTight * size;
   if (white > most || (white < -0.3 * size && off > kLevel * size)) return false;
-  const auto& [first, last] = one.from < other.from ? std::tie(one, other) : std::tie(other, one);
-  if (white > kLevel * size && !first.behind && !last.before && beginsCell(last, ends)) return false;
   const VNKNode &left = a.box.left < b.box.left ? a : b, &right = &left == &a ? b : a;
   return one.way != 0 || !vnkRulesPart(rules, a.base, left.box.right - kTight * size, right.box.left + kTight * size);
 }
@@ -141,7 +123,7 @@ void join(Piece& piece, Piece& next) {
 }
 
 // Those that stand beside each other though others are drawn in between.
-void joinLevel(std::vector<Piece>& pieces, const std::vector<Rect>& rules, const Ends& ends) {
+void joinLevel(std::vector<Piece>& pieces, const std::vector<Rect>& rules) {
   std::ranges::stable_sort(pieces, {}, [](const Piece& piece) { return std::pair(piece.way, piece.level); });
   double largest = 0;
   for (const Piece& piece : pieces) largest = std::max(largest, piece.node->size);
@@ -149,7 +131,7 @@ void joinLevel(std::vector<Piece>& pieces, const std::vector<Rect>& rules, const
     for (std::size_t i = 0; i < pieces.size(); ++i)
       for (std::size_t j = i + 1; pieces[i].node && j < pieces.size(); ++j) {
         if (pieces[j].way != pieces[i].way || pieces[j].level > pieces[i].level + 0.6 * largest) break;
-        if (!pieces[j].node || !isOnePiece(pieces[i], pieces[j], false, rules, ends)) continue;
+        if (!pieces[j].node || !isOnePiece(pieces[i], pieces[j], false, rules)) continue;
         join(pieces[i], pieces[j]);
         pieces[j].node = nullptr;
         again = true;
@@ -239,24 +221,17 @@ std::vector<std::unique_ptr<VNKNode>> vnkPageReadPieces(DKPage* page, const std:
     blanks.clear();
     drawn.push_back(std::move(piece));
   }
-  // Office programs on the web print in the same way, but write none.
-  const auto hasBlank = [](const Piece& piece) { return piece.any || piece.behind; };
-  const bool writesBlanks = isFromBrowser && std::ranges::any_of(drawn, hasBlank);
-  Ends ends;
-  if (writesBlanks)
-    for (const Piece& piece : drawn) ends.push_back({piece.level, piece.from, piece.to});
   for (Piece& piece : drawn)
-    if (!pieces.empty() && isOnePiece(pieces.back(), piece, true, rules, ends))
+    if (!pieces.empty() && isOnePiece(pieces.back(), piece, true, rules))
       join(pieces.back(), piece);
     else
       pieces.push_back(std::move(piece));
-  joinLevel(pieces, rules, ends);
+  joinLevel(pieces, rules);
   joinHints(pieces);
   std::ranges::sort(pieces, {}, [](const Piece& piece) { return piece.node->first; });
   std::vector<std::unique_ptr<VNKNode>> nodes;
   for (Piece& piece : pieces) {
     piece.node->first = piece.node->last = static_cast<int>(nodes.size());
-    piece.node->beginsCell = !piece.before && beginsCell(piece, ends);
     nodes.push_back(std::move(piece.node));
   }
   forgetStacked(nodes);

@@ -51,7 +51,7 @@ bool areTaggedRows(const VNKNode& row, const VNKNode& other) {
 
 // Those of a row from left to right. Some may have several lines.
 std::vector<VNKTreeCell> readCells(const VNKNode& row) {
-  constexpr double kWhite = 0.45, kLevel = 0.35, kTight = 0.1;  // ems
+  constexpr double kWhite = 0.45, kLevel = 0.35;  // ems
   std::vector<const VNKNode*> texts = vnkNodeGetTexts(row);
   const auto isAboveWords = [all = texts](const VNKNode* sign) {
     return !vnkTextSays(*sign) && std::ranges::any_of(all, [sign](const VNKNode* text) {
@@ -64,9 +64,7 @@ std::vector<VNKTreeCell> readCells(const VNKNode& row) {
   for (const VNKNode* text : texts) {
     const double size = std::max(text->size, texts.front()->size);
     const bool behindSign = !cells.empty() && vnkTextSays(*text) && !vnkTextSays(*cells.back().text);
-    const bool isApart =
-        !cells.empty() && text->beginsCell && std::fabs(text->base - cells.back().base) < kLevel * size;
-    const double white = (isApart ? kTight : kWhite) * size;
+    const double white = kWhite * size;
     // Lines of program text are indented.
     const bool isBelow =
         !cells.empty() && text->up != &row && text->up->kind == VNKNodeKind::Stack && text->up == cells.back().text->up;

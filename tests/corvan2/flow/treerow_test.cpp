@@ -99,19 +99,26 @@ TEST(TreeRow, WhatSticksOutOfItsBoxMakesRoomWithTheTextsAroundIt) {
   EXPECT_EQ(placeOf(edited.page(), u"All of them"), "50 573");
 }
 
-// Most tables of web pages have 3 points between their columns. Links beside each other have a blank there.
+// Most tables of web pages have 3 points between their columns, and their tags tell them.
 TEST(TreeRow, CellsOfABrowserStandAsNearAsWords) {
-  const auto countTexts = [](const std::string& between, const istr& producer, const std::string& name = "Row ") {
-    std::string content = "BT /F 10 Tf ";
-    for (int y = 700; y > 670; y -= 14) content += at(60, y, "noon") + between + at(85, y, name + std::to_string(y));
-    const EditedPage edited(letterPage(content + "ET"));
-    dkDocSetInfo(edited.doc(), "Producer", producer);
+  const auto countTexts = [](const char* second) {  // the cell of the second text
+    const std::string end = "ET EMC ", begin = " BDC BT /F 10 Tf ";
+    PdfBuilder pdf = letterPage("/TD <</MCID 0>>" + begin + at(60, 700, "noon") + end + "/TD <</MCID 1>>" + begin +
+                                at(85, 700, "Row") + end);
+    pdf.Replace(1, std::string("<</Type/Catalog/Pages 2 0 R/StructTreeRoot<</K 5 0 R/ParentTree<</Nums[0[7 0 R ") +
+                       second + "]]>>>>>>");
+    pdf.Replace(3,
+                "<</Type/Page/Parent 2 0 R/Contents 4 0 R/StructParents 0/Resources<<" + std::string(kFonts) + ">>>>");
+    pdf.Add("<</S/Table/K 6 0 R>>");
+    pdf.Add("<</S/TR/P 5 0 R/K[7 0 R 8 0 R]>>");
+    pdf.Add("<</S/TD/P 6 0 R/K 0>>");
+    pdf.Add("<</S/TD/P 6 0 R/K 1>>");
+    const EditedPage edited(pdf);
+    dkDocSetInfo(edited.doc(), "Producer", u"Skia/PDF m150");
     return vnkNodeGetTexts(*vnkPageMakeTree(edited.page()).root).size();
   };
-  EXPECT_EQ(countTexts("", u"Skia/PDF m150"), 6U);
-  EXPECT_EQ(countTexts("( ) Tj ", u"Skia/PDF m150"), 3U);
-  EXPECT_EQ(countTexts("", u"Writer"), 3U);
-  EXPECT_EQ(countTexts("", u"Skia/PDF m117", "Row"), 3U) << "which writes no blanks at all";
+  EXPECT_EQ(countTexts("8 0 R"), 2U);
+  EXPECT_EQ(countTexts("7 0 R"), 1U);
 }
 
 // Two tables right below each other, as far apart as their rows.
