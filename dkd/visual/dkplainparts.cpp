@@ -509,7 +509,7 @@ bool DKPlainParts::isMask(const DKDict* mask) {
 
 // It can be seen, and the next one begins where it ends.
 bool DKPlainParts::isTile(const DKDict* tile) {
-  constexpr double kSmallest = 0.1, kOver = 0.02;  // points; of its size
+  constexpr double kSmallest = 1.5, kOver = 0.02;  // points, for a screen has no smaller ones; of its size
   double box[4], width, height;
   if (dkArrayGetReals(dkDictGetArray(tile, DKN.BBox), box, 4) != 4) return false;
   dkMatrixGetScale(dkDictGetMatrix(tile, DKN.Matrix), width, height);
