@@ -508,41 +508,9 @@ void vnkItemsKeepHeads(VNKPageItems& items, DKDoc* doc) {
     if (known.insert(vnkItemGetText(numbered[i])).second) items.InsertByHeight(std::move(running[i]));
 }
 
-static istr withoutBlanks(istr text) {
-  std::erase_if(text, [](ichar c) { return c == u' ' || c == u'\t'; });
-  return text;
-}
-
-// What one page has as two texts beside each other may be one with a tab on another page.
-static void joinAsElsewhere(std::vector<DItem>& running) {
-  std::map<istr, const DItem*> known;
-  std::map<std::pair<int, long>, std::vector<const DItem*>> lines;  // by page and height
-  for (const DItem& item : running) {
-    known.emplace(withoutBlanks(vnkItemGetText(item)), &item);
-    lines[{item.page, std::lround(item.box.bottom)}].push_back(&item);
-  }
-  std::set<const DItem*> parts;
-  std::vector<DItem> joined;
-  for (auto& [place, line] : lines) {
-    std::ranges::sort(line, {}, [](const DItem* item) { return item->box.left; });
-    istr text;
-    for (const DItem* item : line) text += withoutBlanks(vnkItemGetText(*item));
-    const auto whole = known.find(text);
-    if (line.size() < 2 || !hasWords(lettersOf(text)) || whole == known.end() || whole->second->page == place.first)
-      continue;
-    joined.push_back(*whole->second);
-    joined.back().page = place.first;
-    parts.insert(line.begin(), line.end());
-  }
-  for (const DItem& item : running)
-    if (!parts.contains(&item)) joined.push_back(item);
-  if (!parts.empty()) running = std::move(joined);
-}
-
 void vnkContentFindHeads(DKDoc* doc, std::vector<DItem> running, bool sides, VNKContent& content) {
   if (content.pages.empty()) return;
   findNumbers(doc, running, content.pages);
-  joinAsElsewhere(running);
   std::vector<DItem> all = running;
   std::set<istr> titles;
   for (const DItem& item : content.items)

@@ -8,7 +8,6 @@
 #include "corvan2/doc/items/pageitems.h"
 #include "corvan2/doc/items/paratext.h"
 #include "corvan2/page/basics/alike.h"
-#include "corvan2/page/basics/labels.h"
 #include "corvan2/page/basics/listsbeside.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
@@ -190,7 +189,6 @@ void vnkItemsFindColumns(VNKPageItems& items, const VNKPage& page) {
     else if (column.prose && !items.lastColumns.empty() && areAlike(column.box, items.lastColumns[0]))
       column.row = items.lastColumns;
   }
-  joinParts(columns);  // one may have nothing but pictures
   for (std::size_t i = items.before; i < items.size(); ++i) {
     const Point start = items.GetPara(i) ? dkPointTransform(items.starts[i], items.shown) : rectCentre(items[i].box);
     const auto column =
@@ -219,21 +217,6 @@ static void sortColumns(VNKPageItems& items, std::size_t first, std::size_t end)
   }
 }
 
-// "Table 1." above the title of a table that is as wide as the page is no last line of its column.
-static void takeLabelOut(VNKPageItems& items, std::size_t first, std::size_t end) {
-  if (end == items.size()) return;
-  const Rect& title = items[end].box;
-  for (std::size_t i = first; i < end; ++i) {
-    const Rect& box = items[i].box;
-    const istr text = items.GetPara(i) ? vnkItemGetText(items[i]) : istr();
-    if (text.empty() || vnkGetCaptionLabel(text) != text.size() || !vnkIsNear(box.left, title.left) ||
-        std::fabs(box.bottom - title.top) > box.height())
-      continue;
-    items[i].column = {};
-    return moveItem(items, i, end - 1);
-  }
-}
-
 // Texts on both sides of what stands in no column would be columns by themselves, each with half of its lines in
 // either. What stands above or below the columns is read before or behind them all.
 void vnkItemsReadColumns(VNKPageItems& items) {
@@ -258,7 +241,6 @@ void vnkItemsReadColumns(VNKPageItems& items) {
       if (middle < row.bottom) moveItem(items, i, end - 1), --below;
     }
     sortColumns(items, above, below);
-    takeLabelOut(items, above, end);
     first = end - 1;
   }
 }

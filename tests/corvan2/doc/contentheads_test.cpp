@@ -568,28 +568,3 @@ TEST(ContentHeads, WhatStandsAboveATitleBeginsItsPage) {
   EXPECT_TRUE(items.GetPara(2)->newPage);
   EXPECT_FALSE(items.GetPara(3)->newPage);
 }
-
-TEST(ContentHeads, AreOneThoughAPageHasThemInTwoPieces) {
-  const EditedPage edited(pagesOf({"", ""}));
-  VNKContent content;
-  content.styles.emplace_back();
-  const auto headOf = [](int page, const istr& text, double left, double right) {
-    DItem item{.page = page, .box = {190, left, 180, right}};
-    ParaInfo para;
-    para.runs.push_back({text});
-    item.what = std::move(para);
-    return item;
-  };
-  for (const int page : {0, 1}) {
-    content.pages.push_back({page, 300, 200, 20, 20, 20, 20});
-    DItem text = headOf(page, u"What the house is for", 20, 120);
-    text.box = {100, 20, 90, 120};
-    content.items.push_back(std::move(text));
-  }
-  vnkContentFindHeads(
-      edited.doc(),
-      {headOf(0, u"Handbook\tHospice", 20, 280), headOf(1, u"Handbook", 20, 70), headOf(1, u"Hospice", 240, 280)},
-      false, content);
-  ASSERT_EQ(content.header.size(), 1U);
-  EXPECT_EQ(textOf(content.header[0]), u"Handbook\tHospice");
-}
