@@ -147,7 +147,7 @@ class Marks {
 
 bool Marks::IsPlain(const DKMarkedLine& line) {
   constexpr double kFoot = 0.15, kCapitals = 0.7, kBearing = 0.1, kNarrow = 0.4, kThick = 0.25;  // heights of letters
-  constexpr double kLong = 0.8, kWaves = 0.25;  // of its width; less can be a decimal point
+  constexpr double kLong = 0.7, kWaves = 0.25;  // of its width; less can be a decimal point
   constexpr double kLegible = 0.4;
   const RipBox own = before_.BoxOf(line.place), area = ripBoxIntersect(around(line), box_);
   RipBox letters = before_.BoxOf(line.letters);
