@@ -109,28 +109,6 @@ class PlacedFinder {
     return std::ranges::any_of(tables_, [&](const VNKTableArea& area) { return rectHasPoint(area.box, middle); });
   }
 
-  // Words beside each other, each on a small ground of its own, as the skills in a CV. Diagrams have lines, too.
-  bool hasBadges(const VNKBlock& block) const {
-    constexpr double kHigh = 3, kWider = 4;  // sizes of the letters
-    DKMatrix upright;
-    if (block.lines.empty() || !calcInverseMatrix(upright, page_.turns[page_.mainTurn])) return false;
-    std::vector<Rect> grounds;
-    for (const DKVisual* visual : block.drawn) {
-      Rect box;
-      if (!vnkGetSeenBox(page_.page, visual, box)) continue;
-      grounds.push_back(dkRectTransform(box, upright));
-    }
-    const auto isBehind = [](const Rect& ground, const VNKLine& line) {
-      return rectHasPoint(ground, {(line.left + line.right) / 2, line.base + line.size / 4}) &&
-             ground.height() < kHigh * line.size && ground.width() > line.right - line.left &&
-             ground.width() < line.right - line.left + kWider * line.size;
-    };
-    return grounds.size() == block.lines.size() && std::ranges::all_of(grounds, [&](const Rect& ground) {
-             return std::ranges::any_of(block.lines,
-                                        [&](std::uint32_t line) { return isBehind(ground, page_.lines[line]); });
-           });
-  }
-
   // Lines of drawings, formulas and program text stand where they like.
   std::vector<Piece> piecesOf(std::int32_t column) const {
     enum : char { kNone, kText, kDrawn };
@@ -138,7 +116,7 @@ class PlacedFinder {
     for (const std::uint32_t number : page_.columns[static_cast<std::size_t>(column)].blocks) {
       const VNKBlock& block = page_.blocks[number];
       if (block.kind == VNKBlockKind::Listing || block.kind == VNKBlockKind::Formula) continue;
-      const bool drawn = block.kind == VNKBlockKind::Picture && !hasBadges(block);
+      const bool drawn = block.kind == VNKBlockKind::Picture;
       for (const std::uint32_t line : block.lines) wanted[line] = drawn ? kDrawn : kText;
     }
     std::vector<Piece> pieces;

@@ -419,27 +419,12 @@ class ContentReader {
            });
   }
 
-  // Addresses and accounts at the foot of each page stand in rows, too.
-  static bool isRunning(const VNKPage& page, const VNKTableArea& table) {
-    const auto isIn = [&table](const VNKLine& line) {
-      return line.turn == table.grid.turn && rectHasPoint(table.grid.box, {(line.left + line.right) / 2, line.base});
-    };
-    bool any = false;
-    for (const VNKLine& line : page.lines) {
-      if (!isIn(line)) continue;
-      if (!line.running) return false;
-      any = true;
-    }
-    return any;
-  }
-
   void findTables(const VNKPage& page) {
     const double blank = options_.limits.cellBlank;
     items_.tables = blank == kCellBlank ? page.tables : vnkPageFindTables(page, blank);
     vnkPagePartTablesBeside(page, items_.shown, items_.tables);
     items_.turns = page.turns;
     std::erase_if(items_.tables, [&](const VNKTableArea& each) {
-      if (!each.annot && isRunning(page, each)) return true;
       return std::ranges::any_of(page.blocks, [&](const VNKBlock& block) {
         return each.why == VNKTableArea::Aligned ? isDrawn(page, block, each)
                                                  : !each.annot && isPartOfPicture(page, block, each);

@@ -58,7 +58,6 @@ class CaptionFinder {
     weigh();
     assign();
     for (const VNKColumn& column : page_.columns) findPlaced(column);
-    for (const VNKColumn& column : page_.columns) placeBesideMasthead(column);
   }
 
  private:
@@ -571,27 +570,6 @@ class CaptionFinder {
       if (fromTop) end = end == 0 ? countNotesOfTable(column) : countWithNotes(column, end);
       for (i = 0; i < end; ++i) block(i).placed = true;
     }
-  }
-
-  // The name of a paper is drawn at the head of one column, and its number or year stands in large letters beside that,
-  // where the next one begins: the text of both begins at one height below it.
-  void placeBesideMasthead(const VNKColumn& column) {
-    constexpr double kLarger = 1.15, kSameHeight = 2;  // times the size of the text
-    double foot = HUGE_VAL;
-    for (const VNKColumn& other : page_.columns) {
-      if (other.blocks.empty() || rectOverlapX(other.box, column.box)) continue;
-      const VNKBlock& head = page_.blocks[other.blocks.front()];
-      if (head.kind == VNKBlockKind::Picture && head.box.bottom < column.box.top)
-        foot = std::min(foot, head.box.bottom);
-    }
-    const auto isLarge = [&](std::uint32_t i) { return page_.lines[i].size > kLarger * size_; };
-    const auto isBeside = [&](std::uint32_t i) {
-      const VNKBlock& block = page_.blocks[i];
-      return !block.placed && block.box.bottom > foot && std::ranges::all_of(block.lines, isLarge);
-    };
-    const auto text = std::ranges::find_if_not(column.blocks, isBeside);
-    if (text == column.blocks.end() || std::fabs(page_.blocks[*text].box.top - foot) > kSameHeight * size_) return;
-    for (auto each = column.blocks.begin(); each != text; ++each) page_.blocks[*each].placed = true;
   }
 
   VNKPage& page_;
