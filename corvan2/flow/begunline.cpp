@@ -8,7 +8,6 @@
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/flow/treerow.h"
-#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/textbands.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/edit/dktledit.h"

@@ -5,14 +5,11 @@
 #include <vector>
 
 #include "corvan2/flow/frames/beginedit.h"
-#include "corvan2/flow/rows/listbehind.h"
 #include "corvan2/flow/rows/listrows.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "corvan2/page/tree/treelists.h"
-#include "dkd/edit/dkparaformat.h"
 #include "dkd/edit/dkselformat.h"
-#include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/layout/dktlplace.h"
 #include "global/ichartype.h"

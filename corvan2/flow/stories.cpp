@@ -17,7 +17,6 @@
 #include "corvan2/page/sheet/lookaround.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkbidi.h"
-#include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "global/vnkerror.h"

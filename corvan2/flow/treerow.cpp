@@ -21,12 +21,10 @@
 #include "dkd/layout/dklists.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/visual/dkpagecontent.h"
-#include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dkpathshape.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvistransform.h"
-#include "global/ichartype.h"
 #include "global/vnkerror.h"
 
 namespace {

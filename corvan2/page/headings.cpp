@@ -21,7 +21,6 @@
 #include "dkd/form/dkbookmark.h"
 #include "dkd/layout/dklists.h"
 #include "dkd/object/dknames.h"
-#include "dkd/visual/dkpagecontent.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"

@@ -12,7 +12,6 @@
 #include "dkd/font/dkfontface.h"
 #include "dkd/font/dkfontlist.h"
 #include "dkd/font/dkfontnames.h"
-#include "dkd/visual/dkgstate.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "global/icharexpand.h"
 #include "global/ichartype.h"

@@ -9,8 +9,6 @@
 #include <unordered_map>
 #include <utility>
 
-#include "global/ichartype.h"
-
 namespace {
 
 constexpr std::size_t kRun = 3;          // words that are mistaken for others only rarely

@@ -5,7 +5,6 @@
 #include <memory>
 #include <thread>
 
-#include "corvan2/flow/frames/beginedit.h"
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/font/dkfontface.h"
 #include "dkd/font/dkfontlist.h"

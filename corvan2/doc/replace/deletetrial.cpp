@@ -16,7 +16,6 @@
 #include "corvan2/page/markedtext.h"
 #include "corvan2/page/readpage.h"
 #include "corvan2/page/vnkpagetext.h"
-#include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkdocstates.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"

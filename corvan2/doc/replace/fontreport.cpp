@@ -6,7 +6,6 @@
 #include <set>
 
 #include "corvan2/doc/replace/vnkreplace.h"
-#include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/textboxes.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkdocpages.h"
@@ -17,10 +16,8 @@
 #include "dkd/save/dksave.h"
 #include "dkd/visual/dkcolourarray.h"
 #include "global/gstr.h"
-#include "global/ichartype.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
-#include "global/vnkutils.h"
 #include "global/xmltext.h"
 
 namespace {

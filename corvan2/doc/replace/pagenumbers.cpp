@@ -7,7 +7,6 @@
 #include "dkd/edit/dkfields.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/object/dknames.h"
-#include "dkd/visual/dkpagecontent.h"
 #include "global/roman.h"
 #include "global/vnkerror.h"
 

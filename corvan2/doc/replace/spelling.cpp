@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/stories.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dktledit.h"

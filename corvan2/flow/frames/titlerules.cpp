@@ -9,11 +9,6 @@
 #include "corvan2/page/readpage.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dktlplace.h"
-#include "dkd/layout/dktlshow.h"
-#include "dkd/visual/dkpagecontent.h"
-#include "dkd/visual/dkvisquery.h"
-#include "dkd/visual/dkvistransform.h"
-#include "global/vnkerror.h"
 
 namespace {
 

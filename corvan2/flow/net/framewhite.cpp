@@ -16,9 +16,7 @@
 #include "dkd/layout/dktlshow.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
-#include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dktextchars.h"
-#include "dkd/visual/dkvisquery.h"
 
 namespace {
 

@@ -12,7 +12,6 @@
 #include "corvan2/flow/state/flowtext.h"
 #include "corvan2/page/basics/alike.h"
 #include "dkd/layout/dktlplace.h"
-#include "dkd/layout/dktlshow.h"
 
 namespace {
 

@@ -8,11 +8,9 @@
 #include "corvan2/flow/net/partedmarks.h"
 #include "corvan2/flow/net/torndrawings.h"
 #include "corvan2/flow/state/pagekinds.h"
-#include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dktlstory.h"
 #include "dkd/visual/dkpagecontent.h"
-#include "dkd/visual/dkvisquery.h"
 
 namespace {
 

@@ -6,7 +6,6 @@
 
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
-#include "dkd/visual/dkvisquery.h"
 
 // What was taken out keeps its neighbours, but they don't know it.
 bool vnkVisualIsThere(const DKVisual* visual) {

@@ -6,16 +6,13 @@
 #include <unordered_map>
 #include <utility>
 
-#include "corvan2/flow/net/framewhite.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/namedmarks.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/unseen.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dktlplace.h"
-#include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
-#include "dkd/visual/dkvisquery.h"
 
 namespace {
 

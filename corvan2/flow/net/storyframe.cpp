@@ -12,7 +12,6 @@
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/readpage.h"
 #include "dkd/document/dkpage.h"
-#include "dkd/form/dkannotfollow.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dkrunaround.h"

@@ -8,7 +8,6 @@
 #include "dkd/layout/dktlshow.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktreeedit.h"
-#include "dkd/visual/dkvisquery.h"
 
 namespace {
 

@@ -16,7 +16,6 @@
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/object/dknames.h"
-#include "dkd/visual/dkpagecontent.h"
 #include "global/ichartype.h"
 
 namespace {

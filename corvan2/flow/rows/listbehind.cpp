@@ -7,7 +7,6 @@
 
 #include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/page/basics/alike.h"
-#include "dkd/document/dkdocpages.h"
 #include "dkd/edit/dkclauses.h"
 #include "dkd/edit/dklabels.h"
 #include "dkd/layout/dklists.h"

@@ -15,7 +15,6 @@
 #include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dkpathshape.h"
 #include "dkd/visual/dktreeedit.h"
-#include "dkd/visual/dkvisquery.h"
 #include "dkd/visual/dkvistransform.h"
 #include "global/vnkerror.h"
 

@@ -16,7 +16,6 @@
 #include "corvan2/page/readpage.h"
 #include "corvan2/page/tables/taggedtables.h"
 #include "corvan2/page/tree/pagetree.h"
-#include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dktag.h"
 #include "global/vnkerror.h"

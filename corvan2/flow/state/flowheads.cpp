@@ -15,7 +15,6 @@
 #include "corvan2/page/columns/vnkblock.h"
 #include "corvan2/page/readpage.h"
 #include "corvan2/page/sheet/lookaround.h"
-#include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextreplace.h"

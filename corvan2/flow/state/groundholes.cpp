@@ -8,8 +8,6 @@
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dkpathshape.h"
-#include "dkd/visual/dktreeedit.h"
-#include "dkd/visual/dkvisquery.h"
 
 void vnkGroundFillHoles(DKPage* page, DKPathObject* ground) {
   constexpr double kTouches = 0.5;  // points

@@ -6,12 +6,9 @@
 #include <utility>
 
 #include "dkd/document/dkpage.h"
-#include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkgalleyio.h"
-#include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/layout/dktlstore.h"
-#include "dkd/visual/dkpagecontent.h"
 
 void vnkStoryForget(DKTLStory& story) {
   for (DKTLPageSeen& page : story.pages) page.life.reset();

@@ -8,7 +8,6 @@
 #include "corvan2/flow/tree/overlays.h"
 #include "corvan2/flow/tree/stripmoves.h"
 #include "corvan2/page/readpage.h"
-#include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
 
 VNKNodeChange::VNKNodeChange(DKPage* page, Point at, const DKVisual* text, bool tight, const Find& find)

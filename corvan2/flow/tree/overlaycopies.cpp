@@ -5,7 +5,6 @@
 #include <cmath>
 
 #include "corvan2/flow/tree/overlays.h"
-#include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkpage.h"

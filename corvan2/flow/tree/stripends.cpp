@@ -5,11 +5,9 @@
 #include <span>
 
 #include "corvan2/page/basics/blocks.h"
-#include "dkd/document/dkdoc.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathgeom.h"
-#include "dkd/visual/dktreeedit.h"
 
 namespace {
 

@@ -7,7 +7,6 @@
 #include "corvan2/flow/tree/stripmoves.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkbidi.h"
-#include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 
 static constexpr double kSame = 0.05;  // points

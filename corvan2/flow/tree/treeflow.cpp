@@ -16,7 +16,6 @@
 #include "corvan2/page/tree/nodeslike.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkparaformat.h"
-#include "dkd/form/dkannotfollow.h"
 #include "dkd/layout/dkautofit.h"
 #include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dkgalley.h"

@@ -6,7 +6,6 @@
 #include "dkd/form/dkannotborder.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/object/dknames.h"
-#include "global/vnkerror.h"
 
 namespace {
 

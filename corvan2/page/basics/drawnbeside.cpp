@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "corvan2/page/basics/alike.h"
-#include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/basics/wholecells.h"

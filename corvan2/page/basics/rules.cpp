@@ -11,7 +11,6 @@
 #include "dkd/content/dkimage.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkpagecontent.h"
-#include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dkpathshape.h"
 #include "dkd/visual/dktextreplace.h"
 #include "dkd/visual/dktextsplit.h"

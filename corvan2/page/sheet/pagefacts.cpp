@@ -10,7 +10,6 @@
 #include "corvan2/page/lines/storedgalleys.h"
 #include "corvan2/page/tree/linereach.h"
 #include "dkd/document/dkpage.h"
-#include "dkd/file/dkstream.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktreeedit.h"

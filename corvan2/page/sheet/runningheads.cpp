@@ -12,7 +12,6 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dklists.h"
 #include "global/icharcase.h"
-#include "global/icharencode.h"
 #include "global/ichartype.h"
 
 namespace {

@@ -7,7 +7,6 @@
 
 #include "corvan2/page/basics/unreadable.h"
 #include "dkd/document/dkpage.h"
-#include "global/vnkerror.h"
 #include "rip/rip.h"
 
 namespace {

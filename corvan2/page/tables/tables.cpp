@@ -26,7 +26,6 @@
 #include "corvan2/page/tables/whitecolumns.h"
 #include "corvan2/page/tables/wholerows.h"
 #include "dkd/document/dkpage.h"
-#include "dkd/visual/dkpagecontent.h"
 
 namespace {
 

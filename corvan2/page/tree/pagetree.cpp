@@ -17,7 +17,6 @@
 #include "corvan2/page/tree/textpieces.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkpage.h"
-#include "global/vnkutils.h"
 
 namespace {
 
