@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "corvan2/page/basics/rules.h"
+#include "corvan2/page/sheet/surroundings.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkpage.h"
@@ -68,6 +69,13 @@ void addOverlays(const Rect& paper, const Things& own, const Things& others,
   const auto isGround = [&](const Thing& thing) {
     return !thing.IsText() && thing.box.width() > kAll * paper.width() && thing.box.height() > kHigh * paper.height();
   };
+  // A picture behind all pages.
+  for (const Thing& each : own)
+    if (each.visual->kind == DKVisualKind::Image && isGround(each) &&
+        std::ranges::any_of(others, [&each](const Thing& other) {
+          return isSame(each, other) && vnkVisualGetBytes(each.visual) == vnkVisualGetBytes(other.visual);
+        }))
+      overlays.insert(each.visual);
   std::multimap<double, std::size_t> places;  // by their left sides
   for (std::size_t j = 0; j < others.size(); ++j) places.emplace(others[j].box.left, j);
   for (std::size_t i = 0; i < own.size();) {

@@ -464,6 +464,24 @@ TEST(StripCut, AMenuAtTheSideOfAWindowChangesOnAllPages) {
   EXPECT_EQ(placeOf(edited.page(1), u"Help"), placeOf(edited.page(), u"Help"));
 }
 
+// It is no part of the text, which no page could hold with it.
+TEST(StripCut, APictureBehindAllPagesStaysThere) {
+  const std::string fonts = std::string(kFonts) + "/XObject<</I 7 0 R>>";
+  const std::string begin = "q 28 56 539 758 re W n q 539 0 0 758 28 56 cm /I Do Q ";
+  PdfBuilder pdf = letterPage(begin + textOf(0, 51) + "Q", fonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 595 842]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + fonts + ">>>>");
+  pdf.AddStream("", begin + textOf(51, 9) + "Q");
+  pdf.AddStream("/Type/XObject/Subtype/Image/Width 1/Height 1/ColorSpace/DeviceGray/BitsPerComponent 8", "w");
+  const EditedPage edited(pdf);
+  dkDocSetInfo(edited.doc(), "Producer", u"Skia/PDF m150");
+  Typed(edited, u"103 goes").Type(kSentence);
+  EXPECT_EQ(dkDocGetPageCount(edited.doc()), 2);
+  EXPECT_NE(placeOf(edited.page(1), u"150"), "");
+  ASSERT_EQ(vnkPageFindDrawn(edited.page(1)).size(), 1U);
+  EXPECT_NEAR(vnkPageFindDrawn(edited.page(1))[0].box.top, 814, 0.1);
+}
+
 // It has no end: its last entries go where nobody sees them, and no white gives way.
 TEST(StripCut, AMenuAtTheSideOfAWindowKeepsItsWhiteAtTheFootOfThePage) {
   const std::string menu =
