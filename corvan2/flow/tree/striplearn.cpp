@@ -289,25 +289,6 @@ bool isRuledBelow(const VNKReadStrip& strip, std::size_t row, double end) {
          });
 }
 
-// Boxes end with white that nothing shows. Where it has no room, the last two lines of a text go along.
-bool findFootBelow(VNKReadStrip& strip, std::size_t wrong, double end) {
-  constexpr double kMost = 45;  // points
-  std::optional<std::size_t> last;
-  double next = HUGE_VAL;
-  for (std::size_t i = 0; i < strip.things.size(); ++i)
-    if (strip.things[i].para >= 0 && strip.things[i].para == strip.things[wrong].para &&
-        (!last || strip.things[i].to > strip.things[*last].to))
-      last = i;
-  if (!last || strip.things[*last].keeps > 0 || strip.things[*last].footless || strip.things[*last].to > end)
-    return false;
-  VNKStripThing& foot = strip.things[*last];
-  for (const VNKStripThing& each : strip.things)
-    if (each.kind != VNKStripKind::Ground && each.from > foot.to - kVNKStripSame) next = std::min(next, each.from);
-  if (next < end + kVNKStripSame || next > foot.to + kMost) return false;
-  foot.keeps = next - foot.from;
-  return true;
-}
-
 // A browser drops the white above what begins a page. It was so much that this had no room on the page before.
 bool widenGap(VNKReadStrip& strip, std::size_t first, double room) {
   constexpr double kMost = 60;  // points; else something keeps together
@@ -427,7 +408,6 @@ bool explain(VNKReadStrip& strip, std::size_t wrong) {
   const double white = strip.pages[thing.page].begin + height - thing.from;
   if (strip.pages.browser && isRuledBelow(strip, wrong, thing.from + white) && !std::exchange(strip.habits.rules, true))
     return true;
-  if (strip.pages.browser && findFootBelow(strip, wrong, thing.from + white)) return true;
   if (thing.needs == 0 && widenGap(strip, wrong, white)) return true;
   const bool wanted =
       white > kWide * height &&

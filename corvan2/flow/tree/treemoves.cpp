@@ -90,9 +90,6 @@ bool isPicture(const VNKNode& card) {
 double padOf(const VNKNode& card) {
   constexpr double kMost = 24;  // points
   if (isPicture(card)) return 0;
-  double top = contentOf(card).box.top;
-  for (const auto& kid : contentOf(card).kids)
-    if (top > card.box.top) top = kid->box.top;  // below a badge that sticks out
   double left = contentOf(card).box.left - card.box.left;
   if (left < kSame && contentOf(card).kind == VNKNodeKind::Stack) {  // a bar may fill its head
     left = HUGE_VAL;
@@ -100,7 +97,8 @@ double padOf(const VNKNode& card) {
       if (kid->kind == VNKNodeKind::Text) left = std::min(left, kid->box.left - card.box.left);
     if (left == HUGE_VAL) left = 0;
   }
-  const double above = std::min(card.box.top - top, kMost), below = contentOf(card).box.bottom - card.box.bottom;
+  const double above = std::min(card.box.top - contentOf(card).box.top, kMost);
+  const double below = contentOf(card).box.bottom - card.box.bottom;
   const double around = std::max(above, left);
   return below - around > kGivenWhite ? std::max(around, 0.0) : below;
 }
@@ -197,21 +195,9 @@ bool isInRowWithLevelFeet(const VNKNode& stack) {
 
 }  // namespace
 
-// The text behind words on a ground of their own that begin its line.
-static const VNKNode* findBehindChip(const VNKNode& text) {
-  const VNKNode* chip = nullptr;
-  for (const VNKNode* card = text.up; card && isChip(*card); card = card->up) chip = card;
-  if (!chip || !chip->up || chip->up->kind != VNKNodeKind::Row) return nullptr;
-  const auto& kids = chip->up->kids;
-  const std::size_t next = chip->PlaceInUp() + 1;
-  const bool isText = next < kids.size() && kids[next]->kind == VNKNodeKind::Text;
-  return isText && std::fabs(kids[next]->base - text.base) < kSame ? kids[next].get() : nullptr;
-}
-
 const VNKNode* vnkTreeFindLine(const VNKPageTree& tree, const VNKFlowMark& line) {
   const VNKNode* text = tree.Find(line.text);
   const VNKNode* words = text ? vnkSignFindWords(*text) : nullptr;
-  if (text && !words) words = findBehindChip(*text);
   return words && line.length > vnkTextGetLetters(*text).size() + 1 ? words : text;  // a number may be a cell
 }
 
@@ -370,12 +356,6 @@ std::size_t VNKTreeMoves::findLevel(const VNKNode& stack, std::size_t from, doub
   return stack.kids.size();
 }
 
-// Whether nothing but text stands above the last line of a stack. Else that may close a table of its own.
-static bool isCell(const VNKNode& stack) {
-  return std::all_of(stack.kids.begin(), stack.kids.end() - 1,
-                     [](const auto& kid) { return kid->kind == VNKNodeKind::Text; });
-}
-
 // Grounds and lines of cells that end with their row, also of empty ones.
 void VNKTreeMoves::lengthenFoot(const VNKNode& node, const VNKNode& row, double by) {
   if (std::fabs(node.box.bottom - row.box.bottom) >= kSame || isChip(node)) return;
@@ -388,7 +368,7 @@ void VNKTreeMoves::lengthenFoot(const VNKNode& node, const VNKNode& row, double 
     Shift(node, by);
   else if (node.kind == VNKNodeKind::Row || node.kind == VNKNodeKind::Heap)
     for (const auto& kid : node.kids) lengthenFoot(*kid, row, by);
-  else if (node.kind == VNKNodeKind::Stack && isLevelRule(*node.kids.back()) && isCell(node))
+  else if (node.kind == VNKNodeKind::Stack && isLevelRule(*node.kids.back()))
     Shift(*node.kids.back(), by);
 }
 
@@ -450,8 +430,6 @@ double VNKTreeMoves::growRow(const VNKNode& row, const VNKNode& node, double by,
                            : before - now;
   if (std::fabs(grown) < kLeast) return 0;
   if (isInMiddle(row)) return grown;
-  // Nothing beside it gets longer for white.
-  const double seen = hasCard || by < 0 ? grown : std::clamp(row.box.bottom - node.box.bottom + by, 0.0, grown);
   for (const auto& kid : row.kids) {
     if (kid->kind == VNKNodeKind::Drawn && keepsPadding(row, node) && !keepsPadding(row, *kid) &&
         row.box.top - kid->box.top > kSame) {
@@ -470,7 +448,7 @@ double VNKTreeMoves::growRow(const VNKNode& row, const VNKNode& node, double by,
       if (keepsLevel_ && !hasCard && kid->kind == VNKNodeKind::Drawn && !isUprightRule(*kid) &&
           !vnkDrawnTouchesOthers(*tree_->root, *kid, kSame))
         continue;
-      lengthenFoot(*kid, row, moved ? grown - by : isUprightRule(*kid) ? grown : seen);
+      lengthenFoot(*kid, row, moved ? grown - by : grown);
       if (kid->kind == VNKNodeKind::Card && hasMiddle(*kid, tight)) Shift(contentOf(*kid), grown / 2);
     } else if (kid.get() != &node && !isUprightRule(*kid) && row.box.height() > 1.6 * kid->box.height() &&
                row.box.top - kid->box.top > kSame &&
