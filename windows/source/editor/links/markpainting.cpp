@@ -25,5 +25,5 @@ void PaintMarked(QPainter& painter, const QRect& place, const QColor& colour, co
 
 QString ShowAreaName(const QString& name) {
   const QString own = GetRestrictions().GetText("AnnotName");
-  return QString(name).replace(QStringLiteral("Velno"), own.isEmpty() ? QStringLiteral("Export") : own);
+  return own.isEmpty() ? name : QString(name).replace(QStringLiteral("Velno"), own);
 }
