@@ -258,7 +258,7 @@ class CellMaker {
       for (const VNKPiece& piece : band.pieces)
         if (!crosses(piece)) limits[columnOf(piece)] = std::max(limits[columnOf(piece)], piece.right);
     const double notes = findNotes(), lines = findWhite(limits);
-    const bool apart = areApart(lines), byWhite = apart && whiteTells(lines, limits),
+    const bool apart = areApart(lines, limits), byWhite = apart && whiteTells(lines, limits),
                titles = !ruled && notes == HUGE_VAL && hasTitles(limits);
     rows_ = {0};
     std::vector<char> filled = isFilled(0);
@@ -398,16 +398,19 @@ class CellMaker {
     }
     return 3 * wrapped > 2 * near;
   }
-  // Whether rows stand farther apart than lines.
-  bool areApart(double lines) const {
-    constexpr std::ptrdiff_t kOneIn = 4;
-    std::ptrdiff_t wide = 0, all = 0;
+  // Whether rows stand farther apart than lines: few of them may do so where all other lines are full.
+  bool areApart(double lines, const std::vector<double>& limits) const {
+    constexpr std::ptrdiff_t kOneIn = 4, kOneInFull = 8;
+    std::ptrdiff_t wide = 0, all = 0, full = 0;
     for (std::size_t i = 1; i < bands_.size(); ++i) {
       if (isWallBetween(bands_[i - 1], bands_[i])) continue;
       ++all;
-      wide += whiteAbove(i) > lines + kMore * size_;
+      if (whiteAbove(i) > lines + kMore * size_)
+        ++wide;
+      else
+        full += wraps(i, limits, true);
     }
-    return wide > 0 && kOneIn * wide >= all;
+    return wide > 0 && (full == all - wide ? kOneInFull : kOneIn) * wide >= all;
   }
   std::vector<char> isFilled(std::size_t band) const {
     std::vector<char> filled(edges_.size() + 1);

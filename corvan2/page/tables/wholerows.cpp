@@ -277,7 +277,6 @@ class RowTaker {
     VNKGrid headed = whole;  // rows without a name look like lines of the head
     vnkGridGroupHead(page_, walls_, headed);
     if (const std::size_t now = countHarmed(box, {&headed}); now <= left) whole = std::move(headed), left = now;
-    joinTitles(whole);
     if (whole.columns.size() < columns || 2 * left >= harmed || !isTable(whole)) return;
     for (const std::size_t i : own | std::views::reverse)
       tables_.erase(tables_.begin() + static_cast<std::ptrdiff_t>(i));
@@ -285,31 +284,6 @@ class RowTaker {
     tables_.insert(std::ranges::upper_bound(tables_, area.box.top, std::greater(),
                                             [](const VNKTableArea& each) { return each.box.top; }),
                    area);
-  }
-
-  // A title runs over columns whose edges stand between its words.
-  void joinTitles(VNKGrid& grid) const {
-    constexpr double kMiddle = 0.3;  // ems above the baseline
-    const std::vector<Line> lines = vnkFindFigureLines(page_, wordsIn(&grid.box));
-    const auto cellAt = [&grid](const Line& line, double x) {
-      return vnkGridFindCell(grid, {x, line.base + kMiddle * line.size});
-    };
-    const auto rowOf = [&](const Line& line) {
-      const int cell = cellAt(line, (line.texts[0].left + line.texts[0].right) / 2);
-      return cell < 0 ? -1 : grid.cells[static_cast<std::size_t>(cell)].row;
-    };
-    for (const Line& line : lines) {
-      const double in = line.size / 2;
-      const int row = rowOf(line), first = cellAt(line, line.texts[0].left + in),
-                last = cellAt(line, line.texts[0].right - in);
-      if (line.texts.size() > 1 || first < 0 || last <= first || std::ranges::count(lines, row, rowOf) > 1) continue;
-      const auto begin = grid.cells.begin() + first, end = grid.cells.begin() + last + 1;
-      if (std::any_of(begin, end, [row](const VNKGridCell& cell) { return cell.row != row || cell.rowSpan > 1; }))
-        continue;
-      begin->columnSpan = (end - 1)->column + (end - 1)->columnSpan - begin->column;
-      grid.cells.erase(begin + 1, end);
-      vnkGridFinish(grid);
-    }
   }
 
   // Lists beside each other have lines at other heights: each of them is a row.
