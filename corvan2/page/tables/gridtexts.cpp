@@ -315,18 +315,6 @@ bool VNKGridTexts::isWordy() const {
   return words > kFew * cells;
 }
 
-// A column of few words, which others explain.
-bool VNKGridTexts::hasLabels() const {
-  constexpr std::size_t kFew = 3;  // words in a cell
-  for (std::size_t column = 0; column < columns_; ++column) {
-    const Column texts = columnOf(column);
-    std::size_t words = 0;
-    for (const Text* text : texts) words += text->words;
-    if (words <= kFew * texts.size()) return true;
-  }
-  return false;
-}
-
 bool VNKGridTexts::hasBoldHead(const Column& column) {
   return column.front()->bold && std::ranges::none_of(column.begin() + 1, column.end(), &Text::bold);
 }
@@ -576,6 +564,6 @@ bool VNKGridTexts::runsOn(bool headed) const {
       sentences += above.words >= kLeastWords && !istrEndsSentence(above.all) && vnkIsLower(char32_t{below.all[1]});
     }
   }
-  return static_cast<double>(full) > kMost * static_cast<double>(all) || (sentences >= kSentences && !hasLabels()) ||
+  return static_cast<double>(full) > kMost * static_cast<double>(all) || sentences >= kSentences ||
          std::ranges::any_of(tall, [](std::size_t count) { return count > 1; });
 }

@@ -85,7 +85,6 @@ class VNKGridTexts {
   bool hasBoldHeads() const;
   bool hasPairs() const;
   bool isWordy() const;
-  bool hasLabels() const;
   bool runsOn(bool headed) const;
   bool isRunningText(std::size_t column) const;
   bool partAtOtherHeights() const;
