@@ -112,7 +112,7 @@ static std::optional<double> findPitch(const VNKNode& first, const VNKNode& last
   if (const std::optional<double> pitch = vnkTextGetUsualPitch(last, leading)) return pitch;
   if (last.PlaceInUp() + 1 == last.up->kids.size()) return {};
   const VNKNode& next = *last.up->kids[last.PlaceInUp() + 1];
-  if (!browser && next.HasText() && vnkTextIsBold(*vnkNodeGetTexts(next).front()) && !vnkTextIsBold(last)) return {};
+  if (!browser && next.kind == VNKNodeKind::Text && vnkTextIsBold(next) && !vnkTextIsBold(last)) return {};
   if (next.kind == VNKNodeKind::Text && next.size > kLess * last.size && next.size < kMore * last.size)
     return last.base - next.base;
   return last.box.bottom - next.box.top + (next.HasText() ? last.box.height() : kLeading * last.size);
