@@ -58,6 +58,7 @@
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/columns/captions.h"
+#include "corvan2/page/columns/captionsbetween.h"
 #include "corvan2/page/columns/pagestories.h"
 #include "corvan2/page/columns/vnkblock.h"
 #include "corvan2/page/headings.h"
@@ -98,6 +99,7 @@ void findBlocks(VNKPage& page, bool inTurn) {
   around.inTurn = inTurn;
   vnkPageFindBlocks(page, around);
   vnkPagePartFormulas(page);
+  vnkPagePartPictures(page);
 }
 
 // The outermost place where several lines end; 0 for none.
