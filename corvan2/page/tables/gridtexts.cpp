@@ -61,8 +61,8 @@ VNKGridTexts::VNKGridTexts(const VNKPage& page, const VNKGrid& grid)
 }
 
 VNKGridTexts::Column VNKGridTexts::columnOf(std::size_t column) const {
-  Column texts;
-  for (std::size_t row = 0; row < rows_; ++row)
+  Column texts;  // none where a list has no such column
+  for (std::size_t row = 0; column < columns_ && row < rows_; ++row)
     if (const Text& text = at(column, row); !text.IsEmpty() && !text.whole) texts.push_back(&text);
   return texts;
 }
