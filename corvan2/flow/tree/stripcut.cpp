@@ -274,9 +274,7 @@ class Cutter {
         head->from > first.from - kHair)
       return 0;
     const bool goesOn = std::ranges::any_of(grounds_, [&](const VNKStripThing* side) {
-      return side->right - side->left < kVNKNodeThin && side->left > head->left - kVNKNodeThin &&
-             side->right < head->right + kVNKNodeThin && side->from < head->from - kVNKNodeThin &&
-             side->to > first.from;
+      return isUprightAt(*side, *head) && side->from < head->from - kVNKNodeThin && side->to > first.from;
     });
     return goesOn ? first.from - head->from : 0;
   }
