@@ -5,8 +5,8 @@
 #include <charconv>
 #include <vector>
 
-#include "dkd/file/dkstream.h"
 #include "dkd/form/dkfield.h"
+#include "dkd/form/dkselfchange.h"
 #include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
 #include "global/vnkutils.h"
@@ -14,8 +14,7 @@
 namespace {
 
 constexpr int kMostDecimals = 20;
-const DKName kAA = dkNameCreate("AA"), kFormat = dkNameCreate("F"), kKeystroke = dkNameCreate("K"),
-             kJS = dkNameCreate("JS");
+const DKName kAA = dkNameCreate("AA"), kFormat = dkNameCreate("F"), kKeystroke = dkNameCreate("K");
 
 bool isDigit(char16_t c) {
   return c >= u'0' && c <= u'9';
@@ -97,16 +96,13 @@ class CallReader {
   std::size_t at_ = 0;
 };
 
-// Actions stand in the widget or in its field. Long scripts are streams.
+// Actions stand in the widget or in its field.
 std::optional<Call> callOf(const DKDict* widget, DKName event) {
   for (const DKDict* dict : {widget, static_cast<const DKDict*>(dkFieldGetDict(const_cast<DKDict*>(widget)))}) {
     const DKDict* action = dkDictGetDict(dkDictGetDict(dict, kAA), event);
     if (!dkDictGet(action, DKN.S).isName(DKN.JavaScript)) continue;
-    const DKObj script = dkDictGet(action, kJS);
-    if (!script.asStream()) return CallReader(dkString2ichar(script.asString())).Read();
-    DKStreamData data;
     const VNKErrorGuard guard;
-    return dkStreamDecode(script.stream, data) ? std::nullopt : CallReader(dkString2ichar(data.bytes)).Read();
+    return CallReader(dkActionGetScript(action)).Read();
   }
   return {};
 }
