@@ -11,7 +11,7 @@
 #include "dkd/form/dkannotitem.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkfield.h"
-#include "dkd/form/dkselfchange.h"
+#include "dkd/form/dkfieldformat.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
@@ -54,29 +54,6 @@ std::vector<istr> othersOf(istrview text) {
   return parts;
 }
 
-// A number without its point, rounded to so many decimals; -1 for what is none.
-std::int64_t unitsOf(istrview number, int decimals) {
-  constexpr std::int64_t kMost = std::int64_t{1} << 58;
-  std::int64_t units = 0;
-  int behind = -1;  // figures behind the point
-  const auto add = [&](int digit) {
-    if (behind > decimals || units > kMost / 10) return;
-    units = units * 10 + digit;
-    behind += behind >= 0;
-  };
-  if (number.starts_with(u'-')) number.remove_prefix(1);
-  for (const ichar c : number) {
-    if (c == u'.' && behind < 0)
-      behind = 0;
-    else if (isDigit(c))
-      add(c - u'0');
-    else
-      return -1;
-  }
-  for (behind = std::max(behind, 0); behind <= decimals && units <= kMost / 10;) add(0);
-  return units > kMost / 10 ? -1 : (units + 5) / 10;
-}
-
 std::vector<int> numbersOf(istrview text) {
   constexpr int kMost = 100000;
   std::vector<int> numbers;
@@ -88,24 +65,8 @@ std::vector<int> numbersOf(istrview text) {
   return numbers;
 }
 
-// Numbers get as many decimals as the format says, and signs and a currency that it names.
-bool isNumberAs(istrview shown, istrview value, int percent, istrview format) {
-  constexpr int kMost = 9;
-  const int decimals = !format.empty() && isDigit(format[0]) ? std::min(format[0] - u'0', kMost) : 0;
-  const std::size_t point = shown.find_last_of(u".,"), minus = shown.find_first_of(u"-(\u2212");
-  const std::size_t behind = point == shown.npos ? 0 : digitsOf(shown.substr(point)).size();
-  return unitsOf(digitsOf(shown), 0) == unitsOf(dkTextWithoutBlanks(value), decimals + percent) &&
-         (decimals == 0 || behind == static_cast<std::size_t>(decimals)) &&
-         (minus == shown.npos || value.starts_with(u'-')) && std::ranges::all_of(shown, [&](ichar c) {
-           return c >= 0x80 || !vnkIsAlpha(static_cast<char32_t>(c)) || format.find(c) != format.npos;
-         });
-}
-
 // Whether a format can have made one of the other. The parts of a date may have another order, and years two figures.
-bool isFormatOf(istrview shown, istrview value, istrview script) {
-  for (const auto& [name, percent] : {std::pair<istrview, int>(u"AFNumber_Format(", 0), {u"AFPercent_Format(", 2}})
-    if (const std::size_t at = script.find(name); at != script.npos)
-      return isNumberAs(shown, value, percent, script.substr(at + name.size()));
+bool isFormatOf(istrview shown, istrview value) {
   const std::vector<int> held = numbersOf(value);
   const auto isHeld = [&](int number) {
     return std::ranges::any_of(held, [&](int each) {
@@ -156,8 +117,10 @@ bool dkFieldMayShow(const DKDict* field, istrview shown) {
   if (shown.find(kDKFalseLetter) != shown.npos) return false;
   if (flags & DK_FIELD_PASSWORD) return digitsOf(shown).empty();
   if (shown == whole) return true;
-  const DKDict* format = dkDictGetDict(dkFieldGetInherited(field, DKN.AA).asDict(), DKN.F);
-  if (format) return isFormatOf(shown, value, dkActionGetScript(format));
+  if (dkDictGetDict(dkFieldGetInherited(field, DKN.AA).asDict(), DKN.F)) {
+    const istr formatted = dkFieldFormatValue(field, value);
+    return formatted == value ? isFormatOf(shown, value) : shown == dkTextWithoutBlanks(formatted);
+  }
   if (shown.empty() || whole.empty()) return false;
   return othersOf(shown) == othersOf(whole) || ((flags & DK_FIELD_MULTILINE) && isBeginOf(shown, value));
 }
