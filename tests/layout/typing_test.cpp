@@ -8,6 +8,16 @@ namespace {
 const std::vector<std::string> kText = {"The quick brown fox jumps over the", "lazy dog and sleeps.\n",
                                         "Another paragraph stands here.\n"};
 
+// A frame with a paragraph of one line.
+DKTLSourceGalley oneLine(const EditedPage& page, const std::vector<DKTLSpan>& spans) {
+  DKTLSourceGalley source;
+  source.galley.page = page.page();
+  source.galley.box = {90, 20, 0, 180};
+  source.lines = {{spans, DKTLLineEnd::Para}};
+  source.paras.resize(1);
+  return source;
+}
+
 }  // namespace
 
 TEST(Typing, WordsFlowOnAndTheRestMovesDown) {
@@ -241,11 +251,7 @@ TEST(Typing, OnlyTheLetterThatTheFontLacksComesFromAnother) {
 TEST(Typing, GapsInPlaceOfBlanksKeepTheirWidth) {
   EditedPage page(PdfBuilder::Page("BT /F 10 Tf 20 80 Td [(One)-300(two)-300(three)] TJ ET", kHelvetica));
   auto* text = static_cast<DKText*>(page.At(0));
-  DKTLSourceGalley source;
-  source.galley.page = page.page();
-  source.galley.box = {90, 20, 0, 180};
-  source.lines = {{{{text, 0, 3, false}, {text, 3, 6, true}, {text, 6, 11, true}}, DKTLLineEnd::Para}};
-  source.paras.resize(1);
+  const DKTLSourceGalley source = oneLine(page, {{text, 0, 3, false}, {text, 3, 6, true}, {text, 6, 11, true}});
   DKTLStory story;
   ASSERT_EQ(dkTLCreateFromTexts({&source, 1}, story), 0);
   const double width = story.lines[0].width;
@@ -291,11 +297,7 @@ TEST(Typing, KerningThatAFileHasAsSpacingIsNotTyped) {
                                            : "BT /F 10 Tf -1 Tc 20 80 Td [(Vinne)] TJ ET",
                                      kHelvetica));
     auto* text = static_cast<DKText*>(page.At(0));
-    DKTLSourceGalley source;
-    source.galley.page = page.page();
-    source.galley.box = {90, 20, 0, 180};
-    source.lines = {{{{text, 0, 5, false}}, DKTLLineEnd::Para}};
-    source.paras.resize(1);
+    const DKTLSourceGalley source = oneLine(page, {{text, 0, 5, false}});
     DKTLStory story;
     ASSERT_EQ(dkTLCreateFromTexts({&source, 1}, story), 0);
     const double width = story.lines[0].width;
@@ -311,16 +313,12 @@ TEST(Typing, LettersStandAsFarApartAsThoseThatTheyReplace) {
       PdfBuilder::Page("BT /F 10 Tf 20 80 Td (s) Tj 6.5 0 Td (k) Tj 6.5 0 Td (i) Tj 3.72 0 Td (l) Tj "
                        "3.72 0 Td (l) Tj 3.72 0 Td (s) Tj ET",
                        kHelvetica));
-  DKTLSourceGalley source;
-  source.galley.page = page.page();
-  source.galley.box = {90, 20, 0, 180};
-  source.lines.resize(1);
-  source.lines[0].end = DKTLLineEnd::Para;
+  std::vector<DKTLSpan> letters;
   for (int i = 0; DKVisual* each = page.At(i); ++i) {
     auto* text = static_cast<DKText*>(each);
-    source.lines[0].spans.push_back({text, 0, static_cast<std::uint32_t>(dkTextGetCodeCount(text)), false});
+    letters.push_back({text, 0, static_cast<std::uint32_t>(dkTextGetCodeCount(text)), false});
   }
-  source.paras.resize(1);
+  const DKTLSourceGalley source = oneLine(page, letters);
   DKTLStory story;
   ASSERT_EQ(dkTLCreateFromTexts({&source, 1}, story), 0);
   DKTLSelection word{&story, 0, 6, false};
@@ -353,11 +351,8 @@ TEST(Typing, ALigatureComesApartWhereSomebodyTypesWithinIt) {
 TEST(Typing, ABlankOnALigaturePartsNoWord) {
   EditedPage page(PdfBuilder::Page("BT /F 10 Tf 20 80 Td [(A de\256) 278 ( ned word)] TJ ET", kHelvetica));
   auto* text = static_cast<DKText*>(page.At(0));
-  DKTLSourceGalley source;
-  source.galley.page = page.page();
-  source.galley.box = {90, 20, 0, 180};
-  source.lines = {{{{text, 0, static_cast<std::uint32_t>(dkTextGetCodeCount(text)), false}}, DKTLLineEnd::Para}};
-  source.paras.resize(1);
+  const DKTLSourceGalley source =
+      oneLine(page, {{text, 0, static_cast<std::uint32_t>(dkTextGetCodeCount(text)), false}});
   DKTLStory story;
   ASSERT_EQ(dkTLCreateFromTexts({&source, 1}, story), 0);
   EXPECT_EQ(dkTLGetStr(story, 0, dkTLStoryEnd(story)), u"A defined word");

@@ -56,11 +56,22 @@ class Fields : public EditorWindow {
     add("/Parent 12 0 R", 8);
     add("/FT/Ch/T(many)/Ff 2097152/Opt[(a)(b)(c)(d)]", 9);
     add("/FT/Btn/T(reset)/Ff 65536/MK<</CA(Reset)>>/A<</S/ResetForm/Fields[(name)]>>", 10);
-    document().OnCloseDocument();
-    ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("every-field.pdf", pdf.File()))));
+    openForm(pdf, "every-field.pdf");
     view().SetZoom(2, CTalvekSevoView::Custom);
     view().GoToPageIndex(0);
     QTest::qWait(30);
+  }
+  // The field itself is still to be added.
+  static PdfBuilder pageWithField() {
+    PdfBuilder pdf = PdfBuilder::Page("");
+    pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</DA(/Helv 10 Tf 0 g)/Fields[5 0 R]>>>>");
+    pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 300]/Annots[5 0 R]>>");
+    return pdf;
+  }
+  void openForm(const PdfBuilder& pdf, const char* name = "form.pdf") {
+    document().OnCloseDocument();
+    ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write(name, pdf.File()))));
+    view().GoToPageIndex(0);
   }
 
   DKDict* field(int index) { return dkPageGetAnnot(view().GetDKPage(0), index); }
@@ -175,15 +186,11 @@ TEST_F(Fields, DraggingMarksText) {
 }
 
 TEST_F(Fields, AnAmountTakesNumbersAndShowsThemAsItsFormSays) {
-  PdfBuilder pdf = PdfBuilder::Page("");
-  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</DA(/Helv 10 Tf 0 g)/Fields[5 0 R]>>>>");
-  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 300]/Annots[5 0 R]>>");
+  PdfBuilder pdf = pageWithField();
   pdf.Add("<</Subtype/Widget/F 4/Rect[10 280 110 295]/FT/Tx/T(sum)/AA<</F 6 0 R/K 7 0 R>>>>");
   pdf.Add("<</S/JavaScript/JS(AFNumber_Format\\(0, 0, 0, 0, \"\", true\\);)>>");
   pdf.Add("<</S/JavaScript/JS(AFNumber_Keystroke\\(0, 0, 0, 0, \"\", true\\);)>>");
-  document().OnCloseDocument();
-  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("amount.pdf", pdf.File()))));
-  view().GoToPageIndex(0);
+  openForm(pdf);
   const auto drawn = [this] {
     const DKStream* look = dkDictGet(dkDictGetDict(field(0), DKN.AP), DKN.N).asStream();
     DKStreamData data;
@@ -205,14 +212,10 @@ TEST_F(Fields, AnAmountTakesNumbersAndShowsThemAsItsFormSays) {
 
 // Or typed letters would join words that nobody sees.
 TEST_F(Fields, AValueThatTheFileDoesNotDrawIsSeenWhileSomebodyIsThere) {
-  PdfBuilder pdf = PdfBuilder::Page("");
-  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</DA(/Helv 10 Tf 0 g)/Fields[5 0 R]>>>>");
-  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 300]/Annots[5 0 R]>>");
+  PdfBuilder pdf = pageWithField();
   pdf.Add("<</Subtype/Widget/F 4/Rect[10 280 110 295]/FT/Tx/T(name)/V(Oslo)/AP<</N 6 0 R>>>>");
   pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 100 15]", "");
-  document().OnCloseDocument();
-  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("unseen.pdf", pdf.File()))));
-  view().GoToPageIndex(0);
+  openForm(pdf);
   const auto isSeen = [this] {
     const std::unique_ptr<DKPageContent> drawn =
         dkPageGetAppearance(view().GetDKPage(0), field(0), view().GetItems().GetLooks(1));
