@@ -68,7 +68,7 @@ class Fields : public EditorWindow {
     pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 300]/Annots[5 0 R]>>");
     return pdf;
   }
-  void openForm(const PdfBuilder& pdf, const char* name = "form.pdf") {
+  void openForm(const PdfBuilder& pdf, const char* name = "one-field.pdf") {
     document().OnCloseDocument();
     ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write(name, pdf.File()))));
     view().GoToPageIndex(0);
