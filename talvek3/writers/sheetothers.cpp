@@ -79,7 +79,7 @@ class OthersReader {
     if (!vnkHasDigit(text) || vnkHasLetter(text)) return {};
     const double size = styles_[static_cast<std::size_t>(figure.front().style)].size;
     parts.second.box.left = std::max(item.box.right - kDigit * size * static_cast<double>(text.size()), item.box.left);
-    parts.first.box.right = parts.second.box.left - 1;
+    parts.first.box.right = std::max(parts.second.box.left - 1, item.box.left);
     return parts;
   }
 
@@ -89,6 +89,10 @@ class OthersReader {
     SheetCell cell = sheetReadCell({item}, styles_);
     if (cell.text.find_first_not_of(u" \n\u00A0") == istr::npos) return;
     if (auto parts = partAtTab(item)) {
+      if (std::vector<DItem> lines = sheetPartLines(item); lines.size() > 1) {
+        for (DItem& line : lines) addText(parts_.emplace_back(std::move(line)));
+        return;
+      }
       addText(parts_.emplace_back(std::move(parts->first)));
       addText(parts_.emplace_back(std::move(parts->second)));
       return;
@@ -119,7 +123,7 @@ class OthersReader {
   static double leftOf(const Text& text) { return text.item->box.left; }
 
   const std::vector<CharStyle>& styles_;
-  std::deque<DItem> parts_;  // of paragraphs that are more than one cell
+  std::deque<DItem> parts_;  // of paragraphs that are several cells
   std::vector<Text> texts_;
 };
 

@@ -31,30 +31,6 @@ bool isAmount(istrview text) {
   return std::none_of(first, end, isLetter) && (!vnkHasLetter(before) || dkTLIsCurrency(before));
 }
 
-// The lines of a paragraph, each with its height.
-std::vector<DItem> linesOf(const DItem& item) {
-  const auto* para = std::get_if<ParaInfo>(&item.what);
-  std::vector<DItem> lines{item};
-  if (!para || textOf(item).find(u'\u2028') == istr::npos) return lines;
-  std::get<ParaInfo>(lines.back().what).runs.clear();
-  const DItem empty = lines.back();
-  for (const TextRun& run : para->runs) {
-    for (std::size_t at = 0, end; at <= run.text.size(); at = end + 1) {
-      if (at > 0) lines.push_back(empty);
-      end = std::min(run.text.find(u'\u2028', at), run.text.size());
-      TextRun part = run;
-      part.text = run.text.substr(at, end - at);
-      if (!part.text.empty()) std::get<ParaInfo>(lines.back().what).runs.push_back(std::move(part));
-    }
-  }
-  const double height = item.box.height() / static_cast<double>(lines.size());
-  for (std::size_t i = 0; i < lines.size(); ++i) {
-    lines[i].box.top = item.box.top - static_cast<double>(i) * height;
-    lines[i].box.bottom = lines[i].box.top - height;
-  }
-  return lines;
-}
-
 // What stands on one line is a row: a cell may have several that stand below each other, and those beside it others.
 std::vector<std::vector<VNKTableCell>> partRow(const std::vector<VNKTableCell>& row) {
   std::vector<std::vector<DItem>> cells;
@@ -64,7 +40,7 @@ std::vector<std::vector<VNKTableCell>> partRow(const std::vector<VNKTableCell>& 
   };
   for (const VNKTableCell& cell : row) {
     cells.emplace_back();
-    for (const DItem& item : cell.items) std::ranges::move(linesOf(item), std::back_inserter(cells.back()));
+    for (const DItem& item : cell.items) std::ranges::move(sheetPartLines(item), std::back_inserter(cells.back()));
     for (const DItem& line : cells.back())
       if (std::ranges::none_of(heights, [&](double height) { return isOn(line, height); }))
         heights.push_back(rectCentre(line.box).y);
@@ -116,6 +92,29 @@ bool saysAmounts(const std::vector<std::vector<VNKTableCell>>& rows) {
 }
 
 }  // namespace
+
+std::vector<DItem> sheetPartLines(const DItem& item) {
+  const auto* para = std::get_if<ParaInfo>(&item.what);
+  std::vector<DItem> lines{item};
+  if (!para || textOf(item).find(u'\u2028') == istr::npos) return lines;
+  std::get<ParaInfo>(lines.back().what).runs.clear();
+  const DItem empty = lines.back();
+  for (const TextRun& run : para->runs) {
+    for (std::size_t at = 0, end; at <= run.text.size(); at = end + 1) {
+      if (at > 0) lines.push_back(empty);
+      end = std::min(run.text.find(u'\u2028', at), run.text.size());
+      TextRun part = run;
+      part.text = run.text.substr(at, end - at);
+      if (!part.text.empty()) std::get<ParaInfo>(lines.back().what).runs.push_back(std::move(part));
+    }
+  }
+  const double height = item.box.height() / static_cast<double>(lines.size());
+  for (std::size_t i = 0; i < lines.size(); ++i) {
+    lines[i].box.top = item.box.top - static_cast<double>(i) * height;
+    lines[i].box.bottom = lines[i].box.top - height;
+  }
+  return lines;
+}
 
 std::optional<VNKTable> sheetReadPlaced(const VNKTable& placed) {
   VNKTable table = placed;

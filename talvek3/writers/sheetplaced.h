@@ -7,6 +7,9 @@
 
 #include "corvan2/doc/items/ditem.h"
 
+/// The lines that an author ended in a paragraph, each with its height.
+std::vector<DItem> sheetPartLines(const DItem& item);
+
 /// The rows of texts that are placed beside each other; nothing where they say no amounts.
 std::optional<VNKTable> sheetReadPlaced(const VNKTable& placed);
 

@@ -367,6 +367,21 @@ TEST(Sheets, DotsLeadFromANameToAnotherCell) {
   EXPECT_EQ(tables[0].cells[2].text, u"Baldwin and what follows");
 }
 
+// What a program prints, with more white in its lines than columns have room for.
+TEST(Sheets, LinesThatAnAuthorEndedAreRows) {
+  VNKContent content;
+  content.styles = {{.family = "Courier", .size = 10}};
+  addText(content, u"fit\u20280\t0.00\t1.63100\u20282\t5.53\t1.48600\u20282\t14.59\t1.35400", {100, 50, 60, 90});
+  const std::vector<SheetTable> tables = sheetReadTables(content, true);
+  ASSERT_EQ(tables.size(), 1U);
+  std::string rows;
+  for (const SheetCell& each : tables[0].cells) {
+    EXPECT_GE(each.column, 0);
+    rows += std::to_string(each.row) + ":" + istrtoUTF8(each.text) + " ";
+  }
+  EXPECT_EQ(rows, "0:fit 1:0 1:0.00 1:1.63100 2:2 2:5.53 2:1.48600 3:2 3:14.59 3:1.35400 ");
+}
+
 TEST(Sheets, SmallPrintBelowATableExplainsItAndAFormHasAllItsTexts) {
   const auto page = [](istrview below) {
     VNKContent content = withTable({{cell(u"Tents"), cell(u"3")}, {cell(u"Stoves"), cell(u"1")}});
