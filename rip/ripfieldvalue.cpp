@@ -72,6 +72,26 @@ RipColour mostOf(const std::vector<RipColour>& colours, double share, const RipC
              : otherwise;
 }
 
+// Two numbers with a blank between them are no longer one, and the reverse. `gaps`: in front of each letter, in heights
+// of it; 0 in front of those that stand elsewhere.
+bool hasBlanksOf(istrview value, istrview shown, const std::vector<double>& gaps) {
+  constexpr double kLeast = 0.12, kMost = 0.35;
+  if (dkTextWithoutBlanks(value) != shown) return true;
+  bool blank = false;
+  std::size_t at = 0;
+  for (const ichar c : value) {
+    if (!dkTextWithoutBlanks({&c, 1}).empty()) {
+      const bool figures = at > 0 && vnkIsDigit(shown[at - 1]) && vnkIsDigit(c);
+      if (figures && gaps[at] > 0 && (blank ? gaps[at] < kLeast : gaps[at] > kMost)) return false;
+      ++at;
+      blank = false;
+    } else {
+      blank = true;
+    }
+  }
+  return true;
+}
+
 class FieldPicture {
  public:
   FieldPicture(DKDoc* doc, const DKDict* widget, const DKDict* before, DKStream* look, const Rect& place,
@@ -212,7 +232,7 @@ bool FieldPicture::addLetters(DKDoc* doc) {
                std::fabs(place.b) <= kLevel * size;
       if (!mask) return;
       const bool asItSays = !mask->box.empty() && isAsLarge(seen, mask->box, size) &&
-                            dkFontDrawsWhatItSays(*text->font, c.code, c.length);
+                            dkFontDrawsWhatItSays(*text->font, c.code, c.length, true);
       letters_.push_back({asItSays ? seen : istr(1, kDKFalseLetter), place.e, place.f, size, boxOf(*mask, x, y),
                           ripPrepareColour(RipPixel::RGB, text->gstate->fill)});
       wanted_->Stamp(*mask, x, y, {area, {}}, letters_.back().colour, DKBlend::Normal);
@@ -312,6 +332,7 @@ bool FieldPicture::SaysItsValue() const {
     from = to;
   }
   istr shown, marked;
+  std::vector<double> gaps;
   const Letter* last = nullptr;
   for (const Letter& each : letters) {
     const std::size_t row =
@@ -323,12 +344,15 @@ bool FieldPicture::SaysItsValue() const {
     if (differenceOf(each.colour, grounds_[row]) < kLegible ||
         (last && !joined && !(sameLine ? standsInLine(*last, each) : several_)))
       return false;
+    gaps.resize(shown.size());
+    if (sameLine && cells_ == 0)
+      gaps[shown.size() - each.text.size()] = std::max((each.ink.left - last->ink.right) / each.size, 0.01);
     if (!joined) last = &each;
   }
   if (list_) return marksItsValue(shown, marked);
   // What has no room below isn't drawn.
   const std::size_t all = dkTextWithoutBlanks(dkAcroFormGetValue(widget_)).size();
-  return dkFieldMayShow(widget_, shown) &&
+  return dkFieldMayShow(widget_, shown) && hasBlanksOf(dkAcroFormGetValue(widget_), shown, gaps) &&
          (!several_ || shown.size() >= all || !last || last->base + kNext * last->size > seen_->box().bottom);
 }
 

@@ -1,5 +1,8 @@
 // A letter is laid over those of common fonts, each stretched to the same height and width, and is to be more like its
 // own than like any that people tell from it. In 1,600 fonts of ordinary papers only 14 of 46,000 letters are not.
+//
+// Figures are known by the white that they close in, which stays when they are slanted, pressed or decorated; those
+// without any are set upright before they are compared. 230 installed fonts draw all of theirs so.
 #include "dkd/font/dkletterforms.h"
 
 #include <algorithm>
@@ -8,6 +11,7 @@
 #include <map>
 #include <optional>
 #include <string_view>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -15,6 +19,8 @@
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontfind.h"
 #include "dkd/font/dkstrokes.h"
+#include "global/icharfold.h"
+#include "global/ichartype.h"
 
 namespace {
 
@@ -26,7 +32,8 @@ struct Form {
   double slim = 0, top = 0, bottom = 0;       // logarithm of its width by its height; ends in units of the font's size
 };
 
-std::optional<Form> formOf(const DKGlyphOutline& outline) {
+// `slope`: how far it leans to the right with each unit of height; it is set upright.
+std::optional<Form> formOf(const DKGlyphOutline& outline, double slope = 0) {
   constexpr std::size_t kLines = 3;  // through each row
   if (outline.points.empty()) return {};
   const auto [low, high] = std::ranges::minmax_element(outline.points, {}, &Point::y);
@@ -34,8 +41,10 @@ std::optional<Form> formOf(const DKGlyphOutline& outline) {
   std::vector<std::vector<DKStroke>> lines;
   double left = 1e9, right = -1e9;
   for (std::size_t i = 0; i < kRows * kLines; ++i) {
-    lines.push_back(dkOutlineFindStrokes(outline, low->y + height * (static_cast<double>(i) + 0.5) / (kRows * kLines)));
+    const double y = low->y + height * (static_cast<double>(i) + 0.5) / (kRows * kLines);
+    lines.push_back(dkOutlineFindStrokes(outline, y));
     if (lines.back().empty()) continue;
+    for (DKStroke& each : lines.back()) each = {each.begin - slope * y, each.end - slope * y};
     left = std::min(left, lines.back().front().begin);
     right = std::max(right, lines.back().back().end);
   }
@@ -52,22 +61,83 @@ std::optional<Form> formOf(const DKGlyphOutline& outline) {
   return form;
 }
 
-double differenceOf(const Form& a, const Form& b) {
-  constexpr double kSlim = 0.3, kEnds = 0.5;
+double differenceOf(const Form& a, const Form& b, bool figures) {
+  const double slim = figures ? 0.05 : 0.3,
+               ends = figures ? 0 : 0.5;  // some figures reach below the line, or are small
   double ink = 0;
   for (std::size_t i = 0; i < a.ink.size(); ++i) ink += std::fabs(a.ink[i] - b.ink[i]);
-  return ink / static_cast<double>(a.ink.size()) + kSlim * std::fabs(a.slim - b.slim) +
-         kEnds * (std::fabs(a.top - b.top) + std::fabs(a.bottom - b.bottom));
+  return ink / static_cast<double>(a.ink.size()) + slim * std::fabs(a.slim - b.slim) +
+         ends * (std::fabs(a.top - b.top) + std::fabs(a.bottom - b.bottom));
 }
+
+// The outline on a grid with a free cell all around, and the parts of it that hang together.
+class Cells {
+ public:
+  explicit Cells(const DKGlyphOutline& outline) {
+    const auto [low, high] = std::ranges::minmax_element(outline.points, {}, &Point::y);
+    const auto [left, right] = std::ranges::minmax_element(outline.points, {}, &Point::x);
+    const double width = (right->x - left->x) / (kAcross - 2), height = (high->y - low->y) / (kDown - 2);
+    for (int y = 1; y + 1 < kDown; ++y)
+      for (const DKStroke& stroke : dkOutlineFindStrokes(outline, low->y + (y - 0.5) * height))
+        for (int x = 1; x + 1 < kAcross; ++x)
+          if (const double at = left->x + (x - 0.5) * width;
+              at > stroke.begin - width / 2 && at < stroke.end + width / 2)
+            kinds_[static_cast<std::size_t>(y * kAcross + x)] = Ink;
+  }
+
+  /// The figures that are built so: in one piece, with white closed in there. The lowest row comes first.
+  std::string_view FindFigures() {
+    constexpr std::size_t kSpeck = 3;
+    constexpr double kLow = 0.25, kMiddle = 0.65, kHigh = 0.72;  // of the height
+    int pieces = 0, rings = 0;
+    double bottom = 1, top = 0;
+    for (std::size_t first = 1; first < kinds_.size(); ++first) {
+      const Kind kind = kinds_[first];
+      if (kind == Known) continue;
+      const std::vector<int> part = take(static_cast<int>(first));
+      if (kind == Ink) ++pieces;
+      if (kind == Ink || part.size() <= kSpeck || part.front() == 1) continue;
+      ++rings;
+      const auto [least, most] = std::ranges::minmax(part);
+      bottom = std::min(bottom, least / kAcross / static_cast<double>(kDown));
+      top = std::max(top, most / kAcross / static_cast<double>(kDown));
+    }
+    if (rings == 0) return pieces == 1 ? "123457" : "";
+    if (rings > 1) return pieces == 1 ? "08" : "";
+    if (bottom < kLow && top > kHigh) return pieces <= 2 ? "04" : "";  // some noughts have a point in their midst
+    return pieces > 1 ? "" : top < kMiddle ? "64" : "94";
+  }
+
+ private:
+  enum Kind : std::uint8_t { White, Ink, Known };
+  static constexpr int kAcross = 50, kDown = 60;
+
+  std::vector<int> take(int first) {
+    const Kind kind = kinds_[static_cast<std::size_t>(first)];
+    std::vector<int> part{first};
+    kinds_[static_cast<std::size_t>(first)] = Known;
+    for (std::size_t i = 0; i < part.size(); ++i)
+      for (int dy = -1; dy <= 1; ++dy)
+        for (int dx = -1; dx <= 1; ++dx) {
+          const int x = part[i] % kAcross + dx, y = part[i] / kAcross + dy;
+          if (x < 0 || x >= kAcross || y < 0 || y >= kDown || (kind == White && dx && dy)) continue;
+          Kind& next = kinds_[static_cast<std::size_t>(y * kAcross + x)];
+          if (next != kind) continue;
+          next = Known;
+          part.push_back(y * kAcross + x);
+        }
+    return part;
+  }
+
+  std::vector<Kind> kinds_ = std::vector<Kind>(kAcross * kDown);
+};
 
 constexpr struct Common {
   const char* name;
   bool fixed, serif, italic, bold;
-} kCommon[] = {{"Helvetica", false, false, false, false},
-               {"Times-Roman", false, true, false, false},
-               {"Courier", true, true, false, false},
-               {"Helvetica-Bold", false, false, false, true},
-               {"Helvetica-Oblique", false, false, true, false},
+} kCommon[] = {{"Helvetica", false, false, false, false},     {"Times-Roman", false, true, false, false},
+               {"Courier", true, true, false, false},         {"AvantGarde-Demi", false, false, false, true},
+               {"Helvetica-Bold", false, false, false, true}, {"Helvetica-Oblique", false, false, true, false},
                {"Times-BoldItalic", false, true, true, true}};
 
 class CommonLetters {
@@ -84,19 +154,50 @@ class CommonLetters {
       for (std::size_t k = 0; k < kLetters.size(); ++k) alike_[i][k] = areAlike(i, k);
   }
 
-  bool Has(const Form& form, std::size_t letter) const {
-    constexpr double kSurely = 0.12, kDigit = 1.6, kLetter = 2.2;  // digits differ less between fonts
-    const double own = find(form, letter), most = kLetters[letter] <= '9' ? kDigit : kLetter;
-    if (own < kSurely || forms_[letter].empty()) return true;
-    for (std::size_t i = 0; i < kLetters.size(); ++i)
-      if (!alike_[letter][i] && own > most * find(form, i)) return false;
+  bool Has(const DKGlyphOutline& outline, std::size_t letter, bool surely) const {
+    constexpr double kSurely = 0.12, kLetter = 2.2;
+    if (forms_[letter].empty()) return true;
+    if (letter < kFigures) return isFigure(outline, letter, surely);
+    const std::optional<Form> form = formOf(outline);
+    const double own = form ? find(*form, letter) : 0;
+    for (std::size_t i = 0; i < kLetters.size() && own >= kSurely; ++i)
+      if (!alike_[letter][i] && own > kLetter * find(*form, i)) return false;
     return true;
   }
 
+  /// Whether a sign that is none of them, or several at once, looks like a figure. `own`: how others draw it.
+  bool HasFigureLike(const DKGlyphOutline& outline, const DKGlyphOutline* own) const {
+    constexpr double kSame = 0.12, kAlike = 0.2;
+    const std::string_view figures = Cells(outline).FindFigures();
+    const std::optional<Form> form = formOf(outline), usual = own ? formOf(*own) : std::nullopt;
+    return form && std::ranges::any_of(figures, [&](char each) {
+             const std::size_t figure = kLetters.find(each);
+             return find(*form, figure) < kSame && !(usual && find(*usual, figure) < kAlike);
+           });
+  }
+
  private:
+  static constexpr std::size_t kFigures = 10;
+
+  bool isFigure(const DKGlyphOutline& outline, std::size_t figure, bool surely) const {
+    constexpr double kMost = 1.48, kSame = 0.15;
+    const std::string_view built = Cells(outline).FindFigures();
+    const bool known = built.find(kLetters[figure]) != built.npos;
+    if (!known && surely) return false;
+    std::array<double, kFigures> least;
+    least.fill(1e9);
+    for (int slope = -5; slope <= 5; ++slope)
+      if (const std::optional<Form> form = formOf(outline, slope / 10.0))
+        for (std::size_t i = 0; i < kFigures; ++i) least[i] = std::min(least[i], find(*form, i));
+    return std::ranges::all_of(built, [&](char each) {
+      const std::size_t other = kLetters.find(each);
+      return alike_[figure][other] || (known ? least[figure] <= kMost * least[other] : least[other] > kSame);
+    });
+  }
+
   double find(const Form& form, std::size_t letter) const {
     double least = 1e9;
-    for (const Form& each : forms_[letter]) least = std::min(least, differenceOf(form, each));
+    for (const Form& each : forms_[letter]) least = std::min(least, differenceOf(form, each, letter < kFigures));
     return least;
   }
   bool areAlike(std::size_t a, std::size_t b) const {
@@ -112,20 +213,26 @@ class CommonLetters {
 };
 
 struct KnownLetters {
-  std::map<std::pair<const DKFont*, std::uint32_t>, bool> letters;
+  std::map<std::tuple<const DKFont*, std::uint32_t, bool>, bool> letters;
 };
 
 }  // namespace
 
-bool dkFontDrawsWhatItSays(DKFont& font, std::uint32_t code, int length) {
-  const istr text = font.Unicode(code, length);
-  const std::size_t letter =
-      text.size() == 1 && text[0] < 0x80 ? kLetters.find(static_cast<char>(text[0])) : kLetters.npos;
-  if (font.kind() == DKFont::Kind::Type3 || letter == kLetters.npos) return true;
-  const auto [known, isNew] = dkDocCache<KnownLetters>(font.doc()).letters.try_emplace({&font, code}, true);
+bool dkFontDrawsWhatItSays(DKFont& font, std::uint32_t code, int length, bool surely) {
+  if (font.kind() == DKFont::Kind::Type3) return true;
+  const auto [known, isNew] = dkDocCache<KnownLetters>(font.doc()).letters.try_emplace({&font, code, surely}, true);
   if (!isNew) return known->second;
   static const CommonLetters common;
   const DKFontGlyph glyph = font.Glyph(code, length);
-  const std::optional<Form> form = glyph.face ? formOf(glyph.face->Outline(glyph.glyph)) : std::nullopt;
-  return known->second = !form || common.Has(*form, letter);
+  if (!glyph.face || glyph.face->Outline(glyph.glyph).points.empty()) return true;
+  const DKGlyphOutline& outline = glyph.face->Outline(glyph.glyph);
+  const istr text = font.Unicode(code, length), plain = IstrFolded(text).text();  // figures can be of full width
+  const ichar said = text.size() == 1 && plain.size() == 1 ? (vnkIsDigit(plain[0]) ? plain : text)[0] : u'\0';
+  if (const std::size_t letter = said < 0x80 ? kLetters.find(static_cast<char>(said)) : kLetters.npos;
+      letter != kLetters.npos)
+    return known->second = common.Has(outline, letter, surely);
+  std::size_t at = 0;
+  const char32_t sign = text.empty() ? 0 : istrNext(text, at);
+  const std::shared_ptr<DKFontFace> other = sign && at == text.size() ? dkFontFindForCharacter(sign, {}) : nullptr;
+  return known->second = !common.HasFigureLike(outline, other ? &other->Outline(other->GlyphByUnicode(sign)) : nullptr);
 }

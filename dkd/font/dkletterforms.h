@@ -6,6 +6,7 @@
 
 class DKFont;
 
-/// False for a Latin letter or digit that clearly looks like another one. Fonts whose letters are pictures or little
-/// pages tell nothing.
-bool dkFontDrawsWhatItSays(DKFont& font, std::uint32_t code, int length);
+/// False for a Latin letter or digit that clearly looks like another one, and for any other sign that looks like a
+/// digit. `surely`: also for digits that look like none, as some fancy fonts have them. Fonts whose letters are
+/// pictures or little pages tell nothing.
+bool dkFontDrawsWhatItSays(DKFont& font, std::uint32_t code, int length, bool surely = false);

@@ -12,7 +12,9 @@
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkfield.h"
 #include "dkd/form/dkfieldformat.h"
+#include "dkd/form/dkselfchange.h"
 #include "dkd/object/dknames.h"
+#include "dkd/object/dknumtree.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
 #include "global/ichartype.h"
@@ -54,26 +56,57 @@ std::vector<istr> othersOf(istrview text) {
   return parts;
 }
 
-std::vector<int> numbersOf(istrview text) {
-  constexpr int kMost = 100000;
-  std::vector<int> numbers;
-  for (std::size_t i = 0; i < text.size(); ++i) {
-    if (!isDigit(text[i])) continue;
-    if (i == 0 || !isDigit(text[i - 1])) numbers.push_back(0);
-    numbers.back() = std::min(numbers.back() * 10 + (text[i] - u'0'), kMost);
-  }
-  return numbers;
+// The scripts that can have a part in what a field shows.
+istr scriptsOf(const DKDict* field, const DKDict* format) {
+  istr scripts = dkActionGetScript(format);
+  const DKDict* names = dkDictGetDict(field->doc->catalog, DKN.Names);
+  for (const DKNameTreeEntry& each : dkNameTreeRead(dkDictGetDict(names, DKN.JavaScript)))
+    scripts += u"\n" + dkActionGetScript(dkDocResolve(field->doc, each.value).asDict());
+  return scripts;
 }
 
-// Whether a format can have made one of the other. The parts of a date may have another order, and years two figures.
-bool isFormatOf(istrview shown, istrview value) {
-  const std::vector<int> held = numbersOf(value);
-  const auto isHeld = [&](int number) {
-    return std::ranges::any_of(held, [&](int each) {
-      return each == number || (each > 1000 && each % 100 == number) || (number > 1000 && number % 100 == each);
-    });
+// The numbers and words of a text, in their order.
+std::vector<istr> partsOf(istrview text, bool (*isPart)(char32_t)) {
+  std::vector<istr> parts;
+  bool within = false;
+  for (const ichar c : text) {
+    if (isPart(c) && !within) parts.emplace_back();
+    within = isPart(c);
+    if (within) parts.back() += c;
+  }
+  return parts;
+}
+
+bool isBelowZero(istrview text) {
+  const std::size_t digit = std::min(text.find_first_of(u"0123456789"), text.size());
+  return text.substr(0, digit).find_first_of(u"-\u2212(") != text.npos;
+}
+
+// Whether a format that nobody knows can have made one of the other. A date may have its parts in another order, two
+// figures for its year, and a word for its month; all other words stand in the scripts.
+bool isFormatOf(istrview shown, istrview value, istrview scripts) {
+  std::vector<istr> held = partsOf(value, vnkIsDigit), numbers = partsOf(shown, vnkIsDigit);
+  for (std::vector<istr>* each : {&held, &numbers})  // no cents
+    if (each->size() > 1 && (each->back() == u"00" || each->back() == u"0")) each->pop_back();
+  const auto isSame = [](istr a, istr b) {
+    for (istr* each : {&a, &b}) each->erase(0, std::min(each->find_first_not_of(u'0'), each->size()));
+    const auto isYearOf = [](const istr& year, const istr& whole) {
+      return whole.size() == 4 && whole.ends_with(year);
+    };
+    return a == b || (a.size() == 2 && isYearOf(a, b)) || (b.size() == 2 && isYearOf(b, a));
   };
-  return !held.empty() && (digitsOf(shown) == digitsOf(value) || std::ranges::all_of(numbersOf(shown), isHeld));
+  const bool grouped = shown.find_first_of(u".,") == shown.npos && digitsOf(shown) == digitsOf(value);
+  for (const istr& number : numbers) {
+    const auto found = std::ranges::find_if(held, [&](const istr& each) { return isSame(number, each); });
+    if (found == held.end() && !grouped) return false;
+    if (found != held.end()) held.erase(found);
+  }
+  const bool month = !grouped && held.size() == 1 && held[0].size() <= 2 && numbers.size() == 2;
+  const std::vector<istr> words = partsOf(shown, vnkIsAlpha);
+  const auto others = std::ranges::count_if(
+      words, [&](const istr& word) { return value.find(word) == value.npos && scripts.find(word) == scripts.npos; });
+  return (grouped || month || held.empty()) && !numbers.empty() && others == month &&
+         (month || isBelowZero(shown) == isBelowZero(value));
 }
 
 // Looks of several lines may end where their place does, but not within a word or a number.
@@ -97,6 +130,22 @@ bool isLookChosen(const DKDict* annot) {
   return look.asStream() || !dkAnnotIsComment(annot) || (state && dkDictFind(look.asDict(), state));
 }
 
+// A box has a mark in it, or none. Words would come and go with it, and nobody who signs sees them all.
+bool showsMarks(const DKDict* box) {
+  constexpr std::uint32_t kMost = 100;  // steps of a path; letters that are drawn have more
+  const DKDict* looks = dkDictGetDict(dkDictGetDict(box, DKN.AP), DKN.N);
+  return !looks || std::all_of(looks->begin(), looks->end(), [&](const DKDictEntry& each) {
+    DKStream* look = dkDocResolve(box->doc, each.value).asStream();
+    if (!look) return true;
+    const auto content = dkContentFromStream(box->doc, look, dkDictGetDict(look->dict, DKN.Resources), {});
+    std::uint32_t steps = 0;
+    for (const DKVisual* part = content->root; part; part = dkVisGetNextInTree(part, content->root))
+      if (part->kind == DKVisualKind::Path) steps += static_cast<const DKPathObject*>(part)->path.opCount;
+    const istr letters = lettersOf(content.get());
+    return steps <= kMost && letters.size() <= (each.key->view() == "Off" ? 0 : 1) && !vnkHasDigit(letters);
+  });
+}
+
 }  // namespace
 
 bool dkLetterHasOwnOrder(ichar c) {
@@ -115,11 +164,12 @@ bool dkFieldMayShow(const DKDict* field, istrview shown) {
   const istr value = dkAcroFormGetValue(field), whole = dkTextWithoutBlanks(value);
   const std::int64_t flags = dkFieldGetInherited(field, DKN.Ff).asInt();
   if (shown.find(kDKFalseLetter) != shown.npos) return false;
-  if (flags & DK_FIELD_PASSWORD) return digitsOf(shown).empty();
+  if (flags & DK_FIELD_PASSWORD) return shown.find_first_not_of(shown.substr(0, 1)) == shown.npos;
   if (shown == whole) return true;
-  if (dkDictGetDict(dkFieldGetInherited(field, DKN.AA).asDict(), DKN.F)) {
+  if (const DKDict* format = dkDictGetDict(dkFieldGetInherited(field, DKN.AA).asDict(), DKN.F)) {
     const istr formatted = dkFieldFormatValue(field, value);
-    return formatted == value ? isFormatOf(shown, value) : shown == dkTextWithoutBlanks(formatted);
+    return formatted == value ? isFormatOf(shown, value, scriptsOf(field, format))
+                              : shown == dkTextWithoutBlanks(formatted);
   }
   if (shown.empty() || whole.empty()) return false;
   return othersOf(shown) == othersOf(whole) || ((flags & DK_FIELD_MULTILINE) && isBeginOf(shown, value));
@@ -161,6 +211,7 @@ bool dkPageShowsOneLook(DKPage* page) {
     if (!stored) continue;
     const bool redrawn = dkAnnotIsDrawnByReader(page->doc, annot);
     const DKFieldKind kind = dkAcroFormGetKind(annot);
+    if (dkFieldIsBox(kind) && !showsMarks(annot)) return false;
     if (!redrawn && kind != DKFieldKind::Text && kind != DKFieldKind::Combo) continue;
     const auto look = dkContentFromStream(page->doc, stored, dkDictGetDict(stored->dict, DKN.Resources), {});
     const istr shown = lettersOf(look.get());

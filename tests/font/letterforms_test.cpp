@@ -38,3 +38,21 @@ TEST(LetterForms, ALetterThatLooksLikeAnotherOneIsKnown) {
           << name << ' ' << letter;
   }
 }
+
+TEST(LetterForms, NothingElseLooksLikeAFigure) {
+  const struct {
+    const char* said;  // of a nine
+    bool sure;
+  } cases[] = {{"0039", true}, {"0032", false}, {"ff19", true}, {"ff12", false}, {"00320030", false}, {"0663", false}};
+  for (const auto& each : cases) {
+    PdfBuilder pdf = PdfBuilder::Page("");
+    const int map = pdf.AddStream("", "1 begincodespacerange<00><FF>endcodespacerange 1 beginbfchar<39><" +
+                                          std::string(each.said) + ">endbfchar");
+    const int font = pdf.Add("<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding/ToUnicode " +
+                             std::to_string(map) + " 0 R>>");
+    std::unique_ptr<DKDoc> doc;
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
+    DKFont* own = dkDocGetFont(doc.get(), DKObj::Ref(dkRefMake(static_cast<std::uint32_t>(font), 0)));
+    EXPECT_EQ(dkFontDrawsWhatItSays(*own, '9', 1, true), each.sure) << each.said;
+  }
+}

@@ -706,6 +706,7 @@ TEST_F(Signatures, NothingHangsOnWhoDrawsIt) {
 // A point or a digit that is drawn would be read with the text.
 TEST_F(Signatures, AFilledFieldShowsItsValueOnly) {
   constexpr const char *kChanged = "Root/AcroForm/Fields/0/AP", *kList = "/FT/Ch/Opt[(200)(900)]",
+                       *kOwn = "/FT/Tx/AA<</F<</S/JavaScript/JS(event.value += ' EUR')>>>>",
                        *kCombo = "/FT/Ch/Ff 131072/Opt[[(200)(200)][(900)(Nine)]]";
   const std::string helvetica = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica";
   const struct {
@@ -739,7 +740,9 @@ TEST_F(Signatures, AFilledFieldShowsItsValueOnly) {
       {"/FT/Tx/Ff 4096", "BT /F 9 Tf 0 14 Td (200) Tj ET", "", "200200"},
       {"/FT/Tx/Ff 4096", "BT /F 9 Tf 0 14 Td (200) Tj ET 0 0 80 16 re S", kChanged, "200200"},  // on the text
       {"/FT/Tx", "BT /F 9 Tf 0 14 Td (200) Tj ET", kChanged, "200200"},  // a single line has no second one
-      {"/FT/Tx", "BT /F 9 Tf 20 4 Td (200) Tj ET", "", "200200"},
+      {"/FT/Tx", "BT /F 9 Tf 17 4 Td (200) Tj ET", "", "200200"},
+      {"/FT/Tx", "BT /F 9 Tf 17 4 Td (200) Tj ET", kChanged, "200 200"},
+      {"/FT/Tx", "BT /F 9 Tf 21 4 Td (200) Tj ET", kChanged, "200200"},
       {"/FT/Tx", "BT /F 1 Tf 0 4 Td (200) Tj ET", kChanged, "200200"},
       {"/FT/Tx", "BT /F 9 Tf 0.9 g 0 14 Td (200) Tj ET", kChanged, "200200"},
       {"/FT/Tx", "", kChanged, " "},
@@ -752,6 +755,13 @@ TEST_F(Signatures, AFilledFieldShowsItsValueOnly) {
       {"/FT/Tx/Ff 4096", "", "", "200 and more"},
       {"/FT/Tx/AA<</F<</S/JavaScript/JS(AFNumber_Format\\(0,0,0,0,'',true\\))>>>>", "", "", "199.6"},
       {"/FT/Tx/AA<</F<</S/JavaScript/JS(AFNumber_Format\\(2,0,0,0,'',true\\))>>>>", "", "trailer", "2"},
+      // Of formats that only their authors know
+      {kOwn, "", ""},
+      {kOwn, "BT /F 9 Tf 0 g 20 4 Td (EUR) Tj ET", ""},
+      {kOwn, "BT /F 9 Tf 0 g 20 4 Td (000 EUR) Tj ET", "trailer"},
+      {kOwn, "BT /F 9 Tf 0 g 20 4 Td (thousand) Tj ET", "trailer"},
+      {kOwn, "", "trailer", "2.200"},
+      {"/FT/Tx/Ff 8192", "", "trailer"},  // a password
   };
   for (const auto& each : cases) {
     PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
@@ -769,7 +779,7 @@ TEST_F(Signatures, AFilledFieldShowsItsValueOnly) {
 }
 
 TEST_F(Signatures, APointInAFilledFieldIsNoFigure) {
-  for (const auto& [drawn, where] : {std::pair("period", ""), {"zero", "Root/AcroForm/Fields/0/AP"}}) {
+  for (const auto& [drawn, where] : {std::pair("period", ""), {"zero", "trailer"}}) {
     PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
     pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]>>>>");
     pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[5 0 R]>>");
@@ -799,6 +809,21 @@ TEST_F(Signatures, ATickedBoxLooksAsItWasSigned) {
   EXPECT_FALSE(ticked.filled[0].hadValue);
   for (const char* other : {"/AP<</N<</Yes 7 0 R/Off 6 0 R>>>>", "/AP<</N<</Yes 7 0 R/Off 7 0 R>>>>"})
     EXPECT_FALSE(check(rewritten(file, 5, old, on + other, true))[0].IsIntact()) << other;
+}
+
+// Who signs sees only one state of a box.
+TEST_F(Signatures, ABoxHasAMarkInItAndNoWords) {
+  for (const auto& [on, where] : {std::pair("(x)", ""), {"(0)", "unclear"}, {"(not)", "unclear"}}) {
+    PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
+    pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]>>>>");
+    pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[5 0 R]>>");
+    pdf.Add("<</Subtype/Widget/FT/Btn/T(agree)/F 4/Rect[10 80 20 90]/V/Off/AS/Off/AP<</N<</Yes 6 0 R/Off 7 0 R>>>>>>");
+    pdf.AddStream(
+        "/Subtype/Form/BBox[0 0 10 10]/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>",
+        "BT /F 9 Tf 2 2 Td " + std::string(on) + " Tj ET");
+    pdf.AddStream("/Subtype/Form/BBox[0 0 10 10]", "");
+    EXPECT_EQ(changedBy(pdf.File(), pdf.File()), where) << on;
+  }
 }
 
 TEST_F(Signatures, WhatHoldsAnywayMayBeWrittenDown) {
