@@ -122,6 +122,7 @@ class BlockFinder {
   }
 
   void findDrawn(const std::unordered_set<const DKVisual*>& read) {
+    constexpr std::size_t kMostPieces = 50'000;  // of a few things
     const double most = kBackground * rectArea(page_.page->cropBox);
     const DKGroup* root = dkPageGetContent(page_.page)->root;
     std::unordered_map<const DKVisual*, std::size_t> inForms;
@@ -140,9 +141,10 @@ class BlockFinder {
                  !vnkIsOfLineNumber(page_, dkRectTransform(box, upright_))) {
         items_.push_back({dkRectTransform(box, upright_), 0, -1, each});
       }
-      if (items_.size() > kMost) return items_.clear();
+      if (items_.size() > kMostPieces) return items_.clear();
       each = next;
     }
+    if (items_.size() > kMost && !joinPieces()) return items_.clear();
     vnkFitWhiteGrounds(items_);
     // What is read in a form goes where the form does.
     for (Item& item : items_) {
@@ -150,6 +152,25 @@ class BlockFinder {
       const auto form = inForms.find(page_.words[line(item).words.front()].text);
       if (form != inForms.end()) within_[form->second].push_back(static_cast<std::uint32_t>(item.line)), item.line = -2;
     }
+  }
+
+  // The cells of a coloured chart are drawn one beside the other. Returns whether few enough things are left.
+  bool joinPieces() {
+    std::size_t left = 0, last = items_.size();
+    for (std::size_t i = 0; i < items_.size(); ++i) {
+      Item& item = items_[i];
+      Rect near = item.box;
+      rectGrow(near, kTouches, kTouches);
+      if (item.line == -1 && last < i && rectOverlap(near, items_[last].box)) {
+        items_[last].box = rectUnion(items_[last].box, item.box);
+        pieces_[last].push_back(item.visual);
+        item.line = -2;
+        continue;
+      }
+      if (item.line == -1) last = i;
+      ++left;
+    }
+    return left <= kMost;
   }
 
   // From the head of the page to its foot: it parts what stands on it from what stands beside it, but holds nothing
@@ -591,6 +612,8 @@ class BlockFinder {
       block.box = rectUnion(block.box, item.box);
       if (item.line >= 0) block.lines.push_back(static_cast<std::uint32_t>(item.line));
       if (item.visual) block.drawn.push_back(item.visual);
+      if (const auto pieces = pieces_.find(i); pieces != pieces_.end())
+        block.drawn.insert(block.drawn.end(), pieces->second.begin(), pieces->second.end());
       const auto within = within_.find(i);
       if (within != within_.end()) block.lines.insert(block.lines.end(), within->second.begin(), within->second.end());
     }
@@ -623,6 +646,7 @@ class BlockFinder {
   double own_ = 0;    ///< likewise, on this page: an index has smaller ones
   std::vector<Item> items_;
   std::unordered_map<std::size_t, std::vector<std::uint32_t>> within_;  ///< lines in forms, by item
+  std::unordered_map<std::size_t, std::vector<DKVisual*>> pieces_;      ///< drawn ones that belong to an item
   std::unordered_map<std::uint32_t, std::uint32_t> galleyOf_;           ///< by line
   std::unordered_map<std::uint32_t, std::uint32_t> paraOf_;             ///< first line of its paragraph, by line
 };

@@ -14,6 +14,7 @@
 
 namespace {
 
+constexpr double kSmall = 0.85;  // times the size of the line
 constexpr istrview kSigns = u"=<>≤≥≈≠≡∼∝∑∏∫√±×÷∞∈∉⊂⊆∪∩→⇒⇔∀∃∂∇·⋅∧∨¬+−|";
 
 bool isAllAlpha(istrview text) {
@@ -49,6 +50,7 @@ bool areTextsBeside(const VNKLine& one, const VNKLine& other) {
 struct Word {
   istr text;
   const DKFont* font;
+  bool small;  ///< raised or lowered
 };
 
 // Some programs draw each letter by itself.
@@ -62,7 +64,8 @@ std::vector<Word> wordsOf(const VNKPage& page, const VNKLine& line) {
         last && !last->blankBehind && !word.gap && word.text->font == last->text->font && word.base == last->base;
     last = text.empty() || word.blank ? nullptr : &word;
     if (text.empty()) continue;
-    goesOn ? void(words.back().text += text) : words.push_back({istr(text), word.text->font});
+    goesOn ? void(words.back().text += text)
+           : words.push_back({istr(text), word.text->font, word.size < kSmall * line.size});
   }
   return words;
 }
@@ -200,7 +203,7 @@ bool VNKFormulas::Is(std::span<const std::uint32_t> lines, const Rect& box, cons
                      bool among) const {
   constexpr std::size_t kMostLetters = 300, kWord = 4, kMostWords = 4;
   constexpr double kShare = 0.4;  // of its words may be words of a text
-  std::size_t words = 0, inWords = 0, ofSigns = 0, letters = 0, signs = 0;
+  std::size_t words = 0, inWords = 0, ofSigns = 0, letters = 0, signs = 0, scripts = 0;
   double size = 0;
   bool beside = false;
   for (std::size_t at = 0; at < lines.size(); ++at) {
@@ -209,17 +212,19 @@ bool VNKFormulas::Is(std::span<const std::uint32_t> lines, const Rect& box, cons
     if (at > 0) built |= isOver(page_.lines[lines[at - 1]], each);
     if (at > 0) beside |= areTextsBeside(page_.lines[lines[at - 1]], each);
     size = std::max(size, each.size);
-    for (const auto& [text, font] : wordsOf(page_, each)) {
+    for (const auto& [text, font, small] : wordsOf(page_, each)) {
       ++words;
       letters += text.size();
       signs += text.find_first_of(kSigns) != istrview::npos && !isDialled(text);
+      scripts += small;
       const bool sign = isOfSigns(font);
       ofSigns += sign;
       inWords += text.size() >= kWord && isAllAlpha(istrview(text).substr(0, kWord)) && !sign;
     }
   }
   const bool most = 2 * ofSigns > words;
-  const bool mayBeOne = most || (built && inWords == 0 && 3 * ofSigns > words);
+  const bool some = built && (3 * ofSigns > words || (signs > 0 && 5 * scripts > words));  // else figures in a table
+  const bool mayBeOne = most || (some && inWords == 0);
   if ((among && !mayBeOne) || (beside && ofSigns == 0)) return false;
   if (ofSigns == 0 && signs == 0 && inWords > 0) return false;  // an address with its numbers below a line
   return (box.left > column.box.left + size || most) && letters < kMostLetters && inWords <= kMostWords &&
@@ -229,7 +234,7 @@ bool VNKFormulas::Is(std::span<const std::uint32_t> lines, const Rect& box, cons
 bool VNKFormulas::MayHave(const VNKLine& line) const {
   constexpr std::size_t kFew = 2;  // such as "for all"
   std::size_t words = 0, inWords = 0;
-  for (const auto& [text, font] : wordsOf(page_, line)) {
+  for (const auto& [text, font, small] : wordsOf(page_, line)) {
     ++words;
     inWords += text.size() > 1 && isAllAlpha(text) && !isOfSigns(font);
   }

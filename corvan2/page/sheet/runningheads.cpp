@@ -13,6 +13,7 @@
 #include "dkd/layout/dklists.h"
 #include "global/icharcase.h"
 #include "global/ichartype.h"
+#include "global/roman.h"
 
 namespace {
 
@@ -482,6 +483,21 @@ bool numbersPage(const std::vector<const Facts*>& pages, std::size_t at, const R
   return counted >= 2;
 }
 
+// A preface counts "i", "ii", "iii", and its first page has its number lower, or not in the head.
+bool numbersPreface(const std::vector<const Facts*>& pages, std::size_t at, const Row& row) {
+  constexpr int kLast = 50;
+  if (&row != &pages[at]->margins.back() || !row.apart) return false;
+  int number = 1;
+  while (number < kLast && row.text != vnkRomanLabel(number)) ++number;
+  std::size_t counted = 0;
+  for (std::size_t i = 0; i < pages.size(); ++i) {
+    const istr own = vnkRomanLabel(std::max(number + static_cast<int>(i) - static_cast<int>(at), 0));
+    const auto isNumber = [&own](const Row& other) { return other.apart && other.text == own; };
+    counted += !own.empty() && std::ranges::any_of(pages[i]->margins, isNumber);
+  }
+  return number < kLast && counted > 1;
+}
+
 // Letters have feet of several lines: the same as on other pages, from the edge of the sheet to its middle. Where all
 // lines are, the pages are letters to many people.
 void addRows(const std::vector<Row>& own, const std::vector<const Facts*>& others, std::vector<Row> Facts::*rows,
@@ -776,7 +792,7 @@ VNKRunningHeads vnkFindRunning(const VNKPage& page, int index, const VNKPageFact
   if (isFoot(own, index, usual, crop)) running.push_back({own.margins.back().base, own.margins.back().size});
   for (std::size_t i = 0; i < facts.size(); ++i)
     for (const Row& row : facts[i]->margins)
-      if (numbersPage(facts, i, row)) running.push_back({row.base, row.size});
+      if (numbersPage(facts, i, row) || numbersPreface(facts, i, row)) running.push_back({row.base, row.size});
   dropAmongText(others, own, running);
   dropOwnText(others, own, usual, running);
   dropEmptyLines(own.heads, 1, running);

@@ -95,6 +95,17 @@ TEST(RunningHeads, TheNumberOfTheFirstPageMayStandHigher) {
   for (const std::string& running : runningOn(pages)) EXPECT_NE(running.find("R-"), std::string::npos) << running;
 }
 
+TEST(RunningHeads, TheFirstPageOfAPrefaceMayHaveItsNumberElsewhere) {
+  const std::vector<Line> text{{10, 40, 500, kText}, {10, 40, 480, kText}, {10, 40, 460, kText}};
+  Pages pages(4, text);
+  pages[0].push_back({10, 248, 30, "i"});
+  for (const auto& [page, number] : {std::pair{1, "ii"}, {2, "iii"}, {3, "iv"}}) {
+    pages[page].insert(pages[page].begin(), {10, 440, 670, number});
+    pages[page].push_back({10, 40, 400 - 20 * page, "This page ends with words of its own " + std::string(page, 'a')});
+  }
+  EXPECT_EQ(runningOn(pages)[0], "i|");
+}
+
 TEST(RunningHeads, TextMayStandRightAboveTheNumberOfItsPage) {
   Pages pages(4);
   for (std::size_t i = 0; i < pages.size(); ++i) {
