@@ -17,8 +17,10 @@
 #include "corvan2/page/columns/captions.h"
 #include "dkd/content/dkimageinfo.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/file/dkstream.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkfield.h"
+#include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dktextchars.h"
@@ -60,6 +62,12 @@ bool isPartOfSign(const DKVisual* visual) {
   const std::uint8_t* ops = path->path.ops;
   return path->fill && std::min(box.width(), box.height()) >= kLeast && std::max(box.width(), box.height()) <= kMost &&
          std::find(ops, ops + path->path.opCount, DKPath::Curve) != ops + path->path.opCount;
+}
+
+// Frames and shadows show what lies below them.
+bool isSeeThrough(const DKVisual* image) {
+  const DKStream* stream = static_cast<const DKImage*>(image)->stream;
+  return stream && (dkDictFind(stream->dict, DKN.SMask) || dkDictFind(stream->dict, DKN.Mask));
 }
 
 }  // namespace
@@ -535,6 +543,7 @@ bool VNKPagePictures::isTextBeside(const Rect& ink, const Rect& picture) const {
 int VNKPagePictures::findImage(const Rect& box) const {
   constexpr double kTouch = 0.5;  // points
   const DKVisual* found = nullptr;
+  bool below = false;  // another one is
   const DKGroup* root = dkPageGetContent(items_.page)->root;
   for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
     if (each->kind == DKVisualKind::Group || each->kind == DKVisualKind::Mark || each->hidden) continue;
@@ -549,7 +558,9 @@ int VNKPagePictures::findImage(const Rect& box) const {
                   (!dkTextGetInk(static_cast<const DKText*>(each), ink) || !touches(ink) || isTextBeside(ink, box)))
       continue;
     const bool fills = rectInsideTol(seen, box, kVNKNear) && rectInsideTol(box, seen, kVNKNear);
-    found = each->kind == DKVisualKind::Image && fills ? each : nullptr;
+    const bool whole = each->kind == DKVisualKind::Image && fills && !(below && isSeeThrough(each));
+    found = whole ? each : nullptr;
+    below |= each->kind == DKVisualKind::Image;
   }
   const std::vector<DKImage*> images = dkPageGetImageArray(items_.page, true);
   const auto at = std::ranges::find(images, found);

@@ -101,6 +101,12 @@ std::size_t countOnBands(const VNKContent& content, const VNKPageLook& page) {
   return count;
 }
 
+// They stay tables without the box around them.
+bool isTable(const DItem& item) {
+  const auto* table = std::get_if<VNKTable>(&item.what);
+  return table && !table->placed;
+}
+
 // Tables show the lines around their cells, pictures all that is in them. Other fonts leave a drawing behind texts.
 bool showsFrame(const DItem& item, const Rect& frame) {
   constexpr double kSame = 3;  // points
@@ -118,7 +124,7 @@ bool showsFrame(const DItem& item, const Rect& frame) {
 
 std::size_t countFramed(const DItem& item, const Rect& frame) {
   std::size_t count = 0;
-  if (const auto* table = std::get_if<VNKTable>(&item.what))
+  if (const auto* table = std::get_if<VNKTable>(&item.what); table && !isTable(item))
     for (const auto& row : table->rows)
       for (const VNKTableCell& cell : row)
         for (const DItem& each : cell.items) count += countFramed(each, frame);
@@ -144,7 +150,7 @@ Letters countLetters(const VNKContent& content, const VNKPageLook& page, const G
     if ((across || down) && hasGround(item)) letters.bled += letters.all - before;
     const auto box = std::ranges::find_if(
         boxes, [&item](const DItem& each) { return rectHasPoint(each.box, rectCentre(item.box)); });
-    if (box != boxes.end() && !vnkIsAtPageEdge(content, *box)) letters.boxed += letters.all - before;
+    if (box != boxes.end() && !isTable(item) && !vnkIsAtPageEdge(content, *box)) letters.boxed += letters.all - before;
     const bool beside = std::holds_alternative<PictureInfo>(item.what) && rectOverlapY(item.box, last);
     if (item.turn != 0 || beside) continue;
     last = item.box;

@@ -201,7 +201,8 @@ class FigureFinder {
     for (const std::uint32_t i : block.lines) {
       const VNKLine& line = page_.lines[i];
       const istr text = vnkLineText(page_, line);
-      const bool sentence = text.ends_with(u'.') && std::ranges::count(text, u' ') >= static_cast<long>(kWords);
+      const bool sentence =
+          (text.ends_with(u'.') || text.ends_with(u':')) && std::ranges::count(text, u' ') >= static_cast<long>(kWords);
       if ((text.size() > kLongest && !isFigures(i)) || sentence || vnkGetCaptionLabel(text) > 0) return false;
       full = text.size() >= kFull ? full + 1 : 0;
       if (full >= kManyLines) return false;

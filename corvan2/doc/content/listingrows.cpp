@@ -42,6 +42,17 @@ bool hasParts(const VNKPage& page, const VNKBlock& block) {
   });
 }
 
+// As programs print them: blanks make their columns.
+bool isTypedTable(const VNKPage& page, const VNKBlock& block) {
+  return block.kind == VNKBlockKind::Table &&
+         std::ranges::all_of(block.lines, [&page](std::uint32_t line) { return page.lines[line].fixed; });
+}
+
+// Where lines part a table, that keeps its columns.
+bool isDrawn(const VNKTableArea& table) {
+  return table.annot || table.grid.ruled;
+}
+
 std::size_t countLetters(const ParaInfo& para) {
   std::size_t count = 0;
   for (const TextRun& run : para.runs) count += run.text.size();
@@ -94,89 +105,19 @@ DItem joinParts(std::vector<DItem>& parts, double pitch) {
 
 }  // namespace
 
-namespace {
-
-// Lines at one height, from left to right.
-struct Row {
-  Rect box;
-  int parts = 0;  ///< that more than two blanks part
-};
-
-std::vector<Row> findRows(const VNKPage& page, const std::vector<const VNKLine*>& lines, double pitch) {
-  constexpr double kBlanks = 2.5;
-  std::vector<const VNKWord*> words;
-  for (const VNKLine* line : lines)
-    for (const std::uint32_t word : line->words)
-      if (!page.words[word].blank) words.push_back(&page.words[word]);
-  std::ranges::sort(words, std::greater(), &VNKWord::base);
-  std::vector<Row> rows;
-  for (auto first = words.begin(); first != words.end();) {
-    const auto end = std::find_if(first, words.end(), [&](const VNKWord* word) {
-      return !vnkIsInRow(word->base, (*first)->base, (*first)->size);
-    });
-    std::sort(first, end, [](const VNKWord* a, const VNKWord* b) { return a->left < b->left; });
-    Row row{{(*first)->base + (*first)->size, (*first)->left, (*first)->base, (*first)->right}, 1};
-    for (; first != end; ++first) {
-      row.parts += (*first)->left - row.box.right > kBlanks * pitch;
-      row.box.right = std::max(row.box.right, (*first)->right);
-    }
-    rows.push_back(row);
-  }
-  return rows;
-}
-
-// What line printers and old programs have written: all letters are as wide as each other, and blanks make the columns.
-// Nothing else keeps these as well. Empty for other pages.
-std::vector<Row> findTypedRows(const VNKPage& page, double& pitch) {
-  constexpr double kMost = 0.95, kSame = 0.05;  // of its letters; of their size
-  constexpr int kParts = 3;                     // of a line: two are a label with its text
-  constexpr std::size_t kEach = 4;              // one line of so many has them
-  std::vector<const VNKLine*> typed;
-  double all = 0, fixed = 0;
-  for (const VNKLine& line : page.lines) {
-    all += line.right - line.left;
-    if (!line.fixed || line.turn != page.mainTurn || std::fabs(line.size / page.mainSize - 1) > kSame) continue;
-    fixed += line.right - line.left;
-    typed.push_back(&line);
-  }
-  if (typed.empty() || fixed < kMost * all) return {};
-  pitch = findPitch(page, typed);
-  std::vector<Row> rows = findRows(page, typed, pitch);
-  const auto parted = std::ranges::count_if(rows, [](const Row& row) { return row.parts >= kParts; });
-  if (kEach * static_cast<std::size_t>(parted) < rows.size()) return {};
-  return rows;
-}
-
-// Whole paragraphs of such lines, between two that are empty. Where lines part a table, that keeps its columns.
-void findTyped(VNKPageItems& items, const VNKPage& page) {
-  constexpr double kWhite = 1.5;  // lines
-  const auto isDrawn = [](const VNKTableArea& table) { return table.annot || table.grid.ruled; };
-  if (std::ranges::any_of(items.tables, isDrawn)) return;
-  double pitch = 0;
-  const std::vector<Row> rows = findTypedRows(page, pitch);
-  if (rows.empty()) return;
-  double leading = HUGE_VAL;
-  for (std::size_t i = 1; i < rows.size(); ++i)
-    leading = std::min(leading, rows[i - 1].box.bottom - rows[i].box.bottom);
-  std::vector<Rect> boxes;
-  for (std::size_t i = 0; i < rows.size(); ++i)
-    if (i == 0 || rows[i - 1].box.bottom - rows[i].box.bottom > kWhite * leading)
-      boxes.push_back(rows[i].box);
-    else
-      boxes.back() = rectUnion(boxes.back(), rows[i].box);
-  for (const Rect& box : boxes) items.listings.push_back({items.GetShownBox(page, box), pitch});
-  items.columns = {items.text};
-  items.tables.clear();
-}
-
-}  // namespace
-
 void vnkItemsFindListings(VNKPageItems& items, const VNKPage& page) {
-  if (!items.options.onlyTables) findTyped(items, page);
-  if (!items.listings.empty()) return;
-  for (const VNKBlock& block : page.blocks)
-    if (block.kind == VNKBlockKind::Listing && hasParts(page, block))
-      items.listings.push_back({items.GetShownBox(page, block.box), findPitch(page, linesOf(page, block))});
+  const bool sheet = items.options.onlyTables;
+  for (const VNKBlock& block : page.blocks) {
+    if (!(block.kind == VNKBlockKind::Listing || (!sheet && isTypedTable(page, block))) || !hasParts(page, block))
+      continue;
+    const Rect box = items.GetShownBox(page, block.box);
+    const auto isOfIt = [&box](const VNKTableArea& table) { return rectHasPoint(box, rectCentre(table.box)); };
+    if (!sheet) {
+      if (std::ranges::any_of(items.tables, [&](const auto& each) { return isOfIt(each) && isDrawn(each); })) continue;
+      std::erase_if(items.tables, isOfIt);
+    }
+    items.listings.push_back({box, findPitch(page, linesOf(page, block))});
+  }
 }
 
 void vnkItemsJoinListings(VNKPageItems& items) {
