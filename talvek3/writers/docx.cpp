@@ -363,8 +363,9 @@ class DocxWriter {
   // What a paragraph has and its style hasn't, in the standard's order.
   std::string paraProperties(const ParaInfo& para, const DocxStyle& style, const ParaPlace& place) {
     std::string xml;
-    const int list =
-        para.props.list != DKTLList::None && (para.heading == 0 || !para.label.empty()) ? numbering_.Add(para) : 0;
+    const int list = para.props.list != DKTLList::None && (para.heading == 0 || !para.label.empty())
+                         ? numbering_.Add(para, isTight(para))
+                         : 0;
     if (para.heading)
       xml += "<w:pStyle w:val=\"Heading" + number(docxStyleOf(para)) + "\"/>";
     else if (list)
@@ -396,15 +397,20 @@ class DocxWriter {
     return xml + (list ? labelProperties(para, style) : "");
   }
 
+  // Whether a label fills the room before its text, in its new font.
+  bool isTight(const ParaInfo& para) const {
+    constexpr double kDigit = 0.6, kGap = 0.2;  // sizes; the former is what wide fonts have
+    if (para.label.empty()) return false;
+    const int look = exportGetLabel(para).style;
+    const double size = content_.styles[static_cast<std::size_t>(look)].size;
+    const double known = widths_ ? widths_->GetOwn(look, para.label) * fit_ : 0;
+    const double width = known > 0 ? known : static_cast<double>(para.label.size()) * kDigit * size;
+    return para.props.start - para.props.first < width + kGap * size;
+  }
+
   // Office programs give a label the look of the mark that ends its paragraph.
   std::string labelProperties(const ParaInfo& para, const DocxStyle& style) const {
-    if (para.runs.empty() || para.runs.front().picture >= 0) return {};
-    const auto lookOf = [this](const TextRun& run) -> const CharStyle& {
-      return content_.styles[static_cast<std::size_t>(run.style)];
-    };
-    CharStyle label = lookOf(para.runs.front());
-    label.bold = std::ranges::all_of(para.runs, [&](const TextRun& run) { return lookOf(run).bold; });
-    label.italic = std::ranges::all_of(para.runs, [&](const TextRun& run) { return lookOf(run).italic; });
+    CharStyle label = content_.styles[static_cast<std::size_t>(exportGetLabel(para).style)];
     label.underline = label.strike = false;
     label.script = 0;
     label.ground.reset();

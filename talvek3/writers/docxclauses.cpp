@@ -97,6 +97,7 @@ std::optional<VNKContent> docxCountClauses(const VNKContent& content) {
     if (number.parts.size() == 1 && !number.typed) above = std::max<std::size_t>(para.props.level, 1);
     if (!number.typed) continue;
     if (number.parts.size() == 1) above = 1;
+    para.labelStyle = para.runs.front().style;
     takeNumber(para, number.label.size());
     para.label = number.label;
     para.props.list = DKTLList::Numbers;

@@ -19,11 +19,12 @@ std::size_t levelOf(const ParaInfo& item) {
 
 }  // namespace
 
-DocxNumbering::Form DocxNumbering::formOf(const ParaInfo& item, istrview before) {
+DocxNumbering::Form DocxNumbering::formOf(const ParaInfo& item, istrview before, bool tight) {
   Form form;
   form.level = static_cast<int>(levelOf(item));
   form.start = static_cast<int>(std::lround(item.props.start));
   form.hanging = form.start - static_cast<int>(std::lround(item.props.first));
+  form.tight = tight || form.hanging <= 0;
   const DKTLLabel label = dkTLLabelParse(item.label, before);
   if (label.kind == DKTLLabel::None) {
     form.kind = "bullet";
@@ -38,9 +39,9 @@ DocxNumbering::Form DocxNumbering::formOf(const ParaInfo& item, istrview before)
   return form;
 }
 
-int DocxNumbering::Add(const ParaInfo& item) {
+int DocxNumbering::Add(const ParaInfo& item, bool tight) {
   const std::vector<int> parts = item.label.empty() ? std::vector<int>() : istrReadClause(item.label);
-  if (parts.size() > 1) return addClause(item, parts);
+  if (parts.size() > 1) return addClause(item, parts, tight);
   const std::size_t level = levelOf(item);
   const int known = level < open_.size() && !item.firstItem ? open_[level] : -1;
   open_.resize(level + 1, -1);  // those below end here
@@ -55,13 +56,14 @@ int DocxNumbering::Add(const ParaInfo& item) {
       // "10." begins farther left than "9." where these end below each other, and needs its room.
       const Form own = formOf(item, {});
       Form& form = forms_[list.form];
+      form.tight |= tight;
       if (own.start == form.start && form.hanging > 0) form.hanging = std::max(form.hanging, own.hanging);
       return known + 1;
     }
   }
   open_[level] = static_cast<int>(lists_.size());
   const DKTLLabel label = dkTLLabelParse(item.label, {});
-  return addList(formOf(item, {}), label.kind == DKTLLabel::None ? 1 : label.value, item.label);
+  return addList(formOf(item, {}, tight), label.kind == DKTLLabel::None ? 1 : label.value, item.label);
 }
 
 int DocxNumbering::addList(const Form& form, int start, istrview label) {
@@ -74,9 +76,9 @@ int DocxNumbering::addList(const Form& form, int start, istrview label) {
 
 // The list that has the item above a clause counts it as office programs do: by one from the last one below that item.
 // Where none does, only its last part is counted, and what stands before that is text.
-int DocxNumbering::addClause(const ParaInfo& item, const std::vector<int>& parts) {
+int DocxNumbering::addClause(const ParaInfo& item, const std::vector<int>& parts, bool tight) {
   constexpr std::size_t kFarthest = 50;  // lists
-  Form form = formOf(item, {});
+  Form form = formOf(item, {}, tight);
   const std::string end = item.label.ends_with(u'.') ? "." : "", own = "%" + std::to_string(form.level + 1) + end;
   const std::vector<int> above(parts.begin(), parts.end() - 1);
   std::vector<int> before = parts;
@@ -122,7 +124,7 @@ double DocxNumbering::GetStart(int list, const ParaInfo& item) const {
 
 std::string DocxNumbering::writeLevel(const Form& form) {
   return "<w:lvl w:ilvl=\"" + std::to_string(form.level) + "\"><w:start w:val=\"1\"/><w:numFmt w:val=\"" + form.kind +
-         "\"/>" + (form.hanging > 0 ? "" : "<w:suff w:val=\"space\"/>") + "<w:lvlText w:val=\"" + form.text +
+         "\"/>" + (form.tight ? "<w:suff w:val=\"space\"/>" : "") + "<w:lvlText w:val=\"" + form.text +
          "\"/><w:lvlJc w:val=\"left\"/><w:pPr><w:ind w:left=\"" + std::to_string(twips(form.start)) +
          (form.hanging < 0 ? "\" w:firstLine=\"" : "\" w:hanging=\"") + std::to_string(twips(std::abs(form.hanging))) +
          "\"/></w:pPr></w:lvl>";
@@ -181,7 +183,7 @@ std::string DocxNumbering::WriteRichText() const {
           "{\\listlevel\\levelnfc" +
           std::to_string(
               std::ranges::find(kKinds, form.kind, [](const auto& each) { return std::string(each.first); })->second) +
-          "\\leveljc0\\levelfollow" + (form.hanging > 0 ? "0" : "1") + "\\levelstartat" + std::to_string(list.start) +
+          "\\leveljc0\\levelfollow" + (form.tight ? "1" : "0") + "\\levelstartat" + std::to_string(list.start) +
           "{\\leveltext" + text + ";}{\\levelnumbers" + (bullet ? "" : byte(label.before.size() + 1)) + ";}\\fi" +
           std::to_string(-twips(form.hanging)) + "\\li" + std::to_string(twips(form.start)) + "}";
     }

@@ -9,8 +9,9 @@
 class DocxNumbering {
  public:
   /// The list of an item, in the order of the text. It goes on with the one before when its label does; clauses such as
-  /// "2.1" belong to the list that has "2.".
-  int Add(const ParaInfo& item);
+  /// "2.1" belong to the list that has "2.". `tight`: its label leaves no room before its text, in the font that it
+  /// gets.
+  int Add(const ParaInfo& item, bool tight = false);
   /// Where the texts of its items begin, which this one of them needn't say.
   double GetStart(int list, const ParaInfo& item) const;
   bool empty() const { return lists_.empty(); }
@@ -24,6 +25,7 @@ class DocxNumbering {
     int level = 0;
     std::string kind, text;      ///< "decimal" and "%1)"
     int start = 0, hanging = 0;  ///< in points: where lines begin, and how far before that the label
+    bool tight = false;          ///< a tab behind a label would push its text to any stop
     bool operator==(const Form&) const = default;
   };
   struct Clauses {  ///< below the items of a list
@@ -36,9 +38,9 @@ class DocxNumbering {
     istr label;                       ///< of its last item
     std::vector<Clauses> below = {};  ///< by level
   };
-  static Form formOf(const ParaInfo& item, istrview before);
+  static Form formOf(const ParaInfo& item, istrview before, bool tight = false);
   static std::string writeLevel(const Form& form);
-  int addClause(const ParaInfo& item, const std::vector<int>& parts);
+  int addClause(const ParaInfo& item, const std::vector<int>& parts, bool tight);
   int addList(const Form& form, int start, istrview label);
 
   std::vector<Form> forms_;

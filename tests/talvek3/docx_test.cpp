@@ -110,6 +110,15 @@ TEST(Docx, OnlyTextThatHangsStandsBehindATab) {
   EXPECT_EQ(countOf(numbering, "<w:startOverride w:val=\"2\"/>"), 1U);
 }
 
+// In the contents of a book it would go on to the number of the page.
+TEST(Docx, ATabStandsOnlyBehindLabelsThatLeaveRoomForIt) {
+  for (const auto& [label, blanks] : {std::pair{u"1.", 0U}, {u"100.", 1U}}) {
+    std::vector<DItem> items = {item(label, u"hangs", true)};
+    std::get<ParaInfo>(items[0].what).props.start = 18;
+    EXPECT_EQ(countOf(partOf(contentOf(std::move(items)), "word/numbering.xml"), "<w:suff w:val=\"space\"/>"), blanks);
+  }
+}
+
 TEST(Docx, NothingFromTheDocumentIsMarkup) {
   VNKContent content = contentOf({text(u"a</w:t><w:x/>&\x01\xFFFF\xD800 b", 2)});
   content.title = u"</dc:title><script>";

@@ -57,6 +57,7 @@ void vnkItemsJoinLines(VNKPageItems& items) {
     if (!vnkIsNear(items.starts[i - 1].y, items.starts[i].y) || gap < -1 || (!label && !touches)) continue;
     if (label && bullet) {
       para->label = text;
+      para->labelStyle = head->runs.front().style;
       para->props.list = DKTLList::Bullets;
       para->props.level = 1;
     } else {
@@ -67,6 +68,7 @@ void vnkItemsJoinLines(VNKPageItems& items) {
       head->runs.back().text += between;
       para->runs.insert(para->runs.begin(), head->runs.begin(), head->runs.end());
       para->label = head->label;
+      para->labelStyle = head->labelStyle;
       para->firstItem = head->firstItem;
       para->props.list = head->props.list;
       para->props.level = head->props.level;

@@ -47,6 +47,7 @@ void makeItem(ParaInfo& para, const Candidate& candidate, std::uint8_t level, bo
   istr& text = para.runs[0].text;
   text.erase(0, std::min(text.find_first_not_of(u" \t", candidate.label.size()), text.size()));
   para.label = candidate.label;
+  para.labelStyle = para.runs[0].style;
   para.firstItem = first;
   para.props.list = dkTLLabelGetKind(candidate.label);
   para.props.level = level;

@@ -221,7 +221,11 @@ void VNKParaReader::readPara(DKTLStory& story, std::uint32_t para, const std::ve
       info.props.list = DKTLList::None;
       info.props.first = info.props.start;
     }
-    if (options_.layout && !info.label.empty()) info.labelStyle = runs_.GetStyle(story, lines.front()->first);
+    if (!drawn && !info.label.empty()) {
+      const std::uint32_t first = lines.front()->first;
+      info.labelStyle = options_.layout ? runs_.GetStyle(story, first)
+                                        : runs_.GetLabelStyle(story, first, info.props.list == DKTLList::Bullets);
+    }
     info.firstItem =
         drawn ? bullet == bullets_.begin() || std::prev(bullet)->para + 1 != para : dkTLItemBefore(story, para) < 0;
   } else {

@@ -81,6 +81,7 @@ VNKRunReader::VNKRunReader(const VNKReadOptions& options, VNKLinks& links, VNKCo
 void VNKRunReader::Begin(DKPage* page, int index, const std::vector<DKTLStory*>& stories) {
   if (!options_.layout) boxes_.Begin(page, index, stories);  // the picture of the page has them
   if (options_.grounds && !options_.layout) grounds_.Begin(page, stories);
+  if (!options_.layout) underscores_.Begin(page, stories);
   unreadable_ = vnkPageFindUnreadableFonts(page, options_.layout);
   std::unordered_map<const DKTLStory*, Known> known;
   for (DKTLStory* story : stories) known[story] = know(*story);
@@ -131,6 +132,7 @@ void VNKRunReader::Add(DKTLStory& story, std::uint32_t first, std::uint32_t end,
     }
     const int link = linkAt(known, at);
     const bool white = (c.flags & kWhite) != 0;
+    if (white && text == u" " && !options_.layout) text = underscores_.Read(story, at);
     int style =
         white && !para.runs.empty() && !isLined(para.runs.back().style) ? para.runs.back().style : GetStyle(story, at);
     if (!white && !capitals.empty() && capitals[at - first]) style = withSmallCapitals(style);
@@ -245,6 +247,23 @@ int VNKRunReader::GetStyle(DKTLStory& story, std::uint32_t at) {
   CharStyle look = content_.styles[static_cast<std::size_t>(style)];
   look.colour = own->fill.rgb();
   look.underline = look.strike = false;
+  return vnkContentAddStyle(content_, look);
+}
+
+int VNKRunReader::GetLabelStyle(DKTLStory& story, std::uint32_t at, bool bullet) {
+  const DKTLStyle& own = story.styles[story.chars[at].style];
+  if (!own.font || !own.gstate) return GetStyle(story, at);
+  const DKFontStyle style = dkFontGetStyleCode(own.font);
+  CharStyle look = fonts_.GetStyle({.font = own.font,
+                                    .size = dkTLCharGetSize(story, at),
+                                    .bold = dkFontStyleIsBold(style),
+                                    .italic = dkFontStyleIsItalic(style),
+                                    .fill = DKTLPaint{true, own.gstate->fill}});
+  if (bullet) {
+    const CharStyle& item = content_.styles[static_cast<std::size_t>(GetStyle(story, at))];
+    look.font = item.font;
+    look.family = item.family;
+  }
   return vnkContentAddStyle(content_, look);
 }
 

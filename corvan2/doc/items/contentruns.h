@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "corvan2/doc/items/docfonts.h"
+#include "corvan2/doc/items/drawnunderscores.h"
 #include "corvan2/doc/items/lettergrounds.h"
 #include "corvan2/doc/items/standins.h"
 #include "corvan2/doc/items/straysigns.h"
@@ -40,6 +41,8 @@ class VNKRunReader {
   void Add(DKTLStory& story, std::uint32_t first, std::uint32_t end, ParaInfo& para);
   /// Of a letter, into VNKContent::styles.
   int GetStyle(DKTLStory& story, std::uint32_t at);
+  /// The same of the label that begins there. Bullets have the font of their item, for their own may show other signs.
+  int GetLabelStyle(DKTLStory& story, std::uint32_t at, bool bullet);
   /// Where a line and its words stand. `turn` leads to the shown page. `letters`: how many the paragraph has before it.
   LinePlace GetPlace(const DKTLStory& story, const DKTLLine& line, const DKMatrix& turn, std::uint32_t letters) const;
   /// What the user says of the font of a letter; nullptr for nothing.
@@ -91,6 +94,7 @@ class VNKRunReader {
   std::set<const DKFont*> unreadable_;
   VNKTickBoxes boxes_;
   VNKLetterGrounds grounds_;
+  VNKDrawnUnderscores underscores_;
   mutable VNKStraySigns strays_;
   mutable std::unordered_map<const DKFont*, const VNKFontRule*> rules_;
   std::map<int, Widths> widths_;                   ///< by style, where a font is replaced
