@@ -7,14 +7,21 @@
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dktag.h"
+#include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
+
+// That of the form around an object, or of the page, by which the tree of tags knows its marks; -1 without any.
+static int findNumber(const DKPage* page, const DKVisual* each) {
+  const DKGroup* form = each->parent;
+  while (form && !form->form) form = form->parent;
+  const DKObj number = dkDictGet(form ? form->form->dict : page->dict, DKN.StructParents);
+  return number.type == DKType::Int && number.integer <= INT32_MAX ? static_cast<int>(number.integer) : -1;
+}
 
 VNKPageTags vnkPageReadTags(DKPage* page) {
   VNKPageTags tags;
   if (!dkDictGetDict(page->doc->catalog, DKN.StructTreeRoot)) return tags;
-  const DKObj number = dkDictGet(page->dict, dkNameCreate("StructParents"));
-  if (number.type != DKType::Int || number.integer < 0 || number.integer > INT32_MAX) return tags;
   const DKGroup* root = dkPageGetContent(page)->root;
   std::vector<const DKDict*> open, elements;  // nullptr for marks that are no part of the structure
   for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
@@ -27,7 +34,7 @@ VNKPageTags vnkPageReadTags(DKPage* page) {
       if (mark->type != DKMark::Begin && mark->type != DKMark::BeginWithProperties) continue;
       const DKObj id = dkDictGet(dkDocResolve(page->doc, mark->properties).asDict(), DKN.MCID);
       const int own = dkTagLeafGetMCID(id);
-      open.push_back(own < 0 ? nullptr : dkDocFindTagElem(page->doc, static_cast<int>(number.integer), own));
+      open.push_back(own < 0 ? nullptr : dkDocFindTagElem(page->doc, findNumber(page, each), own));
       if (open.back()) elements.push_back(open.back());
     } else if ((each->kind == DKVisualKind::Text || each->kind == DKVisualKind::Image) && !elements.empty()) {
       tags[each] = elements;
