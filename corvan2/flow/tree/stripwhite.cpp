@@ -278,10 +278,14 @@ void vnkStripFindWhiteOfRows(VNKReadStrip& strip) {
              each.to > line.from - white + kVNKStripSame && each.left < line.right && each.right > line.left;
     });
   };
+  const auto isAligned = [](const VNKStripThing& one, const VNKStripThing& other) {
+    return vnkStripIsNear(one.left, other.left) || vnkStripIsNear(one.right, other.right) ||
+           vnkStripIsNear(one.left + one.right, other.left + other.right);
+  };
   for (const VNKStripThing& head : std::vector(strip.things)) {
     if (head.kind != VNKStripKind::Line || head.inset < kVNKStripSame) continue;
     for (VNKStripThing& each : strip.things)
-      if (each.kind == VNKStripKind::Line && each.inset == 0 && vnkStripIsNear(each.left, head.left) &&
+      if (each.kind == VNKStripKind::Line && each.inset == 0 && isAligned(each, head) &&
           std::fabs(each.size - head.size) < kSameSize && hasWhite(each, head.inset))
         each.inset = head.inset;
   }
