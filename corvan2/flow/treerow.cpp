@@ -321,15 +321,18 @@ void describe(const VNKNode& row, double base, VNKTreeRow& made) {
   made.columns.push_back(ruled ? ruled->right : made.table.right + kOnLine);
 }
 
-// Whether it is a ground behind some words of a sentence.
+// Whether it is a ground behind some words of a sentence. Buttons stand beside other ones.
 bool isWithinSentence(const VNKNode& card) {
   constexpr double kBlank = 0.6;  // ems
   if (card.kind != VNKNodeKind::Card || !card.HasText() || !card.up || card.up->kind != VNKNodeKind::Row) return false;
   const double most = kBlank * vnkNodeGetTexts(card).front()->size;
-  return std::ranges::any_of(card.up->kids, [&](const auto& kid) {
-    return kid->kind == VNKNodeKind::Text &&
-           std::max(kid->box.left - card.box.right, card.box.left - kid->box.right) < most;
-  });
+  const auto isBeside = [&](VNKNodeKind kind) {
+    return std::ranges::any_of(card.up->kids, [&](const auto& kid) {
+      return kid.get() != &card && kid->kind == kind &&
+             std::max(kid->box.left - card.box.right, card.box.left - kid->box.right) < most;
+    });
+  };
+  return isBeside(VNKNodeKind::Text) && !isBeside(VNKNodeKind::Card);
 }
 
 // Whether signs such as "->" are words of their cell. Bullets begin one.

@@ -471,6 +471,31 @@ bool isEdge(const VNKNode& thing, const Rect& box) {
                   (near(own.top, box.top) || near(own.bottom, box.bottom)));
 }
 
+// The sides of a border may be drawn by themselves, one behind the other, as browsers do where their colours differ.
+// Those of cells part the rows of their table.
+void joinBorders(Nodes& drawn, const std::vector<VNKRuledTable>& tables) {
+  constexpr std::size_t kSides = 4;
+  for (std::size_t i = 0; i + kSides <= drawn.size(); ++i) {
+    const std::span sides = std::span(drawn).subspan(i, kSides);
+    Rect box = sides.front()->box;
+    for (const Node& side : sides) box = rectUnion(box, side->box);
+    const auto isLevel = [](const Node& side) { return side->box.width() > side->box.height(); };
+    const auto isSide = [&box](const Node& side) { return isEdge(*side, box); };
+    const auto isAround = [&box](const VNKRuledTable& table) { return rectInsideTol(box, table.box, kOver); };
+    const auto isOnce = [&sides](const Node& side) {
+      return std::ranges::none_of(
+          sides, [&side](const Node& other) { return side != other && rectInsideTol(side->box, other->box, kHair); });
+    };
+    if (std::ranges::count_if(sides, isLevel) != kSides / 2 || !std::ranges::all_of(sides, isSide) ||
+        !std::ranges::all_of(sides, isOnce) || std::ranges::any_of(tables, isAround))
+      continue;
+    for (Node& side : sides.subspan(1)) std::ranges::copy(side->visuals, std::back_inserter(sides.front()->visuals));
+    sides.front()->box = box;
+    const auto next = drawn.begin() + static_cast<std::ptrdiff_t>(i) + 1;
+    drawn.erase(next, next + kSides - 1);
+  }
+}
+
 // Whether nothing of what lies under a thing is seen. Lines of a table may be one path.
 bool hides(const VNKNode& thing) {
   return std::ranges::any_of(thing.visuals, [](const DKVisual* each) {
@@ -1069,7 +1094,9 @@ class Builder {
       if (!browser && !isRule(*drawn.back()) && vnkIsUnseen(each, all)) unseen_.insert(drawn.back().get());
       order_.emplace(each.visual, order_.size());
     }
-    for (VNKRuledTable& table : vnkRulesFindTables(rules)) {
+    std::vector<VNKRuledTable> tables = vnkRulesFindTables(rules);
+    joinBorders(drawn, tables);
+    for (VNKRuledTable& table : tables) {
       drawn.push_back(makeNode(VNKNodeKind::Drawn, table.box));
       rectGrow(drawn.back()->box, kHair / 2, kHair / 2);  // lines at its sides lie on it, too
       drawn.back()->table = std::make_unique<VNKRuledTable>(std::move(table));

@@ -118,14 +118,19 @@ const VNKNode* findNext(const VNKNode& row, bool below) {
   return nullptr;
 }
 
-// Whether a row with a single text has a sign or, around its line, a ground that goes on with the next row. Boxes that
-// stand apart are texts of their own.
+double whiteBetween(const VNKNode& a, const VNKNode& b) {
+  return std::max({a.box.bottom - b.box.top, b.box.bottom - a.box.top, 0.0});
+}
+
+// Whether a row with a single text has a sign, or a ground that goes on with the next row, or is a card like that one.
+// Boxes that stand farther apart than they are high are texts of their own.
 bool isDrawnFor(const VNKNode& row, bool signs) {
-  constexpr double kMost = 2.5, kApart = 2;  // ems; points
+  constexpr double kMost = 2.5, kTouch = 2;  // ems; points
   if (row.kind == VNKNodeKind::Card) {
-    const VNKNode *above = findNext(row, false), *below = findNext(row, true);
-    return vnkRowHasOneLine(row) &&
-           ((above && above->box.bottom < row.box.top + kApart) || (below && below->box.top > row.box.bottom - kApart));
+    const auto isNear = [&row](const VNKNode* next) {
+      return next && whiteBetween(row, *next) < (next->kind == row.kind ? row.box.height() : kTouch);
+    };
+    return vnkRowHasOneLine(row) && (isNear(findNext(row, false)) || isNear(findNext(row, true)));
   }
   const double most = kMost * vnkNodeGetTexts(row).front()->size;
   bool drawn = signs && !vnkTextGetSigns(*vnkNodeGetTexts(row).front()).empty();
@@ -181,10 +186,6 @@ const VNKNode* findKin(const VNKNode& row) {
         (findNext(*kid, true) || findNext(*kid, false)))
       return kid.get();
   return nullptr;
-}
-
-double whiteBetween(const VNKNode& a, const VNKNode& b) {
-  return std::max({a.box.bottom - b.box.top, b.box.bottom - a.box.top, 0.0});
 }
 
 // Whether a text of one row stands above or below several ones of another: these are rows of two tables.

@@ -1,6 +1,8 @@
 // Cards whose ground is drawn in several parts, as browsers do.
+#include <algorithm>
 #include <set>
 
+#include "corvan2/flow/newrows.h"
 #include "corvan2/flow/tree/takenodes.h"
 #include "corvan2/flow/treerow.h"
 #include "corvan2/page/basics/rules.h"
@@ -54,6 +56,52 @@ TEST(CardGrounds, WhatCutsACardGrowsWithItOnSeveralPages) {
   dkDocSetInfo(edited.doc(), "Producer", u"Skia/PDF m150");
   Typed(edited, u"it lasts.").Type(u"\nOne");
   EXPECT_EQ(feetOf(edited), std::vector<long>{624});
+}
+
+// Browsers draw the sides of a border one by one where their colours differ.
+TEST(CardGrounds, ABorderOfFourPartsIsOneBox) {
+  const EditedPage edited(letterPage(
+      "40 719 300 1 re f 40 640 300 1 re f 339 640 1 80 re f .5 g 40 640 4 80 re f 0 g " +
+      lines(60, 690, {"All that we sell", "is made by hand.", "And it lasts."}) + lines(60, 560, {"Below it"})));
+  Typed(edited, u"it lasts.").Type(u"\nOne");
+  EXPECT_EQ(feetOf(edited), (std::vector<long>{719, 624, 624, 624}));
+  EXPECT_EQ(heightOf(edited, u"Below"), 540);
+}
+
+// Return behind the words of one makes the next, as among the buttons below each other of a web page.
+TEST(CardGrounds, AListOfCardsGetsAnotherCard) {
+  std::string content;
+  for (const int foot : {700, 676, 652})
+    content += ".9 g 40 " + std::to_string(foot) + " 200 20 re f 0 g " +
+               lines(50, foot + 6, {"Button " + std::to_string(foot)});
+  const EditedPage edited(letterPage(content + lines(40, 600, {"Below them"})));
+  const long before = heightOf(edited, u"Below");
+  const DKTLSelection caret = placeBehind(edited.page(), u"Button 676");
+  ASSERT_TRUE(vnkEndsTableRow(caret));
+  VNKNewRow made;
+  ASSERT_EQ(vnkEndTableRow(caret, made), 0);
+  std::vector<long> feet = feetOf(edited);
+  std::ranges::sort(feet);
+  EXPECT_EQ(feet, (std::vector<long>{628, 652, 676, 700}));
+  EXPECT_EQ(heightOf(edited, u"Below"), before - 24);
+}
+
+// The first one stands as near to its label as words of a sentence do.
+TEST(CardGrounds, ANewLineOfButtonsHasAllThatAreAboveIt) {
+  std::string content;
+  const auto add = [&content](int x, int width, int foot, const std::string& text) {
+    content += ".9 g " + std::to_string(x) + " " + std::to_string(foot) + " " + std::to_string(width) +
+               " 18 re f 0 g " + lines(x + 5, foot + 5, {text});
+  };
+  content += lines(40, 705, {"Zoom to"}) + lines(40, 681, {"Zoom to"});
+  add(88, 50, 700, "Whole"), add(142, 60, 700, "January"), add(206, 50, 700, "March");
+  add(88, 90, 676, "First quarter"), add(182, 100, 676, "Second quarter"), add(286, 60, 676, "Last one");
+  const EditedPage edited(letterPage(content + lines(40, 600, {"Below them"})));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {95, 707}, made), 0);
+  std::vector<long> feet = feetOf(edited);
+  std::ranges::sort(feet);
+  EXPECT_EQ(feet, (std::vector<long>{652, 652, 652, 676, 676, 676, 700, 700, 700}));
 }
 
 // It reaches over the foot of the card above, which it doesn't belong to.
