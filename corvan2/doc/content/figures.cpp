@@ -31,6 +31,7 @@ struct Shapes {
   std::vector<Rect> courses;                  ///< lines that bend or lean on their way
   std::vector<Rect> bars;                     ///< filled boxes
   std::vector<std::array<float, 3>> colours;  ///< of each of these
+  std::vector<Rect> frames, links;            ///< boxes of any shape, and straight lines
 };
 
 bool isWhite(const DKPathObject& path) {
@@ -124,6 +125,7 @@ class FigureFinder {
       return false;
     const Shapes shapes = look(block);
     return ((isNamed(block) || isPlaced(block)) && !isListing(block) && shapes.solid >= kFewest) || hasArrows(shapes) ||
+           joinsBoxes(shapes) ||
            (hasAxis(block) &&
             (hasCurves(block, shapes) || hasBars(shapes) || hasShades(shapes) || hasMarkedAxes(shapes)));
   }
@@ -250,9 +252,10 @@ class FigureFinder {
   }
 
   Shapes look(const VNKBlock& block) const {
-    constexpr double kSmallest = 2, kLargest = 12;  // points, of arrows' heads
-    constexpr double kShortest = 2;                 // ems, of a course
-    constexpr std::uint32_t kCorners = 12;          // of a head at most, with those that bend its sides
+    constexpr double kSmallest = 2, kLargest = 12;       // points, of arrows' heads
+    constexpr double kShortest = 2;                      // ems, of a course
+    constexpr std::uint32_t kCorners = 12;               // of a head at most, with those that bend its sides
+    constexpr double kNarrowest = 8, kShortestLink = 8;  // points
     Shapes shapes;
     std::vector<Rect> courses;
     Point last;
@@ -263,6 +266,8 @@ class FigureFinder {
       if (isWhite(path)) return;
       const double low = std::min(box.width(), box.height()), high = std::max(box.width(), box.height());
       shapes.solid += low > kVNKRuleThin;
+      if (low > kNarrowest) shapes.frames.push_back(box);
+      if (low < kVNKRuleThin && high > kShortestLink) shapes.links.push_back(box);
       if (path.fill && low > kSmallest && high < kLargest && path.path.pointCount <= kCorners &&
           !dkPathIsRectangle(path.path))
         shapes.heads.push_back(box);
@@ -304,6 +309,40 @@ class FigureFinder {
              rectGrow(head, kTouch, kTouch);
              return std::ranges::any_of(shapes.ends, [&](Point end) { return rectHasPoint(head, end); });
            }) >= kFewest;
+  }
+
+  // Flow charts: lines lead from one box with words to another. Those between the cells of a table run on from their
+  // edges, and a frame around others is none of them.
+  bool joinsBoxes(const Shapes& shapes) const {
+    constexpr std::size_t kFewestBoxes = 4, kFewestLinks = 3;
+    constexpr double kTouch = 3;  // points
+    std::vector<Rect> boxes;
+    for (const Rect& box : shapes.frames) {
+      const auto isIn = [&box](const Rect& other) {  // one may be filled and then drawn
+        return &other != &box && rectInsideTol(other, box, 1) && (&other < &box || !rectInsideTol(box, other, 1));
+      };
+      const auto isWordIn = [&](const VNKWord& word) {
+        return !word.blank &&
+               rectHasPoint(box, dkPointTransform({(word.left + word.right) / 2, word.base + word.size / 3},
+                                                  page_.turns[word.turn]));
+      };
+      if (std::ranges::none_of(shapes.frames, isIn) && std::ranges::any_of(page_.words, isWordIn)) boxes.push_back(box);
+    }
+    std::size_t links = 0;
+    for (const Rect& line : shapes.links) {
+      const bool across = line.width() > line.height();
+      const Point middle = rectCentre(line);
+      const auto findAt = [&](Point end) {
+        return std::ranges::find_if(boxes, [&](Rect box) {
+          across ? rectGrow(box, kTouch, -kTouch) : rectGrow(box, -kTouch, kTouch);
+          return rectHasPoint(box, end);
+        });
+      };
+      const auto one = findAt(across ? Point{line.left, middle.y} : Point{middle.x, line.bottom});
+      const auto other = findAt(across ? Point{line.right, middle.y} : Point{middle.x, line.top});
+      links += one != boxes.end() && other != boxes.end() && one != other;
+    }
+    return boxes.size() >= kFewestBoxes && links >= kFewestLinks;
   }
 
   // Short lines of one length along an upright line and along a level one. Fields for single letters have them below

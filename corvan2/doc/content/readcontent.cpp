@@ -31,7 +31,6 @@
 #include "corvan2/doc/content/designedpages.h"
 #include "corvan2/doc/content/figures.h"
 #include "corvan2/doc/content/filledlines.h"
-#include "corvan2/doc/content/flowcharts.h"
 #include "corvan2/doc/content/formboxes.h"
 #include "corvan2/doc/content/formlines.h"
 #include "corvan2/doc/content/framedtexts.h"
@@ -434,10 +433,8 @@ class ContentReader {
     });
     for (const VNKColumn& column : page.columns) items_.columns.push_back(items_.GetShownBox(page, column.box));
     if (options_.inTurn) dropAcrossColumns();
-    if (options_.pictures && options_.drawings && !options_.textInPictures) {
-      items_.charts = vnkPageFindFlowCharts(page, items_.shown);
-      std::ranges::move(vnkPageFindFigures(page, items_.shown), std::back_inserter(items_.charts));
-    }
+    if (options_.pictures && options_.drawings && !options_.textInPictures)
+      items_.charts = vnkPageFindFigures(page, items_.shown);
     if (options_.table) {
       std::erase_if(items_.tables, [this](const VNKTableArea& each) { return each.annot != options_.table; });
     } else {

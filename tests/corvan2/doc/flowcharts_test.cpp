@@ -1,4 +1,4 @@
-#include "corvan2/doc/content/flowcharts.h"
+#include "corvan2/doc/content/figures.h"
 
 #include "tests/corvan2/readcontents.h"
 
