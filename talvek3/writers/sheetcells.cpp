@@ -11,6 +11,7 @@
 #include "talvek3/writers/sheetnear.h"
 #include "talvek3/writers/sheetnumbers.h"
 #include "talvek3/writers/sheetothers.h"
+#include "talvek3/writers/sheetpages.h"
 #include "talvek3/writers/sheetplaced.h"
 #include "talvek3/writers/sheetstacks.h"
 
@@ -201,7 +202,11 @@ std::vector<SheetTable> sheetReadTables(const VNKContent& content, bool others) 
   rest = std::move(tables.back());
   tables.pop_back();
   sheetTakeNear(tables, rest);
-  if (others) sheetJoinStacks(tables);
+  if (others) {
+    sheetJoinStacks(tables);
+    sheetJoinPages(content, tables, rest);
+    std::ranges::for_each(tables, dropUnused);
+  }
   if (rest.cells.empty()) return tables;
   dropUnused(rest);
   rest.title = tables.empty() ? u"Text" : u"Other text";

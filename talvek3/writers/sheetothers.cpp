@@ -17,13 +17,16 @@ struct Text {
   const DItem* item;
   double line;  ///< the middle of its first line
   SheetCell cell;
+  std::size_t place = 0;  ///< among all, line by line
 };
 
 class OthersReader {
  public:
-  explicit OthersReader(const VNKContent& content) : styles_(content.styles) {
-    addAll(content.items, true);
-    for (const std::vector<DItem>& note : content.notes) addAll(note, false);
+  /// `page`: all that it says, also in tables.
+  OthersReader(const VNKContent& content, std::optional<int> page) : styles_(content.styles) {
+    addAll(content.items, page ? Tables::Open : Tables::Read);
+    for (const std::vector<DItem>& note : content.notes) addAll(note, Tables::None);
+    if (page) std::erase_if(texts_, [page](const Text& text) { return text.item->page != *page; });
   }
 
   SheetTable Run() {
@@ -33,30 +36,52 @@ class OthersReader {
     for (Text& text : texts_) table.cells.push_back(std::move(text.cell));
     const std::vector<double> edges = sheetFindColumns(table.cells);
     for (std::size_t i = 0; i + 1 < edges.size(); ++i) table.columns.push_back(edges[i + 1] - edges[i]);
+    std::vector<SheetCell> cells(texts_.size());
+    for (std::size_t i = 0; i < cells.size(); ++i) cells[texts_[i].place] = std::move(table.cells[i]);
+    table.cells = std::move(cells);
     return table;
   }
 
  private:
+  using Texts = std::vector<Text>::iterator;
   static constexpr double kLine = 10;  // points, in pictures
+  enum class Tables : std::uint8_t {
+    Read,  ///< they have sheets of their own
+    Open,  ///< their cells are texts like others
+    None,  ///< their texts are
+  };
 
-  // `haveSheets`: tables among the items do. With `known` one has the texts there, but not those that only stand beside
-  // each other in its cells.
-  void addAll(const std::vector<DItem>& items, bool haveSheets, bool known = false) {
+  // `tables`: what those among the items are. With `known` a sheet has the texts there, but not those that only stand
+  // beside each other in its cells.
+  void addAll(const std::vector<DItem>& items, Tables tables, bool known = false) {
     for (const DItem& item : items) {
       if (const auto* picture = std::get_if<PictureInfo>(&item.what)) {
         const std::size_t first = texts_.size();
-        addAll(picture->captions, false);
+        addAll(picture->captions, Tables::None);
         for (std::size_t i = first; i < texts_.size(); ++i) texts_[i].cell.place.drawn = true;
         if (!picture->words.empty())
           texts_.push_back({&item, item.box.top - kLine / 2, {.text = picture->words, .place = {.text = item.box}}});
       }
       if (const auto* table = std::get_if<VNKTable>(&item.what)) {
-        const bool isRead = haveSheets && (!table->placed || sheetReadPlaced(*table));
+        const bool isRead = tables == Tables::Read && (!table->placed || sheetReadPlaced(*table));
         for (const auto& row : table->rows)
-          for (const VNKTableCell& cell : row) addAll(cell.items, haveSheets, isRead);
+          for (const VNKTableCell& cell : row)
+            if (tables != Tables::Open || table->placed || !addCell(cell.items)) addAll(cell.items, tables, isRead);
       }
       if (!known) addText(item);
     }
+  }
+
+  // What stands in a cell of a table is one text. False where it is more than that.
+  bool addCell(const std::vector<DItem>& items) {
+    const auto isPara = [](const DItem& item) { return std::holds_alternative<ParaInfo>(item.what); };
+    if (items.size() < 2 || !std::ranges::all_of(items, isPara)) return false;
+    SheetCell cell = sheetReadCell(items, styles_);
+    if (cell.text.empty()) return true;
+    DItem& whole = parts_.emplace_back(items.front());
+    whole.box = cell.place.text;
+    texts_.push_back({&whole, whole.box.top - cell.place.line / 2, std::move(cell)});
+    return true;
   }
 
   // Dots or white lead from a name to what stands at the end of its line: the two parts, or nothing.
@@ -110,17 +135,41 @@ class OthersReader {
     for (auto first = texts_.begin(), end = first; first != texts_.end(); first = end) {
       end = std::find_if(first, texts_.end(), [&](const Text& text) { return placeOf(text) != placeOf(*first); });
       std::stable_sort(first, end, [](const Text& a, const Text& b) { return a.line > b.line; });
-      for (auto begin = first, next = begin; begin != end; begin = next) {
+      for (auto top = first, begin = first, next = begin; begin != end; begin = next) {
         ++row;
         const double half = begin->item->box.top - begin->line;
         next = std::find_if(begin, end, [&](const Text& text) { return begin->line - text.line > half; });
-        std::stable_sort(begin, next, [](const Text& a, const Text& b) { return leftOf(a) < leftOf(b); });
-        for (auto text = begin; text != next; ++text) text->cell.row = row;
+        std::stable_sort(begin, next, isBefore);
+        for (auto text = begin; text != next; ++text) text->place = static_cast<std::size_t>(text - texts_.begin());
+        if (begin > first && areAnswers(top, begin, next))
+          --row;
+        else
+          top = begin;
+        std::stable_sort(top, next, isBefore);
+        for (auto text = top; text != next; ++text) text->cell.row = row;
       }
     }
   }
 
-  static double leftOf(const Text& text) { return text.item->box.left; }
+  // Whether a line says only what stands beside the last line or the middle of a longer text above it, as the answer to
+  // a question does.
+  static bool areAnswers(Texts above, Texts line, Texts end) {
+    constexpr double kLong = 3;  // times half a line
+    return std::all_of(line, end, [above, line](const Text& text) {
+      const Rect& box = text.item->box;
+      const double half = box.top - text.line;
+      const auto isOver = [&box](const Text& other) { return rectOverlapX(other.item->box, box); };
+      const auto asks = [&](const Text& other) {
+        const Rect& question = other.item->box;
+        return other.item->turn == 0 && question.height() > kLong * half &&
+               (std::fabs(question.bottom + half - text.line) < half ||
+                std::fabs(rectCentre(question).y - rectCentre(box).y) < half);
+      };
+      return text.item->turn == 0 && std::none_of(above, line, isOver) && std::any_of(above, line, asks);
+    });
+  }
+
+  static bool isBefore(const Text& a, const Text& b) { return a.item->box.left < b.item->box.left; }
 
   const std::vector<CharStyle>& styles_;
   std::deque<DItem> parts_;  // of paragraphs that are several cells
@@ -129,6 +178,6 @@ class OthersReader {
 
 }  // namespace
 
-SheetTable sheetReadOthers(const VNKContent& content) {
-  return OthersReader(content).Run();
+SheetTable sheetReadOthers(const VNKContent& content, std::optional<int> page) {
+  return OthersReader(content, page).Run();
 }

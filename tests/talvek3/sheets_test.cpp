@@ -382,6 +382,47 @@ TEST(Sheets, LinesThatAnAuthorEndedAreRows) {
   EXPECT_EQ(rows, "0:fit 1:0 1:0.00 1:1.63100 2:2 2:5.53 2:1.48600 3:2 3:14.59 3:1.35400 ");
 }
 
+static std::string placesOf(const SheetTable& table) {
+  std::string places;
+  for (const SheetCell& each : table.cells)
+    places += std::to_string(each.row) + "," + std::to_string(each.column) + ":" + istrtoUTF8(each.text) + " ";
+  return places;
+}
+
+TEST(Sheets, TheAnswerBesideTheLastLineOfAQuestionIsInItsRow) {
+  VNKContent content;
+  content.styles = {{.family = "Arial", .size = 10}};
+  addText(content, u"Did you live there for most of the year", {100, 50, 76, 150});
+  addText(content, u"1a", {86, 200, 76, 210});
+  addText(content, u"Rent", {72, 50, 62, 80});
+  addText(content, u"1b", {72, 200, 62, 210});
+  EXPECT_EQ(placesOf(sheetReadTables(content, true)[0]),
+            "0,0:Did you live there for most of the year 0,1:1a 1,0:Rent 1,1:1b ");
+}
+
+// Boxes of a form touch each other, and were read as a table each.
+TEST(Sheets, WhatStandsOnALineOfAFormIsInOneSheet) {
+  VNKContent form;
+  for (const double left : {50.0, 115.0}) {
+    std::vector<std::vector<VNKTableCell>> rows;
+    for (int i = 0; i < 3; ++i) {
+      const double top = 160 - 14 * i;
+      rows.push_back({cell(i == 1 ? u"Taxes" : u"Rent"), cell(i == 1 ? u"8" : u"9")});
+      rows.back()[0].items[0].box = {top, left, top - 10, left + 30};
+      rows.back()[1].items[0].box = {top, left + 50, top - 10, left + 60};
+    }
+    VNKContent half = withTable(std::move(rows));
+    half.items[0].box = {160, left, 122, left + 60};
+    form.styles = half.styles;
+    form.items.push_back(std::move(half.items[0]));
+  }
+  const std::vector<SheetTable> tables = sheetReadTables(form, true);
+  ASSERT_EQ(tables.size(), 1U);
+  EXPECT_EQ(placesOf(tables[0]),
+            "0,0:Rent 0,1:9 0,2:Rent 0,3:9 1,0:Taxes 1,1:8 1,2:Taxes 1,3:8 2,0:Rent 2,1:9 2,2:Rent 2,3:9 ");
+  EXPECT_EQ(sheetReadTables(form).size(), 2U) << "as other formats have it";
+}
+
 TEST(Sheets, SmallPrintBelowATableExplainsItAndAFormHasAllItsTexts) {
   const auto page = [](istrview below) {
     VNKContent content = withTable({{cell(u"Tents"), cell(u"3")}, {cell(u"Stoves"), cell(u"1")}});

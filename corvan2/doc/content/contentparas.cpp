@@ -182,7 +182,7 @@ void VNKParaReader::readPara(DKTLStory& story, std::uint32_t para, const std::ve
   item.frame = frames_.try_emplace({&story, lines.front()->galley}, items_.frameCount).first->second;
   items_.frameCount = std::max(items_.frameCount, item.frame + 1);
   const double along = dkTLGalleyIsFromRight(galley) ? -1 : 1;  // its space mirrors the page
-  item.turn = radToDeg(std::atan2(along * turn.b, along * turn.a));
+  item.turn = std::round(100 * radToDeg(std::atan2(along * turn.b, along * turn.a))) / 100;  // few matrices are exact
   for (const DKTLLine* line : lines) {
     if (story.galleys[line->galley].page != items_.page) break;
     const Rect box = items_.GetShownBox(story, *line);
