@@ -32,6 +32,7 @@ struct Letter {
   double x = 0, base = 0, size = 0;
   RipBox ink;
   RipColour colour;
+  bool embedded = false;
 };
 
 int differenceOf(const RipColour& a, const RipColour& b) {
@@ -105,6 +106,7 @@ class FieldPicture {
   void findLines();
   bool isTooLong() const;
   bool isLine(int x, int y, const RipColour& colour) const;
+  bool isTicked() const;
   bool marksItsValue(istrview shown, istrview marked) const;
   bool standsInLine(const Letter& before, const Letter& letter) const;
 
@@ -115,7 +117,7 @@ class FieldPicture {
   double scale_ = 1;
   int near_ = 0;   // how far from an edge a frame reaches
   int cells_ = 0;  // that its letters stand in
-  bool framed_ = false, list_ = false, several_ = false, sound_ = true;
+  bool framed_ = false, list_ = false, box_ = false, several_ = false, sound_ = true;
   double usual_;  // size of its letters in points, or 0
   std::vector<Letter> letters_;
   RipColour ground_;                         // of the field
@@ -135,7 +137,8 @@ FieldPicture::FieldPicture(DKDoc* doc, const DKDict* widget, const DKDict* befor
 
   const std::int64_t flags = dkFieldGetInherited(widget, DKN.Ff).asInt();
   list_ = dkAcroFormGetKind(widget) == DKFieldKind::List;
-  several_ = list_ || (flags & DK_FIELD_MULTILINE);
+  box_ = dkFieldIsBox(dkAcroFormGetKind(widget));
+  several_ = list_ || box_ || (flags & DK_FIELD_MULTILINE);
   if (flags & DK_FIELD_COMB) cells_ = static_cast<int>(dkFieldGetInherited(widget, DKN.MaxLen).asInt());
 
   constexpr double kUsual = 10, kLeast = 4, kMost = 30;  // points
@@ -166,7 +169,8 @@ void FieldPicture::findGrounds() {
   std::vector<RipColour> colours, most;
   for (int y = 0; y < area.bottom; ++y) {
     colours.clear();
-    for (int x = std::min(near_, area.right / 4); x < area.right - near_; ++x)
+    const int frame = box_ ? 0 : near_;  // marks fill the midst of a box
+    for (int x = std::min(frame, area.right / 4); x < area.right - frame; ++x)
       colours.push_back(colourAt(*seen_, x, y));
     most.push_back(mostOf(colours, 0, {}));
   }
@@ -234,7 +238,7 @@ bool FieldPicture::addLetters(DKDoc* doc) {
       const bool asItSays = !mask->box.empty() && isAsLarge(seen, mask->box, size) &&
                             dkFontDrawsWhatItSays(*text->font, c.code, c.length, true);
       letters_.push_back({asItSays ? seen : istr(1, kDKFalseLetter), place.e, place.f, size, boxOf(*mask, x, y),
-                          ripPrepareColour(RipPixel::RGB, text->gstate->fill)});
+                          ripPrepareColour(RipPixel::RGB, text->gstate->fill), text->font->embedded()});
       wanted_->Stamp(*mask, x, y, {area, {}}, letters_.back().colour, DKBlend::Normal);
     });
   }
@@ -273,7 +277,7 @@ bool FieldPicture::ShowsOnlyLetters() {
   constexpr int kOther = 16;         // of 255
   constexpr double kMostMargin = 2;  // points
   const RipBox& area = seen_->box();
-  const int edge = isTooLong() ? near_ + static_cast<int>(kMostMargin * scale_) : 0;
+  const int edge = box_ || isTooLong() ? near_ + static_cast<int>(kMostMargin * scale_) : 0;
   // Only where a raised frame has its corners do colours meet that no row or column has.
   std::vector<bool> above(static_cast<std::size_t>(area.right) + 1), row = above;
   for (int y = 0; y < area.bottom; ++y, std::swap(above, row))
@@ -306,6 +310,16 @@ bool FieldPicture::standsInLine(const Letter& before, const Letter& letter) cons
          (list_ || differenceOf(before.colour, letter.colour) <= kSameColour);
 }
 
+// By one sign as large as people make it, of a font that all programs have.
+bool FieldPicture::isTicked() const {
+  constexpr double kLeast = 0.3;  // of the field
+  constexpr int kLegible = 50;    // of 255
+  if (letters_.size() != 1) return false;
+  const Letter& mark = letters_[0];
+  return !mark.embedded && !vnkIsDigit(mark.text[0]) && mark.text[0] != kDKFalseLetter &&
+         mark.ink.height() >= kLeast * seen_->box().height() && differenceOf(mark.colour, ground_) >= kLegible;
+}
+
 // Lists show some of their items one below the other. Most programs mark those that were chosen.
 bool FieldPicture::marksItsValue(istrview shown, istrview marked) const {
   istr items, chosen;
@@ -323,6 +337,7 @@ bool FieldPicture::marksItsValue(istrview shown, istrview marked) const {
 bool FieldPicture::SaysItsValue() const {
   constexpr double kLine = 0.5, kNext = 1.5;  // of the size
   constexpr int kLegible = 50;                // of 255
+  if (box_) return isTicked();
   std::vector<Letter> letters = letters_;
   std::ranges::stable_sort(letters, {}, &Letter::base);
   for (auto from = letters.begin(); from != letters.end();) {
@@ -362,9 +377,7 @@ bool dkFieldShowsItsValue(DKDoc* doc, const DKDict* widget, const DKDict* before
   DKStream* look = dkAnnotGetAppearance(widget);
   Rect place;
   DKMatrix fit;
-  if (!look || dkFieldIsBox(dkAcroFormGetKind(widget)) || !dkAnnotGetRect(widget, place) ||
-      !dkLookFit(look, place, fit))
-    return true;
+  if (!look || !dkAnnotGetRect(widget, place) || !dkLookFit(look, place, fit)) return true;
   FieldPicture picture(doc, widget, before, look, place, fit);
   return picture.ShowsOnlyLetters() && picture.SaysItsValue();
 }

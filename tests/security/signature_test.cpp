@@ -802,6 +802,11 @@ TEST_F(Signatures, ATickedBoxLooksAsItWasSigned) {
   pdf.Add("<</Subtype/Widget/FT/Btn/T(agree)/F 4/Rect[10 80 20 90]/V/Off/AS/Off" + states + ">>");
   pdf.AddStream("/Subtype/Form/BBox[0 0 10 10]", "2 2 6 6 re f");
   pdf.AddStream("/Subtype/Form/BBox[0 0 10 10]", "");
+  const char* marks[] = {"(4)", "(44)", "1 g (4)", "5 Tz (4)", "3 Tr (4)"};
+  for (const char* mark : marks)
+    pdf.AddStream(
+        "/Subtype/Form/BBox[0 0 10 10]/Resources<</Font<</Z<</Type/Font/Subtype/Type1/BaseFont/ZapfDingbats>>>>>>",
+        "BT /Z 9 Tf 2 2 Td " + std::string(mark) + " Tj ET");
   const std::string file = sign(pdf.File(), *anna_, {60, 120, 20, 190}, DKSignRoad::Append);
   const std::string old = "/V/Off/AS/Off" + states, on = "/V/Yes/AS/Yes";
   const DKSignature ticked = check(rewritten(file, 5, old, on + states, true))[0];
@@ -809,9 +814,13 @@ TEST_F(Signatures, ATickedBoxLooksAsItWasSigned) {
   EXPECT_FALSE(ticked.filled[0].hadValue);
   for (const char* other : {"/AP<</N<</Yes 7 0 R/Off 6 0 R>>>>", "/AP<</N<</Yes 7 0 R/Off 7 0 R>>>>"})
     EXPECT_FALSE(check(rewritten(file, 5, old, on + other, true))[0].IsIntact()) << other;
+  // Some programs draw their own mark.
+  for (std::size_t i = 0; i < std::size(marks); ++i) {
+    const std::string other = "/AP<</N<</Yes " + std::to_string(8 + i) + " 0 R/Off 7 0 R>>>>";
+    EXPECT_EQ(check(rewritten(file, 5, old, on + other, true))[0].IsIntact(), i == 0) << marks[i];
+  }
 }
 
-// Who signs sees only one state of a box.
 TEST_F(Signatures, ABoxHasAMarkInItAndNoWords) {
   for (const auto& [on, where] : {std::pair("(x)", ""), {"(0)", "unclear"}, {"(not)", "unclear"}}) {
     PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
