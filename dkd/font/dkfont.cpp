@@ -100,14 +100,6 @@ bool areNumbered(const std::string (&names)[256]) {
   return code == kCapitals;
 }
 
-// One of those that every program has, or a well-known copy.
-bool isStandardFont(std::string_view name) {
-  constexpr std::string_view kFamilies[] = {"Courier",      "Helvetica",  "Times",         "Symbol",
-                                            "ZapfDingbats", "NimbusSanL", "NimbusRomNo9L", "NimbusMonL"};
-  return std::find(std::begin(kFamilies), std::end(kFamilies), name.substr(0, name.find_first_of(",-"))) !=
-         std::end(kFamilies);
-}
-
 // The usual encoding of the system on which a file was made: for fonts that are not embedded and name none.
 DKName encodingOfProducer(DKDoc* doc) {
   const istr producer = dkDocGetInfo(doc, "Producer").substr(0, 200);
@@ -245,7 +237,7 @@ void DKFont::loadEncoding() {
   const std::string family = plain.substr(0, plain.find_first_of(",-"));
   if (!embedded_ && (family == "symbol" || family == "symbolmt")) names = dkEncodingGlyphNames(dkNameCreate("Symbol"));
   if (!names && !embedded_ && !symbolic_ && !dingbats_) {
-    const bool standard = changes || isStandardFont(wish_.name);
+    const bool standard = changes || dkFontIsStandard(wish_.name);
     names = dkEncodingGlyphNames(standard ? DKN.StandardEncoding : encodingOfProducer(doc_));
   }
   if (!names && changes && trueType_ && !symbolic_) names = dkEncodingGlyphNames(DKN.StandardEncoding);
@@ -305,7 +297,7 @@ void DKFont::loadSimple() {
 
 // Some programs give all characters of a standard font one width.
 void DKFont::repairWidths() {
-  if (!face_ || !isStandardFont(wish_.name)) return;
+  if (!face_ || !dkFontIsStandard(wish_.name)) return;
   double one = -1;
   for (int code = 0; code < 256; ++code) {
     if (named_[code]) continue;
@@ -851,7 +843,7 @@ DKFontGlyph DKFont::standIn(std::uint32_t code, int length) {
     result = {other.get(), other->GlyphByUnicode(kBox), 1};
   }
   // The letters of these fonts have the same widths everywhere, whatever the file says.
-  if (result.face == face_.get() && isStandardFont(wish_.name)) return result;
+  if (result.face == face_.get() && dkFontIsStandard(wish_.name)) return result;
   std::string bytes;
   dkFontAppendCode(bytes, {code, length});
   at = 0;

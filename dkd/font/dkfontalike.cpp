@@ -208,6 +208,25 @@ bool isAboutAsWide(const DKFont& font, std::uint32_t code) {
          (!glyph || !font.face()->HasInk(glyph) || width >= kNarrowest * font.face()->Advance(glyph));
 }
 
+// Where a file lacks a width, or has one that can't be meant, programs take others, and the next letters stand
+// elsewhere.
+bool hasOwnWidth(DKFont& font, std::uint32_t code) {
+  constexpr double kEm = 1000, kSame = 0.02;
+  constexpr std::string_view kCopies[] = {"Arial", "TimesNewRoman", "CourierNew"};  // of standard fonts
+  const DKArray* widths = dkDictGetArray(font.dict(), DKN.Widths);
+  if (!widths)
+    return font.embedded() || dkFontIsStandard(font.wish().name) ||
+           std::ranges::any_of(kCopies, [&](std::string_view copy) { return font.wish().name.starts_with(copy); });
+  const std::int64_t place = code - dkDictGetInt(font.dict(), DKN.FirstChar);
+  const DKFontGlyph glyph = font.Glyph(code, 1);
+  const bool given = place >= 0 && place < widths->count;
+  const double width = given        ? dkArrayGet(widths, static_cast<std::size_t>(place)).asReal() / kEm
+                       : glyph.face ? glyph.face->Advance(glyph.glyph)
+                                    : 0;
+  std::size_t at = 0;
+  return std::fabs(width - font.Next(std::string(1, static_cast<char>(code)), at).width) < kSame;
+}
+
 bool hasKnownTable(const DKFontFace& face) {
   return face.HasTable(3, 0) || face.HasTable(3, 1) || face.HasTable(1, 0);
 }
@@ -241,7 +260,8 @@ bool isOtherDigit(DKFont& font, std::uint32_t code, int length) {
 
 bool dkFontShowsAlike(DKFont& font, std::uint32_t code, int length) {
   if (font.kind() == DKFont::Kind::Type3) return font.CharProc(code);
-  if (isOtherDigit(font, code, length)) return false;
+  if (isOtherDigit(font, code, length) || (font.kind() == DKFont::Kind::Simple && !hasOwnWidth(font, code)))
+    return false;
   if (const DKFontGlyph glyph = font.Glyph(code, length);
       font.embedded() && glyph.face == font.face() && glyph.face && !glyph.face->KeepsItsForm(glyph.glyph))
     return false;

@@ -32,7 +32,8 @@ constexpr std::uint32_t kCalibriDigits = 1004;
 // From 0x21 and from 0x80 on. Where Unicode has the very picture only among rare characters, a usual one that looks
 // like it.
 constexpr char32_t kWingdingsLow[] =
-    U"✏✂✁👓🔔📖🕯☎✆✉✉📪📫📬📭📁📂📄📄📄🗄⌛⌨🖰🖲💻🖴💾💾✇✍✍✌👌👍👎☜☞☝☟✋☺😐☹💣☠⚐⚐✈☼💧❄✝✞✝✠✡☪"
+    U"✏✂✁👓🔔📖🕯☎✆✉✉📪📫📬📭📁📂📄📄📄🗄⌛⌨🖰🖲💻🖴💾💾✇✍✍✌👌👍👎☜☞☝☟✋☺😐☹💣☠⚐⚐✈☼💧❄✝✞✝✠✡"
+    U"☪"
     U"☯"
     U"ॐ"
     U"☸"
@@ -149,4 +150,11 @@ DKDict* dkFontCreateStandard(DKDoc* doc, DKName name) {
   dkDictPut(font, DKN.Subtype, DKObj(DKN.Type1));
   dkDictPut(font, DKN.BaseFont, DKObj(name));
   return font;
+}
+
+bool dkFontIsStandard(std::string_view name) {
+  constexpr std::string_view kFamilies[] = {"Courier",      "Helvetica",  "Times",         "Symbol",
+                                            "ZapfDingbats", "NimbusSanL", "NimbusRomNo9L", "NimbusMonL"};
+  return std::find(std::begin(kFamilies), std::end(kFamilies), name.substr(0, name.find_first_of(",-"))) !=
+         std::end(kFamilies);
 }

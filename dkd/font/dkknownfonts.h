@@ -29,3 +29,6 @@ bool dkKnownFontDraws(std::string_view fontName);
 /// The sign that a character of the private area shows in a font, by the codes of Symbol and the like or as Adobe named
 /// those that Unicode had not yet; the character itself where nobody knows that.
 char32_t dkKnownFontPublicSign(std::string_view fontName, char32_t character);
+
+/// One of those that every program has, or a well-known copy.
+bool dkFontIsStandard(std::string_view name);

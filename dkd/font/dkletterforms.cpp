@@ -180,7 +180,7 @@ class CommonLetters {
   static constexpr std::size_t kFigures = 10;
 
   bool isFigure(const DKGlyphOutline& outline, std::size_t figure, bool surely) const {
-    constexpr double kMost = 1.48, kSame = 0.15;
+    constexpr double kMost = 1.48, kSame = 0.12;
     const std::string_view built = Cells(outline).FindFigures();
     const bool known = built.find(kLetters[figure]) != built.npos;
     if (!known && surely) return false;
@@ -191,7 +191,8 @@ class CommonLetters {
         for (std::size_t i = 0; i < kFigures; ++i) least[i] = std::min(least[i], find(*form, i));
     return std::ranges::all_of(built, [&](char each) {
       const std::size_t other = kLetters.find(each);
-      return alike_[figure][other] || (known ? least[figure] <= kMost * least[other] : least[other] > kSame);
+      return alike_[figure][other] || (known && least[figure] <= kMost * least[other]) ||
+             (!surely && least[other] > kSame);
     });
   }
 

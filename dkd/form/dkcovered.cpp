@@ -206,24 +206,20 @@ bool isIcon(const DKDict* annot) {
          std::max(place.width(), place.height()) <= kIcon;
 }
 
-// Several in a row can be letters. Each counts in its own cell and the next one.
-class Icons {
- public:
-  explicit Icons(const std::vector<const DKDict*>& comments) {
-    for (const DKDict* each : comments)
-      if (isIcon(each))
-        for (const int side : {0, 1}) ++counts_[cellOf(each, side)];
-  }
-  bool IsAlone(const DKDict* annot) { return counts_[cellOf(annot, 0)] == 1 && counts_[cellOf(annot, 1)] == 1; }
-
- private:
-  static std::pair<double, double> cellOf(const DKDict* annot, int side) {
-    Rect place;
-    dkAnnotGetRect(annot, place);
-    return {std::floor(place.left / kIcon) + side, std::floor(place.top / kIcon)};
-  }
-  std::map<std::pair<double, double>, int> counts_;
-};
+// Icons next to each other, and lines that meet, can be letters together.
+bool standsAlone(const DKDict* comment, const std::vector<const DKDict*>& comments) {
+  constexpr double kNear = 0.3, kLeast = 3;  // of its size; points
+  constexpr std::size_t kMost = 2000;        // nobody draws so many
+  Rect place = {}, other = {};
+  dkAnnotGetRect(comment, place);
+  const bool icon = isIcon(comment);
+  const double size = std::max(place.width(), place.height()), near = icon ? size : std::max(kNear * size, kLeast);
+  rectGrow(place, near, near);
+  return comments.size() <= kMost && std::ranges::count_if(comments, [&](const DKDict* each) {
+                                       return each != comment && isIcon(each) == icon && dkAnnotGetRect(each, other) &&
+                                              rectOverlap(place, other);
+                                     }) <= (icon ? 0 : 1);
+}
 
 // All that any program may draw on.
 Rect placeOf(const DKPage* page, const DKDict* annot) {
@@ -337,12 +333,26 @@ istr lettersOf(const std::vector<Thing>& things) {
   return dkTextWithoutBlanks(text);
 }
 
-// What other programs write where a comment has no look: the name of a stamp that few know, and the words of a line.
+istr withoutTags(istrview markup) {
+  istr text;
+  bool within = false;
+  for (const ichar c : markup) {
+    within |= c == u'<';
+    if (!within) text += c;
+    within &= c != u'>';
+  }
+  return text;
+}
+
+// What other programs write where a comment has no look: the name of a stamp that few know, the words of a line, and
+// text with formats.
 istr wordsWithoutLook(const DKDict* annot) {
   const DKName name = dkDictGetName(annot, DKN.Name);
   if (dkAnnotGetAppearance(annot)) return {};
   if (dkDictGet(annot, DKN.Subtype).isName(DKN.Stamp))
     return name && !dkStampFind(name->view()) ? utf8toistr(name->view()) : istr();
+  if (dkDictGet(annot, DKN.Subtype).isName(DKN.FreeText))
+    return withoutTags(dkString2ichar(dkDictGet(annot, dkNameCreate("RC")).asString()));
   return dkDictGet(annot, dkNameCreate("Cap")).asBool() ? dkAnnotGetContents(annot) : istr();
 }
 
@@ -367,9 +377,9 @@ Look lookOf(DKPage* page, const DKDict* annot) {
 }
 
 // What it says of itself need not be what it shows.
-std::string quoteLook(DKPage* page, const DKDict* annot, bool icon) {
+std::string quoteLook(DKPage* page, const DKDict* annot, bool icon, bool alone) {
   Look look = lookOf(page, annot);
-  const std::string drawing = look.drawing && !icon ? ", a drawing" : "";
+  const std::string drawing = !alone || (look.drawing && !icon) ? ", a drawing" : "";
   Rect place = {};
   if (const istr words = wordsWithoutLook(annot);
       !words.empty() && dkAnnotGetRect(annot, place) && dkTextWithoutBlanks(words) != lettersOf(look.words))
@@ -418,12 +428,11 @@ DKAddedToPage dkPageFindAdded(DKPage* before, DKPage* now, const std::set<DKRef>
   const std::vector<Thing> things = thingsOf(before, added);
   std::vector<bool> covered(things.size());
   takeMarks(now, added, things, comments, covered, progress);
-  Icons icons(comments);
   for (const DKDict* annot : comments) {
     if (progress && progress->PollStep()) return {};
     // Signers write beside words that are there for them, and what they write is looked at.
     const bool field = dkDictGet(annot, DKN.Subtype).isName(DKN.Widget), icon = isIcon(annot);
-    if (!field) dkAddPage(found.shown, quoteLook(now, annot, icon && icons.IsAlone(annot)));
+    if (!field) dkAddPage(found.shown, quoteLook(now, annot, icon, standsAlone(annot, comments)));
     const Rect place = placeOf(now, annot);
     for (std::size_t k = 0; k < things.size(); ++k)
       if (isUnder(place, things[k])) covered[k] = true;

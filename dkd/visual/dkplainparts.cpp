@@ -164,7 +164,10 @@ constexpr Entry kEntries[] = {
     {"Characters", "Ordering", "!d"},
     {"Profile", "N", "!1|3|4"},
 
-    {"Annot", "Subtype", "!N"},
+    {"Annot", "Subtype",
+     "!/Text|/Link|/FreeText|/Line|/Square|/Circle|/Polygon|/PolyLine|/Highlight|/Underline|/Squiggly|/StrikeOut|/Stamp"
+     "|/Caret|/Ink|/Popup|/FileAttachment|/Widget|/Watermark|/Redact"},
+    {"Annot", "FixedPrint", "-"},
     {"Annot", "F", "i"},
     {"Annot", "OC", "Layer"},
     {"Annot", "Rect", "![n]4"},
@@ -285,6 +288,16 @@ bool tellsOneWidth(const DKArray* widths) {
       one = ++count < kMost && std::fabs(known.try_emplace(cid, width).first->second - width) <= kSame;
   });
   return one;
+}
+
+// Whether one of these fields names it as what shows it, which needn't name the field.
+bool isKid(const DKDict* widget, const DKArray* fields) {
+  for (std::uint32_t i = 0; i < dkArrayGetCount(fields); ++i) {
+    const DKArray* kids = dkDictGetArray(dkArrayGet(fields, i).asDict(), DKN.Kids);
+    for (std::uint32_t k = 0; k < dkArrayGetCount(kids); ++k)
+      if (dkArrayGet(kids, k).asDict() == widget) return true;
+  }
+  return false;
 }
 
 }  // namespace
@@ -675,6 +688,10 @@ bool DKPlainParts::isMarker(const DKDict* annot) {
 
 // It shows the state that it is in. Other fields have none.
 bool DKPlainParts::isButton(const DKDict* widget) {
+  // Some don't show what belongs to no field.
+  if (dkFieldGetInherited(widget, DKN.FT).isNull() &&
+      !isKid(widget, dkDictGetArray(dkDictGetDict(doc_->catalog, DKN.AcroForm), DKN.Fields)))
+    return false;
   const DKDict* states = dkDictGetDict(dkDictGetDict(widget, DKN.AP), DKN.N);
   const DKObj value = dkFieldGetInherited(widget, DKN.V), state = dkDictGet(widget, DKN.AS);
   if (!states || dkDictFind(states, DKN.BBox)) return true;
@@ -695,11 +712,10 @@ bool DKPlainParts::isAnnot(const DKDict* annot) {
   Rect place;
   if (!dkArrayToRect(dkDictGetArray(annot, DKN.Rect), place) || (flags & (kInvisible | DK_ANNOT_HIDDEN)) == kInvisible)
     return false;
-  // What films, models and the mouse show was there only for a while.
+  // What the mouse shows was there only for a while.
   const bool byMouse = (flags & kShownByMouse) || dkDictFind(looks, DKN.R) || dkDictFind(looks, DKN.D);
   if (kind != DKN.Text && kind != DKN.Popup &&
-      ((flags & DK_ANNOT_NO_ZOOM) || (byMouse && !dkFieldGetInherited(annot, DKN.FT).isName(DKN.Btn)) ||
-       is(DKObj(kind), "/Movie|/Screen|/3D|/RichMedia")))
+      ((flags & DK_ANNOT_NO_ZOOM) || (byMouse && !dkFieldGetInherited(annot, DKN.FT).isName(DKN.Btn))))
     return false;
   // Some programs show other signs of attachments, and no answers, which lie under the comment that they belong to.
   const DKDict* asked = dkAnnotIsAnswer(annot) ? dkDictGetDict(annot, DKN.IRT) : nullptr;

@@ -439,6 +439,9 @@ TEST(TrueTypeFont, IsAlikeOnlyAsAWhole) {
 }
 
 TEST(MissingFont, ShowsAlikeWhatAllProgramsKnow) {
+  std::string narrow = "Helvetica/FirstChar 0/LastChar 255/Widths[";
+  for (int i = 0; i < 256; ++i) narrow += "9 ";
+  narrow += ']';
   const std::pair<const char*, bool> cases[] = {
       {"Helvetica/Encoding<</Differences[65/zero]>>", true},
       {"Helvetica/Encoding<</Differences[65/aogonek]>>", true},
@@ -452,7 +455,9 @@ TEST(MissingFont, ShowsAlikeWhatAllProgramsKnow) {
       {"Arial/FirstChar 65/LastChar 65/Widths[667]", true},
       {"Arial/FirstChar 65/LastChar 65/Widths[5]", false},
       {"Arial/FirstChar 65/LastChar 65/Widths[20000]", false},
-      {"Unknown/Encoding/WinAnsiEncoding", true},
+      {"Unknown/Encoding/WinAnsiEncoding", false},  // how wide are its letters?
+      {"Unknown/Encoding/WinAnsiEncoding/FirstChar 65/LastChar 65/Widths[667]", true},
+      {narrow.c_str(), false},  // which some programs take for a mistake
       {"ZapfDingbats", true},
       {"Symbol/Encoding<</BaseEncoding/WinAnsiEncoding/Differences[65/alpha]>>", true},
       {"ZapfDingbats/Encoding/WinAnsiEncoding", false}};
