@@ -47,7 +47,7 @@ constexpr int kDeepest = 500;
 constexpr double kSameNumber = 1e-6, kRounded = 0.005 + kSameNumber;
 
 const DKName kSig = dkNameCreate("Sig"), kOff = dkNameCreate("Off"), kData = dkNameCreate("Data"),
-             kTransformMethod = dkNameCreate("TransformMethod");
+             kDocMDP = dkNameCreate("DocMDP"), kTransformMethod = dkNameCreate("TransformMethod");
 
 bool isOneOf(DKName key, std::initializer_list<std::string_view> names) {
   return std::ranges::find(names, key->view()) != names.end();
@@ -120,7 +120,8 @@ class Comparison {
     const Step step(*this, "Root");
     eachKey(before, after, [&](DKName key, const DKObj& a, const DKObj& b) {
       // Data for checking signatures, what only describes the document, and what certain programs may do with it.
-      if (isOneOf(key, {"DSS", "Extensions", "Version", "Metadata", "Perms", "Type"})) return;
+      if (isOneOf(key, {"DSS", "Extensions", "Version", "Metadata", "Type"})) return;
+      if (key->view() == "Perms") return certification(resolve(old_, a).asDict(), resolve(now_, b).asDict());
       if (key->view() == "StructTreeRoot") {
         if (!dkDocSaysTheSame(old_, now_, [this](const DKObj& x, const DKObj& y) { return isSame(x, y); })) differs();
         return;
@@ -242,6 +243,12 @@ class Comparison {
     }
     const Step metadata(*this, "Metadata");
     if (dkDocGetMetadataTexts(old_) != dkDocGetMetadataTexts(now_)) differs();
+  }
+
+  // Who loses sight of it lets people change more than they may.
+  void certification(const DKDict* before, const DKDict* after) {
+    const DKObj *a = dkDictFind(before, kDocMDP), *b = dkDictFind(after, kDocMDP);
+    if (a) same(*a, b ? *b : DKObj());
   }
 
   // ---- What has to be the same

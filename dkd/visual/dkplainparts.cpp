@@ -638,6 +638,7 @@ bool DKPlainParts::isLayer(const DKDict* dict) {
   if ((!type.isName(DKN.OCG) && !type.isName(DKN.OCMD)) || !layers) return true;
   if (type.isName(DKN.OCMD))
     return !dkDictFind(dict, DKN.VE) && is(dkDictGet(dict, DKN.OCGs), "Layer|[Layer]") &&
+           !(dkDictGetArray(dict, DKN.OCGs) && dkArrayGetCount(dkDictGetArray(dict, DKN.OCGs)) == 0) &&
            (!dkDictFind(dict, DKN.P) || is(dkDictGet(dict, DKN.P), "/AnyOn"));
   const auto has = [&](const DKDict* config, DKName key) {
     const DKArray* list = dkDictGetArray(config, key);

@@ -167,7 +167,27 @@ TEST(Covered, WhatCommentsShowIsTold) {
   const std::string bare = "/Subtype/Stamp/Rect[100 5 190 20]/AP null";
   EXPECT_EQ(shownBy(bare, ""), "page 1, \"DRAFT\"");
   EXPECT_EQ(shownBy(bare + "/Name/SBFinal", ""), "page 1, \"FINAL\"");
+  EXPECT_EQ(shownBy("/Subtype/FreeText/Rect[100 5 190 20]/DA(/F 9 Tf)/AP null/RC(<p>900</p>)", ""), "page 1, \"900\"");
   EXPECT_EQ(shownBy(bare + "/Name/Paid#20900", ""), "page 1, \"CONFIDENTIAL Paid 900\"") << "some write its name";
+}
+
+TEST(Covered, LinesThatMeetCanBeLetters) {
+  for (const auto& [count, shown] : {std::pair(2u, ""), {3u, "page 1, a drawing"}}) {
+    PdfBuilder pdf = PdfBuilder::Page(kPage, kFont);
+    std::string refs;
+    std::set<DKRef> added;
+    for (const char* ends : {"20 5 20 25", "20 25 30 25", "30 5 30 25"}) {
+      if (added.size() == count) break;
+      const int line = pdf.Add("<</Subtype/Line/F 4/C[0]/Rect[" + std::string(ends) + "]/L[" + ends + "]>>");
+      added.insert(dkRefMake(static_cast<std::uint32_t>(line), 0));
+      refs += std::to_string(line) + " 0 R ";
+    }
+    pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 4 0 R/Annots[" + refs + "]>>");
+    std::unique_ptr<DKDoc> doc;
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
+    DKPage* page = dkDocGetPage(doc.get(), 0);
+    EXPECT_EQ(dkPageFindAdded(page, page, added).shown, shown);
+  }
 }
 
 // Some programs turn a note with its page, and others don't.

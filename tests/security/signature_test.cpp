@@ -853,6 +853,8 @@ TEST_F(Signatures, WhatHoldsAnywayMayBeWrittenDown) {
   const std::string frameless = rewritten(file, 5, "/BC[0]", "", true);
   EXPECT_EQ(changedBy(rewritten(frameless, 5, "/F 4", "/F 4/BS<</S/S/W 2>>", true), frameless), "");
 
+  const std::string certified = rewritten(file, 1, "/Pages", "/Perms<</DocMDP 5 0 R>>/Pages", true);
+  EXPECT_EQ(changedBy(rewritten(certified, 1, "/Perms<</DocMDP 5 0 R>>", "", true), certified), "Root/Perms");
   for (const auto& [mode, where] : {std::pair("UseAttachments", ""), {"FullScreen", "Root/PageMode"}})
     EXPECT_EQ(changedBy(rewritten(file, 1, "/Pages", "/PageMode/" + std::string(mode) + "/Pages", true), file), where);
 }
@@ -1127,6 +1129,7 @@ TEST_F(Signatures, AllProgramsDrawTheSameParts) {
         {form + "/OC 7 0 R", "0 0 9 9 re f", page, "/I Do", "unclear"},
         {form + "/OC 8 0 R", "0 0 9 9 re f", page, "/I Do", "unclear"},
         {form + "/OC 9 0 R", "0 0 9 9 re f", page, "/I Do", "unclear"},
+        {form + "/OC<</Type/OCMD/OCGs[]>>", "0 0 9 9 re f", page, "/I Do", "unclear"},
         {form, "", "", "/I Do", "unclear"},
         {form, "", "/ExtGState<</G<</CA null>>>>", "/G gs", "unclear"},
         {form, "", "/Font<</F<</Subtype/Type1>>>>", "BT ET", "unclear"},
