@@ -151,21 +151,20 @@ class OthersReader {
     }
   }
 
-  // Whether a line says only what stands beside the last line or the middle of a longer text above it, as the answer to
-  // a question does.
+  // Whether a line says only what stands beside higher texts of the one above it, as the answer to a question of
+  // several lines does.
   static bool areAnswers(Texts above, Texts line, Texts end) {
-    constexpr double kLong = 3;  // times half a line
+    constexpr double kLeast = 1.5, kMost = 8;  // lines; running text is higher
     return std::all_of(line, end, [above, line](const Text& text) {
       const Rect& box = text.item->box;
-      const double half = box.top - text.line;
+      const double high = 2 * (box.top - text.line);
       const auto isOver = [&box](const Text& other) { return rectOverlapX(other.item->box, box); };
-      const auto asks = [&](const Text& other) {
+      const auto isHigher = [&](const Text& other) {
         const Rect& question = other.item->box;
-        return other.item->turn == 0 && question.height() > kLong * half &&
-               (std::fabs(question.bottom + half - text.line) < half ||
-                std::fabs(rectCentre(question).y - rectCentre(box).y) < half);
+        return other.item->turn == 0 && question.bottom < text.line && question.height() > kLeast * high &&
+               question.height() < kMost * high;
       };
-      return text.item->turn == 0 && std::none_of(above, line, isOver) && std::any_of(above, line, asks);
+      return text.item->turn == 0 && std::none_of(above, line, isOver) && std::any_of(above, line, isHigher);
     });
   }
 

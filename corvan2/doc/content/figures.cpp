@@ -227,11 +227,14 @@ class FigureFinder {
   bool hasTable(const VNKBlock& block) const {
     constexpr double kMost = 0.3;  // of the block
     const Rect box = boxOf(block);
-    return std::ranges::any_of(page_.tables, [&](const VNKTableArea& table) {
-      if (!rectHasPoint(box, rectCentre(table.box)) && !rectHasPoint(table.box, rectCentre(box))) return false;
+    double area = 0;
+    for (const VNKTableArea& table : page_.tables) {
+      if (!rectHasPoint(box, rectCentre(table.box)) && !rectHasPoint(table.box, rectCentre(box))) continue;
       const VNKGridTexts texts(page_, table.grid);
-      return texts.HasNamedMoney() || (texts.HasNamedFigures() && rectArea(table.box) > kMost * rectArea(box));
-    });
+      if (texts.HasNamedMoney()) return true;
+      if (texts.HasNamedFigures()) area += rectArea(table.box);
+    }
+    return area > kMost * rectArea(box);
   }
 
   // Program text on its ground, which has a caption as well.

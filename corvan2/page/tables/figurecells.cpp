@@ -286,8 +286,8 @@ class FigureParter {
     const auto isAmong = [](const Line& line, const Lines& lines) {
       return std::ranges::any_of(lines, [&line](const Line& other) { return other.IsBeside(line); });
     };
-    const Lines* names = *std::ranges::find_if(
-        all, [&](const Lines* lines) { return lines->size() > 1 || isAmong(lines->front(), *figures); });
+    // A row may have several values: what tells them apart stands behind its name.
+    const Lines* names = *std::ranges::find_if(all, [](const Lines* lines) { return lines->size() > 1; });
     if (names == figures || names->size() < figures->size()) return {};
     std::vector<const Lines*> others(std::ranges::find(all, names) + 1, all.end());
     std::erase_if(others, [](const Lines* lines) { return lines->size() == 1; });  // a bracket stands amid all of them

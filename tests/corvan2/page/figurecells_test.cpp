@@ -44,6 +44,22 @@ TEST(FigureCells, ANameAmidItsRowsSpansThem) {
   EXPECT_EQ(rowsOf(content), rows + "\n");
 }
 
+// What a part does at two frequencies: its name stands beside the first one.
+TEST(FigureCells, ValuesThatStandBelowEachOtherAreRows) {
+  std::string content;
+  const char* const names[] = {"Noise", "Gain", "Power", "Loss"};
+  for (int i = 0; i < 4; ++i) {
+    const int y = 240 - 34 * i;
+    content += text(20, y, names[i]) + text(90, y, "900 MHz") + text(90, y - 12, "2 GHz") +
+               figure(200, y, "3." + std::to_string(i)) + figure(200, y - 12, "4." + std::to_string(i));
+  }
+  for (int i = 0; i < 5; ++i) content += line(15, 254 - 34 * i, 215);
+  for (const int x : {15, 80, 150, 215}) content += upright(x, 254 - 34 * 4, 254);
+  EXPECT_EQ(rowsOf(content),
+            "Noise|900 MHz|3.0\n|2 GHz|4.0\nGain|900 MHz|3.1\n|2 GHz|4.1\nPower|900 MHz|3.2\n|2 GHz|4.2\n"
+            "Loss|900 MHz|3.3\n|2 GHz|4.3\n\n");
+}
+
 // Forms put a bracket behind several rates, and a sign of money at the edge of the first one.
 TEST(FigureCells, ABracketBehindRatesDoesNotKeepThemTogether) {
   std::string content = text(152, 240, "$");
