@@ -120,12 +120,14 @@ class FigureFinder {
     constexpr std::size_t kFewest = 4;                                                              // paths
     if (block.kind == VNKBlockKind::Picture && block.lines.empty()) return hasShades(look(block));  // to get its axis
     if ((block.kind == VNKBlockKind::Picture && !block.captions.empty()) || block.kind == VNKBlockKind::Running ||
-        (block.drawn.size() < kFewest && !std::ranges::any_of(block.drawn, dkVisIsForm)) || !hasLabelsOnly(block) ||
-        isFull(block) || hasTable(block))
+        hasTable(block))
       return false;
     const Shapes shapes = look(block);
+    if (joinsBoxes(shapes)) return true;
+    if ((block.drawn.size() < kFewest && !std::ranges::any_of(block.drawn, dkVisIsForm)) || !hasLabelsOnly(block) ||
+        isFull(block))
+      return false;
     return ((isNamed(block) || isPlaced(block)) && !isListing(block) && shapes.solid >= kFewest) || hasArrows(shapes) ||
-           joinsBoxes(shapes) ||
            (hasAxis(block) &&
             (hasCurves(block, shapes) || hasBars(shapes) || hasShades(shapes) || hasMarkedAxes(shapes)));
   }
@@ -317,8 +319,9 @@ class FigureFinder {
   // Flow charts: lines lead from one box with words to another. Those between the cells of a table run on from their
   // edges, and a frame around others is none of them.
   bool joinsBoxes(const Shapes& shapes) const {
-    constexpr std::size_t kFewestBoxes = 4, kFewestLinks = 3;
-    constexpr double kTouch = 3;  // points
+    constexpr std::size_t kFewestBoxes = 4, kFewestLinks = 3, kMost = 1000;  // more are a map or an ornament
+    constexpr double kTouch = 3, kHead = 6;                                  // points; the latter of an arrow
+    if (shapes.links.size() < kFewestLinks || shapes.frames.size() > kMost) return false;
     std::vector<Rect> boxes;
     for (const Rect& box : shapes.frames) {
       const auto isIn = [&box](const Rect& other) {  // one may be filled and then drawn
@@ -337,7 +340,7 @@ class FigureFinder {
       const Point middle = rectCentre(line);
       const auto findAt = [&](Point end) {
         return std::ranges::find_if(boxes, [&](Rect box) {
-          across ? rectGrow(box, kTouch, -kTouch) : rectGrow(box, -kTouch, kTouch);
+          across ? rectGrow(box, kHead, -kTouch) : rectGrow(box, -kTouch, kHead);
           return rectHasPoint(box, end);
         });
       };

@@ -81,7 +81,7 @@ VNKRunReader::VNKRunReader(const VNKReadOptions& options, VNKLinks& links, VNKCo
 void VNKRunReader::Begin(DKPage* page, int index, const std::vector<DKTLStory*>& stories) {
   if (!options_.layout) boxes_.Begin(page, index, stories);  // the picture of the page has them
   if (options_.grounds && !options_.layout) grounds_.Begin(page, stories);
-  if (!options_.layout) underscores_.Begin(page, stories);
+  if (!options_.layout) underscores_ = vnkPageFindUnderscores(page, stories);
   unreadable_ = vnkPageFindUnreadableFonts(page, options_.layout);
   std::unordered_map<const DKTLStory*, Known> known;
   for (DKTLStory* story : stories) known[story] = know(*story);
@@ -132,7 +132,7 @@ void VNKRunReader::Add(DKTLStory& story, std::uint32_t first, std::uint32_t end,
     }
     const int link = linkAt(known, at);
     const bool white = (c.flags & kWhite) != 0;
-    if (white && text == u" " && !options_.layout) text = underscores_.Read(story, at);
+    if (const auto drawn = underscores_.find({&story, at}); drawn != underscores_.end()) text = drawn->second;
     int style =
         white && !para.runs.empty() && !isLined(para.runs.back().style) ? para.runs.back().style : GetStyle(story, at);
     if (!white && !capitals.empty() && capitals[at - first]) style = withSmallCapitals(style);

@@ -94,7 +94,7 @@ class VNKRunReader {
   std::set<const DKFont*> unreadable_;
   VNKTickBoxes boxes_;
   VNKLetterGrounds grounds_;
-  VNKDrawnUnderscores underscores_;
+  VNKUnderscores underscores_;
   mutable VNKStraySigns strays_;
   mutable std::unordered_map<const DKFont*, const VNKFontRule*> rules_;
   std::map<int, Widths> widths_;                   ///< by style, where a font is replaced

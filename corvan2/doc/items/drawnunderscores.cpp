@@ -29,10 +29,10 @@ std::vector<Rect> findShortRules(const DKPage* page) {
 
 }  // namespace
 
-void VNKDrawnUnderscores::Begin(DKPage* page, const std::vector<DKTLStory*>& stories) {
+VNKUnderscores vnkPageFindUnderscores(const DKPage* page, const std::vector<DKTLStory*>& stories) {
   constexpr double kShort = 0.2, kLong = 0.7, kLow = -0.35, kHigh = 0.1;  // ems; the latter from the baseline
   constexpr double kBlank = 0.2;                                          // ems that stay white beside one
-  read_.clear();
+  VNKUnderscores found;
   const std::vector<Rect> rules = findShortRules(page);
   for (const DKTLStory* story : stories) {
     for (const DKTLLine& line : story->lines) {
@@ -63,13 +63,9 @@ void VNKDrawnUnderscores::Begin(DKPage* page, const std::vector<DKTLStory*>& sto
         }
         if (text.empty()) continue;
         if (white.right - end > kBlank * size) text += u' ';
-        read_[{story, at}] = text;
+        found[{story, at}] = text;
       }
     }
   }
-}
-
-istr VNKDrawnUnderscores::Read(const DKTLStory& story, std::uint32_t at) const {
-  const auto found = read_.find({&story, at});
-  return found == read_.end() ? u" " : found->second;
+  return found;
 }

@@ -12,13 +12,7 @@
 
 struct DKPage;
 
-class VNKDrawnUnderscores {
- public:
-  /// Before anything of a page is read.
-  void Begin(DKPage* page, const std::vector<DKTLStory*>& stories);
-  /// How the white at a place reads: "_" or "__", with the blank that may stand before or behind it; else " ".
-  istr Read(const DKTLStory& story, std::uint32_t at) const;
+/// How the white of a story reads that has such lines in it: "_" or "__", with the blank before or behind it.
+using VNKUnderscores = std::map<std::pair<const DKTLStory*, std::uint32_t>, istr>;
 
- private:
-  std::map<std::pair<const DKTLStory*, std::uint32_t>, istr> read_;
-};
+VNKUnderscores vnkPageFindUnderscores(const DKPage* page, const std::vector<DKTLStory*>& stories);

@@ -93,6 +93,7 @@ class FormulaParter {
         const VNKBlockKind kind = page_.blocks[number].kind;
         if (kind == VNKBlockKind::Text || kind == VNKBlockKind::Table) part(number, column, upright, blocks);
       }
+      joinLimits(blocks);
       column.blocks = std::move(blocks);
     }
   }
@@ -166,6 +167,32 @@ class FormulaParter {
     }
   }
 
+  // Above and below the signs of a formula stand a few letters, or the upper halves of its brackets.
+  bool isLimit(const VNKBlock& part, const VNKBlock& formula) const {
+    constexpr std::size_t kMostWords = 8;
+    constexpr double kNear = 0.8;  // ems
+    const double size = part.lines.empty() || formula.lines.empty() ? 0 : line(formula.lines.front()).size;
+    std::size_t words = 0;
+    for (const std::uint32_t i : part.lines) words += hasWord(i) ? kMostWords + 1 : line(i).words.size();
+    return formula.kind == VNKBlockKind::Formula && part.drawn.empty() && words <= kMostWords &&
+           part.box.left > formula.box.left && part.box.right < formula.box.right &&
+           std::max(part.box.bottom - formula.box.top, formula.box.bottom - part.box.top) < kNear * size;
+  }
+
+  void joinLimits(std::vector<std::uint32_t>& blocks) {
+    for (std::size_t at = 1; at < blocks.size(); ++at) {
+      VNKBlock &above = page_.blocks[blocks[at - 1]], &below = page_.blocks[blocks[at]];
+      if (!isLimit(above, below) && !isLimit(below, above)) continue;
+      above.kind = VNKBlockKind::Formula;
+      above.box = rectUnion(above.box, below.box);
+      above.lines.insert(above.lines.end(), below.lines.begin(), below.lines.end());
+      above.drawn.insert(above.drawn.end(), below.drawn.begin(), below.drawn.end());
+      below.lines.clear();
+      below.drawn.clear();
+      blocks.erase(blocks.begin() + static_cast<std::ptrdiff_t>(at--));
+    }
+  }
+
   // Behind so many of its lines a block becomes another one.
   std::uint32_t cut(std::uint32_t number, std::size_t count, const DKMatrix& upright) {
     VNKBlock below = page_.blocks[number];
@@ -205,10 +232,11 @@ bool VNKFormulas::Is(std::span<const std::uint32_t> lines, const Rect& box, cons
   constexpr double kShare = 0.4;  // of its words may be words of a text
   std::size_t words = 0, inWords = 0, ofSigns = 0, letters = 0, signs = 0, scripts = 0;
   double size = 0;
-  bool beside = false;
+  bool beside = false, full = false;
   for (std::size_t at = 0; at < lines.size(); ++at) {
     const VNKLine& each = page_.lines[lines[at]];
-    if (each.fixed || each.right - each.left > 0.95 * column.box.width()) return false;
+    if (each.fixed) return false;
+    full |= each.right - each.left > 0.95 * column.box.width();
     if (at > 0) built |= isOver(page_.lines[lines[at - 1]], each);
     if (at > 0) beside |= areTextsBeside(page_.lines[lines[at - 1]], each);
     size = std::max(size, each.size);
@@ -222,6 +250,7 @@ bool VNKFormulas::Is(std::span<const std::uint32_t> lines, const Rect& box, cons
       inWords += text.size() >= kWord && isAllAlpha(istrview(text).substr(0, kWord)) && !sign;
     }
   }
+  if (full && inWords > 0) return false;
   const bool most = 2 * ofSigns > words;
   const bool some = built && (3 * ofSigns > words || (signs > 0 && 5 * scripts > words));  // else figures in a table
   const bool mayBeOne = most || (some && inWords == 0);

@@ -456,46 +456,33 @@ void dropRest(const std::vector<Row>& rows, const Running& high, Running& runnin
   for (const Row& row : rows) std::erase_if(running, standsAt(row));
 }
 
-// The first page of a chapter has its number at the foot, where others have theirs in their heads.
-bool numbersPage(const std::vector<const Facts*>& pages, std::size_t at, const Row& row) {
-  const auto numbersIn = [](const istr& text) {
-    std::vector<std::size_t> numbers;
-    bool inside = false;
-    for (const ichar c : text) {
-      if (c >= '0' && c <= '9') {
-        if (!inside) numbers.push_back(0);
-        numbers.back() = numbers.back() % 100000 * 10 + static_cast<std::size_t>(c - '0');
-      }
-      inside = c >= '0' && c <= '9';
-    }
-    return numbers;
+// Whether a number stands there, and is no part of another one or of a word.
+bool hasNumber(istrview text, istrview number) {
+  const auto isPart = [text](std::size_t at) {
+    return at < text.size() && (vnkIsAlpha(text[at]) || vnkIsDigit(text[at]));
   };
-  if (&row != &pages[at]->margins.back() || !row.apart || row.text.empty() || row.text.size() > 5 ||
-      !std::ranges::all_of(row.text, [](ichar c) { return c >= '0' && c <= '9'; }))
-    return false;
-  const std::size_t number = numbersIn(row.text).front();
-  int counted = 0;
-  for (std::size_t i = 0; i < pages.size(); ++i) {
-    if (i == at || pages[i]->margins.empty()) continue;
-    const std::vector<std::size_t> others = numbersIn(pages[i]->margins.front().text);
-    counted += std::ranges::find(others, number + i - at) != others.end() ? 1 : 0;
-  }
-  return counted >= 2;
+  std::size_t at = text.find(number);
+  while (at != istrview::npos && (isPart(at - 1) || isPart(at + number.size()))) at = text.find(number, at + 1);
+  return at != istrview::npos;
 }
 
-// A preface counts "i", "ii", "iii", and its first page has its number lower, or not in the head.
-bool numbersPreface(const std::vector<const Facts*>& pages, std::size_t at, const Row& row) {
-  constexpr int kLast = 50;
+// The first page of a chapter or a preface has its number at the foot, where others have theirs in their heads or at
+// another height: "i", "ii", "iii".
+bool numbersPage(const std::vector<const Facts*>& pages, std::size_t at, const Row& row) {
+  constexpr int kLast = 50;  // of a preface
+  const bool digits = vnkAreDigits(row.text);
   if (&row != &pages[at]->margins.back() || !row.apart) return false;
-  int number = 1;
-  while (number < kLast && row.text != vnkRomanLabel(number)) ++number;
-  std::size_t counted = 0;
+  int number = digits ? row.number : 1, counted = 0;
+  while (!digits && number < kLast && row.text != vnkRomanLabel(number)) ++number;
+  if (!digits && number == kLast) return false;
   for (std::size_t i = 0; i < pages.size(); ++i) {
-    const istr own = vnkRomanLabel(std::max(number + static_cast<int>(i) - static_cast<int>(at), 0));
-    const auto isNumber = [&own](const Row& other) { return other.apart && other.text == own; };
-    counted += !own.empty() && std::ranges::any_of(pages[i]->margins, isNumber);
+    const int own = number + static_cast<int>(i) - static_cast<int>(at);
+    if (i == at || own < 1 || pages[i]->margins.empty()) continue;
+    const istr text = digits ? utf8toistr(std::to_string(own)) : vnkRomanLabel(own);
+    const auto isOwn = [&text](const Row& other) { return other.apart && other.text == text; };
+    counted += hasNumber(pages[i]->margins.front().text, text) || std::ranges::any_of(pages[i]->margins, isOwn);
   }
-  return number < kLast && counted > 1;
+  return counted >= (digits ? 2 : 1);
 }
 
 // Letters have feet of several lines: the same as on other pages, from the edge of the sheet to its middle. Where all
@@ -792,7 +779,7 @@ VNKRunningHeads vnkFindRunning(const VNKPage& page, int index, const VNKPageFact
   if (isFoot(own, index, usual, crop)) running.push_back({own.margins.back().base, own.margins.back().size});
   for (std::size_t i = 0; i < facts.size(); ++i)
     for (const Row& row : facts[i]->margins)
-      if (numbersPage(facts, i, row) || numbersPreface(facts, i, row)) running.push_back({row.base, row.size});
+      if (numbersPage(facts, i, row)) running.push_back({row.base, row.size});
   dropAmongText(others, own, running);
   dropOwnText(others, own, usual, running);
   dropEmptyLines(own.heads, 1, running);

@@ -51,15 +51,19 @@ TEST(ContentNotes, TheyLeaveTheTextWhenItHasTheirMark) {
 TEST(ContentNotes, AreNoLinesOfContents) {
   VNKContent content;
   content.styles = {{.size = 12}, {.size = 12, .script = 1}, {.size = 10}};
-  for (const bool leads : {true, false}) {
+  const auto countNotes = [&content](const ichar* text, bool leads) {
     ParaInfo author, line;
     author.runs = {{u"Ann Hill"}, {u"1", 1}};
-    line.runs = {{u"1\tOn apples\t2", 2}};
+    line.runs = {{text, 2}};
     if (leads) line.props.tabs = {{.at = 300, .leader = U'.'}};
     content.items = {{.what = author}, {.what = line}};
+    content.notes.clear();
     vnkContentFindNotes(content);
-    EXPECT_EQ(content.notes.size(), leads ? 0U : 1U);
-  }
+    return content.notes.size();
+  };
+  EXPECT_EQ(countNotes(u"1\tOn apples\tii", true), 0U);
+  EXPECT_EQ(countNotes(u"1\tOn apples\t2", false), 0U) << "chapters have no dots";
+  EXPECT_EQ(countNotes(u"1\tOn apples", false), 1U);
 }
 
 TEST(ContentNotes, EndWhereLargerTextGoesOn) {

@@ -564,6 +564,16 @@ TEST(ReadContent, FormulasAreDrawnAlsoWhereTheyStandCloseToTheText) {
   EXPECT_EQ(kinds, "Some words stand|picture: a + b c + d|Some words stand|");
 }
 
+TEST(ReadContent, TheLimitsOfASumAreDrawnWithTheirFormula) {
+  const VNKContent content = read(PdfBuilder::Page(
+      "BT /F 8 Tf 10 90 Td (Some words stand above, and say what the next) Tj 0 -10 Td (line is about, which has a "
+      "sum:) Tj /M 8 Tf 40 -24 Td (h = a + b + c + d) Tj /M 5 Tf 20 9.5 Td (n) Tj 0 -17.5 Td (k = m) Tj "
+      "/F 8 Tf -60 -18 Td (Some words stand below, and say what the last) Tj 0 -10 Td (line was about.) Tj ET",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/M<</Type/Font/Subtype/Type1/BaseFont/CMMI10>>>>"));
+  ASSERT_EQ(content.items.size(), 3U);
+  EXPECT_TRUE(std::holds_alternative<PictureInfo>(content.items[1].what));
+}
+
 TEST(ReadContent, WhatStandsBetweenTheLinesOfAFractionIsDrawnWithIt) {
   const PdfBuilder pdf = PdfBuilder::Page(
       "BT /F 8 Tf 10 90 Td (Some words stand above, and say what the next line) Tj 0 -10 Td (is about, which has a "
