@@ -123,7 +123,7 @@ class FigureFinder {
         hasTable(block))
       return false;
     const Shapes shapes = look(block);
-    if (joinsBoxes(shapes)) return true;
+    if (joinsBoxes(shapes) && !hasRows(block)) return true;
     if ((block.drawn.size() < kFewest && !std::ranges::any_of(block.drawn, dkVisIsForm)) || !hasLabelsOnly(block) ||
         isFull(block))
       return false;
@@ -237,6 +237,14 @@ class FigureFinder {
       if (texts.HasNamedFigures()) area += rectArea(table.box);
     }
     return area > kMost * rectArea(box);
+  }
+
+  // Of a table with lines, which may end at its cells as those of flow charts do at their boxes.
+  bool hasRows(const VNKBlock& block) const {
+    constexpr std::size_t kFewest = 4;  // edges of these
+    return std::ranges::any_of(page_.tables, [box = boxOf(block)](const VNKTableArea& table) {
+      return table.grid.ruled && table.grid.rows.size() >= kFewest && rectHasPoint(box, rectCentre(table.box));
+    });
   }
 
   // Program text on its ground, which has a caption as well.
