@@ -39,7 +39,8 @@ bool isWordy(const SheetCell& text) {
 struct Others {
   std::vector<SheetCell> texts = {};
   std::vector<Rect> prose = {};
-  bool few = false;  ///< less running text than else, as on a form: all stand with its tables
+  bool few = false;    ///< less running text than else, as on a form: all stand with its tables
+  bool alone = false;  ///< the same with one table: what stands to its side does, too, as the address of a bill
 };
 
 // That of the running text; 0 for none.
@@ -101,9 +102,9 @@ class NearTable {
       if (standsInProse(text) && !others_.few) return std::nullopt;
       if (aside == 0) return 0;
       const std::ptrdiff_t rows = countRows(text);
-      return rows > 0 ? std::optional((rows > 1 ? 0 : kBeside) + aside / line / kWide) : std::nullopt;
+      return rows > 0 || others_.alone ? std::optional((rows > 1 ? 0 : kBeside) + aside / line / kWide) : std::nullopt;
     }
-    if (box.left > across_.to || box.right < across_.from) return std::nullopt;
+    if (!others_.alone && isBeside(text)) return std::nullopt;
     const bool above = middleOf(text) > down_.to;
     const double white = std::max((above ? box.bottom - down_.to : down_.from - box.top) / line, 0.0);
     // Notes follow right below, one after the other, however long they are.
@@ -118,7 +119,7 @@ class NearTable {
     const bool within = own_.Has(middleOf(text));
     named_ |= vnkGetCaptionLabel(text.text) > 0;
     text.row = findRow(text);
-    text.column = findColumn(text, within);
+    text.column = findColumn(text, within || isBeside(text));
     text.rowSpan = text.columnSpan = 1;
     // A title has the room of all columns that it stands over.
     while (!within && covers(text, text.column + text.columnSpan)) ++text.columnSpan;
@@ -135,6 +136,10 @@ class NearTable {
  private:
   static constexpr Span kNothing{HUGE_VAL, -HUGE_VAL};
   static double middleOf(const SheetCell& text) { return text.place.text.top - text.place.line / 2; }
+
+  bool isBeside(const SheetCell& text) const {
+    return text.place.box.left > across_.to || text.place.box.right < across_.from;
+  }
 
   // How many texts stand on the lines of rows where a text does beside the table, as labels do. 0 where most have lines
   // of their own.
@@ -318,6 +323,7 @@ void sheetTakeNear(std::vector<SheetTable>& tables, SheetTable& rest) {
     for (SheetTable& table : tables)
       if (std::ranges::any_of(table.cells, [page](const SheetCell& cell) { return cell.place.page == page; }))
         near.emplace_back(table, page, others);
+    others.alone = others.few && near.size() == 1;
     while (takeNearest(near, others.texts)) {
     }
     std::ranges::move(others.texts, std::back_inserter(left));

@@ -400,6 +400,21 @@ TEST(Sheets, TheAnswerBesideTheLastLineOfAQuestionIsInItsRow) {
             "0,0:Did you live there for most of the year 0,1:1a 1,0:Rent 1,1:1b ");
 }
 
+TEST(Sheets, AnAddressBesideTheOnlyTableOfABillIsInAColumnOfItsOwn) {
+  VNKContent bill = withTable({{cell(u"Date"), cell(u"Amount")}});
+  for (int i = 0; i < 2; ++i) {
+    const double left = 50 + 60 * i;
+    std::get<VNKTable>(bill.items[0].what).rows[0][static_cast<std::size_t>(i)].items[0].box = {100, left, 90,
+                                                                                                left + 40};
+  }
+  addText(bill, u"Bill", {130, 50, 120, 70});
+  addText(bill, u"Allotment Society", {130, 200, 120, 280});
+  addText(bill, u"Garden Lane 1", {100, 200, 90, 270});
+  const std::vector<SheetTable> tables = sheetReadTables(bill, true);
+  ASSERT_EQ(tables.size(), 1U);
+  EXPECT_EQ(placesOf(tables[0]), "0,0:Bill 0,2:Allotment Society 1,0:Date 1,1:Amount 1,2:Garden Lane 1 ");
+}
+
 // Boxes of a form touch each other, and were read as a table each.
 TEST(Sheets, WhatStandsOnALineOfAFormIsInOneSheet) {
   VNKContent form;
