@@ -221,11 +221,8 @@ void VNKParaReader::readPara(DKTLStory& story, std::uint32_t para, const std::ve
       info.props.list = DKTLList::None;
       info.props.first = info.props.start;
     }
-    if (!drawn && !info.label.empty()) {
-      const std::uint32_t first = lines.front()->first;
-      info.labelStyle = options_.layout ? runs_.GetStyle(story, first)
-                                        : runs_.GetLabelStyle(story, first, info.props.list == DKTLList::Bullets);
-    }
+    if (!drawn && !info.label.empty())
+      info.labelStyle = runs_.GetLabelStyle(story, lines.front()->first, info.props.list == DKTLList::Bullets);
     info.firstItem =
         drawn ? bullet == bullets_.begin() || std::prev(bullet)->para + 1 != para : dkTLItemBefore(story, para) < 0;
   } else {

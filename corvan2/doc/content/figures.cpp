@@ -239,11 +239,10 @@ class FigureFinder {
     return area > kMost * rectArea(box);
   }
 
-  // Of a table with lines, which may end at its cells as those of flow charts do at their boxes.
+  // Three, at least, of a table with lines: these may end at its cells as those of flow charts do at their boxes.
   bool hasRows(const VNKBlock& block) const {
-    constexpr std::size_t kFewest = 4;  // edges of these
     return std::ranges::any_of(page_.tables, [box = boxOf(block)](const VNKTableArea& table) {
-      return table.grid.ruled && table.grid.rows.size() >= kFewest && rectHasPoint(box, rectCentre(table.box));
+      return table.grid.ruled && table.grid.rows.size() > 3 && rectHasPoint(box, rectCentre(table.box));
     });
   }
 

@@ -48,11 +48,6 @@ bool isTypedTable(const VNKPage& page, const VNKBlock& block) {
          std::ranges::all_of(block.lines, [&page](std::uint32_t line) { return page.lines[line].fixed; });
 }
 
-// Where lines part a table, that keeps its columns.
-bool isDrawn(const VNKTableArea& table) {
-  return table.annot || table.grid.ruled;
-}
-
 std::size_t countLetters(const ParaInfo& para) {
   std::size_t count = 0;
   for (const TextRun& run : para.runs) count += run.text.size();
@@ -112,10 +107,9 @@ void vnkItemsFindListings(VNKPageItems& items, const VNKPage& page) {
       continue;
     const Rect box = items.GetShownBox(page, block.box);
     const auto isOfIt = [&box](const VNKTableArea& table) { return rectHasPoint(box, rectCentre(table.box)); };
-    if (!sheet) {
-      if (std::ranges::any_of(items.tables, [&](const auto& each) { return isOfIt(each) && isDrawn(each); })) continue;
-      std::erase_if(items.tables, isOfIt);
-    }
+    const auto isDrawn = [&](const VNKTableArea& table) { return isOfIt(table) && (table.annot || table.grid.ruled); };
+    if (!sheet && std::ranges::any_of(items.tables, isDrawn)) continue;  // its lines part it
+    if (!sheet) std::erase_if(items.tables, isOfIt);
     items.listings.push_back({box, findPitch(page, linesOf(page, block))});
   }
 }

@@ -252,7 +252,7 @@ int VNKRunReader::GetStyle(DKTLStory& story, std::uint32_t at) {
 
 int VNKRunReader::GetLabelStyle(DKTLStory& story, std::uint32_t at, bool bullet) {
   const DKTLStyle& own = story.styles[story.chars[at].style];
-  if (!own.font || !own.gstate) return GetStyle(story, at);
+  if (options_.layout || !own.font || !own.gstate) return GetStyle(story, at);
   const DKFontStyle style = dkFontGetStyleCode(own.font);
   CharStyle look = fonts_.GetStyle({.font = own.font,
                                     .size = dkTLCharGetSize(story, at),
