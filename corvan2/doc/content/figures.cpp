@@ -229,14 +229,11 @@ class FigureFinder {
   bool hasTable(const VNKBlock& block) const {
     constexpr double kMost = 0.3;  // of the block
     const Rect box = boxOf(block);
-    double area = 0;
-    for (const VNKTableArea& table : page_.tables) {
-      if (!rectHasPoint(box, rectCentre(table.box)) && !rectHasPoint(table.box, rectCentre(box))) continue;
+    return std::ranges::any_of(page_.tables, [&](const VNKTableArea& table) {
+      if (!rectHasPoint(box, rectCentre(table.box)) && !rectHasPoint(table.box, rectCentre(box))) return false;
       const VNKGridTexts texts(page_, table.grid);
-      if (texts.HasNamedMoney()) return true;
-      if (texts.HasNamedFigures()) area += rectArea(table.box);
-    }
-    return area > kMost * rectArea(box);
+      return texts.HasNamedMoney() || (texts.HasNamedFigures() && rectArea(table.box) > kMost * rectArea(box));
+    });
   }
 
   // Three, at least, of a table with lines: these may end at its cells as those of flow charts do at their boxes.
