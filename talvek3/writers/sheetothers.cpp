@@ -1,12 +1,14 @@
 #include "talvek3/writers/sheetothers.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cmath>
 #include <deque>
 #include <optional>
 #include <tuple>
 #include <utility>
 
+#include "global/ichar.h"
 #include "global/ichartype.h"
 #include "talvek3/writers/sheetblocks.h"
 #include "talvek3/writers/sheetplaced.h"
@@ -108,6 +110,34 @@ class OthersReader {
     return parts;
   }
 
+  // The numbers along an axis, which are as far from each other as their values. Empty where it says something else.
+  static std::vector<DItem> partAxis(const DItem& item) {
+    constexpr std::size_t kLeast = 3;
+    constexpr double kSame = 0.01;  // of a step
+    const auto& runs = std::get<ParaInfo>(item.what).runs;
+    if (runs.size() != 1 || item.turn != 0) return {};
+    const istr& text = runs.front().text;
+    const double letter = item.box.width() / static_cast<double>(text.size());
+    std::vector<DItem> numbers;
+    double last = 0, step = 0;
+    for (std::size_t at = 0, end = 0; at < text.size(); at = end + 1) {
+      end = std::min(text.find(u' ', at), text.size());
+      if (end == at) continue;
+      const std::string figure = istrtoUTF8(text.substr(at, end - at));
+      double value = 0;
+      const auto [rest, error] = std::from_chars(figure.data(), figure.data() + figure.size(), value);
+      if (error != std::errc() || rest != figure.data() + figure.size()) return {};
+      if (numbers.size() == 1) step = value - last;
+      if (numbers.size() > 1 && std::fabs(value - last - step) > kSame * std::fabs(step)) return {};
+      last = value;
+      DItem& number = numbers.emplace_back(item);
+      std::get<ParaInfo>(number.what).runs.front().text = text.substr(at, end - at);
+      number.box.left = item.box.left + letter * static_cast<double>(at);
+      number.box.right = item.box.left + letter * static_cast<double>(end);
+    }
+    return numbers.size() < kLeast || step == 0 ? std::vector<DItem>() : numbers;
+  }
+
   void addText(const DItem& item) {
     const auto* para = std::get_if<ParaInfo>(&item.what);
     if (!para || para->runs.empty()) return;
@@ -120,6 +150,10 @@ class OthersReader {
       }
       addText(parts_.emplace_back(std::move(parts->first)));
       addText(parts_.emplace_back(std::move(parts->second)));
+      return;
+    }
+    if (std::vector<DItem> numbers = partAxis(item); !numbers.empty()) {
+      for (DItem& number : numbers) addText(parts_.emplace_back(std::move(number)));
       return;
     }
     const double size = styles_[static_cast<std::size_t>(para->runs.front().style)].size;

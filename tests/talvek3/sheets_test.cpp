@@ -415,6 +415,14 @@ TEST(Sheets, AnAddressBesideTheOnlyTableOfABillIsInAColumnOfItsOwn) {
   EXPECT_EQ(placesOf(tables[0]), "0,0:Bill 0,2:Allotment Society 1,0:Date 1,1:Amount 1,2:Garden Lane 1 ");
 }
 
+TEST(Sheets, NumbersAlongAnAxisHaveAColumnEach) {
+  VNKContent chart;
+  chart.styles = {{.family = "Arial", .size = 10}};
+  addText(chart, u"0 .2 .4 .6", {100, 50, 90, 250});
+  addText(chart, u"01 71 17 61", {80, 50, 70, 250});
+  EXPECT_EQ(placesOf(sheetReadTables(chart, true)[0]), "0,0:0 0,1:.2 0,2:.4 0,3:.6 1,0:01 71 17 61 ");
+}
+
 // Boxes of a form touch each other, and were read as a table each.
 TEST(Sheets, WhatStandsOnALineOfAFormIsInOneSheet) {
   VNKContent form;
