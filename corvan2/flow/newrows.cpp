@@ -45,7 +45,8 @@ bool partsColumns(DKPage* page, const std::vector<double>& columns, double heigh
 std::optional<Place> findPlace(DKPage* page, Point at, bool ruled) {
   Place place{vnkPageRead(page)};
   for (const VNKGrid& grid : place.read->grids) {
-    if (ruled ? !vnkGridHasRows(*place.read, grid) : !dkMatrixIsIdentity(place.read->turns[grid.turn])) continue;
+    const bool isBox = !grid.ruled || grid.columns.size() < 3 || grid.rows.size() < 3;  // with text, no table yet
+    if ((ruled && isBox) || !dkMatrixIsIdentity(place.read->turns[grid.turn])) continue;
     place.grid = &grid;
     place.cell = vnkGridFindCell(grid, at);
     if (place.cell >= 0 && (!ruled || partsColumns(page, grid.columns, at.y))) return place;
@@ -188,10 +189,6 @@ bool VNKNewRow::Holds(DKPage* on, Point at) const {
 
 bool VNKNewRow::IsEmpty() const {
   return findTexts(page, {top, table.left, bottom, table.right}).empty();
-}
-
-bool vnkGridHasRows(const VNKPage& page, const VNKGrid& grid) {
-  return grid.ruled && grid.columns.size() > 2 && grid.rows.size() > 2 && dkMatrixIsIdentity(page.turns[grid.turn]);
 }
 
 std::optional<VNKEmptyCell> vnkEnterCell(const VNKCellArea& cell, DKTLSelection& end) {

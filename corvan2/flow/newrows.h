@@ -8,11 +8,6 @@
 #include "dkd/edit/dksel.h"
 
 struct DKPage;
-struct VNKGrid;
-struct VNKPage;
-
-/// Whether lines part the columns of an upright table, so that rows may come and go. A box with text is none yet.
-bool vnkGridHasRows(const VNKPage& page, const VNKGrid& grid);
 
 /// Where Tab leads from a place in a table.
 struct VNKTableWay {

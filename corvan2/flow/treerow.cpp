@@ -176,33 +176,23 @@ std::vector<Rect> findPartings(const VNKNode& row) {
   return partings;
 }
 
-// How far to the right texts of a stack may go: to what stands beside it, or as near to the edge of their card as on
-// the left. Boxes that nothing stands beside are as wide as the one around them.
-double findRight(const VNKNode& stack) {
-  double right = stack.box.right;
+// How far texts of a stack may go to a side: to what stands beside it, or as near to the edge of their card as on the
+// other side. Boxes that nothing stands beside are as wide as the one around them.
+double findSide(const VNKNode& stack, bool right) {
+  const auto [own, other, sign] =
+      right ? std::tuple(&Rect::right, &Rect::left, 1) : std::tuple(&Rect::left, &Rect::right, -1);
+  double side = stack.box.*own;
+  const auto widen = [&side, sign](double to) { return side = sign * std::max(sign * side, sign * to); };
   for (const VNKNode* node = &stack; node->up; node = node->up) {
     const VNKNode& up = *node->up;
+    const std::size_t next = node->PlaceInUp() + (right ? 1 : SIZE_MAX);
     if (up.kind == VNKNodeKind::Card)
-      return std::max(right, up.box.right - std::max(node->box.left - up.box.left, 0.0));
-    if (up.kind == VNKNodeKind::Row && node->PlaceInUp() + 1 < up.kids.size())
-      return std::max(right, up.kids[node->PlaceInUp() + 1]->box.left - 2 * kBeside);
-    if (up.kind == VNKNodeKind::Stack) right = std::max(right, up.box.right);
+      return widen(up.box.*own - sign * std::max(sign * (node->box.*other - up.box.*other), 0.0));
+    if (up.kind == VNKNodeKind::Row && next < up.kids.size())
+      return widen(up.kids[next]->box.*other - sign * 2 * kBeside);
+    if (up.kind == VNKNodeKind::Stack) widen(up.box.*own);
   }
-  return right;
-}
-
-// The same to the left, for names that end below each other.
-double findLeft(const VNKNode& stack) {
-  double left = stack.box.left;
-  for (const VNKNode* node = &stack; node->up; node = node->up) {
-    const VNKNode& up = *node->up;
-    if (up.kind == VNKNodeKind::Card)
-      return std::min(left, up.box.left + std::max(up.box.right - node->box.right, 0.0));
-    if (up.kind == VNKNodeKind::Row && node->PlaceInUp() > 0)
-      return std::min(left, up.kids[node->PlaceInUp() - 1]->box.right + 2 * kBeside);
-    if (up.kind == VNKNodeKind::Stack) left = std::min(left, up.box.left);
-  }
-  return left;
+  return side;
 }
 
 // A text stands below the one above it, and has the room that the texts beside it leave.
@@ -278,7 +268,7 @@ void describe(const VNKNode& row, double base, VNKTreeRow& made) {
   made.bottom = base - kDeep * size;
   const VNKNode& stack = row.up->kind == VNKNodeKind::Stack ? *row.up : row;
   made.table = stack.box;
-  made.table.right = findRight(stack);
+  made.table.right = findSide(stack, true);
   made.table.bottom = std::min(made.table.bottom, made.bottom);
   const bool leaders = hasLeaders(row);
   for (std::size_t i = 0; i < list.columns.size(); ++i) {
@@ -292,7 +282,7 @@ void describe(const VNKNode& row, double base, VNKTreeRow& made) {
       if (parting.left > place.right) place.to = std::min(place.to, parting.left);
     }
     place.align = i > 0 && column.cells.size() == 1 ? findAlignAlone(column, made.table) : findAlign(column, i == 0);
-    if (i == 0 && place.align == DKTLAlign::Right) place.from = std::min(place.from, findLeft(stack) - kBeside);
+    if (i == 0 && place.align == DKTLAlign::Right) place.from = std::min(place.from, findSide(stack, false) - kBeside);
     const std::optional<Rect> ruled = findCellOf(column);
     if (ruled) keepToCell(column, *ruled, place);
     place.number = vnkTextIsNumber(*cell.text);
@@ -460,9 +450,20 @@ bool endsTexts(const VNKNode& text, const VNKNode& row) {
   });
 }
 
+// Whether the cells of a row are left open for many lines, as in a printed form that has a single row for all of them.
+bool isForManyLines(const VNKNode& row) {
+  constexpr double kLeast = 4;  // lines
+  const VNKNode* table = vnkNodeFindTable(row);
+  return table && std::ranges::all_of(vnkNodeGetTexts(row), [table](const VNKNode* text) {
+           const Rect cell = table->table->FindCell(text->box);
+           return text->box.bottom - cell.bottom > kLeast * text->box.height() + cell.top - text->box.top;
+         });
+}
+
 // Whether nothing of a row is said behind a text or below it. Beside a single label words may go on in another line,
 // unless that was `left` empty.
 bool endsRow(const VNKNode& text, const VNKNode& row, bool left) {
+  if (isForManyLines(row)) return false;
   const std::vector<VNKTreeColumn> columns = vnkRowGetList(row).columns;
   if (left) return columns.size() > 1 && endsTexts(text, row);
   if (hasRoomBelow(text) || (columns.size() == 2 && (!isValue(text) || endsWithColon(columns.front())))) return false;

@@ -12,7 +12,7 @@ DKPageText vnkPageGetMarkedText(DKPage* page);
 DKTextRange vnkPageMarkCells(DKPage* page, const DKPageText& text, DKTextRange range);
 /// Whether a point of such a table stands in another cell than `one`.
 bool vnkPageAreInOtherCells(DKPage* page, Point one, Point other);
-/// The cell whose text a point of such a table belongs to: its own, or where that is empty, the nearest one of its row.
+/// The cell whose text a point of any table belongs to: its own, or where that is empty, the nearest one of its row.
 /// An empty box elsewhere.
 Rect vnkPageFindMarkedCell(DKPage* page, const DKPageText& text, Point point);
 /// A page's text, and what is marked of it.

@@ -202,22 +202,22 @@ DKTextRange vnkPageMarkCells(DKPage* page, const DKPageText& text, DKTextRange r
   return range;
 }
 
-static const VNKGrid* findRuledTable(const VNKPage& page, Point point) {
+static const VNKGrid* findTable(const VNKPage& page, Point point, bool ruled) {
   const auto table = std::ranges::find_if(page.grids, [&](const VNKGrid& grid) {
-    return grid.ruled && dkMatrixIsIdentity(page.turns[grid.turn]) && vnkGridFindCell(grid, point) >= 0;
+    return grid.ruled >= ruled && dkMatrixIsIdentity(page.turns[grid.turn]) && vnkGridFindCell(grid, point) >= 0;
   });
   return table == page.grids.end() ? nullptr : &*table;
 }
 
 bool vnkPageAreInOtherCells(DKPage* page, Point one, Point other) {
   const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
-  const VNKGrid* table = findRuledTable(*read, other);
+  const VNKGrid* table = findTable(*read, other, true);
   return table && vnkGridFindCell(*table, one) != vnkGridFindCell(*table, other);
 }
 
 Rect vnkPageFindMarkedCell(DKPage* page, const DKPageText& text, Point point) {
   const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
-  const VNKGrid* table = findRuledTable(*read, point);
+  const VNKGrid* table = findTable(*read, point, false);
   Rect nearest;
   if (!table) return nearest;
   const int row = table->cells[static_cast<std::size_t>(vnkGridFindCell(*table, point))].row;

@@ -147,6 +147,8 @@ bool widenForm(DKPage* page, DKGroup* form, const DKVisual* visual) {
     dkVisSetChanged(page, around);
   };
   widen(clip);
+  dkVisUpdateBounds(form);  // else the larger part isn't drawn
+  dkVisSetChanged(page, form);
   const DKVisual* whole = dkVisWithOwnClip(form);  // programs put another clip around that
   for (const DKVisual* each = form; each != whole; each = each->parent)
     if (each->parent->type == DKGroup::Type::Clip && dkPathIsRectangle(each->parent->path)) widen(each->parent);

@@ -367,6 +367,20 @@ TEST(TreeEdits, AFormCutsNothingThatMovesInIt) {
   }
 }
 
+// A pale ground gets higher, and is drawn so before its page is written.
+TEST(TreeEdits, AFormIsDrawnAsFarAsItsBoxReaches) {
+  PdfBuilder pdf = PdfBuilder::Page("/G gs /F Do", "/ExtGState<</G<</ca 0.5>>>>/XObject<</F 5 0 R>>");
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[20 40 80 80]/Group<</S/Transparency>>", "1 0 0 rg 20 40 60 40 re f");
+  EditedPage edited(pdf);
+  ASSERT_EQ(edited.Tree(), "form(clip(P))");
+  auto* ground = static_cast<DKPathObject*>(edited.At(2));
+  std::vector<Point> points(ground->path.points, ground->path.points + ground->path.pointCount);
+  for (Point& each : points)
+    if (each.y < 50) each.y = 10;
+  dkPathReshape(edited.page(), ground, points.data());
+  EXPECT_EQ(edited.Colour(50, 20), edited.Colour(50, 60));
+}
+
 TEST(TreeEdits, AFormCutsNoLetters) {
   PdfBuilder pdf = PdfBuilder::Page("BT /F 0.1 Tf 40 40 Td (a) Tj ET",
                                     "/Font<</F<</Type/Font/Subtype/Type3/FontMatrix[1 0 0 1 0 0]/FontBBox[0 0 0 0]"

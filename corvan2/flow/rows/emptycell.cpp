@@ -191,11 +191,19 @@ std::optional<DKTLAlign> findAlign(const std::vector<Neighbour>& all, const Rect
   return right > std::max(left, middle) ? std::optional(DKTLAlign::Right) : std::nullopt;
 }
 
+// Whether a column has nothing but its name, in the middle of a cell: that doesn't tell where texts below it begin.
+bool isOnlyNamed(DKPage* page, const std::vector<Neighbour>& all, const Neighbour& name, const Rect& cell) {
+  const std::optional<FoundCell> own = findCell(page, name.middle);
+  const auto isInColumn = [&cell](const Neighbour& each) { return isWithin(each.middle.x, cell.left, cell.right); };
+  return own && std::ranges::count_if(all, isInColumn) == 1 && name.letters.left > own->box.left + 2 * kMargin &&
+         vnkIsNear(rectCentre(name.letters).x, rectCentre(own->box).x);
+}
+
 // Letters begin or end where others of the column do, or have their middle. `last`: where no lines are, the frames of
 // that column may reach beyond the table.
-void findSides(const Neighbour& column, bool last, VNKEmptyCell& found) {
+void findSides(const Neighbour& column, bool last, double margin, VNKEmptyCell& found) {
   const Rect cell = found.room;
-  found.room.left = cell.left + kMargin;
+  found.room.left = cell.left + margin;
   found.room.right = cell.right - kMargin;
   if (!column.story) return;
   if (column.box.left > cell.left && (last || column.box.right < cell.right)) {
@@ -331,7 +339,12 @@ std::optional<VNKEmptyCell> vnkPageGetEmptyCell(DKPage* page, const Rect& table,
   if (column.story && !found.align) found.align = dkTLSelectGetParaFormat(firstLetterOf(column)).align;
   const bool leads = column.story && !findLeaders(column, 0).empty();
   if (leads) found.align = DKTLAlign::Left;
-  findSides(column, cell.right >= table.right, found);
+  const bool named = column.story && isOnlyNamed(page, all, column, cell);
+  if (named) found.align = DKTLAlign::Left;
+  const std::optional<FoundCell> beside = row.story ? findCell(page, row.middle) : std::nullopt;
+  const double margin = beside ? row.letters.left - beside->box.left : 0;
+  findSides(named ? Neighbour() : column, cell.right >= table.right,
+            isWithin(margin, 0, 4 * kMargin) ? margin : kMargin, found);
   findRoomLike(all, cell, found);
   if (leads) found.leaders = findLeaders(column, found.room.left);
   const double size = found.letters.size.value_or(0);

@@ -156,6 +156,35 @@ void followObjects(DKTLStory& story, const Ways& moved) {
 
 }  // namespace
 
+void vnkFramesFollow(const std::unordered_map<const DKVisual*, Point>& moved,
+                     const std::unordered_set<const DKVisual*>& stored) {
+  struct Moved {
+    Point by;
+    std::uint32_t texts = 0;
+    bool together = true;
+  };
+  std::map<DKTextFrame*, Moved> frames;
+  std::vector<std::pair<DKTextLayout*, Point>> texts;
+  for (const auto& [visual, by] : moved) {
+    const bool isText = visual->kind == DKVisualKind::Text && !stored.contains(visual);
+    DKTextLayout* layout = isText ? static_cast<const DKText*>(visual)->layout : nullptr;
+    if (!layout) continue;
+    texts.emplace_back(layout, by);
+    Moved& frame = frames[layout->frame];
+    if (frame.texts++ == 0) frame.by = by;
+    frame.together &= pointsNear(frame.by, by, 0.01);
+  }
+  for (auto& [frame, each] : frames) {
+    each.together &= each.texts == frame->texts;
+    if (each.together)
+      for (Point& p : frame->quad.p) p = {p.x + each.by.x, p.y + each.by.y};
+    else
+      frame->pushed = true;  // dkPageCheckFrames forgets them, unless they come together
+  }
+  for (const auto& [layout, by] : texts)
+    if (frames.at(layout->frame).together) layout->place = {layout->place.x + by.x, layout->place.y + by.y};
+}
+
 void vnkStoriesFollow(const DKTLStory& changing, const std::unordered_map<const DKVisual*, Point>& moved,
                       const std::unordered_set<const DKVisual*>& gone) {
   DKDoc* doc = changing.pages.front().page->doc;
@@ -181,34 +210,5 @@ void vnkStoriesFollow(const DKTLStory& changing, const std::unordered_map<const 
       for (const DKTLLine& line : story->lines) stored.insert(line.texts.begin(), line.texts.end());
     }
   }
-  // What other texts say of their frames.
-  struct Moved {
-    Point by;
-    std::uint32_t texts = 0;
-    bool together = true;
-  };
-  std::map<DKTextFrame*, Moved> frames;
-  for (const auto& [visual, by] : moved) {
-    const bool isText = visual->kind == DKVisualKind::Text && !stored.contains(visual);
-    const DKTextLayout* layout = isText ? static_cast<const DKText*>(visual)->layout : nullptr;
-    if (!layout) continue;
-    Moved& frame = frames[layout->frame];
-    if (frame.texts++ == 0) frame.by = by;
-    frame.together &= pointsNear(frame.by, by, 0.01);
-  }
-  for (const auto& [visual, by] : moved) {
-    const bool isText = visual->kind == DKVisualKind::Text && !stored.contains(visual);
-    auto* layout = isText ? static_cast<const DKText*>(visual)->layout : nullptr;
-    if (!layout) continue;
-    const Moved& frame = frames.at(layout->frame);
-    if (frame.together && frame.texts == layout->frame->texts)
-      layout->place = {layout->place.x + by.x, layout->place.y + by.y};
-  }
-  for (auto& [frame, each] : frames) {
-    if (!each.together || each.texts != frame->texts) {  // dkPageCheckFrames forgets them, unless they come together
-      frame->pushed = true;
-      continue;
-    }
-    for (Point& p : frame->quad.p) p = {p.x + each.by.x, p.y + each.by.y};
-  }
+  vnkFramesFollow(moved, stored);
 }

@@ -52,6 +52,11 @@ class VNKOtherStories {
   std::vector<std::shared_ptr<DKTLStory>> others_;
 };
 
+/// The same for what texts say of their frames, but for those that are `stored` anew: else these count as put there by
+/// hand, and others run around them.
+void vnkFramesFollow(const std::unordered_map<const DKVisual*, Point>& moved,
+                     const std::unordered_set<const DKVisual*>& stored);
+
 /// Objects of the pages were moved by so much while a story changed, or have gone to other pages. All other stories
 /// that are known go with theirs, but those that have lost some are made anew for whoever asks next.
 void vnkStoriesFollow(const DKTLStory& changing, const std::unordered_map<const DKVisual*, Point>& moved,

@@ -4,13 +4,13 @@
 #include <cmath>
 #include <vector>
 
-#include "corvan2/flow/state/groundholes.h"
 #include "corvan2/page/basics/rules.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkplaces.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathgeom.h"
+#include "dkd/visual/dkpathshape.h"
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvistransform.h"
 #include "global/vnkerror.h"
@@ -18,6 +18,45 @@
 namespace {
 
 constexpr double kLeast = 0.005;  // points
+
+// Programs that paint the ground of each paragraph in a cell cut that out of the ground of the cell. Once one of them
+// moves, paper would be seen between them.
+void fillHoles(DKPage* page, DKPathObject* ground) {
+  constexpr double kTouches = 0.5;  // points
+  DKGroup* clip = ground->parent;
+  if (!ground->fill || ground->next || clip->first != ground || clip->type != DKGroup::Type::Clip || clip->clipTexts ||
+      !dkPathIsRectangle(ground->path))
+    return;
+  const std::vector<Rect> seen = dkPathComputeBBoxes(clip->path);
+  const Rect box = dkPathGetBounds(ground->path);
+  if (seen.size() < 2 || !rectInsideTol(clip->bbox, box, kTouches)) return;
+  std::vector<Rect> covered = seen;
+  for (const DKVisual* each = clip->next; each; each = each->next) {
+    if (each->kind != DKVisualKind::Path) continue;
+    const auto* path = static_cast<const DKPathObject*>(each);
+    const Rect own = dkPathGetBounds(path->path);
+    if (path->fill && dkPathIsRectangle(path->path) && rectInsideTol(own, box, kTouches)) covered.push_back(own);
+  }
+  // Between the edges of all of these, each place is covered or not.
+  std::vector<double> across{box.left, box.right}, down{box.bottom, box.top};
+  for (const Rect& each : covered) {
+    across.insert(across.end(), {each.left, each.right});
+    down.insert(down.end(), {each.bottom, each.top});
+  }
+  std::ranges::sort(across);
+  std::ranges::sort(down);
+  for (std::size_t i = 1; i < across.size(); ++i)
+    for (std::size_t j = 1; j < down.size(); ++j) {
+      const Point middle{(across[i - 1] + across[i]) / 2, (down[j - 1] + down[j]) / 2};
+      const bool wide = across[i] - across[i - 1] > kTouches && down[j] - down[j - 1] > kTouches;
+      if (wide && std::ranges::none_of(covered, [&middle](const Rect& each) { return rectHasPoint(each, middle); }))
+        return;
+    }
+  clip->path =
+      dkPathCreate(dkPageGetContent(page)->pool, {DKPath::Move, DKPath::Line, DKPath::Line, DKPath::Line},
+                   {{box.left, box.bottom}, {box.right, box.bottom}, {box.right, box.top}, {box.left, box.top}});
+  dkVisUpdateBounds(clip);
+}
 
 class Mover {
  public:
@@ -57,7 +96,7 @@ class Mover {
     lengthenClips(visual, longer);
     const bool isPath = visual->kind == DKVisualKind::Path;
     auto* path = isPath ? static_cast<DKPathObject*>(visual) : nullptr;
-    if (path) vnkGroundFillHoles(page_, path);
+    if (path) fillHoles(page_, path);
     if (path && !isShaded(path) && !isCut(path)) {
       drawAnew(path);
       dkPathReshape(page_, path, stretch(path->path, longer));

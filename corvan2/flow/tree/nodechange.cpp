@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvan2/flow/state/knownstories.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/tree/moveobjects.h"
 #include "corvan2/flow/tree/overlays.h"
@@ -82,7 +83,7 @@ bool VNKNodeChange::findOnTree(const Find& find, bool tight) {
 
 void VNKNodeChange::Move() const {
   if (flows_)
-    vnkStripMove(*strip_, gone_, [](DKPage*, const Rect&, bool) {});
+    vnkFramesFollow(vnkStripMove(*strip_, gone_, [](DKPage*, const Rect&, bool) {}).moved, {});
   else
-    vnkPageMoveNodes(page_, *moves_, {}, [](const Rect&, bool) {});
+    vnkFramesFollow(vnkPageMoveNodes(page_, *moves_, {}, [](const Rect&, bool) {}), {});
 }

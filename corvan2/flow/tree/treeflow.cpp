@@ -256,7 +256,11 @@ std::optional<VNKTreeFlow::Layout> VNKTreeFlow::lay(const VNKPageTree& tree, Cha
       layout.moves.SetAsBrowser();
     return findRoom(tree, change, grown, layout.moves);
   };
-  const bool stays = (isFree && hasRoom({}, false)) || ((head || isFree) && change.by > 0 && hasRoom(whole, true));
+  // Its own lines below it have to make room.
+  const bool isLast =
+      std::ranges::none_of(change.others, [&](const Line& l) { return l.was->galley == change.galley; });
+  const bool stays =
+      (isFree && isLast && hasRoom({}, false)) || ((head || isFree) && change.by > 0 && hasRoom(whole, true));
   const bool parted = !stays && !parts.empty() && (hasRoom(parts, false) || hasRoom(parts, true));
   if (!stays && !parted && !hasRoom(whole, false) && !hasRoom(whole, true)) return {};
   for (const Line& line : change.others) layout.down.push_back(downOf(line, tree, layout.moves));

@@ -110,11 +110,12 @@ DKTLAlign VNKTaggedLines::GetAlign(std::span<const std::uint32_t> lines) const {
     if (areSame([](const VNKLine& line) { return (line.left + line.right) / 2; })) return DKTLAlign::Centre;
     if (areSame([](const VNKLine& line) { return line.right; })) return DKTLAlign::Right;
   }
-  const double right = page_.lines[lines.front()].right;
-  const auto isFull = [&](std::uint32_t i) {
-    return vnkIsSamePlace(page_.lines[i].right, right) && isStretched(page_.lines[i]);
-  };
-  return std::ranges::all_of(lines.first(lines.size() - 1), isFull) ? DKTLAlign::Justify : DKTLAlign::Left;
+  // Words that fill a line by themselves don't stretch it.
+  const std::span<const std::uint32_t> full = lines.first(lines.size() - 1);
+  const bool even = std::ranges::all_of(
+      full, [&](std::uint32_t i) { return vnkIsSamePlace(page_.lines[i].right, page_.lines[lines.front()].right); });
+  const bool stretched = std::ranges::any_of(full, [&](std::uint32_t i) { return isStretched(page_.lines[i]); });
+  return even && stretched ? DKTLAlign::Justify : DKTLAlign::Left;
 }
 
 bool VNKTaggedLines::IsInTable(const VNKLine& line) const {

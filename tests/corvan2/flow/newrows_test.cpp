@@ -167,6 +167,23 @@ TEST(NewRows, AreNoneWhereABoxIsToBeWrittenIn) {
     EXPECT_FALSE(vnkEndsTableRow(placeBehind(edited.page(), label))) << istrtoUTF8(label);
 }
 
+// A printed bill has one high row for all that is sold.
+TEST(NewRows, AreNoneWhereOneRowIsForManyLines) {
+  std::string content = "0.5 w 60 720 m 500 720 l 60 700 m 500 700 l 60 500 m 500 500 l ";
+  for (const char* side : {"60", "160", "400", "500"}) content += std::string(side) + " 500 m " + side + " 720 l ";
+  const EditedPage edited(letterPage(content + "S BT /F 9 Tf 1 0 0 1 100 707 Tm (Day) Tj 1 0 0 1 267.5 707 Tm (Article) "
+                                               "Tj 1 0 0 1 441 707 Tm (Sum) Tj ET"));
+  const std::optional<VNKEmptyCell> cell = vnkPageFindEmptyCell(edited.page(), {200, 600});
+  ASSERT_TRUE(cell);
+  EXPECT_LT(cell->room.left, 170) << "its name is in the middle";
+  DKTLSelection at;
+  for (const auto& [left, words] : {std::pair(64.0, u"1 May"), {164.0, u"Tea"}, {404.0, u"2.50"}})
+    ASSERT_EQ(
+        vnkPageNewTextBox(edited.page(), {698, left, 680, left + 80}, dkDocGetDefaultFont(edited.doc()), 9, words, at),
+        0);
+  EXPECT_FALSE(vnkEndsTableRow(placeBehind(edited.page(), u"2.50")));
+}
+
 TEST(NewRows, BeginBehindTheNameOfTheirGroup) {
   std::string content = "0.5 w 40 76 m 130 76 l ";
   for (const int x : {10, 40, 80, 130}) content += std::to_string(x) + " 52 m " + std::to_string(x) + " 92 l ";

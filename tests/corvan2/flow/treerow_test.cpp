@@ -217,6 +217,23 @@ TEST(TreeRow, ComesBetweenRowsThatTouch) {
   EXPECT_EQ(rulesOf(edited.page()), (std::set<long>{691, 666, 641, 616, 591}));
 }
 
+// Else others would run around it, and what grows in it would cover its own lines.
+TEST(TreeRow, WhatMakesRoomForItWasNotPutThereByHand) {
+  std::string content = "BT /F 9 Tf ";
+  for (int y = 700; y > 640; y -= 20) content += at(60, y, "Boat" + std::to_string(y)) + at(380, y, "10:05");
+  EditedPage edited(
+      letterPage(content + at(60, 600, "All of them leave on time.") + at(60, 588, "None of them is late.") + "ET"));
+  typeBehind(edited.page(), u"on time", u"s");
+  typeBehind(edited.page(), u"Boat660", u"s");
+  edited.SaveAndReopen(false);
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {62, 682}, made), 0);
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  for (const DKTLStory* story : stories)
+    for (const DKTLGalley& galley : story->galleys) EXPECT_FALSE(dkTLFrameIsPutOver(galley.dict));
+}
+
 // Names begin their columns, and the times below them end these.
 TEST(TreeRow, HasAsManyColumnsAsTheRowsBelowTheirNames) {
   std::string content = "BT /F 9 Tf " + at(60, 720, "Boat") + at(300, 720, "Leaves") + at(420, 720, "Arrives");

@@ -120,6 +120,21 @@ TEST(MarkedText, IsADishWithItsPriceWhereItEndsWithItsNote) {
   EXPECT_EQ(meant(page, u"Soup", u"pears"), u"Soup\t6.50\nwith bread\nSalad\t7.20\nwith pears");
 }
 
+// Only the first line of its row has an amount.
+TEST(MarkedText, BesideALowerLineOfARowThatRowIsMeant) {
+  std::string bill = "BT /F 9 Tf ";
+  for (int y = 700; y > 550; y -= 40) {
+    const std::string base = " " + std::to_string(y) + " Tm (", row = std::to_string(y);
+    bill += "1 0 0 1 60" + base + "Pos" + row + ") Tj 1 0 0 1 500" + base + row + ".50) Tj 1 0 0 1 200" + base +
+            "Small Business) Tj 12 TL T* (paid each month) Tj T* (by " + row + ") Tj ";
+  }
+  const EditedPage page(letterPage(bill + "ET"));
+  const DKPageText text = vnkPageGetMarkedText(page.page());
+  const Rect cell = vnkPageFindMarkedCell(page.page(), text, {510, 638});  // nearer to the amount of the next row
+  EXPECT_TRUE(rectHasPoint(cell, {510, 663}));
+  EXPECT_FALSE(rectHasPoint(cell, {510, 623}));
+}
+
 TEST(MarkedText, RunsFromOneColumnOfSentencesIntoTheNext) {
   const EditedPage paper(PdfBuilder::Page(
       "BT /F 5 Tf 6 TL 10 90 Td (All that we saw there) Tj T* (was white and very cold,) Tj T* (and so we went home "

@@ -74,3 +74,18 @@ TEST(TaggedLines, AreAsHighAsThoseOfOtherSizes) {
       tagged("/P<</MCID 0>>BDC " + text + "EMC /P<</MCID 1>>BDC BT /F 12 Tf 60 500 Td (Only one line) Tj ET EMC", 2));
   EXPECT_NEAR(read(edited).galleys.back().paras.front().props.leading, 19.2, 0.4);
 }
+
+// Some lines are full without wider blanks.
+TEST(TaggedLines, AreJustifiedWhereAllEndAtOnePlaceAndSomeAreStretched) {
+  const auto alignOf = [](const std::string& wider) {
+    const std::string text = "BT /F 10 Tf 60 700 Td 12 TL " + wider +
+                             " Tw (here are some more words) Tj T* 0 Tw (here are some other cups of) Tj T* (tea.) Tj "
+                             "ET ";
+    const EditedPage edited(tagged("/P<</MCID 0>>BDC " + text + "EMC /P<</MCID 1>>BDC " +
+                                       line(60, 600, "and here are a few more words of that kind") + "EMC",
+                                   2));
+    return read(edited).galleys.front().paras.front().props.align;
+  };
+  EXPECT_EQ(alignOf("1.395"), DKTLAlign::Justify);
+  EXPECT_EQ(alignOf("0"), DKTLAlign::Left);
+}
