@@ -155,6 +155,7 @@ double VNKTaggedLines::FindEdge(std::span<const std::uint32_t> lines, const VNKL
   constexpr double kFar = 0.02;                 // votes of each line on other pages
   constexpr double kDrawn = -0.5, kEnd = -0.9;  // votes for the ends of boxes and lines that begin where it does
   constexpr double kLess = 0.01;                // of a vote for each place farther away
+  constexpr int kSeveral = 3;                   // lines that part texts are as wide as these
   Rect box{-HUGE_VAL, HUGE_VAL, HUGE_VAL, -HUGE_VAL};
   Room own;
   for (const std::uint32_t i : lines) {
@@ -197,7 +198,7 @@ double VNKTaggedLines::FindEdge(std::span<const std::uint32_t> lines, const VNKL
     if (!centred) lefts.push_back(box.left);
     for (const VNKLine& line : page_.lines)
       if (line.turn == turn && line.base < shape.top && line.base > shape.bottom && line.left > shape.left &&
-          line.left < box.left - kVNKSamePlace &&
+          line.left < box.left - kVNKSamePlace && (isItem || !elementOf(line, false) || !IsItem(line)) &&
           !(centred && vnkIsSamePlace((line.left + line.right) / 2, middle)))  // that is as centred, and tells no edge
         lefts.push_back(line.left);
     if (&shape == &shapes.back() && around.first() > shape.left && around.first() < box.left)
@@ -211,13 +212,15 @@ double VNKTaggedLines::FindEdge(std::span<const std::uint32_t> lines, const VNKL
     }
   }
   const VNKObstacles& obstacles = vnkPageGetObstacles(page_, turn);
+  std::map<long, int> drawn;  // how many end at each place, or are so wide
   const auto addDrawn = [&](const Rect& shape) {
     if (rectInsideTol(box, shape, kVNKNear)) return;
     if (centred ? vnkIsNear((shape.left + shape.right) / 2, middle) : vnkIsNear(shape.left, box.left))
-      add(centred ? shape.width() : shape.right, kDrawn);
+      ++drawn[std::lround(centred ? shape.width() : shape.right)];
   };
   if (!centred) std::ranges::for_each(obstacles.pictures, addDrawn);  // names below a portrait are often wider
   std::ranges::for_each(obstacles.rules, addDrawn);
+  for (const auto& [place, count] : drawn) add(static_cast<double>(place), count < kSeveral ? kDrawn : kLess);
   for (const auto& [room, votes] : others) add(room.least, kEnd);
   if (best == -HUGE_VAL) return std::clamp(edge, own.least, std::max(own.least, own.most - kVNKSamePlace));
   // The end of a line is only the least that its box may have.
