@@ -568,6 +568,11 @@ static bool isThin(const VNKNode& node) {
   return node.kind == VNKNodeKind::Drawn && std::min(node.box.width(), node.box.height()) < 3;
 }
 
+// A text may begin with an icon, which its frame doesn't know.
+static bool isAnyOf(const VNKNode& node, const std::unordered_set<const DKVisual*>& own) {
+  return std::ranges::any_of(node.visuals, [&own](const DKVisual* each) { return own.contains(each); });
+}
+
 bool VNKTreeMoves::HaveRoom(const VNKNode& edited, const std::unordered_set<const DKVisual*>& own,
                             const std::vector<Rect>& texts) const {
   constexpr double kOut = 2;  // points
@@ -577,7 +582,7 @@ bool VNKTreeMoves::HaveRoom(const VNKNode& edited, const std::unordered_set<cons
   std::vector<const VNKNode*> before;
   bool clear = true;
   vnkNodeForEach(*tree_->root, [&](const VNKNode& node) {
-    if (!node.visuals.empty() && own.contains(node.visuals.front())) before.push_back(&node);
+    if (isAnyOf(node, own)) before.push_back(&node);
   });
   // The same frame may go on below the card.
   const auto below = std::ranges::count_if(
@@ -585,7 +590,7 @@ bool VNKTreeMoves::HaveRoom(const VNKNode& edited, const std::unordered_set<cons
   const double foot = std::min(ground.bottom, card->box.bottom) - kOut;
   clear &= std::ranges::count_if(texts, [foot](const Rect& text) { return text.bottom <= foot; }) <= below;
   vnkNodeForEach(*tree_->root, [&](const VNKNode& node) {
-    if (!clear || node.visuals.empty() || own.contains(node.visuals.front())) return;
+    if (!clear || node.visuals.empty() || isAnyOf(node, own)) return;
     if (node.kind != VNKNodeKind::Text && !isThin(node)) return;
     const Rect now = boxOf(node);
     const auto lay = [&node](const VNKNode* text) { return liesOn(text->box, node.box, 0.2); };
@@ -623,7 +628,7 @@ bool VNKTreeMoves::IsSound(const std::unordered_set<const DKVisual*>& own) const
   };
   std::vector<Thing> things;
   vnkNodeForEach(*tree_->root, [&](const VNKNode& node) {
-    if (node.visuals.empty() || own.contains(node.visuals.front())) return;
+    if (node.visuals.empty() || isAnyOf(node, own)) return;
     const Rect now = boxOf(node);
     const bool moves = std::fabs(now.top - node.box.top) > kLeast || std::fabs(now.bottom - node.box.bottom) > kLeast;
     things.push_back({node.box, now, node.kind == VNKNodeKind::Text, isThin(node), moves});

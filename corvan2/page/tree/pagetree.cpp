@@ -979,6 +979,22 @@ bool sticksOut(const VNKNode& thing, const Rect& box, const std::vector<VNKNode*
          std::ranges::any_of(texts, [&](const VNKNode* text) { return text->first > drawn.last && isIn(text); });
 }
 
+// Browsers draw what has a place of its own behind all other text. Signs are drawn with the words behind them, as
+// people see it.
+void orderSigns(Nodes& texts) {
+  constexpr double kNear = 2;  // ems
+  for (const Node& sign : texts) {
+    if (vnkTextSays(*sign)) continue;
+    const VNKNode* words = nullptr;
+    for (const Node& text : texts)
+      if (text->box.left > sign->box.right && text->box.left < sign->box.right + kNear * text->size &&
+          rectCentre(sign->box).y < text->box.top && rectCentre(sign->box).y > text->box.bottom &&
+          (!words || text->box.left < words->box.left))
+        words = text.get();
+    if (words && words->first != sign->last + 1 && vnkTextSays(*words)) sign->first = sign->last = words->first;
+  }
+}
+
 class Builder {
  public:
   Builder(DKPage* page, const std::unordered_set<const DKVisual*>& without, const DKMatrix& turn)
@@ -992,6 +1008,7 @@ class Builder {
     Nodes things = readDrawn(rules);
     Nodes texts = vnkPageReadPieces(page_, rules, upright_, vnkDocIsFromBrowser(page_->doc));
     std::erase_if(texts, [this](const Node& text) { return without_.contains(text->visuals.front()); });
+    if (vnkDocIsFromBrowser(page_->doc)) orderSigns(texts);
     const auto isCell = [&things](const VNKNode& ground) {
       return std::ranges::any_of(
           things, [&](const Node& each) { return each && each->table && rectInsideTol(ground.box, each->box, kOver); });

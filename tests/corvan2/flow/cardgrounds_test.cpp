@@ -6,6 +6,7 @@
 #include "corvan2/flow/tree/takenodes.h"
 #include "corvan2/flow/treerow.h"
 #include "corvan2/page/basics/rules.h"
+#include "corvan2/page/tree/pagetree.h"
 #include "dkd/document/dkdoc.h"
 #include "tests/corvan2/flowingpages.h"
 
@@ -179,4 +180,18 @@ TEST(CardGrounds, ADottedLineGoesWithItsItem) {
   EXPECT_EQ(heightOf(edited, u"Item 620"), 656);
   const std::vector<long> feet = feetOf(edited);
   EXPECT_EQ((std::set<long>(feet.begin(), feet.end())), (std::set<long>{684, 644, 604}));
+}
+
+// Browsers draw signs with places of their own behind all other text.
+TEST(CardGrounds, SignsThatAreDrawnLaterStandInTheRowsOfTheirItems) {
+  std::string content;
+  for (const int y : {700, 680, 660}) content += lines(60, y, {"Item " + std::to_string(y)});
+  content += lines(60, 600, {"Below them"});
+  for (const int y : {700, 680, 660}) content += lines(44, y, {">"});
+  const EditedPage edited(letterPage(content));
+  dkDocSetInfo(edited.doc(), "Producer", u"Skia/PDF m150");
+  int rows = 0;
+  vnkNodeForEach(*vnkPageMakeTree(edited.page()).root,
+                 [&rows](const VNKNode& node) { rows += node.kind == VNKNodeKind::Row && node.kids.size() == 2; });
+  EXPECT_EQ(rows, 3);
 }
