@@ -262,7 +262,10 @@ static VNKNewRow findMoved(const VNKNewRow& made) {
   if (made.cells.empty()) return moved;
   const VNKRowPlace& first = made.places.front();
   const std::optional<VNKTreeRow> now = vnkFindTreeRow(made.page, {first.left + 1, first.base + 1}, made.base);
-  if (now && now->cells.size() == made.cells.size()) moved.KeepTo(*now);
+  // A row that is only begun may be read with the text beside its list.
+  const bool isSame = now && now->cells.size() == made.cells.size() && now->places.front().left < first.right &&
+                      now->places.front().right > first.left;
+  if (isSame) moved.KeepTo(*now);
   if (dkMatrixIsIdentity(moved.turn)) followGrounds(moved);
   return moved;
 }
