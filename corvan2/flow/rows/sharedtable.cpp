@@ -127,6 +127,8 @@ class TableReader {
   void addPage(const Part& part) {
     Rect box = findBox(part);
     box.left = table_.box.left, box.right = table_.box.right;
+    if (const DKTLLine& line = story_.lines.back(); &part == &own())  // which may be in a row that has just begun
+      box.bottom = std::min(box.bottom, line.y - static_cast<double>(line.size));
     const Rect around{box.top + kVNKOnSharedEdge, box.left - kVNKOnSharedEdge, box.bottom - kVNKOnSharedEdge,
                       box.right + kVNKOnSharedEdge};  // lines on its edges have no width of their own
     for (const VNKDrawn& each : part.drawn)
@@ -227,7 +229,7 @@ class TableReader {
     for (const VNKDrawn& each : part.drawn) {
       const Rect& box = each.box;
       if (each.visual->kind != DKVisualKind::Path || box.height() > kHigh * size || box.height() < size / 2 ||
-          box.bottom > line.y || box.top < line.y || box.left < left - kWhite * size ||
+          box.bottom > line.y || box.top < line.y || box.left < left - kWhite * size || box.left > left + kPixel ||
           (box.right > right + kWhite * size && !isOfWords(part, box)) || box.width() < size / 2 ||
           isOfColumn(part, box))
         continue;

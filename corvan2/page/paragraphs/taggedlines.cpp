@@ -214,8 +214,12 @@ double VNKTaggedLines::FindEdge(std::span<const std::uint32_t> lines, const VNKL
   const VNKObstacles& obstacles = vnkPageGetObstacles(page_, turn);
   std::map<long, int> drawn;  // how many end at each place, or are so wide
   const auto addDrawn = [&](const Rect& shape) {
+    const auto goesOn = [&shape](const Rect& next) {  // as the borders of cells do
+      return vnkIsNear(next.left, shape.right) && vnkIsNear(next.bottom, shape.bottom);
+    };
     if (rectInsideTol(box, shape, kVNKNear)) return;
-    if (centred ? vnkIsNear((shape.left + shape.right) / 2, middle) : vnkIsNear(shape.left, box.left))
+    if ((centred ? vnkIsNear((shape.left + shape.right) / 2, middle) : vnkIsNear(shape.left, box.left)) &&
+        std::ranges::none_of(obstacles.rules, goesOn))
       ++drawn[std::lround(centred ? shape.width() : shape.right)];
   };
   if (!centred) std::ranges::for_each(obstacles.pictures, addDrawn);  // names below a portrait are often wider
