@@ -685,17 +685,37 @@ class TableReader {
     if (!best || !standsSo()) table_ = found;
   }
 
-  // The text around it has as much white at one side of the page as at the other.
-  void findFree() {
-    double all = 0, margin = left_;
+  // Borders that cells share lie half in each of them, but those around the table wholly in it.
+  bool fitsItsTexts() {
+    const auto columns = static_cast<double>(table_.CountColumns());
+    double all = 0;
     for (const VNKColumnNeeds& each : table_.GetNeeds()) all += each.most;
-    if (std::fabs(all - table_.box.width()) > kPixel) return;
+    const double over = all - table_.box.width();
+    if (std::fabs(over) < kPixel) return true;
+    if (over < 0 || over > kPixel * columns) return false;
+    const VNKSharedTable found = table_;
+    table_.before -= over / columns / 2;
+    table_.behind -= over / columns / 2;
+    if (standsSo()) return true;
+    table_ = found;
+    return false;
+  }
+
+  // The text around it has as much white at one side of the page as at the other, or ends where its lines do.
+  void findFree() {
+    constexpr double kApart = 12, kMiddle = 4;  // points; the latter: as far as lines show where they had to end
+    double margin = left_;
+    if (!fitsItsTexts()) return;
     for (const VNKLine& line : own().reading->lines)
       if (!line.running) margin = std::min(margin, line.left);
     const Rect& paper = own().page->cropBox;
-    margin -= paper.left;
-    const double left = paper.left + margin, right = paper.right - margin;
-    const bool centred = std::fabs(rectCentre(table_.box).x - (left + right) / 2) < kPixel;
+    const double left = margin, right = paper.right - margin + paper.left, middle = rectCentre(table_.box).x;
+    const auto isAround = [&](const VNKGalley& text) {
+      return text.lines.size() > 1 && std::fabs(text.box.left - left) < kVNKNear &&
+             std::fabs(middle - rectCentre(text.box).x) < kMiddle;
+    };
+    const bool centred = std::fabs(middle - (left + right) / 2) < kPixel ||
+                         (table_.box.left > left + kApart && std::ranges::any_of(own().reading->galleys, isAround));
     const bool ends = std::min(std::fabs(right_ - right), std::fabs(table_.box.right - right)) < 2 * kPixel;
     table_.free = {centred || ends ? right - left : right - table_.box.left, centred ? VNKSide::Centre
                                                                              : ends  ? VNKSide::Right

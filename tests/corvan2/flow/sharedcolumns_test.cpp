@@ -272,6 +272,49 @@ TEST(SharedColumns, GroundsAroundWordsNeedTheirWhite) {
   EXPECT_NEAR(boxOf(page, u"goes").left, 12 + 102 * 22 / 77.0, 1);
 }
 
+// The first column needs 25 points for its last text, and the second one 19.
+TEST(SharedColumns, GroundsInOneColumnAreNoneOfTheOthers) {
+  const double edge = 10 + 102 * 25 / 44.0;
+  std::string content = contentOf({{{"Item", "Nut", "Big nut"}}, {{"Kind", "", ""}}}, {10, edge, 112});
+  int y = 77;
+  for (const char* badge : {"new", "old"}) {
+    const std::string left = std::to_string(edge + 2) + " ", right = std::to_string(edge + 17) + " ",
+                      middle = std::to_string(y + 1.5) + " ";
+    const auto curve = [y](const std::string& from, const std::string& to, int up) {
+      const std::string edge = std::to_string(y + 1.5 + up) + " ";
+      return from + edge + to + edge + to + std::to_string(y + 1.5) + " c ";
+    };
+    content += " .8 g " + left + middle + "m " + curve(left, right, 4) + curve(right, left, -4) + "f 0 g BT /F 5 Tf " +
+               std::to_string(edge + 5) + " " + std::to_string(y) + " Td (" + badge + ") Tj ET";
+    y -= 9;
+  }
+  EditedPage page(PdfBuilder::Page(content, kCourier));
+  dkDocSetInfo(page.doc(), "Producer", u"Skia/PDF m150");
+  Typed(page, u"Big nut").Type(u" of steel");
+  EXPECT_NEAR(boxOf(page, u"new").left, 10 + 102 * 52 / 71.0 + 5, 0.5);
+}
+
+// The outer ones lie wholly in their cells, and all others half in both.
+TEST(SharedColumns, CellsMayShareTheirBorders) {
+  std::string content = ".75 w ";
+  for (const char* y : {" 92 ", " 83 ", " 74 ", " 65 "}) content += std::string("10") + y + "m 64" + y + "l S ";
+  for (const char* x : {"10.375", "30.125", "43.875", "63.625"}) content += std::string(x) + " 92 m " + x + " 65 l S ";
+  content += "BT /F 5 Tf ";
+  const auto add = [&content](const char* x, std::initializer_list<const char*> texts) {
+    int y = 86;
+    for (const char* text : texts) {
+      content += std::string("1 0 0 1 ") + x + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
+      y -= 9;
+    }
+  };
+  add("12.75", {"Item", "Bolts", "Nut"}), add("32.5", {"Qty", "few", "one"}), add("46.25", {"Price", "high", "low"});
+  EditedPage page(PdfBuilder::Page(content + "ET", kCourier));
+  dkDocSetInfo(page.doc(), "Producer", u"Skia/PDF m150");
+  Typed(page, u"Bolts").Type(u" big");
+  EXPECT_NEAR(boxOf(page, u"few").left, 32.5 + 4 * kLetter, 0.8);
+  EXPECT_NEAR(boxOf(page, u"high").left, 46.25 + 4 * kLetter, 0.8);
+}
+
 TEST(SharedColumns, ATextOverSeveralColumnsMakesThemWider) {
   VNKSharedTable table;
   table.whole = {0, 0, 0};
