@@ -84,16 +84,6 @@ void VNKFrameEdges::GiveRoom(bool verses) {
   if (facts_.browser.isTold() && !(cell && facts_.browser.IsInTable(line(0)))) setAsBrowser();
 }
 
-// What stands beside another paragraph of the frame leaves this one its room.
-double VNKFrameEdges::findRightOf(const VNKPara& para) const {
-  VNKGalley own = galley_;
-  own.lines.assign(galley_.lines.begin() + static_cast<std::ptrdiff_t>(para.first),
-                   galley_.lines.begin() + static_cast<std::ptrdiff_t>(para.end));
-  own.box.top = line(para.first).top;
-  own.box.bottom = line(para.end - 1).bottom;
-  return facts_.beside.FindRight(own);
-}
-
 // Each paragraph has a box of its own, and the frame holds them all.
 void VNKFrameEdges::setAsBrowser() {
   if (!galley_.around.empty()) return;
@@ -114,8 +104,7 @@ void VNKFrameEdges::setAsBrowser() {
       places.emplace_back(galley_.box.left, justified);
     } else if ((para.props.align == DKTLAlign::Left || para.props.align == DKTLAlign::Justify) &&
                !para.props.keepLines) {
-      places.emplace_back(galley_.box.left,
-                          facts_.browser.FindEdge(lines, facts_.linesAround, false, edge, findRightOf(para)));
+      places.emplace_back(galley_.box.left, facts_.browser.FindEdge(lines, facts_.linesAround, false, edge, right));
     } else if (para.props.align == DKTLAlign::Centre) {
       const double middle = (head.left + head.right) / 2, free = 2 * std::min(right - middle, middle - left);
       const double half = facts_.browser.FindEdge(lines, facts_.linesAround, true, width, free) / 2;

@@ -34,7 +34,6 @@ class VNKFrameEdges {
   void widen();
   double findBreakOfLike() const;
   void widenVerses();
-  double findRightOf(const VNKPara& para) const;
   void setAsBrowser();
   void moveLeft(double left);
   double findSharedHalf() const;
