@@ -370,33 +370,6 @@ void joinFeet(Groups& bands) {
   }
 }
 
-// Icons stand above their words, as in narrow menus, with less white than there is to the next ones.
-void joinIcons(Groups& bands) {
-  constexpr double kLargest = 2.5, kSame = 1.5;  // ems of the words; points
-  const auto isIcon = [&bands](std::size_t i) {
-    if (i + 1 >= bands.size() || bands[i].size() != 1 || bands[i + 1].size() != 1) return false;
-    const VNKNode &icon = *bands[i].front(), &words = *bands[i + 1].front();
-    if (words.kind != VNKNodeKind::Text || !vnkTextSays(words) || isRule(icon)) return false;
-    if (icon.kind == VNKNodeKind::Text ? vnkTextSays(icon) : icon.kind != VNKNodeKind::Drawn) return false;
-    const double white = icon.box.bottom - words.box.top;
-    const auto isFarther = [white](const Nodes& above, const Nodes& below) {
-      return above.front()->box.bottom - below.front()->box.top > white + kSame;
-    };
-    return std::fabs(rectCentre(icon.box).x - rectCentre(words.box).x) < kSame &&
-           std::max(icon.box.width(), icon.box.height()) < kLargest * words.size &&
-           (i == 0 || isFarther(bands[i - 1], bands[i])) &&
-           (i + 2 == bands.size() || isFarther(bands[i + 1], bands[i + 2]));
-  };
-  std::vector<std::size_t> icons;
-  for (std::size_t i = 0; i < bands.size(); ++i)
-    if (isIcon(i)) icons.push_back(i);
-  if (icons.size() < 2) return;
-  for (const std::size_t i : icons | std::views::reverse) {
-    bands[i].push_back(std::move(bands[i + 1].front()));
-    bands.erase(bands.begin() + static_cast<std::ptrdiff_t>(i) + 1);
-  }
-}
-
 Nodes gather(Groups groups) {
   Nodes nodes;
   for (Nodes& group : groups) std::ranges::move(group, std::back_inserter(nodes));
@@ -782,7 +755,7 @@ Node lay(Nodes nodes, const std::vector<Rect>& rules) {
       joinAsDrawn(groups, turns);
       bands ? joinParagraphs(groups) : joinSigns(groups);
       bands ? joinColumns(groups) : joinSides(groups, rules);
-      if (bands) joinFeet(groups), joinIcons(groups);
+      if (bands) joinFeet(groups);
       if (groups.size() == 1 && groups.front().size() == 1) return std::move(groups.front().front());
       if (!bands && groups.size() > 1 && isGrid(groups)) {
         nodes = gather(std::move(groups));

@@ -145,32 +145,6 @@ TEST(TreeRow, TheFirstCellHasRoomForTheNameAbove) {
   EXPECT_LE(made.cells[0].room.left, 60);
 }
 
-// As in narrow menus.
-TEST(TreeRow, ItemsComeAndGoWithTheIconsAboveTheirWords) {
-  std::string content;
-  for (int y = 700; y > 580; y -= 30)
-    content +=
-        "87 " + std::to_string(y + 9) + " 10 10 re f BT /F 9 Tf " + at(75, y, "Pier " + std::to_string(y)) + "ET ";
-  const EditedPage edited(letterPage(content));
-  const auto iconsOf = [&edited] {
-    std::set<long> icons;
-    for (const VNKDrawn& each : vnkPageFindDrawn(edited.page())) icons.insert(std::lround(each.box.bottom));
-    return icons;
-  };
-  VNKNewRow made;
-  ASSERT_EQ(vnkPageAddRow(edited.page(), {77, 672}, made), 0);
-  EXPECT_EQ(placeOf(edited.page(), u"Pier 640"), "75 607");
-  EXPECT_EQ(iconsOf(), (std::set<long>{709, 679, 649, 619, 589}));
-  const VNKPageTree tree = vnkPageMakeTree(edited.page());
-  const auto texts = vnkNodeGetTexts(*tree.root);
-  const auto second =
-      std::ranges::find(texts, u"Pier640", [](const VNKNode* text) { return vnkTextGetLetters(*text); });
-  ASSERT_NE(second, texts.end());
-  ASSERT_EQ(vnkPageTakeNodes(edited.page(), {(*second)->visuals.front()}), 0);
-  EXPECT_EQ(placeOf(edited.page(), u"Pier 610"), "75 607");
-  EXPECT_EQ(iconsOf(), (std::set<long>{709, 679, 649, 619}));
-}
-
 // Links at the foot of a page: those above the last ones are others, in other columns.
 TEST(TreeRow, TextsWithoutAnyLikeThemGetARowWhereTheyStand) {
   const EditedPage edited(letterPage("BT /F 9 Tf " + at(60, 700, "Back") + at(290, 700, "Home") + at(525, 700, "one") +
