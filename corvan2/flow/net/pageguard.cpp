@@ -95,6 +95,8 @@ VNKPageGuard::VNKPageGuard(const DKTLStory& story, bool begins) {
 }
 
 VNKHarm VNKPageGuard::Look(const DKTLStory& story) const {
+  constexpr int VNKHarm::*kKinds[] = {&VNKHarm::hidden, &VNKHarm::lying,   &VNKHarm::crossed,
+                                      &VNKHarm::unseen, &VNKHarm::covered, &VNKHarm::pressed};
   VNKHarm harm;
   std::unordered_set<const DKVisual*> marks;
   for (const DKTLMark& mark : story.marks) marks.insert(mark.path);
@@ -112,12 +114,12 @@ VNKHarm VNKPageGuard::Look(const DKTLStory& story) const {
       known.first.hidden = 0;
       known.firstCount = page->changeCount;
     }
-    for (int VNKHarm::*kind :
-         {&VNKHarm::hidden, &VNKHarm::lying, &VNKHarm::crossed, &VNKHarm::unseen, &VNKHarm::covered, &VNKHarm::pressed})
-      harm.*kind += std::max(known.now.*kind - known.first.*kind, 0);
+    // What was wrong before may have moved to the next page, as letters do that are set into each other.
+    for (int VNKHarm::*kind : kKinds) harm.*kind += known.now.*kind - known.first.*kind;
     if (known.firstCount == page->changeCount || known.dense) continue;
     harm.torn += known.drawings.CountTorn(page, marks) + known.marks.CountParted(page, story);
   }
+  for (int VNKHarm::*kind : kKinds) harm.*kind = std::max(harm.*kind, 0);
   return harm;
 }
 

@@ -26,6 +26,8 @@ std::vector<VNKDrawn> vnkPageFindForHarm(const DKPage* page) {
   constexpr std::size_t kMap = 2000;
   std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page, kApart, kMap);
   if (drawn.size() == kMap) drawn.clear();
+  // A clip may show no more than a dot of a line.
+  std::erase_if(drawn, [](const VNKDrawn& each) { return std::max(each.box.width(), each.box.height()) < kApart; });
   return drawn;
 }
 

@@ -31,6 +31,19 @@ TEST(Replace, WiderWordsOfAsManyLettersLieOnNoOthers) {
   EXPECT_EQ(vnkPageCountHarm(edited.page()).Sum(), 0);
 }
 
+// As those of a logo are, which lie on each other on the next page, too.
+TEST(Replace, LettersThatAreSetIntoEachOtherMayMoveToTheNextPage) {
+  std::string content = column(10, 90, 0, 13) + column(105, 90, 13, 13);
+  content.replace(content.find("(125 "), 5, "(125 L) Tj 1 Ts [500 (A)] TJ 0 Ts [500 (T)] TJ (");
+  const EditedPage edited(
+      pages("BT /F 5 Tf " + content + "ET", "BT /F 5 Tf " + column(10, 90, 26, 13) + column(105, 90, 39, 5) + "ET"));
+  DKReplaceCount count;
+  EXPECT_EQ(vnkPageReplaceText(edited.page(), {{u"103 goes"}, u"103." + istr(kSentence) + u" It goes"}, count), 0);
+  EXPECT_EQ(count.replaced, 1);
+  EXPECT_EQ(count.collided, 0);
+  EXPECT_NE(placeOf(edited.page(1), u"125"), "");
+}
+
 // Only the one that says the same in the same place.
 TEST(Replace, AFieldThatRepeatsThePageChangesWithIt) {
   PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 40 Td (113,700) Tj ET", kFonts);

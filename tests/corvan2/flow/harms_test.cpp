@@ -188,6 +188,13 @@ TEST(Harms, AValueLikeTheOneAboveItPartsNothing) {
   EXPECT_EQ(before.CountParted(edited->page(), **value), 0);
 }
 
+TEST(Harms, NothingIsTornFromALineThatAClipHides) {
+  const auto edited = openPage("50 20 40 20 re S q 10 10 40 30 re W n 50 30 m 80 30 l S Q");
+  const VNKDrawingsBefore before(edited->page());
+  moveUp(edited->At(0), 30);
+  EXPECT_EQ(before.CountTorn(edited->page(), {}), 0);
+}
+
 TEST(Harms, DrawingsThatTouchedAreTornWhenOneMoves) {
   const auto edited = openPage("50 20 40 20 re S 90 20 40 20 re S 150 50 20 20 re S");
   const VNKDrawingsBefore before(edited->page());
