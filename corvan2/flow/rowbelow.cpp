@@ -120,7 +120,7 @@ std::optional<VNKTextLooks> vnkGetLooksAt(DKPage* page, const VNKRowPlace& place
     const auto isCode = [](const DKTLFormat& each) { return each.font && dkFontIsFixedPitch(*each.font); };
     // Only its first words stand out.
     if ((format.bold == true && end.bold == false) || (isCode(format) && !isCode(end))) format = end;
-    if (format.script.value_or(0) != 0) format.script = 0, format.rise = 0;  // nothing stands beside it
+    format.script = 0, format.rise = 0;  // nothing stands beside it
     looks = {format, story.paras[dkTLParaOf(story, at)].props.leading};
   });
   return looks;

@@ -178,3 +178,19 @@ TEST(RowLook, NewWordsLookLikeThoseBehindASign) {
   ASSERT_TRUE(cell && cell->letters.font);
   EXPECT_TRUE(dkFontIsFixedPitch(*cell->letters.font));
 }
+
+// Most letters of a name may be those that stand lower.
+TEST(RowLook, NewWordsStandOnTheBaselineOfTheirRow) {
+  std::string content = "BT ";
+  for (int i = 0; i < 4; ++i) {
+    const std::string y = " " + std::to_string(700 - 15 * i) + " Tm (", number = std::to_string(i);
+    content += "/F 8 Tf 1 0 0 1 60" + y + "T) Tj /F 6 Tf 5 -1.9 Td (most" + number + ") Tj /F 8 Tf 1 0 0 1 110" + y +
+               "Limit " + number + ") Tj 1 0 0 1 300" + y + "15" + number + ") Tj ";
+  }
+  const EditedPage edited(letterPage(content + "ET"));
+  const VNKNewRow made = addBelow(edited, u"152");
+  const std::optional<VNKEmptyCell> cell = made.GetCell(0).made;
+  ASSERT_TRUE(cell);
+  EXPECT_EQ(cell->letters.rise, 0);
+  EXPECT_NEAR(*cell->letters.size, 8, 0.01);
+}
