@@ -67,7 +67,7 @@ bool vnkLineIsBeforeBadge(const VNKParaFacts& facts, const VNKLine& each) {
          });
 }
 
-// Dates and senders of letters end there, or so near to it that they could hardly go on.
+// Dates and senders of letters end there, or so near to it that they could hardly go on. Captions end anywhere.
 bool vnkLineIsAtMargin(const VNKParaFacts& facts, const VNKLine& each) {
   constexpr double kLater = 4, kNear = 3, kCell = 5;  // ems; the last: of figures and words in a column
   const VNKMargins& margins = facts.margins[each.turn];
@@ -76,7 +76,8 @@ bool vnkLineIsAtMargin(const VNKParaFacts& facts, const VNKLine& each) {
   // Longer texts that end at the margin may be as wide as others there.
   const bool mayBeAlike = isNear && endsThere && !each.fixed && each.right - each.left > kCell * each.size;
   return !each.tab && !each.leader && each.left > margins.left + kLater * each.size && (isNear || endsThere) &&
-         !vnkLineBeginsWhereOthersDo(facts.page, each, !mayBeAlike) && !beginsInCell(facts, each);
+         !vnkLineBeginsWhereOthersDo(facts.page, each, !mayBeAlike) && !beginsInCell(facts, each) &&
+         vnkGetCaptionLabel(vnkLineText(facts.page, each)) == 0;
 }
 
 // As the captions of a paper do, which may nearly fill it.

@@ -117,6 +117,17 @@ TEST(LineEdges, HeadsThatEndWithTheTextAreSetRight) {
   EXPECT_LT(stories[1]->galleys[0].box.left, 40) << "so far it may grow";
 }
 
+TEST(LineEdges, CaptionsEndWhereTheTextDoesByChance) {
+  std::string text = "/F 10 Tf 10 TL 10 90 Td ";
+  for (int i = 0; i < 4; ++i) text += "(sailor sailor sailor sailor sailor end) Tj T* ";
+  for (const auto& [label, align] : {std::pair("Figure", DKTLAlign::Left), std::pair("Nature", DKTLAlign::Right)}) {
+    const EditedPage edited(pageWith(text + "114 -20 Td (" + label + " 1: Fish) Tj"));
+    std::vector<DKTLStory*> stories;
+    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    EXPECT_EQ(stories.back()->paras.back().props.align, align) << label;
+  }
+}
+
 TEST(LineEdges, HeadsThatBeginBelowEachOtherAreSetLeft) {
   const EditedPage edited(pagesWithHead("(Fish) Tj 0 -6 Td (Fi)"));
   std::vector<DKTLStory*> stories;
