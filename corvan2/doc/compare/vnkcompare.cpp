@@ -15,6 +15,7 @@ constexpr std::size_t kRun = 3;          // words that are mistaken for others o
 constexpr std::size_t kMoved = 8;        // fewer words are "taken out" and "put in"
 constexpr std::size_t kBetween = 2;      // equal words between two changes that are one for people
 constexpr std::size_t kContext = 3;      // words shown around a change
+constexpr std::size_t kFar = 40;         // words that a change is moved over to where a paragraph begins
 constexpr std::size_t kMostSteps = 600;  // of the shortest edit; texts that differ more are exchanged as a whole
 
 struct Word {
@@ -77,6 +78,8 @@ class Version {
   }
   bool beginsPara(std::size_t i) const { return i == 0 || words[i - 1].para != words[i].para; }
   bool endsPara(std::size_t i) const { return i + 1 == words.size() || words[i + 1].para != words[i].para; }
+  bool beginsSentence(std::size_t i) const { return beginsPara(i) || endsSentence(i - 1); }
+  bool endsSentence(std::size_t i) const { return endsPara(i) || istr(u".!?").find(text(i).back()) != istr::npos; }
 
   RunningTexts running;  // that stand on several pages
   std::vector<Word> words;
@@ -108,7 +111,7 @@ class Matcher {
     const std::size_t ends[2] = {sides_[0]->words.size(), sides_[1]->words.size()};
     const std::size_t begins[2] = {0, 0};
     match(begins, ends, 0);
-    joinGaps();
+    slideGaps();
     dropChance();
     matchLeftovers();
     matchParted();
@@ -277,34 +280,52 @@ class Matcher {
   }
 
   // Of "[one two] and [three and] four" the shortest edit doesn't know which "and" was there before. It is the one that
-  // leaves a single change.
-  void joinGaps() {
+  // leaves a single change, else the one that leaves whole paragraphs or sentences.
+  void slideGaps() {
     for (int side = 0; side < 2; ++side) {
-      Version &version = *sides_[side], &beside = *sides_[1 - side];
+      const Version& version = *sides_[side];
       std::size_t before = 0;  // behind the last gap
       for (std::size_t first = 0, end = 0; first < version.words.size(); first = std::max(end, first + 1)) {
         if (version.partner[first] >= 0) continue;
         end = first + 1;
         while (end < version.words.size() && version.partner[end] < 0) ++end;
-        const std::size_t between = first - before;
-        const auto isLike = [&](std::size_t i) {
-          return version.words[before + i].key == version.words[end - between + i].key &&
-                 version.partner[before + i] == version.partner[before] + static_cast<std::int64_t>(i);
-        };
-        std::size_t like = 0;
-        while (before > 0 && between <= kRun && between <= end - first && like < between && isLike(like)) ++like;
-        if (between > 0 && like == between) {
-          for (std::size_t i = between; i-- > 0;) {
-            const std::int64_t partner = std::exchange(version.partner[before + i], -1);
-            version.partner[end - between + i] = partner;
-            beside.partner[static_cast<std::size_t>(partner)] = static_cast<std::int64_t>(end - between + i);
-          }
-          before = end - between;
-        } else {
-          before = end;
-        }
+        const std::size_t between = first - before, back = between - (between > kRun);
+        const std::size_t place = slideGap(side, first, end, std::min(back, kFar), true);
+        if (before == 0 || place < between) slideToBorder(side, first, end, place);
+        before = end;
       }
     }
+  }
+
+  // Equal words at both ends of a gap change places, so that it stands further ahead or back. Says by how many.
+  std::size_t slideGap(int side, std::size_t& first, std::size_t& end, std::size_t most, bool back) {
+    std::vector<std::int64_t>&partner = sides_[side]->partner, &beside = sides_[1 - side]->partner;
+    const std::vector<Word>& words = sides_[side]->words;
+    std::size_t steps = 0;
+    for (; steps < most && (back ? first > 0 : end < words.size()); ++steps) {
+      const std::size_t from = back ? first - 1 : end, to = back ? end - 1 : first;
+      const std::int64_t before = first > 0 ? partner[first - 1] : -1;
+      const std::int64_t behind = end < words.size() ? partner[end] : static_cast<std::int64_t>(beside.size());
+      if (partner[from] < 0 || before + 1 != behind || words[from].key != words[to].key) break;
+      partner[to] = std::exchange(partner[from], -1);
+      beside[static_cast<std::size_t>(partner[to])] = static_cast<std::int64_t>(to);
+      back ? (--first, --end) : (++first, ++end);
+    }
+    return steps;
+  }
+
+  // `place`: so far behind this one the gap was found.
+  void slideToBorder(int side, std::size_t& first, std::size_t& end, std::size_t place) {
+    const Version& version = *sides_[side];
+    std::size_t at = 0, chosen = 0;
+    for (int best = -1;; ++at) {
+      const bool paras = version.beginsPara(first) && version.endsPara(end - 1);
+      const bool sentences = version.beginsSentence(first) && version.endsSentence(end - 1);
+      const int rated = 4 * paras + 2 * sentences + (at == place);
+      if (rated > best) best = rated, chosen = at;
+      if (at == place + kFar || slideGap(side, first, end, 1, false) == 0) break;
+    }
+    slideGap(side, first, end, at - chosen, true);
   }
 
   // A word or two in the middle of texts that have little else in common are equal by chance.

@@ -84,6 +84,10 @@ TEST(Compare, EachChangeIsToldOnce) {
       // "and" is that behind the sentence that has gone.
       {"saro ko 23 in that of it and so on . and sori sebe", "saro ko and sori sebe",
        "c(23 in that of it and so on .)() "},
+      // A whole caption or sentence goes or comes, though the next one begins with the same words.
+      {"fig 3 level over time . | fig 1 gain over time . | so", "fig 1 gain over time . | so",
+       "c(fig 3 level over time .)() "},
+      {"my dog sat . so", "my cat sat . my dog sat . so", "c()(my cat sat .) "},
   };
   for (const auto& each : cases)
     EXPECT_EQ(changesOf(begin + each.other + end, begin + each.open + end), each.changes) << each.open;
