@@ -853,6 +853,12 @@ TEST_F(Signatures, WhatHoldsAnywayMayBeWrittenDown) {
   const std::string frameless = rewritten(file, 5, "/BC[0]", "", true);
   EXPECT_EQ(changedBy(rewritten(frameless, 5, "/F 4", "/F 4/BS<</S/S/W 2>>", true), frameless), "");
 
+  // Who draws a value by himself goes by the default look.
+  const std::string bare = rewritten(file, 5, "/AP<</N 6 0 R>>", "/DA(/F 9 Tf)", true);
+  for (const auto& [look, where] :
+       {std::pair("/F 12 Tf 0 g", std::string()), {"/F 9 Tf 1 g", field + "DA"}, {"/F 90 Tf", field + "DA"}})
+    EXPECT_EQ(changedBy(rewritten(bare, 5, "/DA(/F 9 Tf", "/V(2)/DA(" + std::string(look), true), bare), where) << look;
+
   const std::string certified = rewritten(file, 1, "/Pages", "/Perms<</DocMDP 5 0 R>>/Pages", true);
   EXPECT_EQ(changedBy(rewritten(certified, 1, "/Perms<</DocMDP 5 0 R>>", "", true), certified), "Root/Perms");
   for (const auto& [mode, where] : {std::pair("UseAttachments", ""), {"FullScreen", "Root/PageMode"}})
