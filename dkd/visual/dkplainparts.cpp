@@ -223,10 +223,10 @@ bool hasText(const DKPageContent& content) {
   return each;
 }
 
-// Where a path has several flat areas, some programs draw a thin line for each, and others nothing.
-int countFlatAreas(const DKPath& path) {
+// Some programs draw a thin line for each, and others nothing.
+std::vector<Rect> flatAreasOf(const DKPath& path) {
   constexpr double kFlat = 0.11;  // points
-  int flat = 0;
+  std::vector<Rect> flat;
   Rect box;
   const Point* point = path.points;
   for (std::uint32_t i = 0; i < path.opCount; ++i) {
@@ -234,9 +234,18 @@ int countFlatAreas(const DKPath& path) {
     if (op == DKPath::Move) box = {point->y, point->x, point->y, point->x};
     for (int k = op == DKPath::Close ? 0 : op == DKPath::Curve ? 3 : 1; k > 0; --k) rectAddPoint(box, *point++);
     const bool ends = i + 1 == path.opCount || path.ops[i + 1] == DKPath::Move;
-    flat += ends && std::min(box.width(), box.height()) < kFlat && std::max(box.width(), box.height()) > kFlat;
+    if (ends && std::min(box.width(), box.height()) < kFlat && std::max(box.width(), box.height()) > kFlat)
+      flat.push_back(box);
   }
-  return flat > 1 ? flat : 0;
+  return flat;
+}
+
+// Upright lines side by side, as high as a letter: those of tables stand farther apart.
+bool canBeLetter(const Rect& line, const Rect& next) {
+  constexpr double kLeast = 1, kMost = 15;  // points
+  const double apart = std::fabs(line.left - next.left);
+  return next.height() > next.width() && std::max(line.height(), next.height()) < kMost && apart > kLeast &&
+         apart < kMost && std::fabs(line.bottom - next.bottom) < kMost;
 }
 
 // Whether the data of a black-and-white picture are as large as that, and of one kind for all programs.
@@ -325,20 +334,30 @@ bool DKPlainParts::Has(DKPage* page) {
 // Its inks and blendings, and the pictures that stand in the content itself.
 bool DKPlainParts::isDrawnAlike(const DKPageContent* content, bool opaque) {
   constexpr int kMostFlat = 20;  // areas, such as lines of tables; more can be letters
-  int flat = 0;
+  constexpr int kMostLetters = 2;
+  int flat = 0, letters = 0;
+  Rect last{0, -1e9, 0, -1e9};
   dkVisUpdateBounds(content->root);
   for (const DKVisual* each = content->root; each; each = dkVisGetNextInTree(each, content->root)) {
     const auto* group = each->kind == DKVisualKind::Group ? static_cast<const DKGroup*>(each) : nullptr;
     if (!dkVisualIsBlendedAlike(each) || !dkVisualIsLinedAlike(each) ||
         !(dkVisualIsOpaque(each) || (!opaque && dkVisualShinesAlike(doc_, each))) ||
-        (group && countFlatAreas(group->path)) ||
         (each->kind == DKVisualKind::Text && !hasLetters(static_cast<const DKText*>(each))))
       return false;
     const auto* path = each->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(each) : nullptr;
     // Behind an opaque ground of their own all groups are alike.
     opaque &= !(path && path->fill && dkVisualIsOpaque(path) && dkPathIsRectangle(path->path) &&
                 path->parent == content->root && rectInsideTol(content->root->bbox, path->bbox, 1));
-    if (path && path->fill && !path->stroke && (flat += countFlatAreas(path->path)) > kMostFlat) return false;
+    if (group || (path && path->fill && !path->stroke)) {
+      const std::vector<Rect> areas = flatAreasOf(group ? group->path : path->path);
+      if (areas.size() > 1) flat += group ? kMostFlat + 1 : static_cast<int>(areas.size());
+      for (const Rect& area : areas) {
+        if (area.width() > area.height()) continue;
+        letters += canBeLetter(last, area);
+        last = area;
+      }
+      if (flat > kMostFlat || letters > kMostLetters) return false;
+    }
     const auto* image = each->kind == DKVisualKind::Image ? static_cast<const DKImage*>(each) : nullptr;
     DKStreamData data;
     if (image && !image->ref &&

@@ -1016,9 +1016,12 @@ TEST_F(Signatures, AllProgramsFindTheSamePages) {
   }
 }
 
-// Each in a path of its own is drawn by all.
+// Few lines are drawn by all, if each has a path of its own.
 TEST_F(Signatures, LettersOfFlatAreasAreInDoubt) {
-  for (const auto& [areas, where] : {std::pair("0 0 9 0.1 re f ", ""), {"0 0 9 0.1 re 0 2 0 9 re f ", "unclear"}}) {
+  for (const auto& [areas, where] : {std::pair("0 0 9 0.1 re f ", ""),
+                                     {"0 0 9 0.1 re 0 2 0 9 re f ", "unclear"},
+                                     {"0 0 0 9 re f 5 0 0 9 re f 9 0 0 9 re f 14 0 0 9 re f ", "unclear"},
+                                     {"0 0 0 9 re f 25 0 0 9 re f 50 0 0 9 re f 75 0 0 9 re f ", ""}}) {
     std::string content;
     for (int i = 0; i < 20; ++i) content += areas;
     const std::string file = PdfBuilder::Page(content).File();
