@@ -32,9 +32,8 @@ int VNKComparedPages::Read(DKDoc* doc, VNKProgress* progress, double share, int 
 // False when the pages have to be read one after the other.
 bool VNKComparedPages::readTogether(DKDoc* doc, VNKProgress* progress, double share, int& error) {
   std::vector<std::size_t> unknown;
-  for (std::size_t i = 0; i < known_.size(); ++i) {
+  for (std::size_t i = 0; i < known_.size(); ++i)
     if (!known_[i]) unknown.push_back(i);
-  }
   std::vector<char> done(unknown.size());
   const auto read = [&](VNKPageWorker& worker, std::size_t i) {
     const int index = static_cast<int>(unknown[i]);

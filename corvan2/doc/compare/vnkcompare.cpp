@@ -78,7 +78,7 @@ class Version {
   }
   bool beginsPara(std::size_t i) const { return i == 0 || words[i - 1].para != words[i].para; }
   bool endsPara(std::size_t i) const { return i + 1 == words.size() || words[i + 1].para != words[i].para; }
-  bool beginsSentence(std::size_t i) const { return beginsPara(i) || endsSentence(i - 1); }
+  bool isPara(std::size_t first, std::size_t end) const { return beginsPara(first) && endsPara(end - 1); }
   bool endsSentence(std::size_t i) const { return endsPara(i) || istr(u".!?").find(text(i).back()) != istr::npos; }
 
   RunningTexts running;  // that stand on several pages
@@ -289,72 +289,56 @@ class Matcher {
         if (version.partner[first] >= 0) continue;
         end = first + 1;
         while (end < version.words.size() && version.partner[end] < 0) ++end;
-        const std::size_t between = first - before, back = between - (between > kRun);
-        const std::size_t place = slideGap(side, first, end, std::min(back, kFar), true);
-        if (before == 0 || place < between) slideToBorder(side, first, end, place);
+        const std::size_t between = first - before, most = std::min(between - (between > kRun), kFar);
+        std::size_t place = 0, at = 0, chosen = 0;
+        while (place < most && slideGap(side, first, end, true)) ++place;
+        for (int best = -1; before == 0 || place < between; ++at) {
+          const bool sentences = (first == 0 || version.endsSentence(first - 1)) && version.endsSentence(end - 1);
+          const int rated = 4 * version.isPara(first, end) + 2 * sentences + (at == place);
+          if (rated > best) best = rated, chosen = at;
+          if (at == place + kFar || !slideGap(side, first, end, false)) break;
+        }
+        for (; at > chosen; --at) slideGap(side, first, end, true);
         before = end;
       }
     }
   }
 
-  // Equal words at both ends of a gap change places, so that it stands further ahead or back. Says by how many.
-  std::size_t slideGap(int side, std::size_t& first, std::size_t& end, std::size_t most, bool back) {
+  // Equal words at both ends of a gap change places, so that it begins a word ahead or behind.
+  bool slideGap(int side, std::size_t& first, std::size_t& end, bool back) {
     std::vector<std::int64_t>&partner = sides_[side]->partner, &beside = sides_[1 - side]->partner;
     const std::vector<Word>& words = sides_[side]->words;
-    std::size_t steps = 0;
-    for (; steps < most && (back ? first > 0 : end < words.size()); ++steps) {
-      const std::size_t from = back ? first - 1 : end, to = back ? end - 1 : first;
-      const std::int64_t before = first > 0 ? partner[first - 1] : -1;
-      const std::int64_t behind = end < words.size() ? partner[end] : static_cast<std::int64_t>(beside.size());
-      if (partner[from] < 0 || before + 1 != behind || words[from].key != words[to].key) break;
-      partner[to] = std::exchange(partner[from], -1);
-      beside[static_cast<std::size_t>(partner[to])] = static_cast<std::int64_t>(to);
-      back ? (--first, --end) : (++first, ++end);
-    }
-    return steps;
-  }
-
-  // `place`: so far behind this one the gap was found.
-  void slideToBorder(int side, std::size_t& first, std::size_t& end, std::size_t place) {
-    const Version& version = *sides_[side];
-    std::size_t at = 0, chosen = 0;
-    for (int best = -1;; ++at) {
-      const bool paras = version.beginsPara(first) && version.endsPara(end - 1);
-      const bool sentences = version.beginsSentence(first) && version.endsSentence(end - 1);
-      const int rated = 4 * paras + 2 * sentences + (at == place);
-      if (rated > best) best = rated, chosen = at;
-      if (at == place + kFar || slideGap(side, first, end, 1, false) == 0) break;
-    }
-    slideGap(side, first, end, at - chosen, true);
+    if (back ? first == 0 : end == words.size()) return false;
+    const std::size_t from = back ? first - 1 : end, to = back ? end - 1 : first;
+    const std::int64_t before = first > 0 ? partner[first - 1] : -1;
+    const std::int64_t behind = end < words.size() ? partner[end] : static_cast<std::int64_t>(beside.size());
+    if (partner[from] < 0 || before + 1 != behind || words[from].key != words[to].key) return false;
+    partner[to] = std::exchange(partner[from], -1);
+    beside[static_cast<std::size_t>(partner[to])] = static_cast<std::int64_t>(to);
+    back ? (--first, --end) : (++first, ++end);
+    return true;
   }
 
   // A word or two in the middle of texts that have little else in common are equal by chance.
   void dropChance() {
     constexpr std::size_t kOthers = 8;
     Version &other = *sides_[0], &open = *sides_[1];
-    const auto countBefore = [](const Version& version, std::size_t i) {
+    const auto countLeft = [](const Version& version, std::size_t at, std::size_t step) {
       std::size_t count = 0;
-      while (count < kOthers && i > count && version.partner[i - count - 1] < 0) ++count;
+      for (; count < kOthers && at < version.words.size() && version.partner[at] < 0; at += step) ++count;
       return count;
     };
-    const auto countBehind = [](const Version& version, std::size_t i) {
-      std::size_t count = 0;
-      while (count < kOthers && i + count < version.words.size() && version.partner[i + count] < 0) ++count;
-      return count;
-    };
-    const auto isPara = [](const Version& version, std::size_t first, std::size_t end) {
-      return version.beginsPara(first) && version.endsPara(end - 1);
-    };
+    constexpr std::size_t kBack = std::size_t{0} - 1;
     for (std::size_t first = 0, end = 0; first < open.words.size(); first = std::max(end, first + 1)) {
       if (open.partner[first] < 0) continue;
       end = first + 1;
       while (end < open.words.size() && open.partner[end] == open.partner[end - 1] + 1) ++end;
       const auto there = static_cast<std::size_t>(open.partner[first]), thereEnd = there + end - first;
       if (end - first > kBetween) continue;
-      const std::size_t before = std::max(countBefore(open, first), countBefore(other, there)),
-                        behind = std::max(countBehind(open, end), countBehind(other, thereEnd));
+      const std::size_t before = std::max(countLeft(open, first - 1, kBack), countLeft(other, there - 1, kBack)),
+                        behind = std::max(countLeft(open, end, 1), countLeft(other, thereEnd, 1));
       if (before == 0 || behind == 0 || before + behind < kOthers) continue;
-      if (isPara(open, first, end) && isPara(other, there, thereEnd)) continue;
+      if (open.isPara(first, end) && other.isPara(there, thereEnd)) continue;
       for (std::size_t i = first; i < end; ++i) other.partner[there + i - first] = open.partner[i] = -1;
     }
   }
@@ -411,9 +395,8 @@ class Matcher {
   // A piece that ends where a paragraph or page does, and lies less than a page away, was only moved by a page end: no
   // change. That a page ends within a paragraph, ahead of its footnotes, is seen in one of the versions only.
   void take(const ::Run& run) {
-    for (std::size_t i = 0; i < run.length; ++i) {
+    for (std::size_t i = 0; i < run.length; ++i)
       if (!isLeft(0, run.first[0] + i) || !isLeft(1, run.first[1] + i)) return;
-    }
     const auto isBorderInOne = [&](std::size_t at) {
       return isBorder(0, run.first[0] + at) || isBorder(1, run.first[1] + at);
     };
@@ -425,9 +408,7 @@ class Matcher {
         (isBorderInOne(0) || isChanged(std::size_t{0} - 1)) && (isBorderInOne(run.length) || isChanged(run.length));
     const int expected = expectedPage(run.first[0]);
     const bool near = std::abs(sides_[1]->words[run.first[1]].page - expected) <= 1;
-    const auto isPara = [&](int side) {
-      return sides_[side]->beginsPara(run.first[side]) && sides_[side]->endsPara(run.first[side] + run.length - 1);
-    };
+    const auto isPara = [&](int side) { return sides_[side]->isPara(run.first[side], run.first[side] + run.length); };
     const bool sure = run.length >= kRun || (isPara(0) && isPara(1));
     const bool shifted = (sure && whole && near) || isAtSamePlace(run);
     if (!shifted && run.length < kMoved) return;
@@ -527,8 +508,7 @@ class Rows {
       if (end[0] > at[0] || end[1] > at[1]) addGap(at, end);
       if (end[0] == sides_[0]->words.size() || end[1] == sides_[1]->words.size()) break;
       addAnchor(end[0], end[1]);
-      at[0] = end[0] + 1;
-      at[1] = end[1] + 1;
+      for (int side = 0; side < 2; ++side) at[side] = end[side] + 1;
     }
     flush();
   }
@@ -598,9 +578,8 @@ class Rows {
     VNKDifference row;
     for (int side = 0; side < 2; ++side) fill(row, side, last_.from[side], last_.to[side]);
     if (numbers && leaders) return addContents(row);
-    for (int side = 0; side < 2; ++side) {
+    for (int side = 0; side < 2; ++side)
       if (last_.from[1 - side] == last_.to[1 - side] && coversPages(side)) row.kind = VNKDifference::PagesOnly;
-    }
     if (row.kind == VNKDifference::Changed) narrow(row);
     out_.differences.push_back(std::move(row));
   }
@@ -624,10 +603,7 @@ class Rows {
            found->kind != VNKDifference::Contents)
       ++found;
     const bool known = found != all.rend() && found->sides[1].page == number.sides[1].page;
-    if (!known) {
-      all.push_back(number);
-      all.back().kind = VNKDifference::Contents;
-    }
+    if (!known) all.emplace_back(number).kind = VNKDifference::Contents;
     VNKDifference& row = known ? *found : all.back();
     for (int side = 0; side < 2 && known; ++side) {
       const auto& more = number.sides[side].places;
@@ -704,8 +680,7 @@ class Rows {
   // One for each line.
   void addAnchor(std::size_t other, std::size_t open) {
     const Word &a = sides_[0]->words[other], &b = sides_[1]->words[open];
-    const bool known = anchored_ && anchored_->word->line == b.word->line && anchored_->page == b.page;
-    if (known) return;
+    if (anchored_ && anchored_->word->line == b.word->line && anchored_->page == b.page) return;
     anchored_ = &b;
     out_.anchors.push_back(
         {{a.page, b.page}, {{a.word->place.left, a.word->place.top}, {b.word->place.left, b.word->place.top}}});
