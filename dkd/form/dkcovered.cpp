@@ -215,8 +215,10 @@ bool standsAlone(const DKDict* comment, const std::vector<const DKDict*>& commen
   const bool icon = isIcon(comment);
   const double size = std::max(place.width(), place.height()), near = icon ? size : std::max(kNear * size, kLeast);
   rectGrow(place, near, near);
+  if (icon && dkAnnotIsAnswer(comment)) return true;  // it lies under the comment that it belongs to
   return comments.size() <= kMost && std::ranges::count_if(comments, [&](const DKDict* each) {
-                                       return each != comment && isIcon(each) == icon && dkAnnotGetRect(each, other) &&
+                                       return each != comment && isIcon(each) == icon &&
+                                              !(icon && dkAnnotIsAnswer(each)) && dkAnnotGetRect(each, other) &&
                                               rectOverlap(place, other);
                                      }) <= (icon ? 0 : 1);
 }
