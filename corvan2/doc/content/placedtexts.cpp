@@ -129,8 +129,8 @@ class PlacedFinder {
         const bool figures = isColumnOfFigures(galley, each);
         for (std::uint32_t i = each.first; i < each.end; ++i) {
           const VNKLine& line = page_.lines[galley.lines[i]];
-          const bool around = line.countsLines || line.inset > 0;  // text runs around the latter
-          if (!wanted[galley.lines[i]] || around || isInTable({line.top, line.left, line.bottom, line.right})) continue;
+          if (!wanted[galley.lines[i]] || line.countsLines || isInTable({line.top, line.left, line.bottom, line.right}))
+            continue;
           const istr text = vnkLineText(page_, line);
           pieces.push_back({line.left, line.right, line.base + 0.7 * line.size, line.base - 0.2 * line.size, line.base,
                             line.size, para, i == each.first,

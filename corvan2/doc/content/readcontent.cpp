@@ -452,10 +452,6 @@ class ContentReader {
       if (options_.onlyTables) vnkPageFindPriceLists(page, true, items_.tables);
       if (options_.onlyTables) vnkPageFindWorksheets(page, items_.tables);
     }
-    if (options_.pictures && options_.drawings && !options_.textInPictures)
-      for (const Rect& each : page.icons)
-        if (const Rect icon = dkRectTransform(each, items_.shown); !items_.IsInTable(icon))
-          items_.charts.push_back(icon);
     std::erase_if(items_.tables, [this](const VNKTableArea& each) {
       return !each.annot && std::ranges::any_of(items_.charts, [&each](const Rect& chart) {
         return rectHasPoint(chart, rectCentre(each.box));

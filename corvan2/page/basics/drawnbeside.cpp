@@ -8,7 +8,6 @@
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
-#include "corvan2/page/basics/wholecells.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkpage.h"
 #include "global/ichartype.h"
@@ -23,14 +22,12 @@ struct Row {
   istr text;
 };
 
-// From top to bottom. `raised`: bullets may stand a little higher than their lines, as on slides.
-std::vector<Row> findRows(const VNKPage& page, Words words, std::size_t begin, std::size_t end, bool raised) {
+// From top to bottom.
+std::vector<Row> findRows(const VNKPage& page, Words words, std::size_t begin, std::size_t end) {
   std::vector<Row> rows;
   for (std::size_t i = begin; i < end; ++i) {
     const VNKWord& word = *words[i];
-    const auto row = std::ranges::find_if(rows, [&word, raised](const Row& each) {
-      return raised ? vnkIsInRow(each.base, word.base, word.size) : vnkIsNear(each.base, word.base);
-    });
+    const auto row = std::ranges::find_if(rows, [&word](const Row& each) { return vnkIsNear(each.base, word.base); });
     if (row == rows.end()) {
       rows.push_back({word.base, word.left, word.right, word.size, i, istr(vnkWordText(page, word))});
       continue;
@@ -70,9 +67,8 @@ bool isOnCard(const VNKObstacles& drawn, const VNKWord& own, const VNKWord& othe
 }
 
 // The blocks on either side of a word that begins one beside what was drawn last. None where they are no such blocks.
-// `cells`: each cell of a table is drawn as a whole, too.
-std::optional<VNKDrawnBeside> findBefore(const VNKPage& page, Words words, std::size_t next, const VNKObstacles& drawn,
-                                         bool cells) {
+std::optional<VNKDrawnBeside> findBefore(const VNKPage& page, Words words, std::size_t next,
+                                         const VNKObstacles& drawn) {
   constexpr double kHigher = 0.8, kApart = 0.7;  // ems
   constexpr std::size_t kRows = 2;               // at one height
   constexpr double kDeep = 0.3;                  // ems below a baseline
@@ -91,16 +87,12 @@ std::optional<VNKDrawnBeside> findBefore(const VNKPage& page, Words words, std::
   if (begin == next || edge > first.left - kApart * first.size) return {};  // the first: specks, smaller than a point
   while (end < words.size() && words[end]->left > edge && !isHigher(*words[end], *words[end - 1])) ++end;
 
-  const std::vector<Row> left = findRows(page, words, begin, next, cells),
-                         right = findRows(page, words, next, end, cells);
-  const auto isLevel = [&left, cells](const Row& row) {
-    // Text boxes may have lines of their own height.
-    return cells ? row.base > left.back().base - kVNKNear
-                 : std::ranges::any_of(left, [&row](const Row& other) { return vnkIsNear(other.base, row.base); });
+  const std::vector<Row> left = findRows(page, words, begin, next), right = findRows(page, words, next, end);
+  const auto isLevel = [&left](const Row& row) {
+    return std::ranges::any_of(left, [&row](const Row& other) { return vnkIsNear(other.base, row.base); });
   };
   if (static_cast<std::size_t>(std::ranges::count_if(right, isLevel)) < kRows || (isProse(left) && isProse(right)) ||
-      areColumns(left, right) ||
-      (cells ? vnkAreCellsOfRow(page, words, begin, next, end) : isOnCard(drawn, *words[begin], first)))
+      areColumns(left, right) || isOnCard(drawn, *words[begin], first))
     return {};
   const double from = std::ranges::min(right, {}, &Row::left).left;
   const double bottom = std::min(left.back().base, right.back().base) - kDeep * first.size;
@@ -120,10 +112,9 @@ bool isOfBrowser(const VNKPage& page) {
 
 std::vector<VNKDrawnBeside> vnkFindDrawnBeside(const VNKPage& page, Words words, const VNKObstacles& drawn) {
   std::vector<VNKDrawnBeside> found;
-  const bool cells = vnkPageHasWholeCells(page);
-  if (!cells && !isOfBrowser(page)) return found;
+  if (!isOfBrowser(page)) return found;
   for (std::size_t next = 1; next < words.size(); ++next) {
-    const std::optional<VNKDrawnBeside> blocks = findBefore(page, words, next, drawn, cells);
+    const std::optional<VNKDrawnBeside> blocks = findBefore(page, words, next, drawn);
     if (!blocks) continue;
     const auto overlaps = [&blocks](const VNKDrawnBeside& each) {
       return each.top > blocks->bottom && each.bottom < blocks->top;

@@ -1,5 +1,5 @@
-// Blocks beside each other of which a browser or an office program draws one after the other: each is a text or a list
-// of its own. Browsers draw tables row by row.
+// Blocks beside each other of which a browser draws one after the other: each is a text or a list of its own. Tables are
+// drawn row by row.
 #pragma once
 
 #include <span>

@@ -19,7 +19,6 @@
 #include "corvan2/page/frames/runaround.h"
 #include "corvan2/page/frames/spacedrows.h"
 #include "corvan2/page/lines/formulas.h"
-#include "corvan2/page/lines/insets.h"
 #include "corvan2/page/lines/linefacts.h"
 #include "corvan2/page/lines/storedgalleys.h"
 #include "corvan2/page/sheet/cardsheet.h"
@@ -82,10 +81,10 @@ class GalleyFinder {
     std::iota(order_.begin(), order_.end(), 0U);
     std::stable_sort(order_.begin(), order_.end(), [&](std::uint32_t i, std::uint32_t j) {
       const VNKLine &a = page_.lines[i], &b = page_.lines[j];
-      return std::tie(a.turn, a.inset, b.base) < std::tie(b.turn, b.inset, a.base);
+      return std::tie(a.turn, b.base) < std::tie(b.turn, a.base);
     });
     for (std::size_t at = 0; at < order_.size(); ++at) {
-      if (at == 0 || !areOfOneText(line(at - 1), line(at))) frames_.clear();
+      if (at == 0 || line(at - 1).turn != line(at).turn) frames_.clear();
       place(at);
     }
     partNotes();
@@ -96,17 +95,13 @@ class GalleyFinder {
     partFigures();
     for (VNKGalley& galley : page_.galleys) measure(galley);
     const std::vector<std::uint32_t> over = findPutOver();
-    std::map<std::uint16_t, VNKObstacles> obstacles = page_.obstacles;
-    vnkPageAddInsets(page_, obstacles);
-    for (VNKGalley& galley : page_.galleys) vnkGalleyFindAround(page_, galley, obstacles[galley.turn], over);
+    for (VNKGalley& galley : page_.galleys) vnkGalleyFindAround(page_, galley, page_.obstacles[galley.turn], over);
   }
 
  private:
   enum class Entry : std::uint8_t { None, Named, Ticked, Asked };  ///< what belongs into the form field beside a line
 
   const VNKLine& line(std::size_t at) const { return page_.lines[order_[at]]; }
-  // Text that runs around another one goes on below it, as if that weren't there.
-  static bool areOfOneText(const VNKLine& a, const VNKLine& b) { return a.turn == b.turn && a.inset == b.inset; }
   // How far below the one above a line may stand in its paragraph. Drafts and papers for courts are doubly spaced.
   double farOf(const VNKLine& next) const {
     constexpr double kLoose = 1.1;  // times the usual leading
@@ -203,30 +198,13 @@ class GalleyFinder {
       galley.turn = next.turn;
       galley.place = next.place;
       galley.cell = next.place.grid >= 0;
-      frames_.push_back(
-          {leftOf(next), end, next.base, static_cast<std::uint32_t>(page_.galleys.size() - 1), next.place});
+      frames_.push_back({next.left, end, next.base, static_cast<std::uint32_t>(page_.galleys.size() - 1), next.place});
       above = &frames_.back();
     }
-    above->left = std::min(above->left, leftOf(next));
+    above->left = std::min(above->left, next.left);
     if (!column) above->right = std::max(above->right, next.right);
     above->base = next.base;
     page_.galleys[above->galley].lines.push_back(order_[at]);
-  }
-
-  // Where it would begin without the icon that it stands beside.
-  double leftOf(const VNKLine& line) const {
-    constexpr double kApart = 2;  // ems
-    double left = line.left;
-    for (const Rect& each : page_.icons) {
-      DKMatrix upright;
-      if (line.inset > 0 || !calcInverseMatrix(upright, page_.turns[line.turn])) continue;
-      const Rect icon = dkRectTransform(each, upright);
-      const double middle = line.base + kMiddleOfLetters * line.size;
-      if (middle < icon.top && middle > icon.bottom && line.left > icon.right - 1 &&
-          line.left < icon.right + kApart * line.size)
-        left = icon.left;
-    }
-    return left;
   }
 
   // What stands beside others with one gap between them all, as the entries of a menu, is no text with the line below.
@@ -450,10 +428,9 @@ class GalleyFinder {
     // A caption in small letters may stand between two lines of the text.
     const double size = page_.lines[page_.galleys[above.galley].lines.back()].size;
     const double near = 0.7 * (caption ? std::max(next.size, size) : next.size);
-    for (std::size_t i = at; i-- > 0 && areOfOneText(line(i), next) && line(i).base - next.base < near;)
+    for (std::size_t i = at; i-- > 0 && line(i).turn == next.turn && line(i).base - next.base < near;)
       if (beside(line(i))) return true;
-    for (std::size_t i = at + 1; i < order_.size() && areOfOneText(line(i), next) && next.base - line(i).base < near;
-         ++i)
+    for (std::size_t i = at + 1; i < order_.size() && line(i).turn == next.turn && next.base - line(i).base < near; ++i)
       if (beside(line(i))) return true;
     return false;
   }

@@ -13,9 +13,7 @@
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/lines/braces.h"
 #include "corvan2/page/lines/contentsnumbers.h"
-#include "corvan2/page/lines/fieldcolumns.h"
 #include "corvan2/page/lines/formulaparts.h"
-#include "corvan2/page/lines/insets.h"
 #include "corvan2/page/lines/linefacts.h"
 #include "corvan2/page/lines/linenumbers.h"
 #include "corvan2/page/lines/marginnotes.h"
@@ -66,7 +64,6 @@ class LineFinder {
   void Run() {
     page_.lines.clear();
     vnkPageFindLineNumbers(page_);
-    vnkPageFindInsets(page_);
     vnkPageTakeStoredLines(page_, [this](VNKLine& line, std::uint32_t i) { add(line, i); });
     inDrawingOrder();
     weaveIn();
@@ -215,11 +212,6 @@ class LineFinder {
              field.top > middle;
     });
   }
-  template <typename Next>
-  bool areHeadsOfFields(const VNKLine& line, const Next& next) const {
-    return !page_.fromRight && page_.turns[next.turn].d > 0.999 &&
-           fieldColumns_.Part(next.base, next.size, line.right, next.left);
-  }
   // Whether a browser has put them beside each other in boxes of their own, such as the cells of a table. Between the
   // words of a line it writes a blank.
   template <typename Next>
@@ -242,8 +234,7 @@ class LineFinder {
   template <typename Next>
   bool arePartedBefore(const VNKLine& line, const Next& next) const {
     const VNKMarginNotes::Next place{next.left, next.base, next.size, next.turn};
-    if (line.countsLines != next.countsLines || line.inset != next.inset || notes_.IsBefore(line, place) ||
-        notes_.IsBehind(line, place))
+    if (line.countsLines != next.countsLines || notes_.IsBefore(line, place) || notes_.IsBehind(line, place))
       return true;
     constexpr double kSameWord = 0.01;  // ems between letters that were drawn by themselves
     if (areInTwoCells(line, next) || braces_.ArePartedBefore(line, next)) return true;
@@ -255,7 +246,7 @@ class LineFinder {
       return true;
     // A line by itself cuts no label off its item; tables have more of them.
     const auto isItem = [&] { return next.left - line.right < kWidestGap * next.size && vnkLineIsLabel(page_, line); };
-    return (isWallBetween(line, next) && !isItem()) || isFieldBetween(line, next) || areHeadsOfFields(line, next) ||
+    return (isWallBetween(line, next) && !isItem()) || isFieldBetween(line, next) ||
            areColumnsParted(next.turn, next.base, next.size, line.left, next.left);
   }
   // How far back the next word may reach, in ems.
@@ -304,7 +295,6 @@ class LineFinder {
       line.size = next.size;
     }
     line.countsLines = next.countsLines && (line.words.empty() || line.countsLines);
-    if (line.words.empty()) line.inset = next.inset;
     line.left = line.words.empty() ? next.left : std::min(line.left, next.left);
     if (!next.blank) line.right = line.words.empty() ? next.right : std::max(line.right, next.right);
     line.words.push_back(i);
@@ -887,7 +877,6 @@ class LineFinder {
   }
 
   VNKPage& page_;
-  const VNKFieldColumns fieldColumns_{page_};
   mutable std::optional<VNKPageTags> tags_;
   mutable std::optional<VNKWhiteGaps> columns_;  ///< found when somebody asks: stored lines need none
   const VNKRedactedWhite white_;

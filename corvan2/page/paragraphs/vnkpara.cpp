@@ -9,11 +9,9 @@
 #include "corvan2/page/basics/labels.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/frames/answers.h"
-#include "corvan2/page/lines/partedtexts.h"
 #include "corvan2/page/lines/storedgalleys.h"
 #include "corvan2/page/paragraphs/endedlines.h"
 #include "corvan2/page/paragraphs/entrylines.h"
-#include "corvan2/page/paragraphs/evencards.h"
 #include "corvan2/page/paragraphs/frameedges.h"
 #include "corvan2/page/paragraphs/hangingentries.h"
 #include "corvan2/page/paragraphs/headtitles.h"
@@ -22,7 +20,6 @@
 #include "corvan2/page/paragraphs/lineplaces.h"
 #include "corvan2/page/paragraphs/pairedlines.h"
 #include "corvan2/page/paragraphs/pushedlines.h"
-#include "corvan2/page/paragraphs/rowtexts.h"
 #include "corvan2/page/paragraphs/sentencelines.h"
 #include "corvan2/page/paragraphs/verses.h"
 #include "corvan2/page/sheet/surroundings.h"
@@ -37,7 +34,6 @@ constexpr double kHangs = 0.3;       // ems that a hyphen or a full stop may han
 constexpr double kMostLeft = 0.5;    // of its width that a line leaves free in the middle of a sentence
 constexpr double kMoreSpace = 1.18;  // times the usual leading
 constexpr double kLooseLines = 1.6;  // ems between those of one sentence
-constexpr double kLoosest = 1.9;     // where a date or a name goes on
 constexpr double kNarrowest = 12;    // ems of running text; shorter lines are entries of a list
 
 class ParaFinder {
@@ -58,7 +54,6 @@ class ParaFinder {
       VNKFrameEdges edges(facts_, galley);
       edge_ = edges.right();
       findLeaders();
-      vnkFindRowTexts(page_, galley);
       lineByLine_ = isSetLineByLine() || areLabels() || vnkLinesAreAddress(page_, galley.lines);
       findPoints();
       findNames();
@@ -207,20 +202,17 @@ class ParaFinder {
     if (std::abs(above.size - next.size) > 0.08 * size && !vnkLinesHaveSameText(page_, above, next)) return true;
     // The last paragraph in small letters may have the lines of ordinary ones: its sentences go on all the same.
     const bool fills = full || (isSmall(next) && !above.fixed && !endsEarly(first, at));
-    const bool waits = above.bold == next.bold && !endsEarly(first, at) && vnkIsSamePlace(above.left, next.left) &&
-                       vnkLineWaitsFor(page_, above, next);
     const bool stretched = full && std::abs(next.left - (head.label ? head.textLeft : galley_->box.left)) < aligned &&
                            vnkLineIsStretched(page_, above);
-    const bool goesOn =
-        ((fills && (next.lower || (hangs && head.label))) || stretched || waits || goesOnInside(pair)) &&
-        !above.sentenceEnd && !isParted(above) && !above.endsAtEdge;
-    const double most = std::max(kMoreSpace * around_.Leading(size, vnkLineGetFontHeight(above)),
-                                 goesOn ? (waits ? kLoosest : kLooseLines) * size : 0);
+    const bool goesOn = ((fills && (next.lower || (hangs && head.label))) || stretched || goesOnInside(pair)) &&
+                        !above.sentenceEnd && !isParted(above) && !above.endsAtEdge;
+    const double most =
+        std::max(kMoreSpace * around_.Leading(size, vnkLineGetFontHeight(above)), goesOn ? kLooseLines * size : 0);
     const double apart = above.base - next.base;
     if (apart > most && apart - reachOfSigns(next, 1) - reachOfSigns(above, -1) > most &&
         !isDoublySpaced(first, at, goesOn) && !isNearItem(pair))
       return true;
-    if ((waits && goesOn) || isBrokenEntry(pair)) return false;
+    if (isBrokenEntry(pair)) return false;
     return {};
   }
   // Whether the second line of an item, below its text, is nearer to it than the items around it.
@@ -975,5 +967,4 @@ class ParaFinder {
 
 void vnkPageFindParas(VNKPage& page, const VNKSurroundings& around) {
   ParaFinder(page, around).Run();
-  vnkPageEvenCards(page);
 }

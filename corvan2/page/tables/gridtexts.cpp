@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "corvan2/page/basics/alike.h"
-#include "corvan2/page/basics/namedentries.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/lines/linefacts.h"

@@ -7,7 +7,6 @@
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
-#include "corvan2/page/lines/partedtexts.h"
 #include "global/ichartype.h"
 
 namespace {
@@ -148,8 +147,7 @@ class RowJoiner {
       if (!above.filled[column]) return false;
       const VNKLine *text = findLine(above.texts[column]), *next = findLine(below.texts[column]);
       if (!text || !next || !isFull(above, column, below.size, next->firstWord)) return false;
-      waits |=
-          vnkIsSamePlace(text->left, next->left) && ((alone && next->lower) || vnkLineWaitsFor(page_, *text, *next));
+      waits |= alone && next->lower && vnkIsSamePlace(text->left, next->left);
     }
     return waits;
   }

@@ -115,7 +115,6 @@ TEST(Replace, ALabelMayGoOnBelowItself) {
       {u"that nobody claims elsewhere", u"that you claim elsewhere", 1, {u"Repairs that", u"you claim", u"elsewhere"}},
       {u"repairs that nobody claims elsewhere", u"Paint", 1, {u"12 Paint"}},
       {u"claims elsewhere", u"claims in another form", 1, {u"nobody claims", u"in another form"}},
-      {u"that nobody clai", u"any", 0, {u"Repairs that", u"nobody claims"}},
       {u"that elsewhere", u"any", 0, {u"Repairs that", u"elsewhere"}}};
   for (const auto& [old, with, replaced, now] : kCases) {
     const EditedPage edited(PdfBuilder::Page(content + "ET", kFonts));

@@ -156,41 +156,6 @@ TEST(CardsBeside, CouponsWithLinesAroundThemKeepTheirShape) {
   EXPECT_NE(placeOf(page.page(), u"Coupon 2"), below);
 }
 
-// A ticket as browsers print it: names above their values, which have no room on one line and more white between their
-// lines than other text.
-TEST(CardsBeside, APartedDateIsOneValueAndItsRowGoesAsAWhole) {
-  std::string content = "0.8 w 40 690 440 84 re S ";
-  const auto add = [&content](int left, int top, const std::string& name, const std::vector<std::string>& value) {
-    const std::string x = std::to_string(left);
-    content += "BT /F 8 Tf " + x + " " + std::to_string(top) + " Td (" + name + ") Tj /F 10 Tf 16 TL 0 -16 Td ";
-    for (const std::string& line : value) content += "(" + line + ") Tj T* ";
-    content += "ET ";
-  };
-  add(50, 760, "PASSENGER", {"Dr. Max von der", "Heide-Brandenburg"});
-  add(190, 760, "DATE", {"Wednesday, 23 September", "2026"});
-  add(330, 760, "FROM", {"Berlin"});
-  add(50, 716, "TO", {"Leeds"});
-  add(190, 716, "GATE", {"7"});
-  add(330, 716, "SEAT", {"12 A"});
-  const std::string text = "BT /F 10 Tf 14 TL 40 660 Td (Please be there in time, for the gate closes early) Tj ET";
-  const auto replace = [&](istrview old, istrview with) {
-    auto edited = std::make_unique<EditedPage>(letterPage(content + text));
-    DKReplaceCount count;
-    EXPECT_EQ(vnkPageReplaceText(edited->page(), {{istr(old)}, istr(with)}, count), 0);
-    EXPECT_EQ(count.replaced, 1) << istrtoUTF8(old);
-    return edited;
-  };
-  EXPECT_NE(placeOf(replace(u"23 September 2026", u"4 May 2026")->page(), u"4 May 2026"), "");
-  EXPECT_EQ(placeOf(replace(u"von der Heide-Brandenburg", u"Wu")->page(), u"Heide"), "");
-  const EditedPage first(letterPage(content + text));
-  const auto longer = replace(u"Berlin", u"Berlin central station, on the upper level, and there on platform twelve");
-  const auto heightOf = [&](istrview word) { return placeOf(longer->page(), word).substr(4); };
-  for (const istrview below : {u"2026", u"Heide"})
-    EXPECT_EQ(placeOf(longer->page(), below), placeOf(first.page(), below)) << "it stays below its line";
-  EXPECT_EQ(heightOf(u"GATE"), heightOf(u"SEAT"));
-  EXPECT_LT(std::stoi(heightOf(u"GATE")), 716);
-}
-
 // Those of soft shadows reach into each other.
 TEST(CardsBeside, ShadowsThatTouchPartNoRow) {
   std::string content;
@@ -210,38 +175,6 @@ TEST(CardsBeside, ShadowsThatTouchPartNoRow) {
   EXPECT_EQ(vnkPageReplaceText(edited.page(), {{u"Head of the customer service team here"}, u"Nurse"}, count), 0);
   EXPECT_EQ(count.replaced, 1);
   EXPECT_EQ(placeOf(edited.page(), u"Call us"), below) << "the third card needs that height";
-}
-
-// Nothing is drawn around them. One has a line that was broken, and shows how wide they are.
-TEST(CardsBeside, WithoutBordersAreAsWideAsEachOther) {
-  std::string content = "BT ";
-  const auto add = [&content](int middle, const std::vector<std::string>& lines) {
-    int y = 700;
-    for (const std::string& line : lines) {
-      const int size = y == 700 ? 12 : 10;
-      const auto letters = static_cast<double>(line.size()),
-                 blanks = static_cast<double>(std::ranges::count(line, ' '));
-      const double width = size * (0.5 * letters - 0.2 * blanks);
-      content += "/F " + std::to_string(size) + " Tf 1 0 0 1 " + std::to_string(middle - width / 2) + " " +
-                 std::to_string(y) + " Tm (" + line + ") Tj ";
-      y -= y == 700 ? 16 : 12;
-    }
-  };
-  add(110, {"Tom Wu", "Senior accountant", "030 1234567"});
-  add(290, {"Anna Schmidt", "Warehouse manager", "031 1234567"});
-  add(470, {"Jo Garcia", "Head of the customer", "service", "0117 496 0551"});
-  PdfBuilder pdf = PdfBuilder::Page(content + "ET", evenFont());
-  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 595 842]>>");
-  const EditedPage edited(pdf);
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  ASSERT_EQ(stories.size(), 3U);
-  for (const DKTLStory* story : stories) {
-    const Rect& box = story->galleys.front().box;
-    EXPECT_GT(box.width(), 94) << "the longest line";
-    EXPECT_LT(box.width(), 94 + 3 + 35) << "with the word that had no room";
-    EXPECT_NEAR(box.width(), stories.front()->galleys.front().box.width(), 0.1);
-  }
 }
 
 // As much white as it has above its photo.

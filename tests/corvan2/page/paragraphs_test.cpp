@@ -477,25 +477,6 @@ TEST(Paragraphs, AreNotSetRightWhereTheirBlanksAreStretched) {
     for (const VNKPara& para : galley.paras) EXPECT_EQ(para.props.align, DKTLAlign::Justify);
 }
 
-// How far lines would hang below the first one. Text may also begin below each other by chance, behind other words.
-TEST(Paragraphs, OfOneLineGoOnWhereTheTextsOfTheirRowsBegin) {
-  const struct {
-    const char *first, *second;
-    double hangs;
-  } kCases[] = {{"(05/20 The first evening) Tj T*", "(05/21 Songs) Tj", 14},
-                {"(Opening:) Tj 22 0 Td (at nine) Tj -22 -6 Td", "(Fee:) Tj 22 0 Td (two pounds) Tj", 22},
-                {"(+49 12 34) Tj T*", "(+44 21 43) Tj", 0},
-                {"(14 Feb.) Tj T*", "(21 Feb.) Tj", 0},
-                {"(Those who sing) Tj T*", "(Songs for men) Tj", 0}};
-  for (const auto& each : kCases) {
-    const EditedPage edited = pageOf(each.first + std::string(" ") + each.second);
-    const VNKPage page = read(edited);
-    ASSERT_EQ(countParas(page), 2U) << each.first;
-    const DKTLParaProps& props = page.galleys[0].paras[0].props;
-    EXPECT_NEAR(props.start - props.first, each.hangs, 0.1) << each.first;
-  }
-}
-
 TEST(Paragraphs, ThatAreCaptionsStandInTheMiddleThoughTheyNearlyFillTheirColumn) {
   std::string text = "-3 -24 Td 5 TL ";
   for (int i = 0; i < 14; ++i) text += "(these eight words begin again after seven blank) Tj T* ";

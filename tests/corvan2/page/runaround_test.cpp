@@ -64,19 +64,6 @@ TEST(Runaround, TypedTextLeavesThePictureItsPlace) {
   EXPECT_EQ(lookAt(edited.page()).ends, before.ends);
 }
 
-TEST(Runaround, AQuotationHasItsPlaceAsPicturesDo) {
-  const EditedPage edited(
-      PdfBuilder::Page(std::string(kText) + "BT /F 6 Tf 80 80 Td (Never too) Tj 0 -8 Td (late to go) Tj ET",
-                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
-  typeBehind(edited.page(), u"It was", u" already, I must say, very");
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  ASSERT_EQ(stories.size(), 2) << "one text around the other";
-  for (const DKTLLine& line : stories[0]->lines)
-    EXPECT_LT(line.x + line.width, line.y > 68 && line.y < 86 ? 80 : 112) << line.y;
-  EXPECT_EQ(stories[1]->lines.size(), 2);
-}
-
 // It may stand at the height of a line, or between two.
 TEST(Runaround, ACaptionDoesNotPartTheTextBesideIt) {
   for (const char* place : {"80 68 Td", "80 69 Td"}) {
