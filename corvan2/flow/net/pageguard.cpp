@@ -5,7 +5,6 @@
 #include <unordered_map>
 #include <unordered_set>
 
-#include "corvan2/flow/net/partedmarks.h"
 #include "corvan2/flow/net/torndrawings.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "dkd/document/dkpage.h"
@@ -24,7 +23,6 @@ struct KnownPages {
     VNKHarm now, first;            ///< and before its text was edited
     std::uint32_t firstCount = 0;  ///< the page's changes then
     VNKDrawingsBefore drawings;    ///< likewise
-    VNKMarksBefore marks;          ///< likewise
     std::weak_ptr<const void> by;  ///< the life of the story that is edited
   };
   std::unordered_map<DKRef, Known> pages;
@@ -37,7 +35,7 @@ static bool look(DKPage* page, KnownPages::Known& known) {
   const std::shared_ptr<const void> life = dkPageGetContent(page)->life;
   const bool fresh = known.life.lock() != life;
   if (!fresh && known.changeCount == page->changeCount) return false;
-  if (fresh) known.drawings = {}, known.marks = {};  // their addresses may come again
+  if (fresh) known.drawings = {};  // their addresses may come again
   known.life = life;
   known.changeCount = page->changeCount;
   known.dense &= !fresh;
@@ -59,8 +57,7 @@ VNKHarm vnkPageCountHarm(DKPage* page) {
 }
 
 VNKPageGuard::VNKPageGuard(const DKTLStory& story, bool begins) {
-  constexpr int kBehind = 2;   // pages that its text pushes others to
-  constexpr double kTick = 2;  // points
+  constexpr int kBehind = 2;  // pages that its text pushes others to
   DKDoc* doc = story.pages.front().page->doc;
   auto& pages = dkDocCache<KnownPages>(doc).pages;
   const int first = dkDocFindPage(doc, story.pages.front().page->ref),
@@ -79,15 +76,7 @@ VNKPageGuard::VNKPageGuard(const DKTLStory& story, bool begins) {
     if (begins && (!own || changed)) {
       known.first = known.now;
       known.firstCount = page->changeCount;
-      known.drawings = {}, known.marks = {};
-      if (!known.dense) {
-        const std::vector<VNKDrawn> drawn = vnkPageFindForHarm(page);
-        known.drawings = VNKDrawingsBefore(page, drawn);
-        const std::vector<VNKTextPiece> pieces = vnkPageFindPieces(page, story);
-        known.marks = VNKMarksBefore(story, pieces, drawn);
-        // Some charts have thousands of cells.
-        known.marks.FindNamed(story, pieces, drawn.empty() ? vnkPageFindDrawn(page, kTick) : drawn);
-      }
+      known.drawings = known.dense ? VNKDrawingsBefore() : VNKDrawingsBefore(page);
     }
     if (begins) known.by = story.life;
     if (begins || own) pages_.push_back(page->ref);
@@ -117,7 +106,7 @@ VNKHarm VNKPageGuard::Look(const DKTLStory& story) const {
     // What was wrong before may have moved to the next page, as letters do that are set into each other.
     for (int VNKHarm::*kind : kKinds) harm.*kind += known.now.*kind - known.first.*kind;
     if (known.firstCount == page->changeCount || known.dense) continue;
-    harm.torn += known.drawings.CountTorn(page, marks) + known.marks.CountParted(page, story);
+    harm.torn += known.drawings.CountTorn(page, marks);
   }
   for (int VNKHarm::*kind : kKinds) harm.*kind = std::max(harm.*kind, 0);
   return harm;

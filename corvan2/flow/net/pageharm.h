@@ -18,7 +18,7 @@ struct VNKHarm {
   int unseen = 0;   ///< under fields and pictures, of the colour that they stand on, beyond the paper
   int covered = 0;  ///< those of them under fields and pictures
   int pressed = 0;  ///< that nearly touch the next line of another text
-  int torn = 0;     ///< no letters: drawings and marks that came apart, see torndrawings.h and partedmarks.h
+  int torn = 0;     ///< no letters: drawings that came apart, see torndrawings.h
 
   /// What lies on other text hides both.
   int Sum() const { return hidden + 2 * lying + crossed + unseen + pressed / 2 + std::min(torn, kTorn); }

@@ -22,7 +22,8 @@ static bool touch(Rect a, const Rect& b, double within) {
   return rectOverlapX(a, b) && rectOverlapY(a, b);
 }
 
-std::vector<VNKDrawn> vnkPageFindForHarm(const DKPage* page) {
+// What is drawn there, but for dots. Nothing on maps.
+static std::vector<VNKDrawn> findDrawn(const DKPage* page) {
   constexpr std::size_t kMap = 2000;
   std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page, kApart, kMap);
   if (drawn.size() == kMap) drawn.clear();
@@ -31,7 +32,8 @@ std::vector<VNKDrawn> vnkPageFindForHarm(const DKPage* page) {
   return drawn;
 }
 
-VNKDrawingsBefore::VNKDrawingsBefore(DKPage* page, const std::vector<VNKDrawn>& drawn) {
+VNKDrawingsBefore::VNKDrawingsBefore(DKPage* page) {
+  const std::vector<VNKDrawn> drawn = findDrawn(page);
   for (const VNKDrawn& each : drawn)
     // Nothing comes apart from letter paper.
     if (!vnkIsStripOfPaper(page, each.visual, each.box) && !vnkIsUnseen(each, drawn))

@@ -11,15 +11,11 @@
 struct DKPage;
 struct DKVisual;
 
-/// What is drawn there, but for dots. Nothing on maps.
-std::vector<VNKDrawn> vnkPageFindForHarm(const DKPage* page);
-
 class VNKDrawingsBefore {
  public:
   VNKDrawingsBefore() = default;
   /// As they stand now.
-  explicit VNKDrawingsBefore(DKPage* page) : VNKDrawingsBefore(page, vnkPageFindForHarm(page)) {}
-  VNKDrawingsBefore(DKPage* page, const std::vector<VNKDrawn>& drawn);
+  explicit VNKDrawingsBefore(DKPage* page);
   /// How many of them are apart from one that they touched. `marks` go with the words of a text, as lines under them
   /// do.
   int CountTorn(DKPage* page, const std::unordered_set<const DKVisual*>& marks) const;

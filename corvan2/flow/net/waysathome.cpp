@@ -7,7 +7,6 @@
 #include "corvan2/flow/frames/showstory.h"
 #include "corvan2/flow/net/framewhite.h"
 #include "corvan2/flow/net/nearwhite.h"
-#include "corvan2/flow/net/photofoot.h"
 #include "corvan2/flow/net/whitebelow.h"
 #include "corvan2/flow/state/flowtext.h"
 #include "corvan2/flow/state/pagekinds.h"

@@ -25,8 +25,6 @@ class VNKWaysAtHome {
   const VNKNeighbours& others() const;
   /// A single word that is longer than its blank.
   int fitWord();
-  /// In a box of a diagram it gets all the white of that, and smaller letters, and stays in its middle.
-  int fitInBox();
   /// Its lines end before what stands beside them.
   int endBefore();
   /// Smaller letters where the frame itself has no room: on maps nobody looks around.

@@ -10,7 +10,6 @@
 #include "corvan2/flow/rows/fillinline.h"
 #include "corvan2/flow/rows/sharedtable.h"
 #include "corvan2/flow/rows/sidemoves.h"
-#include "corvan2/flow/state/drawnboxes.h"
 #include "corvan2/flow/state/knownstories.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/page/basics/alike.h"
@@ -33,6 +32,18 @@ struct Plate {
   std::vector<DKVisual*> drawn;
   std::vector<std::shared_ptr<DKTLStory>> texts;
 };
+
+// The boxes of diagrams: lines tie them to others, and end at their edges. So each keeps its place and its width.
+bool isTied(const Rect& box, const std::vector<VNKDrawn>& drawn) {
+  return std::ranges::any_of(drawn, [&box](const VNKDrawn& each) {
+    const Rect& line = each.box;
+    const bool beside = line.bottom > box.bottom && line.top < box.top &&
+                        line.height()<box.height() / 2, over = line.left> box.left && line.right < box.right &&
+                        line.width() < box.width() / 4;
+    return (beside && (vnkIsNear(line.right, box.left) || vnkIsNear(line.left, box.right))) ||
+           (over && (vnkIsNear(line.bottom, box.top) || vnkIsNear(line.top, box.bottom)));
+  });
+}
 
 bool isUpright(const DKTLStory& story) {
   return story.galleys.size() == 1 && !story.lines.empty() && dkMatrixIsIdentity(story.galleys.front().turn) &&
@@ -105,7 +116,7 @@ class LabelReader {
     if (isUprightLine(story_) && findBegun()) return true;
     label_ = {};
     if (isUprightLine(story_) && findOwn())
-      return !vnkBoxIsTied(label_.own.box, drawn_) && findRow() && (findRun() || findAround());
+      return !isTied(label_.own.box, drawn_) && findRow() && (findRun() || findAround());
     return findSpaced() && findAround();
   }
   // Nothing else of a form makes room to the side.

@@ -301,21 +301,6 @@ TEST(Designs, WordsChangeWithTheirShadow) {
   EXPECT_EQ(findTexts(), (std::vector<std::string>{"Warmer tea 21 50", "Warmer tea 20 0"}));
 }
 
-// The photo has the height that it has, and all below it stays.
-TEST(Designs, AHeadlineAtTheFootOfItsPhotoGrowsUpwards) {
-  const EditedPage edited = pageOf(
-      "q 280 0 0 120 10 170 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q BT /F 20 Tf 20 200 Td (Stones) Tj /F 8 Tf 0 -18 Td "
-      "(Since then) Tj 0 -40 Td (What people like who come into our shop) Tj ET",
-      "300 300");
-  DKPage* page = edited.page();
-  const double title = bottomOf(page, u"Stones"), since = bottomOf(page, u"Since"), below = bottomOf(page, u"What");
-  typeBehind(page, u"Stones", u" and hills for all who like them much");
-  EXPECT_GT(bottomOf(page, u"Stones"), title + 10);
-  EXPECT_NEAR(bottomOf(page, u"much"), title, 0.1);
-  EXPECT_NEAR(bottomOf(page, u"Since"), since, 0.1);
-  EXPECT_NEAR(bottomOf(page, u"What"), below, 0.1);
-}
-
 // No strip of it is a photo with words at its foot.
 TEST(Designs, TextOnALetterPaperInStripsGrowsDownwards) {
   std::string paper;

@@ -2,7 +2,6 @@
 #include "tests/corvan2/evenpage.h"
 
 #include "corvan2/flow/net/pageharm.h"
-#include "corvan2/flow/net/partedmarks.h"
 #include "corvan2/flow/net/torndrawings.h"
 #include "tests/support/pageharms.h"
 
@@ -122,70 +121,6 @@ static void moveUp(DKVisual* visual, double up) {
     for (std::uint32_t i = 0; i < path.pointCount; ++i) const_cast<Point&>(path.points[i]).y += up;
   }
   dkVisUpdateBounds(visual);
-}
-
-TEST(Harms, MarksArePartedWhenTheyLeaveTheirWords) {
-  const auto edited = openPage(
-      "10 40 5 5 re f 10 60 5 5 re f 0.8 g 98 76 40 14 re f 0 g BT /F 10 Tf 20 40 Td (one) Tj 0 20 Td (two) Tj "
-      "80 20 Td (ground) Tj ET");
-  const DKTLSelection typed = placeBehind(edited->page(), u"one");
-  const VNKMarksBefore before(*typed.story, vnkPageFindPieces(edited->page(), *typed.story),
-                              vnkPageFindForHarm(edited->page()));
-  const auto count = [&] { return before.CountParted(edited->page(), *typed.story); };
-  EXPECT_EQ(count(), 0);
-  moveUp(edited->At(0), 20);
-  EXPECT_EQ(count(), 1);
-  moveUp(edited->At(1), -20);
-  EXPECT_EQ(count(), 0) << "they have changed places, which nobody sees";
-  moveUp(edited->At(2), 20);
-  EXPECT_EQ(count(), 1) << "an empty ground";
-}
-
-TEST(Harms, MarksBetweenTwoReplacedWordsAreNotParted) {
-  const auto edited = openPage(
-      "10 60 5 5 re f 10 48 5 5 re f 10 36 5 5 re f BT /F 10 Tf 12 TL 20 60 Td (first 3) Tj T* (between them) Tj T* "
-      "(last 3) Tj ET");
-  const DKTLSelection first = placeBehind(edited->page(), u"first ");
-  const VNKMarksBefore before(*first.story, vnkPageFindPieces(edited->page(), *first.story),
-                              vnkPageFindForHarm(edited->page()));
-  for (const istrview word : {u"first ", u"last "}) {
-    DKTLSelection at = placeBehind(edited->page(), word);
-    ASSERT_EQ(at.story, first.story);
-    ASSERT_EQ(dkTLDeleteChar(at, false), 0);
-    ASSERT_EQ(dkTLInsertText(at, u"12"), 0);
-  }
-  EXPECT_EQ(before.CountParted(edited->page(), *first.story), 0);
-}
-
-// Lines of two columns may stand at one height by chance.
-TEST(Harms, ValuesArePartedFromTheirNames) {
-  const auto edited = openPage(
-      "BT /F 10 Tf 10 80 Td (name) Tj 0 -20 Td (tea) Tj 80 0 Td (4.20) Tj -80 -20 Td (milk) Tj 80 0 Td (1.50) Tj "
-      "-80 -20 Td (bread) Tj 80 0 Td (3.10) Tj ET");
-  const DKTLSelection typed = placeBehind(edited->page(), u"name");
-  const VNKMarksBefore before(*typed.story, vnkPageFindPieces(edited->page(), *typed.story),
-                              vnkPageFindForHarm(edited->page()));
-  for (const int name : {3, 5}) moveUp(edited->At(name), -20);
-  EXPECT_GE(before.CountParted(edited->page(), *typed.story), 2) << "each beside the price of the next";
-  for (const int price : {4, 6}) moveUp(edited->At(price), -20);
-  EXPECT_EQ(before.CountParted(edited->page(), *typed.story), 0) << "whole rows went down";
-}
-
-// The new "1" may be taken for the one that was there.
-TEST(Harms, AValueLikeTheOneAboveItPartsNothing) {
-  const auto edited = openPage(
-      "BT /F 10 Tf 10 80 Td (tea) Tj 80 0 Td (1) Tj -80 -20 Td (milk) Tj 80 0 Td (1) Tj -80 -20 Td (bread) Tj 80 0 Td "
-      "(1) Tj ET");
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited->page(), stories), 0);
-  const auto value = std::ranges::find_if(stories, [](const DKTLStory* story) {
-    return dkTLGetStr(*story, 0, dkTLStoryEnd(*story)) == u"1" && story->lines.front().y < 50;
-  });
-  ASSERT_NE(value, stories.end());
-  const VNKMarksBefore before(**value, vnkPageFindPieces(edited->page(), **value), vnkPageFindForHarm(edited->page()));
-  DKTLSelection at{*value, 1, 1};
-  ASSERT_EQ(dkTLInsertText(at, u"\n1"), 0);
-  EXPECT_EQ(before.CountParted(edited->page(), **value), 0);
 }
 
 TEST(Harms, NothingIsTornFromALineThatAClipHides) {
