@@ -75,7 +75,7 @@ struct ParaInfo {
   std::vector<TextRun> runs;
   int heading = 0;         ///< 1 to 6; 0 for other text
   istr label;              ///< of a list item, which `props` tells; no run has it
-  int labelStyle = -1;     ///< into VNKContent::styles; only in layouts, else its text tells how it looks
+  int labelStyle = -1;     ///< into VNKContent::styles; -1: it looks like its text
   bool firstItem = false;  ///< its list begins here
   bool newPage = false;    ///< a heading that begins a page, as its like do
   bool fromRight = false;  ///< read from the right: `props` count from there
