@@ -33,6 +33,25 @@ class Objects : public EditorWindow {};
 
 }  // namespace
 
+TEST_F(Objects, APictureHasItsOwnMenuWhileTextIsEdited) {
+  const PdfBuilder pdf = PdfBuilder::Page("q 40 0 0 40 20 20 cm BI /W 1 /H 1 /BPC 8 /CS /G ID x EI Q");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("picture.pdf", pdf.File()))));
+  ASSERT_TRUE(run(Cmd::TextEditTool));
+  QTest::qWait(50);
+  std::string menu;
+  QObject::connect(&view(), &CTalvekSevoView::MenuWanted, [&menu](const char* name) { menu = name; });
+  const auto clickRight = [&](double x, double y) {
+    const QPoint place = view().DocToClient(view().column().FromPage(0, {x, y}).toPoint());
+    QContextMenuEvent event(QContextMenuEvent::Mouse, place, view().viewport()->mapToGlobal(place));
+    QApplication::sendEvent(view().viewport(), &event);
+    if (QWidget* popup = QApplication::activePopupWidget()) popup->close();
+    return menu;
+  };
+  EXPECT_EQ(clickRight(120, 40), "text");
+  EXPECT_EQ(clickRight(40, 40), "object");
+  EXPECT_EQ(view().GetToolMode(), CTalvekSevoView::ObjectTool);
+}
+
 TEST_F(Objects, ObjectsAreSelectedMovedAndDeleted) {
   const PdfBuilder pdf = PdfBuilder::Page("1 0 0 rg 20 20 40 40 re f 0 0 1 rg 120 20 40 40 re f");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("objects.pdf", pdf.File()))));

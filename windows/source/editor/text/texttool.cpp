@@ -15,6 +15,7 @@
 #include "dkd/form/dkannotlist.h"
 #include "dkd/object/dknames.h"
 #include "dkd/security/dksecurity.h"
+#include "dkd/visual/dkvisquery.h"
 #include "editor/text/charpalette.h"
 #include "editor/text/formatcommands.h"
 #include "editor/text/linktexttool.h"
@@ -68,6 +69,14 @@ bool isOnNote(const CTalvekSevoView& view, QPoint client) {
       return kind == DKN.Text || kind->view() == "FileAttachment";
   }
   return false;
+}
+
+// A scan is all of its page, and is meant by nobody who clicks there.
+bool isOnPicture(const CTalvekSevoView& view, QPoint client) {
+  Point point;
+  DKPage* page = CBusyScope::busy() ? nullptr : view.GetDKPage(view.PointToPageSpace(client, point));
+  const DKVisual* hit = page ? dkPageFindObjectAt(page, point, view.column().zoom()) : nullptr;
+  return hit && hit->kind == DKVisualKind::Image && 2 * rectArea(hit->bbox) < rectArea(page->cropBox);
 }
 
 bool mayCopy(CMainFrame& frame) {
@@ -383,6 +392,8 @@ const char* TextTool::GetContextMenu(int tool, QPoint client) {
       return view.PageRectToClient(each.first, {box.left, box.bottom, box.width(), box.height()}).contains(client);
     });
   });
+  if (!onMarked && isOnPicture(view, client) && CommandRouter::get().Run(Cmd::ObjectTool))
+    return view.GetTool(CTalvekSevoView::ObjectTool)->GetContextMenu(CTalvekSevoView::ObjectTool, client);
   if (!onMarked && editor_.Click(client, TextEditor::Character, false)) selection_.Clear();
   return "text";
 }
