@@ -111,7 +111,8 @@ TEST_F(Shell, TheZoomThatWasTypedIsShownAndUndoKeepsTheFocus) {
   frame().activateWindow();
   field->setFocus();
   ASSERT_TRUE(QTest::qWaitFor([&] { return field->hasFocus(); }));
-  field->setText("150");
+  field->selectAll();
+  QTest::keyClicks(field, "150");
   EXPECT_TRUE(run(Cmd::Undo));
   EXPECT_TRUE(field->hasFocus());
   EXPECT_EQ(field->text(), "150") << "it is still being typed";
@@ -120,7 +121,11 @@ TEST_F(Shell, TheZoomThatWasTypedIsShownAndUndoKeepsTheFocus) {
   EXPECT_EQ(view().GetZoomScale(), 1.5);
 
   field->setFocus();
-  field->setText("9");
+  view().SetZoom(2, CTalvekSevoView::Custom);
+  EXPECT_EQ(field->text(), QString::number(qRound(view().GetZoomScale() * 100)) + '%') << "nothing was typed";
+  view().SetZoom(view().logicalDpiX() / 48.0, CTalvekSevoView::Custom);
+  field->selectAll();
+  QTest::keyClicks(field, "9");
   QTest::keyClick(field, Qt::Key_Escape);
   EXPECT_EQ(field->text(), "150%");
   EXPECT_TRUE(view().hasFocus()) << "the next keys are for the pages";

@@ -12,6 +12,7 @@
 #include "sevo/document/docedit.h"
 #include "sevo/shell/mainframe.h"
 #include "utils/appservices.h"
+#include "utils/msgbox.h"
 
 namespace {
 
@@ -88,8 +89,15 @@ bool TableKeys::edit(const std::function<int()>& change) {
   CTalvekSevoDoc& document = frame_.GetActiveDocument();
   const DKDoc* doc = GetActiveDKDoc();
   const std::uint64_t before = doc->changes;
-  if (document.Edit(kStep, DK_PERM_MODIFY, kChange, change, kNoRoom)) return true;
+  bool room = true;
+  const auto changeWithRoom = [&] {
+    const int error = change();
+    room = error != VNK_NOT_IN_SCOPE;
+    return room ? error : (vnkErrorClear(), 0);
+  };
+  if (document.Edit(kStep, DK_PERM_MODIFY, kChange, changeWithRoom, kNoRoom) && room) return true;
   if (doc->changes != before) document.ForgetUndoStep();
+  if (!room) showMessage(translated(kNoRoom));
   return false;
 }
 

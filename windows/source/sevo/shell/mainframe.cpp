@@ -693,10 +693,11 @@ void CMainFrame::showPosition() {
   }
   const int index = view_->GetCurrentPage(), count = dkDocGetPageCount(page->doc);
   const QString label = QString::fromStdU16String(dkDocGetPageLabel(page->doc, index));
-  if (!pageBox_->hasFocus()) pageBox_->setText(label);
+  const auto isTypedIn = [](const QLineEdit* field) { return field->hasFocus() && field->isModified(); };
+  if (!isTypedIn(pageBox_)) pageBox_->setText(label);
   pageCount_->setText(label == QString::number(index + 1) ? translated("of %1").arg(count)
                                                           : translated("(%1 of %2)").arg(index + 1).arg(count));
-  if (!zoomBox_->lineEdit()->hasFocus())
+  if (!isTypedIn(zoomBox_->lineEdit()))
     zoomBox_->setEditText(QString::number(qRound(view_->GetZoomScale() * 100)) + '%');
 }
 
