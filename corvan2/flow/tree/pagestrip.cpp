@@ -125,7 +125,8 @@ void VNKPageStrip::Cut(const VNKTreeMoves& moves, const std::unordered_set<const
     if (was != known.end())
       thing = read_.things[was->second];  // with all that tells why its page was cut there
     else if (last)
-      thing.footless = last->footless, thing.title = last->title, thing.spare = last->spare;  // it looks as that does
+      thing.footless = last->footless, thing.title = last->title, thing.spare = last->spare,
+      thing.frame = last->frame;  // it looks as that does
     thing.left = line.left - left, thing.right = line.right - left;
     thing.from = from, thing.to = from + height;
     thing.size = line.size, thing.up = up;

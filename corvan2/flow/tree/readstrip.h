@@ -49,6 +49,7 @@ struct VNKReadStrip {
   std::vector<VNKStripThing> things = {};
   std::vector<VNKStripItem> items = {};          ///< for each thing
   VNKStripHabits habits = {};                    ///< of its program
+  bool typeset = false;                          ///< by a typesetter, which makes all white itself
   bool known = false;                            ///< all pages of its document tell them
   bool endsEarly = false;                        ///< some column of the last page does so, and nobody knows why
   std::unordered_set<const DKDict*> lines = {};  ///< elements of a tagged document whose kids are words of one line

@@ -22,6 +22,10 @@ bool areLevel(const VNKStripThing& a, const VNKStripThing& b) {
          2 * (std::min(a.to, b.to) - std::max(a.from, b.from)) >= std::min(a.to - a.from, b.to - b.from);
 }
 
+bool areInOneFrame(const VNKStripThing& a, const VNKStripThing& b) {
+  return a.frame >= 0 && a.frame == b.frame;
+}
+
 // Whether an upright line stands within the width of a level one, or at its end.
 bool isUprightAt(const VNKStripThing& side, const VNKStripThing& rule) {
   return side.right - side.left < kVNKNodeThin && side.left > rule.left - kVNKNodeThin &&
@@ -122,7 +126,8 @@ class Cutter {
     for (const VNKStripThing* each : rest_) {
       if (each->from > next - kHair) break;
       const double end = each->to - each->spare;  // that white may lie beside the next line
-      if ((end > next + kHair && areLevel(*each, **first)) || (each->row && each->row == (*first)->row))
+      if ((end > next + kHair && areLevel(*each, **first)) || (each->row && each->row == (*first)->row) ||
+          areInOneFrame(*each, **first))
         earlier = std::min(earlier, each->from);
       if (end < next + kHair && overlapX(*each, **first) && (!above || each->to > above->to)) above = each;
     }
@@ -137,11 +142,16 @@ class Cutter {
       earlier = std::min(earlier, above->from);
     if (!fits_ || habits_.feet) earlier = std::min(earlier, findLone(next));
     if (!habits_.feet) earlier = std::min(earlier, findRow(**first));  // browsers part them
-    // A line between two rows stays with the upper one, though the sides of the lower one begin there.
+    // A line between two rows stays with the upper one, though the sides of the lower one begin there. Each cell may
+    // have its own piece of it.
     const bool isParted = above && endsRow(*above);
+    const auto beginsThere = [=](const VNKStripThing& side) {
+      return side.right - side.left < kVNKNodeThin && std::fabs(side.from - above->from) < kVNKNodeThin;
+    };
     for (const VNKStripThing* ground : grounds_)
-      if (!(isParted && isUprightAt(*ground, *above)) && !ground->empty && ground->from > begin_ + kHair &&
-          ground->from < next - kHair && ground->to > next + kHair && beginsWith(*ground, **first))
+      if (!(isParted && (isUprightAt(*ground, *above) || beginsThere(*ground))) && !ground->empty &&
+          ground->from > begin_ + kHair && ground->from < next - kHair && ground->to > next + kHair &&
+          beginsWith(*ground, **first))
         earlier = std::min(earlier, ground->from);
     return earlier;
   }
@@ -290,8 +300,9 @@ class Cutter {
   // In another column than all that has no room.
   bool staysBeside(const VNKStripThing& thing, const Things& over) const {
     return thing.to - thing.spare < end() + kHair && !over.empty() &&
-           std::ranges::none_of(
-               over, [&thing](const auto* each) { return overlapX(*each, thing) || areLevel(*each, thing); });
+           std::ranges::none_of(over, [&thing](const auto* each) {
+             return overlapX(*each, thing) || areLevel(*each, thing) || areInOneFrame(*each, thing);
+           });
   }
 
   // From its first content to its last, and as far as it goes on without any.

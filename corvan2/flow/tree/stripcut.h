@@ -22,6 +22,7 @@ struct VNKStripThing {
   double size = 0;            ///< of letters
   int para = -1;              ///< the same number for the lines of one paragraph
   const void* row = nullptr;  ///< the same for what stands on one line, such as a formula with its fractions
+  int frame = -1;             ///< the same for all of a table or a figure that stays whole
   double up = 0;              ///< of a line: so far its upper end is from its baseline
   bool title = false;         ///< stands above some of its text
   double needs = 0;           ///< so much room below its head; HUGE_VAL: it begins a page

@@ -9,11 +9,11 @@
 
 #include "corvan2/flow/tree/stripboxes.h"
 #include "corvan2/flow/tree/stripends.h"
+#include "corvan2/flow/tree/stripframes.h"
 #include "corvan2/flow/tree/stripmargins.h"
 #include "corvan2/flow/tree/stripparagraphs.h"
 #include "corvan2/flow/tree/stripthings.h"
 #include "corvan2/flow/tree/stripwhite.h"
-#include "corvan2/page/basics/labels.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/readpage.h"
 #include "corvan2/page/tree/nodeslike.h"
@@ -482,46 +482,6 @@ bool explainCut(VNKReadStrip& strip) {
   return false;
 }
 
-// The first words of all captions.
-std::unordered_set<const DKVisual*> findCaptions(const VNKStripPages& pages) {
-  std::unordered_set<const DKVisual*> captions;
-  for (const VNKStripPage& page : pages.all) {
-    const std::shared_ptr<const VNKPage> read = vnkPageRead(page.page);
-    for (const VNKLine& line : read->lines)
-      if (vnkGetCaptionLabel(vnkLineText(*read, line)) > 0) captions.insert(read->words[line.words.front()].text);
-  }
-  return captions;
-}
-
-// A figure in a frame of four lines goes to the next page with the caption below it, as a picture does.
-void keepFramedFigures(VNKReadStrip& strip) {
-  constexpr double kNear = 2;  // ems
-  const std::unordered_set<const DKVisual*> captions = findCaptions(strip.pages);
-  const auto isLevel = [](const VNKStripThing& thing) { return thing.to - thing.from < kVNKNodeThin; };
-  for (std::size_t i = 0; i < strip.things.size(); ++i) {
-    const VNKStripThing& caption = strip.things[i];
-    if (caption.kind != VNKStripKind::Line || !captions.contains(strip.items[i].node->visuals.front())) continue;
-    std::vector<VNKStripThing*> above;
-    for (std::size_t j = 0; j < strip.things.size(); ++j)
-      if (strip.items[j].page == strip.items[i].page && strip.things[j].kind != VNKStripKind::Line &&
-          strip.things[j].to < caption.from + kVNKStripSame)
-        above.push_back(&strip.things[j]);
-    for (const VNKStripThing* foot : above) {
-      if (!isLevel(*foot) || foot->to < caption.from - kNear * caption.size) continue;
-      const auto isSideFrom = [foot](const VNKStripThing& head) {
-        return [foot, &head](const VNKStripThing* side) {
-          return side->right - side->left < kVNKNodeThin && vnkStripIsNear(side->left, head.left) &&
-                 vnkStripIsNear(side->from, head.from) && vnkStripIsNear(side->to, foot->to);
-        };
-      };
-      for (VNKStripThing* head : above)
-        if (isLevel(*head) && head->to < foot->from && vnkStripIsNear(head->left, foot->left) &&
-            vnkStripIsNear(head->right, foot->right) && std::ranges::any_of(above, isSideFrom(*head)))
-          head->keeps = std::max(head->keeps, caption.to - head->from);
-    }
-  }
-}
-
 // Whether text goes on in the next column of the last page though the one before has white.
 bool endsEarly(const VNKReadStrip& strip) {
   constexpr double kLeast = 3;  // lines
@@ -567,7 +527,7 @@ bool vnkStripRead(VNKReadStrip& strip, const std::optional<VNKCutHabits>& known)
   if (pages.top - pages.foot < kLeast || (pages.browser && (hasHeadAgain(strip) || standsInHead(strip)))) return false;
   findRests(strip);
   vnkStripFindSpacing(strip);
-  if (!pages.browser) keepFramedFigures(strip);
+  if (!pages.browser) vnkStripFindFrames(strip);
   joinPages(strip);
   joinGrounds(strip);
   if (pages.browser)

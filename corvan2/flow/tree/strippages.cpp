@@ -173,8 +173,8 @@ VNKStripPages::VNKStripPages(DKPage* first, int behind, const DKVisual* text,
     fixed[i].merge(vnkPageFindFixed(all[i].page, all[i].tree, others, edited));
     if (i > 0) vnkTreeAddKnown(all[i].tree, fixed[i], all[i - 1].tree, fixed[i - 1]);
     if (!browser) vnkTreeAddFirstRow(all[i].tree, fixed[i]);
-    if (i > 0) findTableHead(all[i], all[i - 1], fixed[i]);
   }
+  for (std::size_t i = 1; i < all.size(); ++i) findTableHead(all[i], all[i - 1], fixed[i]);
   if (treeBefore && !all.empty()) findLineBefore(*treeBefore);
   for (std::size_t i = 0; i < all.size(); ++i) {
     if (fixed[i].empty()) continue;

@@ -4,6 +4,7 @@
 #include "corvan2/page/basics/pagetags.h"
 #include "corvan2/page/basics/rules.h"
 #include "dkd/visual/dkpathgeom.h"
+#include "dkd/visual/dktextchars.h"
 
 namespace {
 
@@ -63,6 +64,26 @@ void readNode(VNKReadStrip& strip, const VNKNode& node, int page, const VNKPageT
   for (const auto& kid : node.kids) readNode(strip, *kid, page, tags);
 }
 
+// Typesetters make all white themselves, also that between words, and draw no blanks. Chinese text has none anyway.
+bool isTypeset(const VNKReadStrip& strip) {
+  constexpr int kMany = 10;           // letters for each blank; sentences have half as many
+  constexpr ichar kChinese = 0x2E80;  // and all behind it
+  int letters = 0, others = 0, blanks = 0;
+  for (const VNKStripItem& item : strip.items) {
+    if (item.node->kind != VNKNodeKind::Text) continue;
+    blanks += static_cast<int>(item.node->blanks.size());
+    for (const DKVisual* each : item.node->visuals) {
+      if (each->kind != DKVisualKind::Text) continue;
+      const auto* text = static_cast<const DKText*>(each);
+      dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+        const istr said = dkTextOfCode(text->font, c.code, c.length);
+        ++(said == u" " ? blanks : !said.empty() && said[0] >= kChinese ? others : letters);
+      });
+    }
+  }
+  return letters > others && letters > kMany * blanks;
+}
+
 }  // namespace
 
 bool vnkStripFindThings(VNKReadStrip& strip) {
@@ -70,6 +91,7 @@ bool vnkStripFindThings(VNKReadStrip& strip) {
     readNode(strip, *strip.pages[i].tree.root, i,
              strip.pages.browser ? vnkPageReadTags(strip.pages[i].page) : VNKPageTags());
   if (strip.things.empty()) return false;
+  strip.typeset = !strip.pages.browser && isTypeset(strip);
   vnkStripFindParagraphs(strip);
   return true;
 }

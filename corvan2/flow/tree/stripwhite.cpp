@@ -1,15 +1,12 @@
 #include "corvan2/flow/tree/stripwhite.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <map>
 #include <ranges>
 
 #include "corvan2/flow/tree/stripparagraphs.h"
 #include "corvan2/page/tree/nodeslike.h"
-#include "dkd/document/dkdoc.h"
-#include "dkd/document/dkpage.h"
 
 namespace {
 
@@ -31,14 +28,6 @@ bool isHeading(const VNKReadStrip& strip, std::size_t i) {
   constexpr double kLarger = 1.2;
   const VNKStripThing& thing = strip.things[i];
   return thing.kind == VNKStripKind::Line && thing.to - thing.from > kLarger * strip.line;
-}
-
-// Typesetters make white without blank lines, and drop it wherever they cut a page.
-bool isFromTypesetter(DKDoc* doc) {
-  const istr producer = dkDocGetInfo(doc, "Producer"), creator = dkDocGetInfo(doc, "Creator");
-  return istristr(creator, u"dvips") != istr::npos ||
-         std::ranges::any_of(std::array{u"pdftex", u"luatex", u"dvipdfm"},
-                             [&producer](const auto* name) { return istristr(producer, name) != istr::npos; });
 }
 
 }  // namespace
@@ -65,7 +54,7 @@ void vnkStripFindSpacing(VNKReadStrip& strip) {
 }
 
 void vnkStripFindBlankLines(VNKReadStrip& strip) {
-  if (isFromTypesetter(strip.pages.all.front().page->doc)) return;
+  if (strip.typeset) return;
   std::vector<VNKStripThing>& things = strip.things;
   constexpr double kLeast = 0.85, kPart = 0.1;  // of a line
   std::vector<std::size_t> order;

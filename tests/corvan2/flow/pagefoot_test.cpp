@@ -85,19 +85,25 @@ TEST(PageFoot, AFooterStaysWhenARowAboveItGoes) {
 }
 
 // The last title of the first page had no room there. Word processors have blank lines above it, which go on.
+// A typesetter draws none between words either.
 TEST(PageFoot, WhiteOfATypesetterGoesWhereAPageIsCut) {
+  const auto show = [](std::string text) {
+    for (std::size_t at = 0; (at = text.find(' ', at)) != std::string::npos; at += 6) text.replace(at, 1, ")-278(");
+    return "[(" + text + ")] TJ ";
+  };
   std::string first = "BT 1 0 0 1 57 770 Tm ";
   int number = 100;
-  const auto addLines = [&number](std::string& text, int count) {
+  const auto addLines = [&number, &show](std::string& text, int count) {
     text += "/F 10 Tf 13 TL ";
     for (int i = 0; i < count; ++i)
-      text += "(" + std::to_string(number++) + " of these lines say so much about gardens that they fill all of the" +
-              (i == count - 1 ? " day.) Tj T* " : " width that) Tj T* ");
+      text += show(std::to_string(number++) + " of these lines say so much about gardens that they fill all of the" +
+                   (i == count - 1 ? " day." : " width that")) +
+              "T* ";
   };
   for (const char* title : {"Gardens", "Ponds", "Trees"}) {
     first += std::string("/F 17 Tf (") + title + ") Tj 0 -28 Td ";
     addLines(first, 5);
-    first += "0 -12 Td /F 12 Tf (More of them) Tj 0 -18 Td ";
+    first += "0 -12 Td /F 12 Tf " + show("More of them") + "0 -18 Td ";
     addLines(first, 5);
     first += "0 -30 Td ";
   }
@@ -108,7 +114,6 @@ TEST(PageFoot, WhiteOfATypesetterGoesWhereAPageIsCut) {
   PdfBuilder pdf = pages(first + "ET", second + "ET");
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 595 842]>>");
   const EditedPage edited(pdf);
-  dkDocSetInfo(edited.doc(), "Producer", u"pdfTeX-1.40");
   const std::string title = placeOf(edited.page(1), u"Houses");
   Typed(edited, u"103 of these").Type(kSentence, 4);
   EXPECT_EQ(placeOf(edited.page(1), u"Houses"), title);

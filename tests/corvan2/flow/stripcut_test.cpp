@@ -42,6 +42,20 @@ TEST(StripCut, FormulasStayWhole) {
   EXPECT_EQ(cut(things), "0:0 1:0 1:8 1:22 1:40 ");
 }
 
+// Each cell may have its own piece of the line between them.
+TEST(StripCut, OfTwoRowsTheLowerOneGoesByItself) {
+  const auto rule = [](double at, double left) { return thing(VNKStripKind::Whole, at, at, left, left + 50); };
+  const auto side = [](double from, double at) { return thing(VNKStripKind::Ground, from, from + 20, at, at); };
+  VNKStripThing one = line(21, 0), other = line(41, 1);
+  one.right = other.right = 40;
+  std::vector<VNKStripThing> things{line(0, 2),    one,          other,        rule(20, 0),  rule(20, 50),
+                                    rule(40, 0),   rule(40, 50), rule(60, 0),  rule(60, 50), side(20, 50),
+                                    side(20, 100), side(40, 50), side(40, 100)};
+  vnkStripCut(things, {50}, {});
+  EXPECT_EQ(things[1].page, 0);
+  EXPECT_EQ(things[2].page, 1);
+}
+
 // Nothing is cut for ever.
 TEST(StripCut, ARowMayBeHigherThanItsPage) {
   VNKStripThing high = line(35, 0);
@@ -214,6 +228,25 @@ TEST(StripCut, AFigureInAFrameOfLinesGoesWithItsCaption) {
 }
 
 // Browsers show their pages through a window, and cut them at its foot.
+// Typesetters draw no blanks between words, and never part a table. Word processors do so between its rows.
+TEST(StripCut, ATableOfATypesetterStaysWhole) {
+  const auto findPages = [](const std::string& blank) {
+    std::string text = "BT /F 5 Tf 6 TL 10 92 Td ", rules;
+    for (int i = 0; i < 11; ++i)
+      text += "[(" + std::to_string(100 + i) + ")" + blank + "(words)" + blank + "(that)" + blank + "(say)" + blank +
+              "(much)" + blank + "(of)" + blank + "(it)" + blank + "(all.)] TJ T* ";
+    text += "0 -2 Td (One) Tj 40 0 Td (row) Tj -40 -8 Td (Two) Tj 40 0 Td (rows) Tj ET ";
+    for (const char* y : {"29", "21", "13"}) rules += std::string("8 ") + y + " 80 0.4 re f ";
+    for (const char* side : {"8", "46", "87.6"})
+      for (const char* y : {"13", "21"}) rules += std::string(side) + " " + y + " 0.4 8 re f ";
+    const PaperPage edited(pages(text + rules, "BT /F 5 Tf " + column(10, 90, 20, 8) + "ET"));
+    Typed(edited, u"103").Type(u" and so this line needs some more room");
+    return placeOf(edited.page(), u"One").empty() + 10 * placeOf(edited.page(), u"Two").empty();
+  };
+  EXPECT_EQ(findPages("-278"), 11);
+  EXPECT_EQ(findPages("-1( )"), 10);
+}
+
 TEST(StripCut, ASinglePageOfABrowserGoesOnWhereThatCutsIt) {
   const EditedPage edited(letterPage("q 28 56 539 758 re W n 0.9 g 28 40 539 774 re f 0 g " + textOf(0, 51) + "Q"));
   dkDocSetInfo(edited.doc(), "Producer", u"Skia/PDF m150");
