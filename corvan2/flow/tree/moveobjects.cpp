@@ -15,13 +15,7 @@
 #include "dkd/visual/dkvistransform.h"
 #include "global/vnkerror.h"
 
-namespace {
-
-constexpr double kLeast = 0.005;  // points
-
-// Programs that paint the ground of each paragraph in a cell cut that out of the ground of the cell. Once one of them
-// moves, paper would be seen between them.
-void fillHoles(DKPage* page, DKPathObject* ground) {
+void vnkGroundFillHoles(DKPage* page, DKPathObject* ground) {
   constexpr double kTouches = 0.5;  // points
   DKGroup* clip = ground->parent;
   if (!ground->fill || ground->next || clip->first != ground || clip->type != DKGroup::Type::Clip || clip->clipTexts ||
@@ -57,6 +51,10 @@ void fillHoles(DKPage* page, DKPathObject* ground) {
                    {{box.left, box.bottom}, {box.right, box.bottom}, {box.right, box.top}, {box.left, box.top}});
   dkVisUpdateBounds(clip);
 }
+
+namespace {
+
+constexpr double kLeast = 0.005;  // points
 
 class Mover {
  public:
@@ -96,7 +94,7 @@ class Mover {
     lengthenClips(visual, longer);
     const bool isPath = visual->kind == DKVisualKind::Path;
     auto* path = isPath ? static_cast<DKPathObject*>(visual) : nullptr;
-    if (path) fillHoles(page_, path);
+    if (path) vnkGroundFillHoles(page_, path);
     if (path && !isShaded(path) && !isCut(path)) {
       drawAnew(path);
       dkPathReshape(page_, path, stretch(path->path, longer));

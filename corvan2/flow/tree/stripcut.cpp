@@ -138,8 +138,7 @@ class Cutter {
                           std::ranges::none_of(rest_, isBetween);
     if (hasTitle || (above && !habits_.pictures && isCaption(*above, **first)))
       earlier = std::min(earlier, above->from);
-    if (above && (endsRow(**first) || isBorderOf(**first, *above) || beginsText(*above, **first)))
-      earlier = std::min(earlier, above->from);
+    if (above && (endsRow(**first) || beginsText(*above, **first))) earlier = std::min(earlier, above->from);
     if (!fits_ || habits_.feet) earlier = std::min(earlier, findLone(next));
     if (!habits_.feet) earlier = std::min(earlier, findRow(**first));  // browsers part them
     // A line between two rows stays with the upper one, though the sides of the lower one begin there. Each cell may
@@ -154,14 +153,6 @@ class Cutter {
           beginsWith(*ground, **first))
         earlier = std::min(earlier, ground->from);
     return earlier;
-  }
-
-  // Whether a browser draws a level line as the lower border of a text. Those that part texts stand farther away.
-  bool isBorderOf(const VNKStripThing& rule, const VNKStripThing& text) const {
-    constexpr double kNear = 0.45;  // ems
-    return habits_.feet && rule.kind == VNKStripKind::Whole && rule.to - rule.from < kVNKNodeThin &&
-           text.kind == VNKStripKind::Line && rule.from - text.to < kNear * text.size &&
-           rule.left < text.left + kHair && rule.right > text.right - kHair;
   }
 
   // Whether an office program draws a level line above a text, such as a title, and none of a table.

@@ -22,17 +22,6 @@ bool areAsWide(const VNKStripThing& a, const VNKStripThing& b) {
   return vnkStripIsNear(a.left, b.left) && vnkStripIsNear(a.right, b.right);
 }
 
-// The first words of all captions.
-std::unordered_set<const DKVisual*> findCaptions(const VNKStripPages& pages) {
-  std::unordered_set<const DKVisual*> captions;
-  for (const VNKStripPage& page : pages.all) {
-    const std::shared_ptr<const VNKPage> read = vnkPageRead(page.page);
-    for (const VNKLine& line : read->lines)
-      if (vnkGetCaptionLabel(vnkLineText(*read, line)) > 0) captions.insert(read->words[line.words.front()].text);
-  }
-  return captions;
-}
-
 struct Frame {
   VNKStripThing *head, *foot;  ///< its first line and its last one
   bool rows;                   ///< it is a table
@@ -85,9 +74,19 @@ bool numberFrame(const Frame& frame, std::span<VNKStripThing> things, std::span<
 
 }  // namespace
 
+std::unordered_set<const DKVisual*> vnkStripFindCaptions(const VNKStripPages& pages) {
+  std::unordered_set<const DKVisual*> captions;
+  for (const VNKStripPage& page : pages.all) {
+    const std::shared_ptr<const VNKPage> read = vnkPageRead(page.page);
+    for (const VNKLine& line : read->lines)
+      if (vnkGetCaptionLabel(vnkLineText(*read, line)) > 0) captions.insert(read->words[line.words.front()].text);
+  }
+  return captions;
+}
+
 void vnkStripFindFrames(VNKReadStrip& strip) {
   constexpr double kMost = 0.4;  // of a page; higher ones are mostly listings, which go on
-  const std::unordered_set<const DKVisual*> captions = findCaptions(strip.pages);
+  const std::unordered_set<const DKVisual*> captions = vnkStripFindCaptions(strip.pages);
   int number = 0;
   std::optional<Frame> last;  // that ends the page before
   for (std::size_t begin = 0, end = 0; begin < strip.things.size(); begin = end) {

@@ -9,6 +9,7 @@
 
 #include "corvan2/flow/tree/stripboxes.h"
 #include "corvan2/flow/tree/stripends.h"
+#include "corvan2/flow/tree/stripfloats.h"
 #include "corvan2/flow/tree/stripframes.h"
 #include "corvan2/flow/tree/stripmargins.h"
 #include "corvan2/flow/tree/stripparagraphs.h"
@@ -18,6 +19,7 @@
 #include "corvan2/page/readpage.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/layout/dklists.h"
 
 namespace {
 
@@ -108,21 +110,6 @@ std::optional<double> findBegin(const VNKReadStrip& strip, const VNKStripBoxes& 
   return pitch ? std::optional(baseOf(*last) + *pitch - baseOf(*first)) : std::nullopt;
 }
 
-// Whether a ground or a border runs from a page into the next one.
-bool isCutBetween(const VNKReadStrip& strip, int page) {
-  const auto isPart = [&strip](std::size_t i, int on, bool below) {
-    if (strip.items[i].page != on || strip.things[i].kind != VNKStripKind::Ground) return false;
-    const Rect& box = strip.items[i].pieces.front().box;
-    return below ? vnkStripIsNear(box.top, strip.pages.TopOf(on)) : vnkStripIsNear(box.bottom, strip.pages.FootOf(on));
-  };
-  for (std::size_t i = 0; i < strip.things.size(); ++i)
-    for (std::size_t j = i + 1; isPart(i, page, false) && j < strip.things.size(); ++j)
-      if (isPart(j, page + 1, true) && vnkStripIsNear(strip.things[i].left, strip.things[j].left) &&
-          vnkStripIsNear(strip.things[i].right, strip.things[j].right))
-        return true;
-  return false;
-}
-
 // Brings all to its place in the strip.
 void joinPages(VNKReadStrip& strip) {
   std::vector<VNKStripThing>& things = strip.things;
@@ -160,7 +147,7 @@ void joinPages(VNKReadStrip& strip) {
         const double white = things[*first].from;
         const double rest = before.begin + strip.pages.HeightOf(page - 1) - things[*last].to;
         // All drop the margin above what has no room, but keep it where a page was wanted.
-        if (white > kMargin && rest > kMargin && !isCutBetween(strip, page - 1)) {
+        if (white > kMargin && rest > kMargin) {
           for (std::size_t i = begin; i < end; ++i)
             if (things[i].kind != VNKStripKind::Ground && things[i].from < things[*first].from) first = i;
           things[*first].needs = HUGE_VAL;
@@ -289,17 +276,36 @@ bool isRuledBelow(const VNKReadStrip& strip, std::size_t row, double end) {
          });
 }
 
+// Blank lines of a word processor may have had room on the page before, and the text below them none. Returns how high
+// they are, but 0 where the document has no others, or when `least` is too much. Above cells and items there are none.
+double addBlankLines(VNKReadStrip& strip, std::size_t first, double least) {
+  constexpr int kMost = 2;
+  VNKStripThing& text = strip.things[first];
+  const VNKNode& node = *strip.items[first].node;
+  double line = 0;
+  for (const VNKStripThing& each : strip.things)
+    if (each.blanks > 0) line = each.blank / each.blanks;
+  if (line <= 0 || text.blanks > 0 || text.row || node.kind != VNKNodeKind::Text || least > kMost * line ||
+      dkTLIsLabel(vnkTextGetLetters(node).substr(0, 1)))
+    return 0;
+  text.blanks = std::max(static_cast<int>(std::ceil(least / line)), 1);
+  text.blank = text.blanks * line;
+  text.line = strip.line;
+  return text.blank;
+}
+
 // A browser drops the white above what begins a page. It was so much that this had no room on the page before.
 bool widenGap(VNKReadStrip& strip, std::size_t first, double room) {
   constexpr double kMost = 60;  // points; else something keeps together
-  const double from = strip.things[first].from, by = room - (strip.things[first].to - from) + 1;
+  const double from = strip.things[first].from, least = room - (strip.things[first].to - from) + 1;
   const int page = strip.items[first].page;
   const auto isAbove = [&](std::size_t i) {
     return strip.things[i].kind != VNKStripKind::Ground && strip.items[i].page == page &&
            strip.things[i].from < from - kVNKStripSame;
   };
-  if (!strip.pages.browser || by > kMost || std::ranges::any_of(std::views::iota(0U, strip.things.size()), isAbove))
-    return false;
+  if (least > kMost || std::ranges::any_of(std::views::iota(0U, strip.things.size()), isAbove)) return false;
+  const double by = strip.pages.browser ? least : addBlankLines(strip, first, least);
+  if (!strip.pages.browser && by == 0) return false;
   for (std::size_t i = 0; i < strip.things.size(); ++i) {
     VNKStripThing& thing = strip.things[i];
     const VNKStripItem& item = strip.items[i];
@@ -368,17 +374,6 @@ bool beginThere(VNKReadStrip& strip) {
   return any;
 }
 
-// What looks like a title, but ends a page, is none, nor is anything that looks like it.
-bool takeForText(VNKReadStrip& strip, std::size_t first) {
-  std::set<VNKTitleLook> looks;
-  for (std::size_t i = 0; i < strip.things.size(); ++i)
-    if (strip.items[i].page == strip.items[first].page && strip.things[i].title &&
-        strip.things[i].from > strip.things[first].from - kVNKStripSame)
-      looks.insert(vnkStripGetLook(strip, i));
-  vnkStripTakeForText(strip, looks);
-  return !looks.empty();
-}
-
 bool explain(VNKReadStrip& strip, std::size_t wrong) {
   constexpr double kWide = 0.15;  // of a page; so much white was wanted
   VNKStripThing& thing = strip.things[wrong];
@@ -387,7 +382,6 @@ bool explain(VNKReadStrip& strip, std::size_t wrong) {
     const double end = strip.pages[page].begin + strip.pages.HeightOf(page);
     if (thing.kind == VNKStripKind::Line && thing.to - thing.spare > end && shrinkLines(strip, thing, end)) return true;
     if (strip.pages.browser || strip.known) return breakThere(strip, wrong);
-    if (takeForText(strip, wrong)) return true;
     const bool begins = std::ranges::none_of(strip.things, [&thing](const auto& each) {
       return each.para == thing.para && each.from < thing.from - kVNKStripSame;
     });
@@ -414,51 +408,6 @@ bool explain(VNKReadStrip& strip, std::size_t wrong) {
       !strip.pages.notes.TopAtFirst(strip.pages.NotesOf(strip.items[wrong].page));  // or its note had none
   const double needs = wanted ? HUGE_VAL : white + 1;
   return std::exchange(thing.needs, needs) < needs;
-}
-
-// All letters of the row around a text; none where it stands alone, or where words follow each other as in a sentence.
-istr readRow(const VNKNode& text) {
-  constexpr double kApart = 0.8;  // ems
-  if (text.up->kind != VNKNodeKind::Row) return {};
-  istr said;
-  const VNKNode* before = nullptr;
-  bool apart = false;
-  for (const VNKNode* each : vnkNodeGetTexts(*text.up)) {
-    apart |= before && each->box.left - before->box.right > kApart * each->size;
-    said += vnkTextGetLetters(*each);
-    before = each;
-  }
-  return apart ? said : istr();
-}
-
-// Whether a page begins with the head of a table that goes on there: its rows come below that.
-bool hasHeadAgain(const VNKReadStrip& strip) {
-  const std::vector<VNKStripThing>& things = strip.things;
-  const std::vector<VNKStripItem>& items = strip.items;
-  for (int page = 1; page < std::ssize(strip.pages.all); ++page) {
-    std::optional<std::size_t> first;
-    for (std::size_t i = 0; i < things.size(); ++i)
-      if (items[i].page == page && things[i].kind == VNKStripKind::Line &&
-          (!first || things[i].from < things[*first].from))
-        first = i;
-    const istr said = first ? readRow(*items[*first].node) : istr();
-    if (said.empty()) continue;
-    for (std::size_t i = 0; i < things.size(); ++i)
-      if (items[i].page + 1 == page && things[i].kind == VNKStripKind::Line &&
-          vnkStripIsNear(things[i].left, things[*first].left) && readRow(*items[i].node) == said)
-        return true;
-  }
-  return false;
-}
-
-// Whether something stands beside the head of a table that comes again: then it is none.
-bool standsInHead(const VNKReadStrip& strip) {
-  constexpr double kMost = 4;  // points
-  for (std::size_t i = 0; i < strip.things.size(); ++i)
-    if (const int page = strip.items[i].page; strip.pages[page].head && strip.things[i].kind != VNKStripKind::Ground &&
-                                              strip.things[i].from + strip.pages.TopOf(page) < -kMost)
-      return true;
-  return false;
 }
 
 bool standsThere(const VNKReadStrip& strip) {
@@ -517,6 +466,7 @@ bool vnkStripRead(VNKReadStrip& strip, const std::optional<VNKCutHabits>& known)
   strip.habits.feet = pages.browser;
   strip.habits.rules = !pages.browser && std::ranges::any_of(pages.all, &VNKStripPage::head);
   if (!vnkStripFindThings(strip)) return false;
+  if (!pages.browser) vnkStripLeaveFloats(strip);
   vnkStripFindSpacing(strip);
   vnkStripFindEnds(strip, known ? std::optional(known->foot) : std::nullopt);
   strip.habits.first = pages.loneFirst;
@@ -524,7 +474,7 @@ bool vnkStripRead(VNKReadStrip& strip, const std::optional<VNKCutHabits>& known)
   strip.known = known.has_value();
   if (known) known->TellTo(strip.habits), vnkStripTakeForText(strip, known->texts);
   pages.ReadCut(strip.habits);
-  if (pages.top - pages.foot < kLeast || (pages.browser && (hasHeadAgain(strip) || standsInHead(strip)))) return false;
+  if (pages.top - pages.foot < kLeast) return false;
   findRests(strip);
   vnkStripFindSpacing(strip);
   if (!pages.browser) vnkStripFindFrames(strip);

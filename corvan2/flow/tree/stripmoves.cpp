@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "corvan2/flow/state/flowheads.h"
+#include "corvan2/flow/tree/moveobjects.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/readpage.h"
@@ -272,6 +273,7 @@ class Mover {
       change(page, visual, dkMatrixTranslation(0, up));
       return reshape(page, visual, {box.top + up, box.left, box.bottom + up, box.right}, now);
     }
+    vnkGroundFillHoles(page, path);
     reshapeClips(page, path, box, up, down);
     const DKPath& old = path->path;
     const double middle = rectCentre(box).y;

@@ -258,8 +258,13 @@ void vnkStripFindParagraphs(VNKReadStrip& strip) {
   const std::vector<std::optional<VNKLineReach>> reaches = findReaches(strip);
   const double spread = findSpread(heights, reaches);
   std::map<int, int> lines;
-  for (const VNKStripThing& thing : things)
+  std::map<long, double> widths;  // by size in quarters of points
+  for (const VNKStripThing& thing : things) {
     if (thing.para >= 0) ++lines[thing.para];
+    if (thing.kind == VNKStripKind::Line) widths[std::lround(4 * thing.size)] += thing.right - thing.left;
+  }
+  const auto most = std::ranges::max_element(widths, {}, [](const auto& size) { return size.second; });
+  const double usualSize = most == widths.end() ? 0 : static_cast<double>(most->first) / 4;
   for (std::size_t i = 0; i < things.size(); ++i) {
     VNKStripThing& thing = things[i];
     if (thing.kind != VNKStripKind::Line) continue;
@@ -281,8 +286,10 @@ void vnkStripFindParagraphs(VNKReadStrip& strip) {
     thing.from -= thing.up;
     if (i + 1 < things.size() && things[i + 1].kind == VNKStripKind::Line && !strip.pages.browser) {
       const VNKNode& below = *strip.items[i + 1].node;
+      // Usual text stands above smaller one, too, such as that of programs.
       thing.title =
-          lines[thing.para] < 3 && (text.size > 1.1 * below.size || (vnkTextIsBold(text) && !vnkTextIsBold(below)));
+          lines[thing.para] < 3 && (vnkTextIsBold(text) ? !vnkTextIsBold(below) || text.size > 1.1 * below.size
+                                                        : text.size > 1.1 * std::max(below.size, usualSize));
     }
   }
   endAboveNext(strip);

@@ -66,11 +66,12 @@ void readNode(VNKReadStrip& strip, const VNKNode& node, int page, const VNKPageT
 
 // Typesetters make all white themselves, also that between words, and draw no blanks. Chinese text has none anyway.
 bool isTypeset(const VNKReadStrip& strip) {
+  constexpr double kWide = 10;        // ems; what is shorter may be a word
   constexpr int kMany = 10;           // letters for each blank; sentences have half as many
   constexpr ichar kChinese = 0x2E80;  // and all behind it
   int letters = 0, others = 0, blanks = 0;
   for (const VNKStripItem& item : strip.items) {
-    if (item.node->kind != VNKNodeKind::Text) continue;
+    if (item.node->kind != VNKNodeKind::Text || item.node->box.width() < kWide * item.node->size) continue;
     blanks += static_cast<int>(item.node->blanks.size());
     for (const DKVisual* each : item.node->visuals) {
       if (each->kind != DKVisualKind::Text) continue;

@@ -228,6 +228,18 @@ TEST(StripCut, AFigureInAFrameOfLinesGoesWithItsCaption) {
 }
 
 // Browsers show their pages through a window, and cut them at its foot.
+// A text that goes on below it tells that its program has put it there.
+TEST(StripCut, AFigureAtTheHeadOfAPageStaysThere) {
+  std::string second = textOf(50, 30);
+  second.replace(second.find("767.5"), 5, "590");  // where it begins
+  second += "0.7 g 60 640 200 138 re f 0 g BT /F 10 Tf 60 624 Td (Figure 1: All of the gardens.) Tj ET ";
+  const EditedPage edited(twoPages(textOf(0, 50), second));
+  const std::string caption = placeOf(edited.page(1), u"Figure 1"), first = placeOf(edited.page(1), u"150");
+  Typed(edited, u"103 goes").Type(kSentence);
+  EXPECT_EQ(placeOf(edited.page(1), u"Figure 1"), caption);
+  EXPECT_EQ(placeOf(edited.page(1), u"148"), first) << "whose paragraph goes along";
+}
+
 // Typesetters draw no blanks between words, and never part a table. Word processors do so between its rows.
 TEST(StripCut, ATableOfATypesetterStaysWhole) {
   const auto findPages = [](const std::string& blank) {
