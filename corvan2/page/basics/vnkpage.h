@@ -41,7 +41,6 @@ struct VNKWord {
   bool gap = false;               ///< in its line: white space before it that no code shows
   bool tab = false;               ///< in its line: more white space before it than between words
   bool countsLines = false;       ///< a number in the margin, beside the line that it counts
-  std::uint16_t inset = 0;        ///< the text that another one runs around, see vnkPageFindInsets; 0 for none
 };
 
 /// A word that is printed over another one: these codes over those that begin with `ofFirst`.
@@ -82,7 +81,6 @@ struct VNKLine {
   bool rightToLeft = false;
   bool running = false;                  ///< the header or footer of the page
   bool countsLines = false;              ///< nothing but a number that does, see VNKWord
-  std::uint16_t inset = 0;               ///< likewise
   bool across = false;                   ///< a title over columns that begin anew below it
   VNKCellPlace place = {};               ///< of a table that lines part
   const DKTextLayout* stored = nullptr;  ///< of the text that begins it, where the file tells its frame
@@ -151,7 +149,6 @@ struct VNKPage {
   std::vector<VNKGrid> grids;                       ///< the cells of its tables
   std::vector<VNKTableArea> tables;                 ///< not where it was read alone
   std::vector<Rect> zones;                          ///< of page space, whose text keeps to itself: people drew them
-  std::vector<Rect> icons;                          ///< with words in them, that text runs around, in page space
   std::vector<Rect> fields;                         ///< of a form, in page space
   double mainSize = 0;                              ///< of most letters of running text
   VNKVocabulary vocabulary;                         ///< of the pages around, too
