@@ -312,7 +312,7 @@ std::string quote(const std::vector<const Thing*>& words) {
   istr text;
   for (std::size_t i = 0; i < words.size(); ++i)
     if (quoted[i]) text += (text.empty() ? istr() : istr(u" ")) + words[i]->text;
-  const std::string result = istrtoUTF8(istrQuoted(std::move(text), text.size()));
+  const std::string result = istrtoUTF8(istrQuoted(text, text.size()));
   return left ? result + " +" + std::to_string(left) : result;
 }
 
