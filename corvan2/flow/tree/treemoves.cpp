@@ -569,8 +569,9 @@ static bool isThin(const VNKNode& node) {
 }
 
 // A text may begin with an icon, which its frame doesn't know.
-static bool isAnyOf(const VNKNode& node, const std::unordered_set<const DKVisual*>& own) {
-  return std::ranges::any_of(node.visuals, [&own](const DKVisual* each) { return own.contains(each); });
+static bool isOf(const VNKNode& node, const std::unordered_set<const DKVisual*>& own) {
+  const auto says = std::ranges::find_if(node.visuals, vnkVisualSays);
+  return own.contains(says == node.visuals.end() ? node.visuals.front() : *says);
 }
 
 bool VNKTreeMoves::HaveRoom(const VNKNode& edited, const std::unordered_set<const DKVisual*>& own,
@@ -582,7 +583,7 @@ bool VNKTreeMoves::HaveRoom(const VNKNode& edited, const std::unordered_set<cons
   std::vector<const VNKNode*> before;
   bool clear = true;
   vnkNodeForEach(*tree_->root, [&](const VNKNode& node) {
-    if (isAnyOf(node, own)) before.push_back(&node);
+    if (!node.visuals.empty() && isOf(node, own)) before.push_back(&node);
   });
   // The same frame may go on below the card.
   const auto below = std::ranges::count_if(
@@ -590,7 +591,7 @@ bool VNKTreeMoves::HaveRoom(const VNKNode& edited, const std::unordered_set<cons
   const double foot = std::min(ground.bottom, card->box.bottom) - kOut;
   clear &= std::ranges::count_if(texts, [foot](const Rect& text) { return text.bottom <= foot; }) <= below;
   vnkNodeForEach(*tree_->root, [&](const VNKNode& node) {
-    if (!clear || node.visuals.empty() || isAnyOf(node, own)) return;
+    if (!clear || node.visuals.empty() || isOf(node, own)) return;
     if (node.kind != VNKNodeKind::Text && !isThin(node)) return;
     const Rect now = boxOf(node);
     const auto lay = [&node](const VNKNode* text) { return liesOn(text->box, node.box, 0.2); };
@@ -628,7 +629,7 @@ bool VNKTreeMoves::IsSound(const std::unordered_set<const DKVisual*>& own) const
   };
   std::vector<Thing> things;
   vnkNodeForEach(*tree_->root, [&](const VNKNode& node) {
-    if (node.visuals.empty() || isAnyOf(node, own)) return;
+    if (node.visuals.empty() || isOf(node, own)) return;
     const Rect now = boxOf(node);
     const bool moves = std::fabs(now.top - node.box.top) > kLeast || std::fabs(now.bottom - node.box.bottom) > kLeast;
     things.push_back({node.box, now, node.kind == VNKNodeKind::Text, isThin(node), moves});
