@@ -8,6 +8,7 @@
 #include "dkd/form/dkfield.h"
 #include "dkd/form/dkselfchange.h"
 #include "dkd/object/dknames.h"
+#include "global/ichartype.h"
 #include "global/vnkerror.h"
 #include "global/vnkutils.h"
 
@@ -188,21 +189,10 @@ istr datePatternOf(const DKDict* widget) {
   return known ? call->arguments[0] : istr();
 }
 
-std::vector<istr> numbersIn(istrview text) {
-  std::vector<istr> numbers;
-  bool within = false;
-  for (const char16_t c : text) {
-    if (isDigit(c) && !within) numbers.emplace_back();
-    within = isDigit(c);
-    if (within) numbers.back() += c;
-  }
-  return numbers;
-}
-
 // Dates that aren't written as three numbers, or can't be, stay as they are.
 istr fillDate(istrview pattern, istrview value) {
   constexpr istrview kMarks = u"/-. ";
-  const std::vector<istr> numbers = numbersIn(value);
+  const std::vector<istr> numbers = dkTextGetParts(value, vnkIsDigit);
   const bool plain =
       std::ranges::all_of(value, [&](char16_t c) { return isDigit(c) || kMarks.find(c) != kMarks.npos; });
   istr text, seen;
@@ -330,4 +320,15 @@ std::optional<istr> dkFieldTakeTyped(const DKDict* widget, istrview text, std::s
   const istr whole = istr(text.substr(0, from)) + plain + istr(text.substr(to));
   const bool number = readDecimal(withoutGroups(whole, format->group), format->point) || readDecimal(whole, u".");
   return number ? std::optional(std::move(plain)) : std::nullopt;
+}
+
+std::vector<istr> dkTextGetParts(istrview text, bool (*isPart)(char32_t)) {
+  std::vector<istr> parts;
+  bool within = false;
+  for (const ichar c : text) {
+    if (isPart(c) && !within) parts.emplace_back();
+    within = isPart(c);
+    if (within) parts.back() += c;
+  }
+  return parts;
 }

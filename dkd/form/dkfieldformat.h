@@ -6,6 +6,7 @@
 #pragma once
 
 #include <optional>
+#include <vector>
 
 #include "dkd/document/dkpage.h"
 
@@ -16,3 +17,6 @@ istr dkFieldFormatValue(const DKDict* widget, istrview value);
 /// same, or without the marks between thousands. Nothing where the field takes numbers and this can't become one.
 std::optional<istr> dkFieldTakeTyped(const DKDict* widget, istrview text, std::size_t from, std::size_t to,
                                      istrview typed);
+
+/// The numbers, or the words, of a text, in their order.
+std::vector<istr> dkTextGetParts(istrview text, bool (*isPart)(char32_t));

@@ -1,4 +1,5 @@
 #include "dkd/form/dkonelook.h"
+#include "dkd/document/dkdoc.h"
 
 #include <algorithm>
 #include <iterator>
@@ -56,25 +57,22 @@ std::vector<istr> othersOf(istrview text) {
   return parts;
 }
 
-// The scripts that can have a part in what a field shows.
-istr scriptsOf(const DKDict* field, const DKDict* format) {
-  istr scripts = dkActionGetScript(format);
-  const DKDict* names = dkDictGetDict(field->doc->catalog, DKN.Names);
-  for (const DKNameTreeEntry& each : dkNameTreeRead(dkDictGetDict(names, DKN.JavaScript)))
-    scripts += u"\n" + dkActionGetScript(dkDocResolve(field->doc, each.value).asDict());
-  return scripts;
-}
+struct DocScripts {
+  std::uint64_t changes = UINT64_MAX;  ///< of the document, when they were read
+  istr text;
+};
 
-// The numbers and words of a text, in their order.
-std::vector<istr> partsOf(istrview text, bool (*isPart)(char32_t)) {
-  std::vector<istr> parts;
-  bool within = false;
-  for (const ichar c : text) {
-    if (isPart(c) && !within) parts.emplace_back();
-    within = isPart(c);
-    if (within) parts.back() += c;
+// The scripts that can have a part in what a field shows. Those of the whole document are read once for all fields.
+istr scriptsOf(const DKDict* field, const DKDict* format) {
+  DKDoc* doc = field->doc;
+  DocScripts& known = dkDocCache<DocScripts>(doc);
+  if (known.changes != doc->changes) {
+    known = {doc->changes, {}};
+    const DKDict* names = dkDictGetDict(doc->catalog, DKN.Names);
+    for (const DKNameTreeEntry& each : dkNameTreeRead(dkDictGetDict(names, DKN.JavaScript)))
+      known.text += u"\n" + dkActionGetScript(dkDocResolve(doc, each.value).asDict());
   }
-  return parts;
+  return dkActionGetScript(format) + known.text;
 }
 
 bool isBelowZero(istrview text) {
@@ -85,7 +83,7 @@ bool isBelowZero(istrview text) {
 // Whether a format that nobody knows can have made one of the other. A date may have its parts in another order, two
 // figures for its year, and a word for its month; all other words stand in the scripts.
 bool isFormatOf(istrview shown, istrview value, istrview scripts) {
-  std::vector<istr> held = partsOf(value, vnkIsDigit), numbers = partsOf(shown, vnkIsDigit);
+  std::vector<istr> held = dkTextGetParts(value, vnkIsDigit), numbers = dkTextGetParts(shown, vnkIsDigit);
   for (std::vector<istr>* each : {&held, &numbers})  // no cents
     if (each->size() > 1 && (each->back() == u"00" || each->back() == u"0")) each->pop_back();
   const auto isSame = [](istr a, istr b) {
@@ -102,7 +100,7 @@ bool isFormatOf(istrview shown, istrview value, istrview scripts) {
     if (found != held.end()) held.erase(found);
   }
   const bool month = !grouped && held.size() == 1 && held[0].size() <= 2 && numbers.size() == 2;
-  const std::vector<istr> words = partsOf(shown, vnkIsAlpha);
+  const std::vector<istr> words = dkTextGetParts(shown, vnkIsAlpha);
   const auto others = std::ranges::count_if(
       words, [&](const istr& word) { return value.find(word) == value.npos && scripts.find(word) == scripts.npos; });
   return (grouped || month || held.empty()) && !numbers.empty() && others == month &&

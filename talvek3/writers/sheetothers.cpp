@@ -25,10 +25,9 @@ struct Text {
 class OthersReader {
  public:
   /// `page`: all that it says, also in tables.
-  OthersReader(const VNKContent& content, std::optional<int> page) : styles_(content.styles) {
+  OthersReader(const VNKContent& content, std::optional<int> page) : styles_(content.styles), page_(page) {
     addAll(content.items, page ? Tables::Open : Tables::Read);
     for (const std::vector<DItem>& note : content.notes) addAll(note, Tables::None);
-    if (page) std::erase_if(texts_, [page](const Text& text) { return text.item->page != *page; });
   }
 
   SheetTable Run() {
@@ -61,7 +60,7 @@ class OthersReader {
         const std::size_t first = texts_.size();
         addAll(picture->captions, Tables::None);
         for (std::size_t i = first; i < texts_.size(); ++i) texts_[i].cell.place.drawn = true;
-        if (!picture->words.empty())
+        if (!picture->words.empty() && isWanted(item))
           texts_.push_back({&item, item.box.top - kLine / 2, {.text = picture->words, .place = {.text = item.box}}});
       }
       if (const auto* table = std::get_if<VNKTable>(&item.what)) {
@@ -74,10 +73,13 @@ class OthersReader {
     }
   }
 
+  bool isWanted(const DItem& item) const { return !page_ || item.page == *page_; }
+
   // What stands in a cell of a table is one text. False where it is more than that.
   bool addCell(const std::vector<DItem>& items) {
     const auto isPara = [](const DItem& item) { return std::holds_alternative<ParaInfo>(item.what); };
     if (items.size() < 2 || !std::ranges::all_of(items, isPara)) return false;
+    if (!isWanted(items.front())) return true;
     SheetCell cell = sheetReadCell(items, styles_);
     if (cell.text.empty()) return true;
     DItem& whole = parts_.emplace_back(items.front());
@@ -140,7 +142,7 @@ class OthersReader {
 
   void addText(const DItem& item) {
     const auto* para = std::get_if<ParaInfo>(&item.what);
-    if (!para || para->runs.empty()) return;
+    if (!para || para->runs.empty() || !isWanted(item)) return;
     SheetCell cell = sheetReadCell({item}, styles_);
     if (cell.text.find_first_not_of(u" \n\u00A0") == istr::npos) return;
     if (auto parts = partAtTab(item)) {
@@ -205,7 +207,8 @@ class OthersReader {
   static bool isBefore(const Text& a, const Text& b) { return a.item->box.left < b.item->box.left; }
 
   const std::vector<CharStyle>& styles_;
-  std::deque<DItem> parts_;  // of paragraphs that are several cells
+  const std::optional<int> page_;  // the only one that is asked for
+  std::deque<DItem> parts_;        // of paragraphs that are several cells
   std::vector<Text> texts_;
 };
 

@@ -37,9 +37,8 @@ struct Plate {
 bool isTied(const Rect& box, const std::vector<VNKDrawn>& drawn) {
   return std::ranges::any_of(drawn, [&box](const VNKDrawn& each) {
     const Rect& line = each.box;
-    const bool beside = line.bottom > box.bottom && line.top < box.top &&
-                        line.height()<box.height() / 2, over = line.left> box.left && line.right < box.right &&
-                        line.width() < box.width() / 4;
+    const bool beside = line.bottom > box.bottom && line.top < box.top && 2 * line.height() < box.height();
+    const bool over = line.left > box.left && line.right < box.right && 4 * line.width() < box.width();
     return (beside && (vnkIsNear(line.right, box.left) || vnkIsNear(line.left, box.right))) ||
            (over && (vnkIsNear(line.bottom, box.top) || vnkIsNear(line.top, box.bottom)));
   });

@@ -55,4 +55,5 @@ struct VNKReadStrip {
   std::unordered_set<const DKDict*> lines = {};  ///< elements of a tagged document whose kids are words of one line
   double leading = 1.2;                          ///< ems
   double line = 0, spacing = 0;  ///< of most text: how high lines are, and how far paragraphs stand apart
+  std::unordered_set<const DKVisual*> captions = {};  ///< their first words; not looked for on pages of browsers
 };

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <map>
 
-#include "corvan2/flow/tree/stripframes.h"
 #include "corvan2/flow/tree/stripparagraphs.h"
 #include "corvan2/flow/tree/stripthings.h"
 
@@ -11,7 +10,7 @@ namespace {
 
 class FloatFinder {
  public:
-  explicit FloatFinder(const VNKReadStrip& strip) : strip_(strip), captions_(vnkStripFindCaptions(strip.pages)) {
+  explicit FloatFinder(const VNKReadStrip& strip) : strip_(strip) {
     for (const VNKStripThing& each : strip.things)
       if (each.para >= 0) ++lines_[each.para];
     for (std::size_t i = 0; i < strip.things.size(); ++i)
@@ -43,7 +42,8 @@ class FloatFinder {
 
  private:
   bool isCaption(std::size_t i) const {
-    return strip_.things[i].kind == VNKStripKind::Line && captions_.contains(strip_.items[i].node->visuals.front());
+    return strip_.things[i].kind == VNKStripKind::Line &&
+           strip_.captions.contains(strip_.items[i].node->visuals.front());
   }
 
   // Words in figures are short, and so may be lines between them.
@@ -66,9 +66,8 @@ class FloatFinder {
   }
 
   const VNKReadStrip& strip_;
-  std::unordered_set<const DKVisual*> captions_;  ///< their first words
-  std::unordered_set<int> captioned_;             ///< paragraphs
-  std::map<int, int> lines_;                      ///< of each paragraph
+  std::unordered_set<int> captioned_;  ///< paragraphs
+  std::map<int, int> lines_;           ///< of each paragraph
 };
 
 }  // namespace

@@ -86,14 +86,14 @@ std::unordered_set<const DKVisual*> vnkStripFindCaptions(const VNKStripPages& pa
 
 void vnkStripFindFrames(VNKReadStrip& strip) {
   constexpr double kMost = 0.4;  // of a page; higher ones are mostly listings, which go on
-  const std::unordered_set<const DKVisual*> captions = vnkStripFindCaptions(strip.pages);
   int number = 0;
   std::optional<Frame> last;  // that ends the page before
   for (std::size_t begin = 0, end = 0; begin < strip.things.size(); begin = end) {
     const int page = strip.items[begin].page;
     std::vector<std::size_t> own;  // captions
     for (; end < strip.things.size() && strip.items[end].page == page; ++end)
-      if (strip.things[end].kind == VNKStripKind::Line && captions.contains(strip.items[end].node->visuals.front()))
+      if (strip.things[end].kind == VNKStripKind::Line &&
+          strip.captions.contains(strip.items[end].node->visuals.front()))
         own.push_back(end - begin);
     const std::span<VNKStripThing> things = std::span(strip.things).subspan(begin, end - begin);
     std::vector<Frame> frames = findFrames(things);

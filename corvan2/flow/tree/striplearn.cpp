@@ -466,7 +466,10 @@ bool vnkStripRead(VNKReadStrip& strip, const std::optional<VNKCutHabits>& known)
   strip.habits.feet = pages.browser;
   strip.habits.rules = !pages.browser && std::ranges::any_of(pages.all, &VNKStripPage::head);
   if (!vnkStripFindThings(strip)) return false;
-  if (!pages.browser) vnkStripLeaveFloats(strip);
+  if (!pages.browser) {
+    strip.captions = vnkStripFindCaptions(pages);
+    vnkStripLeaveFloats(strip);
+  }
   vnkStripFindSpacing(strip);
   vnkStripFindEnds(strip, known ? std::optional(known->foot) : std::nullopt);
   strip.habits.first = pages.loneFirst;
