@@ -160,17 +160,53 @@ bool isRuledOff(const Groups& groups, std::size_t above, std::size_t below) {
   return false;
 }
 
+// Whether something runs over the white between columns, as a title above them does, whenever it was drawn.
+bool runsAcross(const Nodes& others, const Nodes& columns) {
+  std::vector<std::pair<double, double>> sides;
+  for (const Node& node : columns) sides.emplace_back(node->box.left, node->box.right);
+  std::ranges::sort(sides);
+  double end = HUGE_VAL;
+  for (const auto& [left, right] : sides) {
+    const auto isAcross = [&, from = end, to = left](const Node& node) {
+      return node->box.left < from && node->box.right > to;
+    };
+    if (left > end + kStrip && std::ranges::any_of(others, isAcross)) return true;
+    end = end == HUGE_VAL ? right : std::max(end, right);
+  }
+  return false;
+}
+
+// Whether a line follows another one in its paragraph.
+bool isNextLine(const VNKNode& line, const VNKNode& next) {
+  constexpr double kLeast = 0.7, kMost = 1.8, kIndent = 2, kSame = 0.05;  // ems
+  const double pitch = line.base - next.base, size = next.size;
+  return line.kind == VNKNodeKind::Text && next.kind == VNKNodeKind::Text && next.first == line.last + 1 &&
+         std::fabs(line.size - size) < kSame * size && pitch > kLeast * size && pitch < kMost * size &&
+         (std::fabs(line.box.left - next.box.left) < kIndent * size ||
+          std::fabs(line.box.right - next.box.right) < kOver);
+}
+
 // Groups that weren't drawn one behind the other belong together, with what is between them. `turns`: only those that
 // were drawn in turns, with what was drawn in between: some programs draw what has a place of its own later.
 void joinAsDrawn(Groups& groups, bool turns) {
   std::vector<Span> spans;
   std::vector<bool> joined(groups.size());
   for (const Nodes& group : groups) spans.push_back(spanOf(group));
+  const auto hasLineAcross = [&](std::size_t text, std::size_t columns) {  // also above it in its paragraph
+    while (!runsAcross(groups[text], groups[columns])) {
+      if (text == 0 || groups[text - 1].size() > 1 || !isNextLine(*groups[text - 1].front(), *groups[text].front()))
+        return false;
+      --text;
+    }
+    return true;
+  };
   const auto belong = [&](std::size_t i, std::size_t j) {
     if (!spans[i].Crosses(spans[j])) return false;
     if (!turns || takeTurns(groups[i], groups[j])) return true;
-    const bool within = (joined[i] && spans[i].Holds(spans[j])) || (joined[j] && spans[j].Holds(spans[i]));
-    return within && !isRuledOff(groups, i, j);
+    const auto isWithin = [&](std::size_t one, std::size_t columns) {
+      return joined[columns] && spans[columns].Holds(spans[one]) && !hasLineAcross(one, columns);
+    };
+    return (isWithin(i, j) || isWithin(j, i)) && !isRuledOff(groups, i, j);
   };
   const auto join = [&](std::size_t i, std::size_t j) {
     for (std::size_t k = i + 1; k <= j; ++k) {
@@ -194,16 +230,6 @@ void joinAsDrawn(Groups& groups, bool turns) {
     while (i + 1 < groups.size() &&
            (goesOnInColumn(groups[i], groups[i + 1]) || isInLastColumn(groups[i], groups[i + 1])))
       join(i, i + 1);
-}
-
-// Whether a line follows another one in its paragraph.
-bool isNextLine(const VNKNode& line, const VNKNode& next) {
-  constexpr double kLeast = 0.7, kMost = 1.8, kIndent = 2, kSame = 0.05;  // ems
-  const double pitch = line.base - next.base, size = next.size;
-  return line.kind == VNKNodeKind::Text && next.kind == VNKNodeKind::Text && next.first == line.last + 1 &&
-         std::fabs(line.size - size) < kSame * size && pitch > kLeast * size && pitch < kMost * size &&
-         (std::fabs(line.box.left - next.box.left) < kIndent * size ||
-          std::fabs(line.box.right - next.box.right) < kOver);
 }
 
 // Signs before the texts of a list, such as bullets, arrows and small pictures, are no column of their own, whenever

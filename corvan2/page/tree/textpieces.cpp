@@ -26,6 +26,7 @@ struct Piece {
   int way = 0;                                        ///< quarters that its letters are turned
   double level = 0, from = HUGE_VAL, to = -HUGE_VAL;  ///< across and along its line; with a blank at each end
   bool before = false, behind = false;                ///< whether there is one
+  double fromSize = 0, toSize = 0;                    ///< of the letters there: an initial is larger than its line
 };
 
 // Along a line, and across it.
@@ -81,6 +82,7 @@ bool readPiece(const DKPage* page, const DKText* text, const DKMatrix& upright, 
       for (const double by : findReach(text->font, c, said)) rectAddPoint(box, {at.x + by * up.x, at.y + by * up.y});
   });
   node.box = box;
+  piece.fromSize = piece.toSize = node.size;
   piece.behind = ended;
   return box.left <= box.right && rectOverlap(box, seen);
 }
@@ -103,7 +105,9 @@ bool isOnePiece(const Piece& one, const Piece& other, bool inTurn, const std::ve
   const auto& [high, low] = one.level > other.level ? std::tie(one, other) : std::tie(other, one);
   if (low.level + kVNKLettersUp * low.node->size < high.level - kVNKLettersDown * high.node->size) return false;
   const double white = std::max(one.from, other.from) - std::min(one.to, other.to);
-  const double most = off < kLevel * size ? (inTurn ? 0.45 : 0.35) * size : kTight * size;
+  const double between = one.from < other.from ? std::max(one.toSize, other.fromSize)  // its white is as wide as that
+                                               : std::max(other.toSize, one.fromSize);
+  const double most = off < kLevel * size ? (inTurn ? 0.45 : 0.35) * between : kTight * between;
   if (white > most || (white < -0.3 * size && off > kLevel * size)) return false;
   const VNKNode &left = a.box.left < b.box.left ? a : b, &right = &left == &a ? b : a;
   return one.way != 0 || !vnkRulesPart(rules, a.base, left.box.right - kTight * size, right.box.left + kTight * size);
@@ -114,8 +118,8 @@ void join(Piece& piece, Piece& next) {
   if (other.size > node.size) node.base = other.base, node.size = other.size, piece.level = next.level;
   if (rectArea(other.box) > rectArea(node.box)) node.first = other.first;  // the rest may be drawn much later
   node.box = rectUnion(node.box, other.box);
-  if (next.from < piece.from) piece.before = next.before;
-  if (next.to > piece.to) piece.behind = next.behind;
+  if (next.from < piece.from) piece.before = next.before, piece.fromSize = next.fromSize;
+  if (next.to > piece.to) piece.behind = next.behind, piece.toSize = next.toSize;
   piece.from = std::min(piece.from, next.from);
   piece.to = std::max(piece.to, next.to);
   std::ranges::copy(other.visuals, std::back_inserter(node.visuals));
