@@ -640,12 +640,13 @@ static bool isWidestFrom(const DKTLStory& story, std::uint32_t first, std::uint3
   });
 }
 
-// Many programs write a blank behind the number of a row, such as "12" or "1 a", and move on from there to its text.
-static bool isBlankBehindNumber(const DKTLStory& story, const DKTLLine& line, std::uint32_t at) {
+// Many programs write a blank and move on from there: behind the number of a row, such as "12" or "1 a", to its text,
+// and elsewhere to a known stop.
+static bool isBlankBeforeStop(const DKTLStory& story, const DKTLLine& line, std::uint32_t at, bool stops) {
   constexpr double kWider = 2;           // times the blank of the font
   constexpr std::uint32_t kLongest = 5;  // characters
   const DKTLChar& blank = story.chars[at];
-  return blank.flags & DKTL_BLANK && at > line.first && at - line.first <= kLongest &&
+  return blank.flags & DKTL_BLANK && at > line.first && (stops || at - line.first <= kLongest) &&
          dkTLCharWidth(story, blank) > kWider * static_cast<double>(blank.advance);
 }
 
@@ -667,7 +668,8 @@ static void findGaps(DKTLStory& story) {
       DKTLChar& c = story.chars[i];
       const double width = dkTLCharWidth(story, c);
       const double least = (sure ? kLeast : kLeastUsual) * std::abs(unitOf(story, c));
-      const bool white = (c.flags & DKTL_GAP && c.length == 0) || (hangs && isBlankBehindNumber(story, line, i));
+      const bool white =
+          (c.flags & DKTL_GAP && c.length == 0) || (sure && isBlankBeforeStop(story, line, i, props.tabs.has_value()));
       const bool gap = white && i + 1 < line.end && width > least;
       if (dkTLIsTab(c))  // dots lead to all that stands behind them
         if (const std::optional<DKTLTab> stop = dkTLTabNext(props, x); stop && stop->kind != DKTLTabKind::Start)

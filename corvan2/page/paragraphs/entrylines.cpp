@@ -221,7 +221,8 @@ bool vnkGalleyIsIndex(const VNKPage& page, const VNKGalley& galley) {
 bool vnkLinesAreProgram(const VNKPage& page, std::span<const std::uint32_t> lines) {
   const auto isFixed = [&page](std::uint32_t i) { return page.lines[i].fixed; };
   const auto isMostlyFixed = [&page](std::uint32_t i) { return vnkPageIsFixedFont(page, page.lines[i].font); };
-  if (lines.size() < 2 || std::ranges::none_of(lines, isFixed)) return false;
+  const auto endsAtEdge = [&page](std::uint32_t i) { return page.lines[i].endsAtEdge; };  // as amounts of a bill do
+  if (lines.size() < 2 || std::ranges::none_of(lines, isFixed) || std::ranges::any_of(lines, endsAtEdge)) return false;
   const std::ptrdiff_t others = std::ssize(lines) - std::ranges::count_if(lines, isMostlyFixed);
   return 2 * others < std::ssize(lines) + isFixed(lines.front()) &&  // where both are as many, the first line tells
          !areSentences(page, lines);
