@@ -258,9 +258,9 @@ class HeadCopier {
         vnkErrorClear();
   }
 
+  // Below all text that is there.
   bool add(DKVisual* copy) {
-    DKGroup* root = dkPageGetContent(page_)->root;
-    if (!dkVisInsertAfter(page_, root, root->last, copy)) return true;
+    if (!dkVisInsertAfter(page_, dkPageGetContent(page_)->root, last_, copy)) return last_ = copy, true;
     vnkErrorClear();
     return false;
   }
@@ -274,6 +274,7 @@ class HeadCopier {
   std::vector<Before> before_;    ///< the nearest one first
   std::optional<Before> behind_;  ///< in front of which the new one was put
   const Before* from_ = nullptr;
+  DKVisual* last_ = nullptr;  ///< that was added
   std::optional<int> ahead_;
   bool isCounted_ = false;  ///< the heads show the number of their page: others there name chapters and versions
 };

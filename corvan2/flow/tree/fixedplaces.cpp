@@ -92,16 +92,21 @@ void addDrawnBeside(const VNKPageTree& page, std::unordered_set<const DKVisual*>
 // Word processors draw the head and the foot of a page before its text. Then what was drawn first and yet stands below
 // all else is its foot, though no other page may have the same.
 void addFeetDrawnFirst(const VNKPageTree& page, std::unordered_set<const DKVisual*>& fixed) {
-  constexpr std::size_t kMost = 3;  // more are a page that is drawn upwards
+  constexpr int kMost = 3;  // lines; more are a page that is drawn upwards
   std::vector<const VNKNode*> texts = vnkNodeGetTexts(*page.root);
   std::ranges::sort(texts, {}, &VNKNode::first);
-  double foot = HUGE_VAL;  // of what is drawn later
+  double foot = HUGE_VAL, below = HUGE_VAL;  // of what is drawn later than a text, and than its line
   std::size_t feet = 0;
+  int lines = 0;
   for (std::size_t i = texts.size(); i-- > 0;) {
-    feet = texts[i]->box.top < foot ? feet + 1 : 0;
+    const bool begins = i + 1 == texts.size() || !isNear(texts[i]->base, texts[i + 1]->base);
+    if (begins) below = foot;
+    const bool isFoot = texts[i]->box.top < below;
+    feet = isFoot ? feet + 1 : 0;
+    lines = isFoot ? lines + begins : 0;
     foot = std::min(foot, texts[i]->box.bottom);
   }
-  if (feet > kMost || feet == texts.size()) return;
+  if (lines > kMost || feet == texts.size()) return;
   for (std::size_t i = 0; i < feet; ++i) fixed.insert(texts[i]->visuals.begin(), texts[i]->visuals.end());
 }
 

@@ -82,8 +82,8 @@ bool VNKNodeChange::findOnTree(const Find& find, bool tight) {
 }
 
 void VNKNodeChange::Move() const {
-  if (flows_)
-    vnkFramesFollow(vnkStripMove(*strip_, gone_, [](DKPage*, const Rect&, bool) {}).moved, {});
-  else
-    vnkFramesFollow(vnkPageMoveNodes(page_, *moves_, {}, [](const Rect&, bool) {}), {});
+  if (!flows_) return vnkFramesFollow(vnkPageMoveNodes(page_, *moves_, {}, [](const Rect&, bool) {}), {});
+  const VNKStripMoved moved = vnkStripMove(*strip_, gone_, [](DKPage*, const Rect&, bool) {});
+  vnkStripCopyHeads(*strip_, moved);
+  vnkFramesFollow(moved.moved, {});
 }

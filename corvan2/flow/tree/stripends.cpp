@@ -151,5 +151,6 @@ void vnkStripFindEnds(VNKReadStrip& strip, std::optional<double> known) {
   feet.erase(feet.begin());
   feet.resize(pages.all.size(), HUGE_VAL);
   findWhiteAboveNotes(strip, feet);
-  if (known) pages.foot = std::max(std::min(*known, foot), pages.feetTop);
+  if (known) pages.foot = std::min(*known, foot);
+  if (known || pages.feetTop < foot + kVNKStripSame) pages.foot = std::max(pages.foot, pages.feetTop);
 }

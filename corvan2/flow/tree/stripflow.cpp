@@ -127,6 +127,7 @@ int VNKStripFlow::Show() {
   story_.flow->steps = std::make_shared<VNKTreeSteps>(VNKTreeSteps{.steps = {}, .laidOut = true});
   vnkFlowFitGalleys(story_);
   if (const int error = dkTLShow(story_)) return error;
+  vnkStripCopyHeads(*strip_, moved);
   auto& known = dkDocCache<VNKKnownStories>(moved.pages.front()->doc).pages;
   for (const DKPage* each : moved.reached)
     if (const auto of = known.find(each->ref); of != known.end()) of->second.moreTexts = true;

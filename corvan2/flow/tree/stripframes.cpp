@@ -85,7 +85,7 @@ std::unordered_set<const DKVisual*> vnkStripFindCaptions(const VNKStripPages& pa
 }
 
 void vnkStripFindFrames(VNKReadStrip& strip) {
-  constexpr double kMost = 0.4;  // of a page; higher ones are mostly listings, which go on
+  constexpr double kMost = 0.4;  // of a page; higher ones with text are mostly listings, which go on
   int number = 0;
   std::optional<Frame> last;  // that ends the page before
   for (std::size_t begin = 0, end = 0; begin < strip.things.size(); begin = end) {
@@ -111,8 +111,13 @@ void vnkStripFindFrames(VNKReadStrip& strip) {
     const int before = goesOn ? last->head->frame : -1;
     for (VNKStripThing& each : strip.things)
       if (before >= 0 && each.frame == before) each.frame = -1;
+    const auto hasText = [&things](const Frame& frame) {
+      return std::ranges::any_of(things, [&frame](const VNKStripThing& each) {
+        return each.kind == VNKStripKind::Line && each.from > frame.head->from && each.to < frame.foot->to;
+      });
+    };
     for (const Frame& frame : std::span(frames).subspan(goesOn ? 1 : 0))
-      if (frame.foot->to - frame.head->from < kMost * strip.pages.HeightOf(page))
+      if (frame.foot->to - frame.head->from < kMost * strip.pages.HeightOf(page) || !hasText(frame))
         number += numberFrame(frame, things, own, strip.typeset, number);
     last = frames.empty() || !isLast(frames.back()) ? std::nullopt : std::optional(frames.back());
   }

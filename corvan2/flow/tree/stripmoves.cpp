@@ -53,11 +53,10 @@ class Mover {
     makePages();
     moveAnnots();
     for (const VNKStripNotes::Way& way : strip_.rules()) moveRule(way);
-    // Grounds come below the words that go with them.
+    // What is drawn comes below the words that go with it.
+    for (const std::size_t i : findDrawn()) isGround(i) ? moveGround(i) : moveWhole(i);
     for (std::size_t i = 0; i < strip_.things().size(); ++i)
-      if (isGround(i)) moveGround(i);
-    for (std::size_t i = 0; i < strip_.things().size(); ++i)
-      if (!isGround(i) && !item(i).line) moveWhole(i);
+      if (item(i).pieces.empty() && !item(i).line) moveWhole(i);
     takePagesOut();
     strip_.Note(result_.pages);
     return std::move(result_);
@@ -74,19 +73,29 @@ class Mover {
   }
   DKPage* page(int number) const { return result_.pages[static_cast<std::size_t>(number)]; }
 
+  // All that is no text, from the undermost one up: a picture may lie on its frame, or the other way round.
+  std::vector<std::size_t> findDrawn() const {
+    std::unordered_map<const DKVisual*, std::size_t> order;
+    for (const VNKStripPage& each : strip_.pages().all) {
+      const DKGroup* root = dkPageGetContent(each.page)->root;
+      for (const DKVisual* next = root->first; next; next = dkVisGetNextInTree(next, root))
+        order.emplace(next, order.size());
+    }
+    std::vector<std::size_t> drawn;
+    for (std::size_t i = 0; i < strip_.things().size(); ++i)
+      if (!item(i).pieces.empty()) drawn.push_back(i);
+    std::ranges::stable_sort(drawn, {}, [&](std::size_t i) { return order[item(i).pieces.front().visual]; });
+    return drawn;
+  }
+
   void makePages() {
     int last = 0;
     for (const VNKStripThing& each : strip_.things()) last = std::max(last, each.last);
-    std::unordered_set<const DKVisual*> text;  // what browsers print on each page isn't in the strip
-    for (const VNKStripPage& each : strip_.pages().all) {
-      result_.pages.push_back(each.page);
-      const auto take = [&text](const VNKNode& node) { text.insert(node.visuals.begin(), node.visuals.end()); };
-      if (strip_.pages().browser) vnkNodeForEach(*each.tree.root, take);
-    }
+    for (const VNKStripPage& each : strip_.pages().all) result_.pages.push_back(each.page);
     while (std::ssize(result_.pages) <= last) {
       DKPage* before = result_.pages.back();
       DKPage* page = dkDocInsertPageLike(before->doc, dkDocFindPage(before->doc, before->ref) + 1, before);
-      vnkPageCopyHeads(page, text);
+      result_.made.push_back(page);
       result_.pages.insert(result_.pages.end(), static_cast<std::size_t>(strip_.pages().columns), page);
     }
   }
@@ -471,4 +480,12 @@ bool vnkStripCanMove(const VNKPageStrip& strip, const std::unordered_set<const D
 VNKStripMoved vnkStripMove(const VNKPageStrip& strip, const std::unordered_set<const DKVisual*>& own,
                            const std::function<void(DKPage* page, const Rect& area, bool annots)>& damage) {
   return Mover(strip, own, damage).Run();
+}
+
+void vnkStripCopyHeads(const VNKPageStrip& strip, const VNKStripMoved& moved) {
+  std::unordered_set<const DKVisual*> text;  // what browsers print on each page isn't in the strip
+  const auto take = [&text](const VNKNode& node) { text.insert(node.visuals.begin(), node.visuals.end()); };
+  for (const VNKStripPage& each : strip.pages().all)
+    if (strip.pages().browser) vnkNodeForEach(*each.tree.root, take);
+  for (DKPage* page : moved.made) vnkPageCopyHeads(page, text);
 }

@@ -361,7 +361,8 @@ std::vector<double> VNKStripPages::GetHeights() const {
 
 // The page before is full, too.
 void VNKStripPages::findLineBefore(const VNKPageTree& tree) {
-  const std::unordered_set<const DKVisual*> fixed = vnkTreeFindSame(tree, all.front().tree);
+  const VNKPageTree* next = &all.front().tree;
+  const std::unordered_set<const DKVisual*> fixed = vnkPageFindFixed(before, tree, {&next, 1});
   for (const VNKNode* text : vnkNodeGetTexts(*tree.root))
     if (!fixed.contains(text->visuals.front()) && text->base < lineBefore.base)
       lineBefore = {text->base, text->size, browser ? std::nullopt : vnkTextGetReach(*text)};

@@ -777,6 +777,14 @@ VNKRunningHeads vnkFindRunning(const VNKPage& page, int index, const VNKPageFact
   for (const Row& row : own.margins)
     if (row.closes && row.size < kLargest * usual) running.push_back({row.base, row.size});
   if (isFoot(own, index, usual, crop)) running.push_back({own.margins.back().base, own.margins.back().size});
+  // A page with a title may be the only one that has its number there.
+  const auto before = std::ranges::mismatch(facts, others).in1 - facts.begin();
+  for (std::ptrdiff_t i = 0; i < std::ssize(facts); ++i) {
+    const Facts& each = *facts[static_cast<std::size_t>(i)];
+    if (i != before && isFoot(each, index + static_cast<int>(i - before), usual, crop) &&
+        isNumber(each.margins.back().text))
+      running.push_back({each.margins.back().base, each.margins.back().size});
+  }
   for (std::size_t i = 0; i < facts.size(); ++i)
     for (const Row& row : facts[i]->margins)
       if (numbersPage(facts, i, row)) running.push_back({row.base, row.size});
