@@ -12,6 +12,8 @@ namespace {
 
 constexpr std::int64_t kLargestPage = std::int64_t{1} << 28;  // pixels
 constexpr std::int64_t kMostWork = 3 * kLargestPage;
+constexpr std::int64_t kMostOfByte = 1 << 18;                     // pixels: as many as all are white
+constexpr std::size_t kLeastBytes = 256;                          // blank pages can repeat their rows with hardly any
 constexpr std::int64_t kLargestPatterns = std::int64_t{1} << 24;  // pixels; usual ones have a thousand
 constexpr std::int64_t kEachPattern = 64;                         // counts as so many more
 constexpr std::uint32_t kUnknown = 0xFFFFFFFF;
@@ -65,6 +67,10 @@ struct RegionInfo {
 
 class Decoder {
  public:
+  explicit Decoder(std::size_t bytes)
+      : budget_(std::min(kMostWork, kMostOfByte * static_cast<std::int64_t>(std::min<std::size_t>(bytes, kMostWork) +
+                                                                            kLeastBytes))) {}
+
   // Returns whether all segments were sound, of one page, and of kinds that all programs know.
   bool Read(std::string_view data) {
     bool whole = true;
@@ -505,7 +511,7 @@ class Decoder {
   std::map<std::uint32_t, Result> results_;
   JBBitmap page_;
   bool black_ = false, grows_ = false;
-  JBBudget budget_{kMostWork};
+  JBBudget budget_;
 };
 
 // Eight pixels as a byte, the first one highest, 1 for white: the factor brings the lowest bit of each to its place.
@@ -520,7 +526,7 @@ char packEight(const std::uint8_t* pixels) {
 int dkJBIG2Decode(std::string_view in, std::string_view globals, std::string& out, int& width, int& height, bool* whole,
                   VNKProgress* progress) {
   const JBStopScope scope(progress);
-  Decoder decoder;
+  Decoder decoder(globals.size() + in.size());
   const bool sound = decoder.Read(globals) && decoder.page().width == 0 && decoder.Read(in);
   if (whole) *whole = sound;
   if (progress && progress->cancelled()) return VNK_CANCEL;
