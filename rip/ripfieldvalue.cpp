@@ -16,6 +16,7 @@
 #include "dkd/form/dkfieldlook.h"
 #include "dkd/form/dkfieldvalue.h"
 #include "dkd/form/dkonelook.h"
+#include "global/icharorder.h"
 #include "global/ichartype.h"
 #include "rip/rippainter.h"
 #include "rip/ripupdate.h"
@@ -33,6 +34,7 @@ struct Letter {
   RipBox ink;
   RipColour colour;
   bool embedded = false;
+  double gap = 0;  // in front of it, in heights; 0 where its line begins
 };
 
 int differenceOf(const RipColour& a, const RipColour& b) {
@@ -340,29 +342,33 @@ bool FieldPicture::SaysItsValue() const {
   if (box_) return isTicked();
   std::vector<Letter> letters = letters_;
   std::ranges::stable_sort(letters, {}, &Letter::base);
-  for (auto from = letters.begin(); from != letters.end();) {
-    auto to = from;
-    while (to != letters.end() && to->base - from->base <= kLine * from->size) ++to;
-    std::stable_sort(from, to, [](const Letter& a, const Letter& b) { return a.x < b.x; });
-    from = to;
-  }
   istr shown, marked;
   std::vector<double> gaps;
   const Letter* last = nullptr;
-  for (const Letter& each : letters) {
-    const std::size_t row =
-        static_cast<std::size_t>(std::clamp((each.ink.top + each.ink.bottom) / 2, 0, seen_->box().bottom - 1));
-    shown += each.text;
-    if (differenceOf(grounds_[row], ground_) > kSame) marked += each.text;
-    const bool joined = dkLetterHasOwnOrder(each.text[0]) || vnkIsMark(each.text[0]);
-    const bool sameLine = last && each.base - last->base <= kLine * each.size;
-    if (differenceOf(each.colour, grounds_[row]) < kLegible ||
-        (last && !joined && !(sameLine ? standsInLine(*last, each) : several_)))
-      return false;
-    gaps.resize(shown.size());
-    if (sameLine && cells_ == 0)
-      gaps[shown.size() - each.text.size()] = std::max((each.ink.left - last->ink.right) / each.size, 0.01);
-    if (!joined) last = &each;
+  const auto rowOf = [this](const Letter& each) {
+    return static_cast<std::size_t>(std::clamp((each.ink.top + each.ink.bottom) / 2, 0, seen_->box().bottom - 1));
+  };
+  for (auto from = letters.begin(), to = from; from != letters.end(); from = to) {
+    while (to != letters.end() && to->base - from->base <= kLine * from->size) ++to;
+    std::stable_sort(from, to, [](const Letter& a, const Letter& b) { return a.x < b.x; });
+    istr line;
+    for (auto each = from; each != to; ++each) {
+      const bool joined = dkLetterHasOwnOrder(each->text[0]) || vnkIsMark(each->text[0]);
+      const bool sameLine = last && each->base - last->base <= kLine * each->size;
+      if (differenceOf(each->colour, grounds_[rowOf(*each)]) < kLegible ||
+          (last && !joined && !(sameLine ? standsInLine(*last, *each) : several_)))
+        return false;
+      if (sameLine && cells_ == 0) each->gap = std::max((each->ink.left - last->ink.right) / each->size, 0.01);
+      if (!joined) last = &*each;
+      line += each->text[0];
+    }
+    for (const std::uint32_t at : istrToRead(line).from) {
+      const Letter& each = from[at];
+      shown += each.text;
+      if (differenceOf(grounds_[rowOf(each)], ground_) > kSame) marked += each.text;
+      gaps.resize(shown.size());
+      gaps[shown.size() - each.text.size()] = each.gap;
+    }
   }
   if (list_) return marksItsValue(shown, marked);
   // What has no room below isn't drawn.

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "dkd/file/dkstream.h"
+#include "dkd/font/dkfontalike.h"
 #include "dkd/form/dkannotborder.h"
 #include "dkd/form/dkannotdraw.h"
 #include "dkd/form/dkannotlist.h"
@@ -156,7 +157,6 @@ class Looks {
       return RipBox{changed.left - more, changed.top - more, changed.right + more, changed.bottom + more};
     };
     const std::vector<RipLetter> letters = findLetters(with(kRow), print);
-    addFieldsOverFigures(letters, places.signatures);
     const RipBox other = ripFindOtherSign(now, whole, with(kMargin), scale_, letters, places);
     return other.empty() ? ripFindContinued(now, whole, with(kRow), scale_, letters, places) : other;
   }
@@ -183,23 +183,6 @@ class Looks {
 
   RipBox toPicture(const Rect& place) const { return ripBoxAround(dkRectTransform(place, toPicture_), paper_); }
 
-  // Most fields stand where nothing is. In one that lies over a number people could write on at its end.
-  void addFieldsOverFigures(const std::vector<RipLetter>& letters, std::vector<RipBox>& places) const {
-    for (int i = 0; i < dkPageGetAnnotCount(now_); ++i) {
-      const DKDict* annot = dkPageGetAnnot(now_, i);
-      Rect place;
-      if (!annot || !later_.widgets.contains(annot->ref) || !open_.contains(annot->ref) ||
-          !dkAnnotGetRect(annot, place))
-        continue;
-      const RipBox box = toPicture(place);
-      const auto isCovered = [&](const RipLetter& letter) {
-        const int x = (letter.cell.left + letter.cell.right) / 2, y = (letter.cell.top + letter.cell.bottom) / 2;
-        return letter.figure && !ripBoxIntersect(box, {x, y, x + 1, y + 1}).empty();
-      };
-      if (std::ranges::any_of(letters, isCovered)) places.push_back(box);
-    }
-  }
-
   // `unclear`: not all of what came later could be shown.
   RipLater findLater(bool unclear) const {
     RipLater places;
@@ -219,16 +202,40 @@ class Looks {
       Rect place;
       if (!annot || !later_.widgets.contains(annot->ref) || !dkAnnotGetRect(annot, place)) continue;
       const bool signature = dkAcroFormGetKind(annot) == DKFieldKind::Signature;
-      if (signature || !open_.contains(annot->ref)) places.signatures.push_back(toPicture(place));
+      places.signatures.push_back(toPicture(place));
       if (signature && !offered.contains(annot->ref)) places.placed.push_back(toPicture(place));
       // Other programs make up what is missing, and go on where this one has stopped.
-      if (unclear || (signature && !dkAnnotGetAppearance(annot))) places.unknown.push_back(toPicture(place));
+      if (unclear || (signature && !isDrawnAlike(annot))) places.unknown.push_back(toPicture(place));
     }
     return places;
+  }
+  bool isDrawnAlike(const DKDict* annot) const {
+    const std::unique_ptr<DKPageContent> look = dkPageGetAppearance(now_, annot);
+    for (const DKVisual* each = look ? look->root : nullptr; each; each = dkVisGetNextInTree(each, look->root))
+      if (each->kind == DKVisualKind::Text && !dkFontIsEverywhere(*static_cast<const DKText*>(each)->font))
+        return false;
+    return dkAnnotGetAppearance(annot);
   }
   bool showsAnything(const DKDict* annot) const {
     const std::unique_ptr<DKPageContent> look = dkPageGetAppearance(before_, annot);
     return look && look->root->first && dkVisGetNextInTree(look->root->first, look->root);
+  }
+
+  // Forms print "20", and people write the rest of the year.
+  static bool isCentury(istrview line) {
+    const std::size_t before = line.size() - std::min<std::size_t>(line.size(), 3);
+    return (line.ends_with(u"20") || line.ends_with(u"19")) && !(line.size() > 2 && vnkIsDigit(line[before]));
+  }
+  bool hasYearBehind(const RipBox& cell) const {
+    const RipBox behind{cell.right, cell.top, cell.right + cell.height(), cell.bottom};
+    for (int i = 0; i < dkPageGetAnnotCount(now_); ++i) {
+      const DKDict* annot = dkPageGetAnnot(now_, i);
+      Rect place;
+      if (!annot || !open_.contains(annot->ref) || !dkAnnotGetRect(annot, place)) continue;
+      const istr value = dkAcroFormGetValue(annot);
+      if (value.size() == 2 && vnkAreDigits(value) && !ripBoxIntersect(behind, toPicture(place)).empty()) return true;
+    }
+    return false;
   }
 
   // All that people see, within `area`. What was read from a scan lies over it unseen, and may be wrong.
@@ -238,14 +245,18 @@ class Looks {
       for (const DKVisual* each = root; each; each = dkVisGetNextInTree(each, root)) {
         const auto* text = each->kind == DKVisualKind::Text ? static_cast<const DKText*>(each) : nullptr;
         if (!text || text->mode % 4 == 3 || ripBoxIntersect(toPicture(text->bbox), area).empty()) continue;
+        istr line;
         dkTextForEachChar(text, [&](const DKPlacedChar& c) {
           const istr letter = dkTextOfCode(text->font, c.code, c.length);
+          line += letter;
           if (letter == u" " || letter == u"_" || letter == u"." || letter == u"\u2026") return;  // to sign on
           const Quad cell = dkQuadTransform(dkTextCell(text, c), toPicture_);
           const double along = std::fabs(cell.p[3].x - cell.p[0].x), down = std::fabs(cell.p[3].y - cell.p[0].y);
           letters.push_back({ripBoxAround(rectFromQuad(cell), paper_), letter.empty() || vnkIsDigit(letter.front()),
                              down > along, letter == u":"});
         });
+        if (isCentury(line) && hasYearBehind(letters.back().cell))
+          for (std::size_t i = letters.size() - 2; i < letters.size(); ++i) letters[i].figure = false;
       }
     };
     add(dkPageGetContent(before_)->root);

@@ -20,7 +20,7 @@ constexpr int kContrast = 80;          // of 255: between ink and its ground
 constexpr int kFaint = 12;             // the same for letters, which are known to be there
 constexpr double kLegible = 0.3;       // of its contrast
 constexpr double kReshaped = 0.12;     // of its place
-constexpr double kBeside = 0.5;        // of a figure's height: nearer signs belong to its number
+constexpr double kBeside = 0.85;        // of a figure's height: nearer signs belong to its number
 constexpr double kLargestFigure = 24;  // points: of those that are not known to be one
 
 class Signs : RipInk {

@@ -212,11 +212,8 @@ bool isAboutAsWide(const DKFont& font, std::uint32_t code) {
 // elsewhere.
 bool hasOwnWidth(DKFont& font, std::uint32_t code) {
   constexpr double kEm = 1000, kSame = 0.02;
-  constexpr std::string_view kCopies[] = {"Arial", "TimesNewRoman", "CourierNew"};  // of standard fonts
   const DKArray* widths = dkDictGetArray(font.dict(), DKN.Widths);
-  if (!widths)
-    return font.embedded() || dkFontIsStandard(font.wish().name) ||
-           std::ranges::any_of(kCopies, [&](std::string_view copy) { return font.wish().name.starts_with(copy); });
+  if (!widths) return dkFontIsEverywhere(font);
   const std::int64_t place = code - dkDictGetInt(font.dict(), DKN.FirstChar);
   const DKFontGlyph glyph = font.Glyph(code, 1);
   const bool given = place >= 0 && place < widths->count;
@@ -257,6 +254,12 @@ bool isOtherDigit(DKFont& font, std::uint32_t code, int length) {
 }
 
 }  // namespace
+
+bool dkFontIsEverywhere(const DKFont& font) {
+  constexpr std::string_view kCopies[] = {"Arial", "TimesNewRoman", "CourierNew"};  // of standard fonts
+  return font.embedded() || font.kind() == DKFont::Kind::Type3 || dkFontIsStandard(font.wish().name) ||
+         std::ranges::any_of(kCopies, [&](std::string_view copy) { return font.wish().name.starts_with(copy); });
+}
 
 bool dkFontShowsAlike(DKFont& font, std::uint32_t code, int length) {
   if (font.kind() == DKFont::Kind::Type3) return font.CharProc(code);

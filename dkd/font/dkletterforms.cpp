@@ -2,7 +2,7 @@
 // own than like any that people tell from it. In 1,600 fonts of ordinary papers only 14 of 46,000 letters are not.
 //
 // Figures are known by the white that they close in, which stays when they are slanted, pressed or decorated; those
-// without any are set upright before they are compared. 230 installed fonts draw all of theirs so.
+// without any are turned and set upright before they are compared. 230 installed fonts draw all of theirs so.
 #include "dkd/font/dkletterforms.h"
 
 #include <algorithm>
@@ -59,6 +59,13 @@ std::optional<Form> formOf(const DKGlyphOutline& outline, double slope = 0) {
         if (common > 0) form.ink[i / kLines * kColumns + x] += static_cast<float>(common / cell / kLines);
       }
   return form;
+}
+
+DKGlyphOutline turnedBy(const DKGlyphOutline& outline, double angle) {
+  DKGlyphOutline turned = outline;
+  const double along = std::cos(angle), across = std::sin(angle);
+  for (Point& each : turned.points) each = {each.x * along - each.y * across, each.x * across + each.y * along};
+  return turned;
 }
 
 double differenceOf(const Form& a, const Form& b, bool figures) {
@@ -180,15 +187,20 @@ class CommonLetters {
   static constexpr std::size_t kFigures = 10;
 
   bool isFigure(const DKGlyphOutline& outline, std::size_t figure, bool surely) const {
-    constexpr double kMost = 1.48, kSame = 0.12;
+    constexpr double kMost = 1.45, kSame = 0.12, kStep = 0.17;  // the last one: ten degrees
     const std::string_view built = Cells(outline).FindFigures();
     const bool known = built.find(kLetters[figure]) != built.npos;
     if (!known && surely) return false;
     std::array<double, kFigures> least;
     least.fill(1e9);
-    for (int slope = -5; slope <= 5; ++slope)
-      if (const std::optional<Form> form = formOf(outline, slope / 10.0))
-        for (std::size_t i = 0; i < kFigures; ++i) least[i] = std::min(least[i], find(*form, i));
+    for (int turn = -2; turn <= 2; ++turn) {
+      const DKGlyphOutline turned = turnedBy(outline, turn * kStep);
+      for (int slope = -5; slope <= 5; ++slope)
+        if (const std::optional<Form> form = formOf(turned, slope / 10.0))
+          for (std::size_t i = 0; i < kFigures; ++i)
+            if (!(turn < 0 && figure == 1 && i == 7))  // many a one has its stroke there where a seven leans
+              least[i] = std::min(least[i], find(*form, i));
+    }
     return std::ranges::all_of(built, [&](char each) {
       const std::size_t other = kLetters.find(each);
       return alike_[figure][other] || (known && least[figure] <= kMost * least[other]) ||

@@ -192,9 +192,9 @@ istr datePatternOf(const DKDict* widget) {
 // Dates that aren't written as three numbers, or can't be, stay as they are.
 istr fillDate(istrview pattern, istrview value) {
   constexpr istrview kMarks = u"/-. ";
+  if (!std::ranges::all_of(value, [&](char16_t c) { return isDigit(c) || kMarks.find(c) != kMarks.npos; }))
+    return istr(value);
   const std::vector<istr> numbers = dkTextGetParts(value, vnkIsDigit);
-  const bool plain =
-      std::ranges::all_of(value, [&](char16_t c) { return isDigit(c) || kMarks.find(c) != kMarks.npos; });
   istr text, seen;
   for (std::size_t at = 0; at < pattern.size();) {
     const char16_t part = pattern[at];
@@ -215,7 +215,7 @@ istr fillDate(istrview pattern, istrview value) {
     const std::string digits = std::to_string(count);
     text += year ? number : istr(letters > digits.size() ? letters - digits.size() : 0, u'0') + utf8toistr(digits);
   }
-  return plain && seen.size() == numbers.size() ? text : istr(value);
+  return seen.size() == numbers.size() ? text : istr(value);
 }
 
 // ---- Amounts

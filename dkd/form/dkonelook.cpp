@@ -14,10 +14,12 @@
 #include "dkd/form/dkfield.h"
 #include "dkd/form/dkfieldformat.h"
 #include "dkd/form/dkselfchange.h"
+#include "dkd/layout/dkfigures.h"
 #include "dkd/object/dknames.h"
 #include "dkd/object/dknumtree.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
+#include "global/icharfold.h"
 #include "global/ichartype.h"
 
 namespace {
@@ -44,17 +46,18 @@ istr digitsOf(istrview text) {
   return digits;
 }
 
-// What stands between letters that are joined, or drawn in another order than they are read, in any order.
-std::vector<istr> othersOf(istrview text) {
-  std::vector<istr> parts(1);
-  for (const ichar c : text)
-    if (dkLetterHasOwnOrder(c))
-      parts.emplace_back();
-    else
-      parts.back() += c;
-  std::erase(parts, istr());
-  std::ranges::sort(parts);
-  return parts;
+// Letters that are joined, or drawn in another order than they are read, have forms and vowels that writers leave out.
+// Indic ones stand in any order.
+bool isSameReading(istrview shown, istrview value, bool inOrder) {
+  constexpr ichar kIndic = 0x900;
+  if (std::ranges::none_of(value, dkLetterHasOwnOrder)) return false;
+  istr a = IstrFolded(shown).text(), b = IstrFolded(value).text();
+  const bool indic = std::ranges::any_of(b, [](ichar c) { return c >= kIndic && dkLetterHasOwnOrder(c); });
+  if (indic || !inOrder) {
+    std::ranges::sort(a);
+    std::ranges::sort(b);
+  }
+  return a == b;
 }
 
 struct DocScripts {
@@ -100,11 +103,15 @@ bool isFormatOf(istrview shown, istrview value, istrview scripts) {
     if (found != held.end()) held.erase(found);
   }
   const bool month = !grouped && held.size() == 1 && held[0].size() <= 2 && numbers.size() == 2;
+  int number = 0;
+  for (const ichar c : month ? held[0] : istr()) number = 10 * number + (c - u'0');
+  const auto isMonth = [&](const istr& word) { return month && dkTLIsMonth(word, number); };
   const std::vector<istr> words = dkTextGetParts(shown, vnkIsAlpha);
-  const auto others = std::ranges::count_if(
-      words, [&](const istr& word) { return value.find(word) == value.npos && scripts.find(word) == scripts.npos; });
-  return (grouped || month || held.empty()) && !numbers.empty() && others == month &&
-         (month || isBelowZero(shown) == isBelowZero(value));
+  const bool known = std::ranges::all_of(words, [&](const istr& word) {
+    return value.find(word) != value.npos || scripts.find(word) != scripts.npos || isMonth(word);
+  });
+  return (grouped || month || held.empty()) && !numbers.empty() && known &&
+         (month ? std::ranges::any_of(words, isMonth) : isBelowZero(shown) == isBelowZero(value));
 }
 
 // Looks of several lines may end where their place does, but not within a word or a number.
@@ -158,7 +165,7 @@ istr dkTextWithoutBlanks(istrview text) {
   return seen;
 }
 
-bool dkFieldMayShow(const DKDict* field, istrview shown) {
+bool dkFieldMayShow(const DKDict* field, istrview shown, bool inOrder) {
   const istr value = dkAcroFormGetValue(field), whole = dkTextWithoutBlanks(value);
   const std::int64_t flags = dkFieldGetInherited(field, DKN.Ff).asInt();
   if (shown.find(kDKFalseLetter) != shown.npos) return false;
@@ -170,7 +177,7 @@ bool dkFieldMayShow(const DKDict* field, istrview shown) {
                               : shown == dkTextWithoutBlanks(formatted);
   }
   if (shown.empty() || whole.empty()) return false;
-  return othersOf(shown) == othersOf(whole) || ((flags & DK_FIELD_MULTILINE) && isBeginOf(shown, value));
+  return isSameReading(shown, whole, inOrder) || ((flags & DK_FIELD_MULTILINE) && isBeginOf(shown, value));
 }
 
 bool dkFieldHoldsItems(const DKDict* field) {
@@ -216,7 +223,7 @@ bool dkPageShowsOneLook(DKPage* page) {
     if (redrawn && shown != lettersOf(dkPageGetAppearance(page, annot).get())) return false;
     // Many leave a look or a value to others.
     const bool both = !shown.empty() && !dkTextWithoutBlanks(dkAcroFormGetValue(annot)).empty();
-    if (!redrawn && both && !dkFieldMayShow(annot, shown)) return false;
+    if (!redrawn && both && !dkFieldMayShow(annot, shown, false)) return false;
   }
   return true;
 }

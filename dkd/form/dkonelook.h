@@ -21,5 +21,5 @@ bool dkLetterHasOwnOrder(ichar c);
 /// Only what people see.
 istr dkTextWithoutBlanks(istrview text);
 /// Whether a text field or a list can show these letters, without blanks: its value, as much of that as several lines
-/// have room for, or what its format makes of it.
-bool dkFieldMayShow(const DKDict* field, istrview shown);
+/// have room for, or what its format makes of it. `inOrder`: they stand as people read them.
+bool dkFieldMayShow(const DKDict* field, istrview shown, bool inOrder = true);

@@ -6,8 +6,7 @@
 
 #include <algorithm>
 #include <array>
-#include <set>
-#include <span>
+#include <map>
 #include <utility>
 
 #include "global/ichartype.h"
@@ -47,12 +46,12 @@ bool isDay(istrview word) {
          (ending.empty() || ending == u"." || ending == u"\u00BA" || std::ranges::all_of(ending, vnkIsLower));
 }
 
-// In the languages of text that is parted, as they stand in dates. Short ones only where they look so: "out" is one,
-// too.
-const std::set<istr, std::less<>>& months() {
-  static const std::set<istr, std::less<>> known = [] {
+// In the languages of text that is parted, as they stand in dates, each with the bits of its numbers: "listopad" is
+// October here and November there. Short ones only where they look so: "out" is one, too.
+const std::map<istr, unsigned, std::less<>>& months() {
+  static const std::map<istr, unsigned, std::less<>> known = [] {
     using icu::DateFormatSymbols;
-    std::set<istr, std::less<>> names;
+    std::map<istr, unsigned, std::less<>> names;
     for (const char* language : {"bg", "cs", "cy", "da", "de", "el", "en", "es", "et", "fi", "fr", "ga", "hr", "hu",
                                  "is", "it", "nb", "nl", "pl", "pt", "ro", "ru", "sk", "sl", "sr", "sv", "tr", "uk"}) {
       UErrorCode status = U_ZERO_ERROR;
@@ -61,10 +60,10 @@ const std::set<istr, std::less<>>& months() {
       for (const auto width : {DateFormatSymbols::WIDE, DateFormatSymbols::ABBREVIATED}) {
         int count = 0;
         const icu::UnicodeString* all = symbols.getMonths(count, DateFormatSymbols::FORMAT, width);
-        for (const icu::UnicodeString& month : std::span(all, static_cast<std::size_t>(count))) {
-          const istrview name(month.getBuffer(), static_cast<std::size_t>(month.length()));
+        for (int i = 0; i < count; ++i) {
+          const istrview name(all[i].getBuffer(), static_cast<std::size_t>(all[i].length()));
           if (width == DateFormatSymbols::WIDE || name.ends_with(u'.') || !vnkIsLower(name.front()))
-            names.emplace(name);
+            names[istr(name)] |= 1U << (i + 1);
         }
       }
     }
@@ -84,6 +83,14 @@ bool isDate(istrview word, istrview next) {
 }
 
 }  // namespace
+
+bool dkTLIsMonth(istrview word, int month) {
+  const auto isNamed = [month](const istr& name) {
+    const auto found = months().find(name);
+    return month > 0 && month <= 12 && found != months().end() && (found->second >> month & 1);
+  };
+  return isNamed(istr(word)) || isNamed(istr(word) + u'.');
+}
 
 bool dkTLIsCurrency(istrview word) {
   constexpr std::size_t kLongest = 4, kCode = 3;  // "NT$"

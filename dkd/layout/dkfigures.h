@@ -9,6 +9,8 @@
 /// empty. All are as they stand between blanks, with their signs.
 bool dkTLIsWithinFigure(istrview before, istrview word, istrview next, istrview behind);
 
+/// Whether a word names the month with this number, in one of the languages that people set text in.
+bool dkTLIsMonth(istrview word, int month);
 /// Signs and names of money: "€", "CHF", "kr".
 bool dkTLIsCurrency(istrview word);
 /// What stands behind figures: "%", "kg", "m²", "°C".

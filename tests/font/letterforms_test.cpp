@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "dkd/document/dkdoc.h"
+#include "dkd/font/dkcff.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontface.h"
 #include "dkd/font/dkfontfind.h"
@@ -54,5 +55,27 @@ TEST(LetterForms, NothingElseLooksLikeAFigure) {
     ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
     DKFont* own = dkDocGetFont(doc.get(), DKObj::Ref(dkRefMake(static_cast<std::uint32_t>(font), 0)));
     EXPECT_EQ(dkFontDrawsWhatItSays(*own, '9', 1, true), each.sure) << each.said;
+  }
+}
+
+TEST(LetterForms, ATurnedFigureIsKnown) {
+  const std::shared_ptr<DKFontFace> face = dkFontFindInstalled({"Helvetica", false, false, false, false, {}});
+  ASSERT_TRUE(face);
+  for (const char drawn : {'2', '7', '5'}) {
+    DKGlyphOutline outline = face->Outline(face->GlyphByUnicode(static_cast<unsigned char>(drawn)));
+    for (Point& each : outline.points) each = {0.94 * each.x + 0.34 * each.y, 0.94 * each.y - 0.34 * each.x};
+    DKCompactFont program;
+    program.Create("Own", {{"two", 0, &outline, 1, 0.6}});
+    PdfBuilder pdf = PdfBuilder::Page("");
+    const int file = pdf.AddStream("/Subtype/Type1C", program.Write());
+    const int font = pdf.Add(
+        "<</Type/Font/Subtype/Type1/BaseFont/Own/Encoding/WinAnsiEncoding/FontDescriptor<</Type/FontDescriptor"
+        "/FontName/Own/Flags 32/FontFile3 " +
+        std::to_string(file) + " 0 R>>>>");
+    std::unique_ptr<DKDoc> doc;
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
+    DKFont* own = dkDocGetFont(doc.get(), DKObj::Ref(dkRefMake(static_cast<std::uint32_t>(font), 0)));
+    ASSERT_TRUE(own && own->embedded());
+    EXPECT_EQ(dkFontDrawsWhatItSays(*own, '2', 1, true), drawn == '2') << drawn;
   }
 }
