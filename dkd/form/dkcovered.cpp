@@ -25,6 +25,7 @@
 #include "dkd/visual/dkplaincolour.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dkvisquery.h"
+#include "global/ezxml.h"
 #include "global/icharexpand.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
@@ -206,21 +207,24 @@ bool isIcon(const DKDict* annot) {
          std::max(place.width(), place.height()) <= kIcon;
 }
 
+struct Placed {
+  explicit Placed(const DKDict* comment) : icon(isIcon(comment)), answer(icon && dkAnnotIsAnswer(comment)) {
+    dkAnnotGetRect(comment, place);
+  }
+  Rect place = {};
+  bool icon, answer;  // that lies under the comment which it belongs to
+};
+
 // Icons next to each other, and lines that meet, can be letters together.
-bool standsAlone(const DKDict* comment, const std::vector<const DKDict*>& comments) {
+bool standsAlone(const Placed& comment, const std::vector<Placed>& comments) {
   constexpr double kNear = 0.3, kLeast = 3;  // of its size; points
-  constexpr std::size_t kMost = 2000;        // nobody draws so many
-  Rect place = {}, other = {};
-  dkAnnotGetRect(comment, place);
-  const bool icon = isIcon(comment);
-  const double size = std::max(place.width(), place.height()), near = icon ? size : std::max(kNear * size, kLeast);
-  rectGrow(place, near, near);
-  if (icon && dkAnnotIsAnswer(comment)) return true;  // it lies under the comment that it belongs to
-  return comments.size() <= kMost && std::ranges::count_if(comments, [&](const DKDict* each) {
-                                       return each != comment && isIcon(each) == icon &&
-                                              !(icon && dkAnnotIsAnswer(each)) && dkAnnotGetRect(each, other) &&
-                                              rectOverlap(place, other);
-                                     }) <= (icon ? 0 : 1);
+  const double size = std::max(comment.place.width(), comment.place.height());
+  const double near = comment.icon ? size : std::max(kNear * size, kLeast);
+  Rect around = comment.place;
+  rectGrow(around, near, near);
+  return comment.answer || std::ranges::count_if(comments, [&](const Placed& each) {
+                             return each.icon == comment.icon && !each.answer && rectOverlap(around, each.place);
+                           }) <= (comment.icon ? 1 : 2);  // itself, too
 }
 
 // All that any program may draw on.
@@ -343,7 +347,7 @@ istr withoutTags(istrview markup) {
     if (!within) text += c;
     within &= c != u'>';
   }
-  return text;
+  return utf8toistr(ezxml_parse_str("<p>" + istrtoUTF8(text) + "</p>")->text);
 }
 
 // What other programs write where a comment has no look: the name of a stamp that few know, the words of a line, and
@@ -430,11 +434,13 @@ DKAddedToPage dkPageFindAdded(DKPage* before, DKPage* now, const std::set<DKRef>
   const std::vector<Thing> things = thingsOf(before, added);
   std::vector<bool> covered(things.size());
   takeMarks(now, added, things, comments, covered, progress);
-  for (const DKDict* annot : comments) {
+  const std::vector<Placed> placed(comments.begin(), comments.end());
+  for (std::size_t i = 0; i < comments.size(); ++i) {
+    const DKDict* annot = comments[i];
     if (progress && progress->PollStep()) return {};
     // Signers write beside words that are there for them, and what they write is looked at.
-    const bool field = dkDictGet(annot, DKN.Subtype).isName(DKN.Widget), icon = isIcon(annot);
-    if (!field) dkAddPage(found.shown, quoteLook(now, annot, icon, standsAlone(annot, comments)));
+    const bool field = dkDictGet(annot, DKN.Subtype).isName(DKN.Widget), icon = placed[i].icon;
+    if (!field) dkAddPage(found.shown, quoteLook(now, annot, icon, standsAlone(placed[i], placed)));
     const Rect place = placeOf(now, annot);
     for (std::size_t k = 0; k < things.size(); ++k)
       if (isUnder(place, things[k])) covered[k] = true;

@@ -10,6 +10,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/form/dkfield.h"
+#include "dkd/form/dklink.h"
 #include "dkd/object/dknames.h"
 #include "dkd/object/dknumtree.h"
 #include "global/vnkutils.h"
@@ -130,6 +131,19 @@ class Actions {
   std::set<const DKDict*> seen_;
 };
 
+// Some programs begin where a file wants it, and cut its pages as it says. In others one sees all, from the first page
+// on.
+bool showsPartFirst(DKDoc* doc) {
+  constexpr double kLargest = 4;
+  const DKDict* wishes = dkDictGetDict(doc->catalog, dkNameCreate("ViewerPreferences"));
+  for (const char* key : {"ViewArea", "ViewClip", "PrintArea", "PrintClip"})
+    if (const DKObj box = dkDictGet(wishes, dkNameCreate(key)); !box.isNull() && !box.isName(DKN.CropBox)) return true;
+  const DKObj open = dkDictGet(doc->catalog, DKN.OpenAction);
+  DKDest dest;
+  return dkDocReadDest(doc, open.asDict() ? dkDictGet(open.dict, DKN.D) : open, dest) &&
+         (dest.page > 0 || dest.fit == DKDest::Rectangle || dest.zoom > kLargest);
+}
+
 }  // namespace
 
 istr dkActionGetScript(const DKDict* action) {
@@ -142,7 +156,8 @@ istr dkActionGetScript(const DKDict* action) {
 bool dkDocChangesItself(DKDoc* doc) {
   Actions actions;
   const DKDict* names = dkDictGetDict(doc->catalog, DKN.Names);
-  if (actions.Change(dkDictGet(doc->catalog, DKN.OpenAction)) || actions.ChangeAny(dkDictGetDict(doc->catalog, DKN.AA)))
+  if (showsPartFirst(doc) || actions.Change(dkDictGet(doc->catalog, DKN.OpenAction)) ||
+      actions.ChangeAny(dkDictGetDict(doc->catalog, DKN.AA)))
     return true;
   for (const DKNameTreeEntry& each : dkNameTreeRead(dkDictGetDict(names, DKN.JavaScript)))
     if (actions.Change(dkDocResolve(doc, each.value))) return true;

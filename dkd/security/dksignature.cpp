@@ -22,6 +22,7 @@
 #include "dkd/file/dkstream.h"
 #include "dkd/form/dkannot.h"
 #include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkcovered.h"
 #include "dkd/form/dkfield.h"
 #include "dkd/form/dklayer.h"
 #include "dkd/object/dknames.h"
@@ -503,7 +504,8 @@ void judge(const Rules& rules, const DKRevisionChanges& changes, const std::vect
   for (const Signature& each : all) {
     if (!changes.signatures.contains(each.result.field)) continue;
     const istr signer = dkX509Describe(each.certificates.front().get()).name;
-    for (const int page : each.result.pages) signature.result.shown.push_back({each.result.field, signer, page});
+    for (const auto& [page, words] : each.result.seen)
+      signature.result.shown.push_back({each.result.field, signer, page, words});
   }
   const bool filled = changes.comments || !changes.fields.empty();
   signature.result.content = filled                            ? DKSigned::Filled
@@ -574,8 +576,7 @@ void notePages(DKDoc* doc, std::vector<Signature>& signatures, Changes& changes)
       const auto found = widgets.find(dkArrayGet(annots, i).asDict());
       DKPage* page = found == widgets.end() ? nullptr : dkDocGetPage(doc, number - 1);
       if (!page || !isSeen(page, found->first)) continue;
-      std::vector<int>& pages = found->second->result.pages;
-      if (pages.empty() || pages.back() != number) pages.push_back(number);
+      dkAddPage(found->second->result.seen[number], dkPageQuoteComment(page, found->first));
     }
   }
 }

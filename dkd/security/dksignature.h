@@ -4,6 +4,7 @@
 // All is read from the file that the document was opened from, so what is checked is what is shown.
 #pragma once
 
+#include <map>
 #include <memory>
 #include <set>
 #include <string>
@@ -37,7 +38,8 @@ struct DKLockedFields {
 struct DKShownLater {
   DKRef field = 0;
   istr signer;
-  int page = 0;  ///< counted from 1
+  int page = 0;       ///< counted from 1
+  std::string words;  ///< that he shows there, with the page
 };
 
 struct DKSignature {
@@ -57,7 +59,7 @@ struct DKSignature {
   std::string noted;                ///< words that they show, and their page
   std::string covered;              ///< words under or beside what came later, and their page
   DKLostComments lost;              ///< that were signed, and are no longer what they were
-  std::vector<int> pages;           ///< that it is seen on, counted from 1
+  std::map<int, std::string> seen;  ///< words that it shows, by their pages, counted from 1
   std::vector<DKShownLater> shown;  ///< later signatures that are seen
   std::set<int> printedOtherwise;   ///< pages that show something on paper or on the screen alone, counted from 1
   std::vector<DKFilledField> filled;

@@ -13,6 +13,7 @@
 #include <utility>
 
 #include "dkd/content/dkcolour.h"
+#include "dkd/content/dkimage.h"
 #include "dkd/content/dkimagecodecs.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkfilters.h"
@@ -32,6 +33,7 @@
 #include "dkd/visual/dkplaincolour.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dkvisquery.h"
+#include "global/ichartype.h"
 
 namespace {
 
@@ -240,12 +242,41 @@ std::vector<Rect> flatAreasOf(const DKPath& path) {
   return flat;
 }
 
-// Upright lines side by side, as high as a letter: those of tables stand farther apart.
-bool canBeLetter(const Rect& line, const Rect& next) {
-  constexpr double kLeast = 1, kMost = 15;  // points
-  const double apart = std::fabs(line.left - next.left);
-  return next.height() > next.width() && std::max(line.height(), next.height()) < kMost && apart > kLeast &&
-         apart < kMost && std::fabs(line.bottom - next.bottom) < kMost;
+bool hasLetterIn(const DKText* text, const Rect& place) {
+  bool found = false;
+  if (rectOverlap(text->bbox, place))
+    dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+      found |= rectOverlap(rectFromQuad(dkTextCell(text, c)), place) &&
+               std::ranges::any_of(dkTextOfCode(text->font, c.code, c.length), vnkIsSeen);
+    });
+  return found;
+}
+
+// Whether areas are as large as a figure together, or one stands beside a letter, as a one does. Those of tables meet
+// longer ones.
+bool canBeFigure(const std::vector<Rect>& flat, const std::vector<const DKText*>& texts) {
+  constexpr double kLeast = 3, kMost = 30, kNear = 0.5;  // points
+  return std::ranges::any_of(flat, [&](const Rect& first) {
+    if (first.height() < kLeast || first.height() > kMost) return false;
+    Rect whole = first;
+    const auto isLarger = [&whole](const Rect& than) {
+      return whole.width() + whole.height() > than.width() + than.height();
+    };
+    const auto growBy = [&](double beside) {
+      Rect near = whole;
+      rectGrow(near, beside, kNear);
+      const Rect before = whole;
+      for (const Rect& each : flat)
+        if (rectOverlapX(each, near) && rectOverlapY(each, near)) whole = rectUnion(whole, each);
+      return isLarger(before) && std::max(whole.width(), whole.height()) < kMost;
+    };
+    while (growBy(kNear)) continue;
+    if (std::max(whole.width(), whole.height()) >= kMost) return false;
+    Rect beside = whole;
+    rectGrow(beside, first.height() / 2, 0);
+    return isLarger(first) || growBy(first.height() / 2) ||
+           std::ranges::any_of(texts, [&](const DKText* text) { return hasLetterIn(text, beside); });
+  });
 }
 
 // Whether the data of a black-and-white picture are as large as that, and of one kind for all programs.
@@ -282,6 +313,36 @@ bool isWholeJPX(std::string_view data, int channels) {
   const std::string_view kinds = channels == 1 ? "\x11" : channels == 3 ? "\x10\x12" : "\x0C";  // grey; RGB, YCC; CMYK
   return (!told || kinds.find(data[colours + kKind]) != kinds.npos) && !data.starts_with("\xFF\x4F") &&
          data.find("\xFF\xD9", data.size() - std::min(data.size(), kMostBehind)) != data.npos;
+}
+
+// Where a picture is made smaller some programs mix its pixels, and others leave out every second or third one. Neither
+// scans nor greys made of dots have parts that are something else then.
+bool staysWhenSmaller(DKDoc* doc, const DKImage* image) {
+  constexpr int kBlock = 12, kOther = 100, kMost = 8;  // pixels, of 255, blocks
+  constexpr double kWhole = 1e6;
+  const std::shared_ptr<const DKPixels> pixels = dkImageLoad(doc, image, kWhole, kWhole, DKPixelUse::Painting);
+  if (!pixels) return true;
+  const std::vector<std::uint8_t>& samples = pixels->rgb.empty() ? pixels->alpha : pixels->rgb;
+  const int channels = pixels->rgb.empty() ? 1 : pixels->channels, width = pixels->width;
+  int others = 0;
+  const auto isOther = [&](int left, int top, int step) {
+    std::array<int, 9> sums{};
+    int all = 0;
+    for (int y = 0; y < kBlock; ++y)
+      for (int x = 0; x < kBlock; ++x) {
+        const std::size_t at =
+            static_cast<std::size_t>(top + y) * static_cast<std::size_t>(width) + static_cast<std::size_t>(left + x);
+        const int light = samples[at * static_cast<std::size_t>(channels) + (channels > 1 ? 1 : 0)];
+        sums[static_cast<std::size_t>(y % step * step + x % step)] += light;
+        all += light;
+      }
+    return std::any_of(sums.begin(), sums.begin() + step * step,
+                       [&](int sum) { return std::abs(sum * step * step - all) > kOther * kBlock * kBlock; });
+  };
+  for (int top = 0; top + kBlock <= pixels->height; top += kBlock)
+    for (int left = 0; left + kBlock <= width && others <= kMost; left += kBlock)
+      others += isOther(left, top, 2) || isOther(left, top, 3);
+  return others <= kMost;
 }
 
 // Some programs take the first width that a list tells for a letter, and others the last.
@@ -334,9 +395,10 @@ bool DKPlainParts::Has(DKPage* page) {
 // Its inks and blendings, and the pictures that stand in the content itself.
 bool DKPlainParts::isDrawnAlike(const DKPageContent* content, bool opaque) {
   constexpr int kMostFlat = 20;  // areas, such as lines of tables; more can be letters
-  constexpr int kMostLetters = 2;
-  int flat = 0, letters = 0;
-  Rect last{0, -1e9, 0, -1e9};
+  constexpr std::size_t kMostLines = 5000;
+  int flat = 0;
+  std::vector<Rect> lines;
+  std::vector<const DKText*> texts;
   dkVisUpdateBounds(content->root);
   for (const DKVisual* each = content->root; each; each = dkVisGetNextInTree(each, content->root)) {
     const auto* group = each->kind == DKVisualKind::Group ? static_cast<const DKGroup*>(each) : nullptr;
@@ -344,6 +406,7 @@ bool DKPlainParts::isDrawnAlike(const DKPageContent* content, bool opaque) {
         !(dkVisualIsOpaque(each) || (!opaque && dkVisualShinesAlike(doc_, each))) ||
         (each->kind == DKVisualKind::Text && !hasLetters(static_cast<const DKText*>(each))))
       return false;
+    if (each->kind == DKVisualKind::Text) texts.push_back(static_cast<const DKText*>(each));
     const auto* path = each->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(each) : nullptr;
     // Behind an opaque ground of their own all groups are alike.
     opaque &= !(path && path->fill && dkVisualIsOpaque(path) && dkPathIsRectangle(path->path) &&
@@ -351,21 +414,18 @@ bool DKPlainParts::isDrawnAlike(const DKPageContent* content, bool opaque) {
     if (group || (path && path->fill && !path->stroke)) {
       const std::vector<Rect> areas = flatAreasOf(group ? group->path : path->path);
       if (areas.size() > 1) flat += group ? kMostFlat + 1 : static_cast<int>(areas.size());
-      for (const Rect& area : areas) {
-        if (area.width() > area.height()) continue;
-        letters += canBeLetter(last, area);
-        last = area;
-      }
-      if (flat > kMostFlat || letters > kMostLetters) return false;
+      lines.insert(lines.end(), areas.begin(), areas.end());
+      if (flat > kMostFlat || lines.size() > kMostLines) return false;
     }
     const auto* image = each->kind == DKVisualKind::Image ? static_cast<const DKImage*>(each) : nullptr;
+    if (image && !staysWhenSmaller(doc_, image)) return false;
     DKStreamData data;
     if (image && !image->ref &&
         (!isPicture(image->stream, image->space) || dkStreamDecode(image->stream, data) != 0 || data.damaged ||
          !dkPictureIsWhole(image->stream, data)))
       return false;
   }
-  return true;
+  return !canBeFigure(lines, texts);
 }
 
 // For a letter that a font lacks some programs draw the one before, and others nothing.

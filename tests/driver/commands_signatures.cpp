@@ -47,7 +47,7 @@ int signatures(DKDoc* doc, const Options&, const Words& words) {
       shown += (page == *each.printedOtherwise.begin() ? "\tprinted otherwise: page " : ", ") + std::to_string(page);
     for (const DKShownLater& other : each.shown)
       shown += (&other == &each.shown.front() ? "\tshown by later signers: " : ", ") +
-               nameOf(istrQuoted(other.signer)) + " on page " + std::to_string(other.page);
+               nameOf(istrQuoted(other.signer)) + " on " + other.words;
     std::printf("%s\t%s\t%s\t%s\t%s%s%s%s\n", istrtoUTF8(each.fieldName).c_str(), content,
                 each.trusted ? "trusted" : "untrusted", signer.c_str(), each.reason.c_str(),
                 each.stamp ? "\ttime stamp" : "",

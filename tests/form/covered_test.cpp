@@ -167,7 +167,8 @@ TEST(Covered, WhatCommentsShowIsTold) {
   const std::string bare = "/Subtype/Stamp/Rect[100 5 190 20]/AP null";
   EXPECT_EQ(shownBy(bare, ""), "page 1, \"DRAFT\"");
   EXPECT_EQ(shownBy(bare + "/Name/SBFinal", ""), "page 1, \"FINAL\"");
-  EXPECT_EQ(shownBy("/Subtype/FreeText/Rect[100 5 190 20]/DA(/F 9 Tf)/AP null/RC(<p>900</p>)", ""), "page 1, \"900\"");
+  EXPECT_EQ(shownBy("/Subtype/FreeText/Rect[100 5 190 20]/DA(/F 9 Tf)/AP null/RC(<p>&#57;00</p>)", ""),
+            "page 1, \"900\"");
   EXPECT_EQ(shownBy(bare + "/Name/Paid#20900", ""), "page 1, \"CONFIDENTIAL Paid 900\"") << "some write its name";
 }
 

@@ -405,6 +405,26 @@ std::string changedBy(const std::string& file, const std::string& before) {
   return changes.unclear ? "unclear" : changes.where;
 }
 
+const std::string kHelvetica = "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>";
+
+// A page with a field, which is object 5 and has an empty look.
+PdfBuilder pageWithField(const std::string& keys, const std::string& form = {}, const std::string& content = {}) {
+  PdfBuilder pdf = PdfBuilder::Page(content + "0 0 9 9 re f");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]" + form + ">>>>");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Resources<</Font<</F " + kHelvetica +
+                     ">>>>/Contents 4 0 R/Annots[5 0 R]>>");
+  pdf.Add("<</Subtype/Widget/T(price)/F 4/DA(/F 9 Tf)/Rect[10 20 90 36]/AP<</N 6 0 R>>" + keys + ">>");
+  pdf.AddStream("/Subtype/Form/BBox[0 0 80 16]", "");
+  return pdf;
+}
+// Gives it a value and a look with a text in this font.
+std::string fillField(PdfBuilder pdf, const std::string& value, const std::string& look,
+                      const std::string& font = kHelvetica) {
+  const int filled = pdf.AddStream("/Subtype/Form/BBox[0 0 80 16]/Resources<</Font<</F " + font + ">>>>", look);
+  const std::string file = pdf.File(), now = "/V(" + value + ")/AP<</N " + std::to_string(filled);
+  return changedBy(rewritten(file, 5, "/AP<</N 6", now, true), file);
+}
+
 }  // namespace
 
 // Some signing programs use the numbers again that were free.
@@ -708,7 +728,6 @@ TEST_F(Signatures, AFilledFieldShowsItsValueOnly) {
   constexpr const char *kChanged = "Root/AcroForm/Fields/0/AP", *kList = "/FT/Ch/Opt[(200)(900)]",
                        *kOwn = "/FT/Tx/AA<</F<</S/JavaScript/JS(event.value += ' EUR')>>>>",
                        *kCombo = "/FT/Ch/Ff 131072/Opt[[(200)(200)][(900)(Nine)]]";
-  const std::string helvetica = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica";
   const struct {
     const char *kind, *look, *where, *value = "200";
   } cases[] = {
@@ -763,35 +782,57 @@ TEST_F(Signatures, AFilledFieldShowsItsValueOnly) {
       {kOwn, "", "trailer", "2.200"},
       {"/FT/Tx/Ff 8192", "", "trailer"},  // a password
   };
-  for (const auto& each : cases) {
-    PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
-    pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]/DR<<" + helvetica + ">>>>>>>>>>");
-    pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[5 0 R]>>");
-    pdf.Add("<</Subtype/Widget/T(price)/F 4/DA(/F 9 Tf)/Rect[10 20 90 36]" + std::string(each.kind) +
-            "/AP<</N 6 0 R>>>>");
-    pdf.AddStream("/Subtype/Form/BBox[0 0 80 16]", "");
-    pdf.AddStream("/Subtype/Form/BBox[0 0 80 16]/Resources<<" + helvetica + ">>>>>>",
-                  each.look + std::string(" BT /F 9 Tf 0 g 2 4 Td (200) Tj ET"));
-    const std::string file = pdf.File();
-    const std::string filled = "/V(" + std::string(each.value) + ")/AP<</N 7";
-    EXPECT_EQ(changedBy(rewritten(file, 5, "/AP<</N 6", filled, true), file), each.where) << each.kind << each.look;
-  }
+  for (const auto& each : cases)
+    EXPECT_EQ(fillField(pageWithField(each.kind, "/DR<</Font<</F " + kHelvetica + ">>>>"), each.value,
+                        each.look + std::string(" BT /F 9 Tf 0 g 2 4 Td (200) Tj ET")),
+              each.where)
+        << each.kind << each.look;
 }
 
 TEST_F(Signatures, APointInAFilledFieldIsNoFigure) {
   for (const auto& [drawn, where] : {std::pair("period", ""), {"zero", "trailer"}}) {
-    PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
-    pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]>>>>");
-    pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[5 0 R]>>");
-    pdf.Add("<</Subtype/Widget/FT/Tx/T(price)/F 4/Rect[10 20 90 36]/AP<</N 6 0 R>>>>");
-    pdf.AddStream("/Subtype/Form/BBox[0 0 80 16]", "");
-    pdf.AddStream("/Subtype/Form/BBox[0 0 80 16]/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica" +
-                      std::string("/ToUnicode 8 0 R/Encoding<</Differences[46/") + drawn + "]>>>>>>>>",
-                  "BT /F 9 Tf 2 4 Td (2.0) Tj ET");
+    PdfBuilder pdf = pageWithField("/FT/Tx");
     pdf.AddStream("", "1 begincodespacerange<00><ff>endcodespacerange 1 beginbfchar<2e><002e>endbfchar");
-    const std::string file = pdf.File();
-    EXPECT_EQ(changedBy(rewritten(file, 5, "/AP<</N 6", "/V(2.0)/AP<</N 7", true), file), where) << drawn;
+    EXPECT_EQ(fillField(std::move(pdf), "2.0", "BT /F 9 Tf 2 4 Td (2.0) Tj ET",
+                        "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/ToUnicode 7 0 R/Encoding<</Differences[46/" +
+                            std::string(drawn) + "]>>>>"),
+              where)
+        << drawn;
   }
+}
+
+TEST_F(Signatures, ADateIsShownAsItsFormatHasIt) {
+  for (const auto& [shown, where] : {std::pair("1 February 2026", ""),
+                                     {"2 January 2026", ""},  // in America
+                                     {"1 Feb 26", ""},
+                                     {"1 December 2026", "trailer"}})
+    EXPECT_EQ(fillField(pageWithField("/FT/Tx/AA<</F<</S/JavaScript/JS(AFDate_FormatEx\\(\"d mmmm yyyy\"\\))>>>>"),
+                        "1/2/2026", "BT /F 9 Tf 2 4 Td (" + std::string(shown) + ") Tj ET"),
+              where)
+        << shown;
+}
+
+TEST_F(Signatures, HebrewLettersKeepTheirOrder) {
+  for (const auto& [shown, where] : {std::pair("ba", ""), {"ab", "Root/AcroForm/Fields/0/AP"}, {"aa", "trailer"}}) {
+    PdfBuilder pdf = pageWithField("/FT/Tx");
+    pdf.AddStream("", "1 begincodespacerange<00><ff>endcodespacerange 1 beginbfrange<61><62><05d0>endbfrange");
+    EXPECT_EQ(fillField(std::move(pdf), "\\376\\377\\005\\320\\005\\321",
+                        "BT /F 9 Tf 2 4 Td (" + std::string(shown) + ") Tj ET",
+                        "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding/ToUnicode 7 0 R>>"),
+              where)
+        << shown;
+  }
+}
+
+TEST_F(Signatures, AFieldGoesOnWithNoNumber) {
+  const struct {
+    const char *before, *value, *where;
+  } cases[] = {{"10", "0", "page 1, \"10\""}, {"to", "0", ""}, {"20", "26", ""}, {"20", "260", "page 1, \"20\""}};
+  for (const auto& each : cases)
+    EXPECT_EQ(fillField(pageWithField("/FT/Tx", {}, "BT /F 9 Tf 0 24 Td (" + std::string(each.before) + ") Tj ET "),
+                        each.value, "BT /F 9 Tf 0.5 4 Td (" + std::string(each.value) + ") Tj ET"),
+              each.where)
+        << each.before << each.value;
 }
 
 TEST_F(Signatures, ATickedBoxLooksAsItWasSigned) {
@@ -1021,11 +1062,23 @@ TEST_F(Signatures, LettersOfFlatAreasAreInDoubt) {
   for (const auto& [areas, where] : {std::pair("0 0 9 0.1 re f ", ""),
                                      {"0 0 9 0.1 re 0 2 0 9 re f ", "unclear"},
                                      {"0 0 0 9 re f 5 0 0 9 re f 9 0 0 9 re f 14 0 0 9 re f ", "unclear"},
-                                     {"0 0 0 9 re f 25 0 0 9 re f 50 0 0 9 re f 75 0 0 9 re f ", ""}}) {
+                                     {"BT /F 9 Tf 3 0 Td (0) Tj ET 0 0 0 9 re f ", "unclear"},  // a one before it
+                                     {"BT /F 9 Tf 9 0 Td (0) Tj ET 0 0 0 9 re f ", ""},
+                                     {"0 0 0 9 re f 25 0 0 9 re f 0 9 90 0.1 re f ", ""}}) {
     std::string content;
     for (int i = 0; i < 20; ++i) content += areas;
-    const std::string file = PdfBuilder::Page(content).File();
+    const std::string file = PdfBuilder::Page(content, "/Font<</F " + kHelvetica + ">>").File();
     EXPECT_EQ(changedBy(file, file), where) << areas;
+  }
+}
+
+TEST_F(Signatures, NoPictureLiesBetweenThePixelsOfAnother) {
+  for (const auto& [eight, where] : {std::pair('\x0F', ""), {'\x55', "unclear"}}) {
+    PdfBuilder pdf = PdfBuilder::Page("q 90 0 0 90 0 0 cm /I Do Q", "/XObject<</I 5 0 R>>");
+    pdf.AddStream("/Subtype/Image/Width 96/Height 96/BitsPerComponent 1/ColorSpace/DeviceGray",
+                  std::string(96 * 96 / 8, eight));
+    const std::string file = pdf.File();
+    EXPECT_EQ(changedBy(file, file), where);
   }
 }
 
@@ -1205,6 +1258,10 @@ TEST_F(Signatures, APageChangesForThoseWhoAskItToOnly) {
         {"/Names<</JavaScript<</Names[(a)" + script(add) + "]>>>>", ""},
         {"/Names<</JavaScript<</Names[(a)" + script(add + "add()") + "]>>>>", "unclear"},
         {"/Names<</JavaScript<</Names[(a)" + script("function f(){'{'}getField('a').value=9") + "]>>>>", "unclear"},
+        {"/OpenAction[3 0 R/XYZ null null 1]", ""},
+        {"/OpenAction[3 0 R/XYZ 0 9 40]", "unclear"},
+        {"/OpenAction<</S/GoTo/D[3 0 R/FitR 0 0 9 9]>>", "unclear"},
+        {"/ViewerPreferences<</ViewClip/TrimBox>>", "unclear"},
         {"/Collection<</View/H>>", "unclear"}}) {
     PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
     pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R" + keys + ">>");
@@ -1218,13 +1275,7 @@ TEST_F(Signatures, AFormatWritesNoOtherField) {
   for (const auto& [script, where] : {std::pair("AFNumber_Format\\(2,0,0,0,'',false\\)", ""),
                                       {"event.value=9", ""},
                                       {"this.getField\\('a'\\).value=9", "unclear"}}) {
-    PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
-    pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]>>>>");
-    pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[5 0 R]>>");
-    pdf.Add("<</Subtype/Widget/FT/Tx/T(price)/F 4/Rect[10 20 90 36]/AP<</N 6 0 R>>/AA<</F<</S/JavaScript/JS(" +
-            std::string(script) + ")>>>>>>");
-    pdf.AddStream("/Subtype/Form/BBox[0 0 80 16]", "");
-    const std::string file = pdf.File();
+    const std::string file = pageWithField("/FT/Tx/AA<</F<</S/JavaScript/JS(" + std::string(script) + ")>>>>").File();
     EXPECT_EQ(changedBy(file, file), where) << script;
   }
 }
@@ -1520,14 +1571,16 @@ std::string signWithWidget(const std::string& file, const Person& person, Kid ki
 TEST_F(Signatures, WhatALaterSignerShowsIsTold) {
   const std::string file = sign(PdfBuilder::Page("0 0 9 9 re f").File(), *anna_), picture = folder_.file("picture.pdf");
   vnkWriteFile(picture, PdfBuilder::Page("4 w 10 40 m 40 90 60 10 80 60 c S").File());
-  for (const DKSignLook& look :
-       {DKSignLook{}, DKSignLook{{}, {}, u"Approved. Root", {}, {}}, DKSignLook{picture, {}, {}, {}, {}}}) {
+  for (const auto& [look, words] :
+       {std::pair(DKSignLook{{}, {}, u"Approved. Root", {}, {}}, "page 1, \"Approved. Root\""),
+        {DKSignLook{picture, {}, {}, {}, {}}, "page 1"}}) {
     const std::vector<DKSignature> found = check(sign(file, *root_, {60, 120, 20, 190}, {}, look));
     ASSERT_EQ(found.size(), 2u);
     EXPECT_EQ(found[0].content, DKSigned::Cosigned) << found[0].reason;
     ASSERT_EQ(found[0].shown.size(), 1u);
     EXPECT_EQ(found[0].shown[0].signer, u"Root");
     EXPECT_EQ(found[0].shown[0].page, 1);
+    EXPECT_EQ(found[0].shown[0].words, words);
     EXPECT_EQ(found[1].content, DKSigned::Whole) << found[1].reason;
     EXPECT_TRUE(found[1].shown.empty()) << "he has seen it all";
     EXPECT_EQ(dkSignaturesGetState(found), DKSignedState::Cosigned);

@@ -137,7 +137,8 @@ QString shownLater(const std::vector<DKSignature>& signatures) {
   for (const DKSignature& each : signatures)
     for (const DKShownLater& later : each.shown) {
       const QString name = toQt(istrQuoted(later.signer)).simplified();
-      all << translated("%1 on page %2").arg(name.isEmpty() ? translated("unnamed") : name).arg(later.page);
+      all << (name.isEmpty() ? translated("unnamed") : name) + QStringLiteral(" (") +
+                 withPages(QString::fromStdString(later.words)) + u')';
     }
   all.removeDuplicates();
   return all.isEmpty()
