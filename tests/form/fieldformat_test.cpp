@@ -87,6 +87,8 @@ TEST(FieldFormats, DatesAreShownAsTheFieldSays) {
                {"mm/dd/yyyy", "1/2/13", "1/2/13"},
                {"mm/dd/yyyy", "May 2, 2013", "May 2, 2013"},
                {"mm/dd/yyyy", "1/2", "1/2"},
+               {"mm/dd/yyyy", "\u0661/\u0662/\u0662\u0660\u0662\u0666",
+                "\u0661/\u0662/\u0662\u0660\u0662\u0666"},  // Arabic digits
                {"mm/dd/yyyy", "1/2/2013 3", "1/2/2013 3"},
                {"mmm d, yyyy", "1/2/2013", "1/2/2013"},
                {"mm/dd/yyyy", "", ""},
