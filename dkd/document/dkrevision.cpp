@@ -506,6 +506,11 @@ class Comparison {
            (now.size == old.size || (now.size >= 0 && now.size <= kLarger * place.height()));
   }
 
+  // Readers that know formats show this text instead.
+  static bool isValueOf(const DKDict* field, const DKObj& markup) {
+    return dkTextWithoutBlanks(dkMarkupGetText(markup)) == dkTextWithoutBlanks(dkAcroFormGetValue(field));
+  }
+
   // A box has a look for each of its states, and only goes from one to another. Some programs draw the mark anew.
   void states(const DKDict* looks, const DKDict* now, const DKDict* after, const DKDict* before) {
     eachKey(looks, now, [&](DKName kind, const DKObj& a, const DKObj& b) {
@@ -570,7 +575,8 @@ class Comparison {
         fields(resolve(old_, a).asArray(), resolve(now_, b).asArray(), filled);
       else if (!(key == DKN.AP && drawnAnew) && !(key == DKN.DA && drawnAnew && staysLegible(before, after)) &&
                !(signature && value && isOneOf(key, {"F", "Lock", "MK"})) &&
-               !(filled && isOneOf(key, {"RV", "TI"})))  // the same with formats, and where a list begins
+               !(filled && key->view() == "TI") &&  // where a list begins
+               !(filled && key->view() == "RV" && (b.isNull() || isValueOf(after, resolve(now_, b)))))
         same(a, b, key == DKN.AP);
     });
   }

@@ -25,7 +25,6 @@
 #include "dkd/visual/dkplaincolour.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dkvisquery.h"
-#include "global/ezxml.h"
 #include "global/icharexpand.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
@@ -339,17 +338,6 @@ istr lettersOf(const std::vector<Thing>& things) {
   return dkTextWithoutBlanks(text);
 }
 
-istr withoutTags(istrview markup) {
-  istr text;
-  bool within = false;
-  for (const ichar c : markup) {
-    within |= c == u'<';
-    if (!within) text += c;
-    within &= c != u'>';
-  }
-  return utf8toistr(ezxml_parse_str("<p>" + istrtoUTF8(text) + "</p>")->text);
-}
-
 // What other programs write where a comment has no look: the name of a stamp that few know, the words of a line, and
 // text with formats.
 istr wordsWithoutLook(const DKDict* annot) {
@@ -358,7 +346,7 @@ istr wordsWithoutLook(const DKDict* annot) {
   if (dkDictGet(annot, DKN.Subtype).isName(DKN.Stamp))
     return name && !dkStampFind(name->view()) ? utf8toistr(name->view()) : istr();
   if (dkDictGet(annot, DKN.Subtype).isName(DKN.FreeText))
-    return withoutTags(dkString2ichar(dkDictGet(annot, dkNameCreate("RC")).asString()));
+    return dkMarkupGetText(dkDictGet(annot, dkNameCreate("RC")));
   return dkDictGet(annot, dkNameCreate("Cap")).asBool() ? dkAnnotGetContents(annot) : istr();
 }
 

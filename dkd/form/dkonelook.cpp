@@ -19,6 +19,7 @@
 #include "dkd/object/dknumtree.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
+#include "global/ezxml.h"
 #include "global/icharfold.h"
 #include "global/ichartype.h"
 
@@ -156,6 +157,19 @@ bool showsMarks(const DKDict* box) {
 bool dkLetterHasOwnOrder(ichar c) {
   constexpr ichar kHebrew = 0x590, kBehindIndic = 0x1100, kForms = 0xFB1D, kBehindForms = 0xFEFF;
   return ((c >= kHebrew && c < kBehindIndic) || (c >= kForms && c < kBehindForms)) && !vnkIsDigit(c);
+}
+
+istr dkMarkupGetText(const DKObj& markup) {
+  DKStreamData data;
+  if (markup.asStream()) dkStreamDecode(markup.stream, data);
+  istr text;
+  bool within = false;
+  for (const ichar c : dkString2ichar(markup.asStream() ? data.bytes : markup.asString())) {
+    within |= c == u'<';
+    if (!within) text += c;
+    within &= c != u'>';
+  }
+  return utf8toistr(ezxml_parse_str("<p>" + istrtoUTF8(text) + "</p>")->text);
 }
 
 istr dkTextWithoutBlanks(istrview text) {

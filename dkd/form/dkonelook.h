@@ -5,6 +5,7 @@
 
 struct DKDict;
 struct DKDoc;
+struct DKObj;
 struct DKPage;
 
 /// Some readers draw the values of fields, all of them or where the form asks for it, and others the looks that these
@@ -18,6 +19,8 @@ bool dkFieldHoldsItems(const DKDict* field);
 constexpr ichar kDKFalseLetter = 0xFFFD;  ///< one that looks like another
 /// Letters that are joined, or drawn in another order than they are read.
 bool dkLetterHasOwnOrder(ichar c);
+/// Of a text with formats, as comments and fields can have it.
+istr dkMarkupGetText(const DKObj& markup);
 /// Only what people see.
 istr dkTextWithoutBlanks(istrview text);
 /// Whether a text field or a list can show these letters, without blanks: its value, as much of that as several lines

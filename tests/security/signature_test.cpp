@@ -801,6 +801,14 @@ TEST_F(Signatures, APointInAFilledFieldIsNoFigure) {
   }
 }
 
+TEST_F(Signatures, AValueWithFormatsSaysTheSame) {
+  for (const auto& [rich, where] : {std::pair("200", ""), {"900", "Root/AcroForm/Fields/0/RV"}})
+    EXPECT_EQ(fillField(pageWithField("/FT/Tx/Ff 33554432"), "200)/RV(<p>" + std::string(rich) + "</p>",
+                        "BT /F 9 Tf 2 4 Td (200) Tj ET"),
+              where)
+        << rich;
+}
+
 TEST_F(Signatures, ADateIsShownAsItsFormatHasIt) {
   for (const auto& [shown, where] : {std::pair("1 February 2026", ""),
                                      {"2 January 2026", ""},  // in America
