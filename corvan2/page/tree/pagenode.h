@@ -38,6 +38,7 @@ struct VNKNode {
   int first = INT_MAX, last = -1;              ///< when its texts are drawn; the last one is -1 without any
   double base = 0, size = 0;                   ///< of a text
   DKTagTable tagged = {};                      ///< of a text: the cell that the tags of a browser's print tell
+  std::vector<const DKDict*> elements;         ///< those of a browser's page around all its texts, the outermost first
   std::vector<DKVisual*> visuals;              ///< with lines under its words, or all borders of a card
   std::vector<DKVisual*> blanks;               ///< of a text: they are texts of their own, and go along with it
   std::vector<std::unique_ptr<VNKNode>> kids;  ///< from top to bottom, or from left to right
@@ -47,6 +48,9 @@ struct VNKNode {
   bool HasText() const { return last >= 0; }
   std::size_t PlaceInUp() const;
 };
+
+/// Keeps those that are around others, too.
+void vnkElementsMeet(std::vector<const DKDict*>& elements, const std::vector<const DKDict*>& others);
 
 /// Calls `visit` for a node and all below it.
 template <class Node, class Visit>

@@ -13,7 +13,7 @@
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/unseen.h"
 #include "corvan2/page/tree/drawnlists.h"
-#include "corvan2/page/tree/nodeslike.h"
+#include "corvan2/page/tree/elementparts.h"
 #include "corvan2/page/tree/textpieces.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkpage.h"
@@ -35,6 +35,10 @@ Node makeNode(VNKNodeKind kind, const Rect& box) {
 
 void add(VNKNode& node, Node kid) {
   node.box = node.kids.empty() && node.kind != VNKNodeKind::Card ? kid->box : rectUnion(node.box, kid->box);
+  if (kid->HasText() && node.HasText())
+    vnkElementsMeet(node.elements, kid->elements);
+  else if (kid->HasText())
+    node.elements = kid->elements;
   node.first = std::min(node.first, kid->first);
   node.last = std::max(node.last, kid->last);
   kid->up = &node;
@@ -100,66 +104,6 @@ bool takeTurns(const Nodes& one, const Nodes& other) {
   return turns > 2;
 }
 
-// Whether a text goes on below the last one of several columns, which is the longest: nothing was drawn in between, and
-// it stands as far below that as others there.
-bool goesOnInColumn(const Nodes& columns, const Nodes& next) {
-  constexpr double kSame = 1.5;  // points
-  const Span span = spanOf(next);
-  const VNKNode *above = nullptr, *before = nullptr;
-  Rect box = next.front()->box;
-  for (const Node& node : next) box = rectUnion(box, node->box);
-  for (const Node& node : columns)
-    if (node->last + 1 == span.first) above = node.get();
-  if (!above || !rectOverlapX(above->box, box)) return false;
-  for (const Node& node : columns) {
-    if (!node->HasText() || node.get() == above) continue;
-    const bool over = rectOverlapX(node->box, box) && node->box.bottom > above->box.top - kSame;
-    if (!over && rectOverlapX(node->box, box)) return false;
-    if (over && (!before || node->box.bottom < before->box.bottom)) before = node.get();
-  }
-  return before && std::fabs(before->box.bottom - above->box.top - above->box.bottom + box.top) < kSame;
-}
-
-// Whether a text stands right below the last one of several columns, and can't be below the others: these stand beside
-// it, and were drawn before, each as a whole.
-bool isInLastColumn(const Nodes& columns, const Nodes& next) {
-  constexpr double kHigh = 2.5, kNear = 3;  // lines
-  const Span span = spanOf(next);
-  if (span.last < 0) return false;
-  Rect box = next.front()->box, own, others;
-  for (const Node& node : next) box = rectUnion(box, node->box);
-  Span drawn, before;
-  double right = box.right;  // of its column, which may be wider
-  for (const Node& node : columns)
-    if (rectOverlapX(node->box, box)) right = std::max(right, node->box.right);
-  for (const Node& node : columns) {
-    if (node->box.left > right) return false;
-    const bool beside = node->box.right < box.left;
-    Rect& all = beside ? others : own;
-    all = rectIsEmpty(all) ? node->box : rectUnion(all, node->box);
-    Span& of = beside ? before : drawn;
-    of = {std::min(of.first, node->first), std::max(of.last, node->last)};
-  }
-  const double line = next.front()->box.height();
-  return before.last >= 0 && before.last < drawn.first && drawn.last + 1 == span.first && box.left > own.left - kOver &&
-         own.height() > kHigh * line && others.height() > kHigh * line && own.bottom - box.top < kNear * line &&
-         others.right < own.left;
-}
-
-// Whether a line between two groups runs along both.
-bool isRuledOff(const Groups& groups, std::size_t above, std::size_t below) {
-  const auto runsAlong = [&](const Node& rule) {
-    return !rule->HasText() && std::ranges::all_of(std::array{above, below}, [&](std::size_t i) {
-      return std::ranges::all_of(groups[i], [&rule](const Node& node) {
-        return node->box.left > rule->box.left - kOver && node->box.right < rule->box.right + kOver;
-      });
-    });
-  };
-  for (std::size_t i = above + 1; i < below; ++i)
-    if (groups[i].size() == 1 && runsAlong(groups[i].front())) return true;
-  return false;
-}
-
 // Whether something runs over the white between columns, as a title above them does, whenever it was drawn.
 bool runsAcross(const Nodes& others, const Nodes& columns) {
   std::vector<std::pair<double, double>> sides;
@@ -206,7 +150,7 @@ void joinAsDrawn(Groups& groups, bool turns) {
     const auto isWithin = [&](std::size_t one, std::size_t columns) {
       return joined[columns] && spans[columns].Holds(spans[one]) && !hasLineAcross(one, columns);
     };
-    return (isWithin(i, j) || isWithin(j, i)) && !isRuledOff(groups, i, j);
+    return isWithin(i, j) || isWithin(j, i);
   };
   const auto join = [&](std::size_t i, std::size_t j) {
     for (std::size_t k = i + 1; k <= j; ++k) {
@@ -226,30 +170,6 @@ void joinAsDrawn(Groups& groups, bool turns) {
         i = SIZE_MAX;  // from the first one again
         break;
       }
-  for (std::size_t i = 0; i + 1 < groups.size(); ++i)
-    while (i + 1 < groups.size() &&
-           (goesOnInColumn(groups[i], groups[i + 1]) || isInLastColumn(groups[i], groups[i + 1])))
-      join(i, i + 1);
-}
-
-// Signs before the texts of a list, such as bullets, arrows and small pictures, are no column of their own, whenever
-// they are drawn.
-void joinSigns(Groups& columns) {
-  constexpr double kMost = 2.5, kNear = 2;  // ems
-  const auto isSignOf = [](const Node& sign, const Node& text) {
-    return text->kind == VNKNodeKind::Text && rectOverlapY(sign->box, text->box) &&
-           std::max(sign->box.width(), sign->box.height()) < kMost * text->size &&
-           text->box.left - sign->box.right < kNear * text->size;
-  };
-  for (std::size_t i = columns.size(); i-- > 1;) {
-    const auto isSign = [&](const Node& node) {
-      const auto isOfThis = [&](const Node& text) { return isSignOf(node, text); };
-      return node->kind == VNKNodeKind::Drawn && std::ranges::any_of(columns[i], isOfThis);
-    };
-    if (columns[i - 1].size() < 2 || !std::ranges::all_of(columns[i - 1], isSign)) continue;
-    std::ranges::move(columns[i - 1], std::back_inserter(columns[i]));
-    columns.erase(columns.begin() + static_cast<std::ptrdiff_t>(i) - 1);
-  }
 }
 
 // White may run through beside the lines of a paragraph. Then these belong together, with what stands beside them.
@@ -307,95 +227,6 @@ void joinParagraphs(Groups& bands) {
   }
 }
 
-struct Column {
-  double right = 0, foot = HUGE_VAL;  ///< of what stands in the upper band
-  Span drawn{}, next{};               ///< the texts of both bands
-  int texts = 0;                      ///< in the upper one
-  bool above = false, below = false;
-};
-
-// Of two bands below each other.
-std::vector<Column> findColumns(const Nodes& band, const Nodes& next) {
-  constexpr double kWide = 12;  // points
-  std::vector<std::pair<const VNKNode*, bool>> all;
-  for (const Node& node : band) all.emplace_back(node.get(), false);
-  for (const Node& node : next) all.emplace_back(node.get(), true);
-  std::ranges::sort(all, {}, [](const auto& each) { return each.first->box.left; });
-  std::vector<Column> columns;
-  for (const auto& [node, isNext] : all) {
-    if (columns.empty() || node->box.left > columns.back().right + kWide)
-      columns.emplace_back().right = node->box.right;
-    Column& column = columns.back();
-    column.right = std::max(column.right, node->box.right);
-    Span& drawn = isNext ? column.next : column.drawn;
-    drawn = {std::min(drawn.first, node->first), std::max(drawn.last, node->last)};
-    (isNext ? column.below : column.above) = true;
-    if (isNext) continue;
-    column.foot = std::min(column.foot, node->box.bottom);
-    column.texts += node->HasText();
-  }
-  return columns;
-}
-
-// Whether two bands are columns that stand far apart: they have a gap at one height by chance, or the last one goes on
-// right below itself.
-bool areSameColumns(const Nodes& band, const Nodes& next) {
-  constexpr double kThin = 2, kNear = 18;  // points
-  constexpr int kSeveral = 3;              // lines
-  const std::vector<Column> columns = findColumns(band, next);
-  const auto isAlone = [&columns](const Column& column) {
-    const Span all{std::min(column.drawn.first, column.next.first), std::max(column.drawn.last, column.next.last)};
-    return std::ranges::none_of(columns, [&](const Column& other) {
-      return &other != &column && (other.drawn.Crosses(all) || other.next.Crosses(all));
-    });
-  };
-  if (columns.size() < 2 || !std::ranges::all_of(columns, isAlone)) return false;
-  double foot = HUGE_VAL, top = -HUGE_VAL;
-  for (const Node& node : band) foot = std::min(foot, node->box.bottom);
-  for (const Node& node : next) top = std::max(top, node->box.top);
-  const auto hasText = [](const Column& each) { return each.drawn.last >= 0 || each.next.last >= 0; };
-  const auto goesOn = [&](const Column& each) { return each.above && each.below && hasText(each); };
-  if (foot - top <= kThin && std::ranges::count_if(columns, goesOn) > 1) return true;
-  const auto last = std::ranges::find_if(columns, &Column::below);
-  return std::ranges::count_if(columns, &Column::below) == 1 && last->next.first == last->drawn.last + 1 &&
-         last->foot - top < kNear &&
-         std::ranges::all_of(columns, [](const Column& each) { return each.texts >= kSeveral; });
-}
-
-void joinColumns(Groups& bands) {
-  for (std::size_t i = 0; i + 1 < bands.size();) {
-    if (!areSameColumns(bands[i], bands[i + 1])) {
-      ++i;
-      continue;
-    }
-    std::ranges::move(bands[i + 1], std::back_inserter(bands[i]));
-    bands.erase(bands.begin() + static_cast<std::ptrdiff_t>(i) + 1);
-  }
-}
-
-// Lines right below a band that leave a strip of white close its columns, each by itself.
-void joinFeet(Groups& bands) {
-  constexpr double kWhite = 4;  // points
-  const auto areFeet = [](const Nodes& band, const Nodes& next) {
-    double foot = HUGE_VAL, right = HUGE_VAL, white = 0;
-    for (const Node& node : band) foot = std::min(foot, node->box.bottom);
-    std::vector<const VNKNode*> rules;
-    for (const Node& node : next) rules.push_back(node.get());
-    std::ranges::sort(rules, {}, [](const VNKNode* rule) { return rule->box.left; });
-    for (const VNKNode* rule : rules) {
-      if (!isRule(*rule) || rule->box.top < foot - kOver) return false;
-      white = std::max(white, rule->box.left - right);
-      right = right == HUGE_VAL ? rule->box.right : std::max(right, rule->box.right);
-    }
-    return white > kWhite;
-  };
-  for (std::size_t i = 0; i + 1 < bands.size(); ++i) {
-    if (bands[i].size() < 2 || !areFeet(bands[i], bands[i + 1])) continue;
-    std::ranges::move(bands[i + 1], std::back_inserter(bands[i]));
-    bands.erase(bands.begin() + static_cast<std::ptrdiff_t>(i) + 1);
-  }
-}
-
 Nodes gather(Groups groups) {
   Nodes nodes;
   for (Nodes& group : groups) std::ranges::move(group, std::back_inserter(nodes));
@@ -416,32 +247,6 @@ std::size_t countReturns(const Groups& groups) {
     seen[drawn[i].second] = true;
   }
   return changes;
-}
-
-// Whether columns that were drawn one after the other are those of a table: the grounds of their cells are one row.
-bool isGrid(const Groups& columns) {
-  constexpr double kSame = 1.5;
-  std::ptrdiff_t boxes = 0, level = 0;
-  bool meet = false;  // else they are tables beside each other
-  const auto isBox = [](const Node& node) {
-    return node->kind == VNKNodeKind::Card || node->kind == VNKNodeKind::Drawn;
-  };
-  for (std::size_t i = 0; i + 1 < columns.size(); ++i)
-    for (const Node& node : columns[i]) {
-      if (!isBox(node) || node->box.height() < 2 * kVNKRuleThin) continue;
-      ++boxes;
-      const auto isBeside = [&](const Node& next) {
-        return isBox(next) && std::fabs(next->box.top - node->box.top) < kSame &&
-               std::fabs(next->box.bottom - node->box.bottom) < kSame &&
-               std::fabs(next->box.left - node->box.right) < 2 * kSame;
-      };
-      // A long text may join two columns.
-      const auto isNextCell = [&](const Node& next) { return node->HasText() && next->HasText() && isBeside(next); };
-      const bool meets = std::ranges::any_of(columns[i + 1], isBeside);
-      meet |= meets;
-      level += meets || std::ranges::any_of(columns[i], isNextCell);
-    }
-  return meet && level > std::ssize(columns) - 1 && 2 * level > boxes;
 }
 
 // The lines between all columns of a table, which cross those between its rows.
@@ -525,59 +330,8 @@ bool isBackdrop(const VNKNode& thing, const Rect& box) {
          (near(thing.box.left, box.left) || near(thing.box.right, box.right));
 }
 
-// Lines and boxes of a diagram overlap, too, but are no ground of the page. Browsers have them among their text.
-bool isOfDiagram(const VNKNode& thing, const Rect& around) {
-  constexpr double kWide = 0.3;
-  const auto isPath = [](const DKVisual* each) { return each->kind == DKVisualKind::Path; };
-  const auto isOpen = [](const DKVisual* each) {
-    const auto* path = static_cast<const DKPathObject*>(each);
-    const DKPath& shape = path->path;
-    return !path->fill && (shape.opCount == 0 || shape.ops[shape.opCount - 1] != DKPath::Close);
-  };
-  return std::ranges::all_of(thing.visuals, isPath) &&
-         (thing.box.width() < kWide * around.width() || std::ranges::all_of(thing.visuals, isOpen));
-}
-
-// Whether texts go on below the foot of a large picture as they stand on it: there is no white for its edge.
-bool isBehindColumn(const VNKNode& picture, const Nodes& texts) {
-  constexpr double kHigh = 100, kSame = 3, kNear = 1.2;  // points; ems
-  const auto isPicture = [](const DKVisual* each) {
-    return each->kind == DKVisualKind::Image || (each->kind == DKVisualKind::Path && each->gstate->fill.isPattern());
-  };
-  const Rect& box = picture.box;
-  if (box.height() < kHigh || !std::ranges::all_of(picture.visuals, isPicture)) return false;
-  const auto goesOn = [&](const Node& next) {
-    return next->box.top < box.bottom + kOver && std::ranges::any_of(texts, [&](const Node& text) {
-             return rectInsideTol(text->box, box, kOver) && std::fabs(text->box.left - next->box.left) < kSame &&
-                    text->box.bottom - next->box.top < kNear * std::max(text->size, next->size);
-           });
-  };
-  return std::ranges::any_of(texts, goesOn);
-}
-
 bool canHold(const VNKNode& node) {
   return node.kind == VNKNodeKind::Drawn && std::min(node.box.width(), node.box.height()) > 2 * kVNKRuleThin;
-}
-
-// Whether a box is the ground of a column: its texts and those beside it were drawn row by row, and few rows lack one.
-bool isBehindRows(const Rect& ground, const Nodes& texts) {
-  constexpr int kLeast = 7;        // changes: four rows
-  constexpr double kMostly = 0.8;  // of the texts beside it
-  std::vector<const VNKNode*> own, others;
-  int changes = 0;
-  std::optional<bool> last;
-  for (const Node& text : texts) {  // in the order of drawing
-    const bool here = rectInsideTol(text->box, ground, kOver);
-    if (!here && (text->box.bottom < ground.bottom || text->box.top > ground.top)) continue;
-    changes += last && *last != here;
-    last = here;
-    (here ? own : others).push_back(text.get());
-  }
-  const auto isInRow = [&own](const VNKNode* text) {
-    return std::ranges::any_of(own, [text](const VNKNode* each) { return rectOverlapY(each->box, text->box); });
-  };
-  return changes >= kLeast &&
-         static_cast<double>(std::ranges::count_if(others, isInRow)) > kMostly * static_cast<double>(others.size());
 }
 
 // Lines around a box are its own, and so are pictures behind all of it.
@@ -642,45 +396,6 @@ Node layCells(Nodes nodes, const std::vector<double>& uprights, const std::vecto
   return table;
 }
 
-// Two lines that stand beside several texts alike are the sides of their box, beside other columns. More of them part
-// the cells of a table, and so do those beside which texts were drawn in between.
-void joinSides(Groups& columns, const std::vector<Rect>& rules) {
-  constexpr double kSame = 1.5;  // points
-  const auto isSide = [](const Nodes& column) {
-    return column.size() == 1 && column.front()->kind == VNKNodeKind::Drawn &&
-           column.front()->box.width() < kVNKRuleThin && column.front()->box.height() > 4 * kVNKRuleThin;
-  };
-  const auto isLike = [&](std::size_t i, std::size_t j) {
-    if (!isSide(columns[j])) return false;
-    const Rect &one = columns[i].front()->box, &other = columns[j].front()->box;
-    return std::fabs(one.top - other.top) < kSame && std::fabs(one.bottom - other.bottom) < kSame;
-  };
-  for (std::size_t i = 0; i + 2 < columns.size() && columns.size() > 3; ++i) {
-    if (!isSide(columns[i]) || !isLike(i, i + 2) || (i + 4 < columns.size() && isLike(i, i + 4))) continue;
-    Node box = std::move(columns[i].front());
-    const Rect sides = rectUnion(box->box, columns[i + 2].front()->box);
-    const auto isWithin = [&sides](const Node& node) {
-      return node->box.top < sides.top + kSame && node->box.bottom > sides.bottom - kSame;
-    };
-    const Span own = spanOf(columns[i + 1]);
-    const auto isBetween = [&](const Nodes& column) {
-      return &column != &columns[i + 1] && &column != &columns[i] && spanOf(column).Crosses(own);
-    };
-    if (own.last <= own.first || !std::ranges::all_of(columns[i + 1], isWithin) ||
-        std::ranges::any_of(columns, isBetween)) {
-      columns[i].front() = std::move(box);
-      continue;
-    }
-    std::ranges::copy(columns[i + 2].front()->visuals, std::back_inserter(box->visuals));
-    box->kind = VNKNodeKind::Card;
-    add(*box, lay(std::move(columns[i + 1]), rules));
-    box->box = sides;
-    columns[i].front() = std::move(box);
-    const auto next = columns.begin() + static_cast<std::ptrdiff_t>(i) + 1;
-    columns.erase(next, next + 2);
-  }
-}
-
 // Lists beside each other may be drawn line by line, as the rows of a table are: where white parts them then.
 std::vector<double> findLists(std::span<const Nodes> bands, const std::vector<Rect>& rules) {
   std::vector<VNKBand> all(bands.size());
@@ -724,70 +439,41 @@ void joinLists(Groups& bands, const std::vector<Rect>& rules) {
   }
 }
 
-// Captions right below the pictures at the foot of columns end these columns, also where white parts them from all
-// columns and they were drawn last.
-void giveCaptions(VNKNode& stack) {
-  constexpr double kNear = 18;          // points
-  constexpr std::ptrdiff_t kLines = 3;  // fewer are pictures with their names
-  std::unordered_set<const VNKNode*> given;
-  const auto isBelow = [&given](const VNKNode& last, const VNKNode& caption) {
-    if (last.kind == VNKNodeKind::Text) return given.contains(&last) && isNextLine(last, caption);
-    const double white = last.box.bottom - caption.box.top;
-    return !isRule(last) && white > -kOver && white < kNear && caption.box.left > last.box.left - kOver &&
-           caption.box.right < last.box.right + kOver;
-  };
-  const auto findColumn = [&](const VNKNode& row, const Node& caption) {
-    const auto isText = [](const Node& node) { return node->kind == VNKNodeKind::Text; };
-    const auto column = std::ranges::find_if(row.kids, [&](const Node& each) {
-      return each->kind == VNKNodeKind::Stack && std::ranges::count_if(each->kids, isText) >= kLines &&
-             isBelow(*each->kids.back(), *caption);
-    });
-    return column == row.kids.end() || !caption->HasText() ? nullptr : column->get();
-  };
-  for (std::size_t i = 1; i < stack.kids.size(); ++i) {
-    VNKNode& row = *stack.kids[i - 1];
-    if (row.kind != VNKNodeKind::Row) continue;
-    const auto isCaption = [&](const Node& node) { return findColumn(row, node) != nullptr; };
-    Nodes captions;
-    if (isCaption(stack.kids[i]))
-      captions.push_back(std::move(stack.kids[i]));
-    else if (stack.kids[i]->kind == VNKNodeKind::Row && std::ranges::all_of(stack.kids[i]->kids, isCaption))
-      captions = std::move(stack.kids[i]->kids);
-    else
-      continue;
-    for (Node& caption : captions) {
-      VNKNode& column = *findColumn(row, caption);
-      given.insert(caption.get());
-      row.box = rectUnion(row.box, caption->box);
-      row.first = std::min(row.first, caption->first);
-      row.last = std::max(row.last, caption->last);
-      add(column, std::move(caption));
-    }
-    stack.kids.erase(stack.kids.begin() + static_cast<std::ptrdiff_t>(i--));
+// ---- Nodes
+
+void put(VNKNode& stack, Node node) {
+  if (node->kind != VNKNodeKind::Stack) return add(stack, std::move(node));
+  for (Node& kid : node->kids) add(stack, std::move(kid));
+}
+
+// nullptr where elements don't tell.
+Node layElements(Nodes& nodes, const std::vector<Rect>& rules) {
+  std::vector<Groups> rows = vnkNodesPartByElements(nodes);
+  if (rows.empty()) return nullptr;
+  Node stack = makeNode(VNKNodeKind::Stack, {});
+  for (Groups& row : rows) {
+    Node laid = makeNode(VNKNodeKind::Row, {});
+    for (Nodes& part : row) add(*laid, lay(std::move(part), rules));
+    if (laid->kids.size() == 1) laid = std::move(laid->kids.front());
+    put(*stack, std::move(laid));
   }
+  return stack->kids.size() == 1 ? std::move(stack->kids.front()) : std::move(stack);
 }
 
 Node lay(Nodes nodes, const std::vector<Rect>& rules) {
   if (nodes.size() == 1) return std::move(nodes.front());
+  if (Node laid = layElements(nodes, rules)) return laid;
   const auto make = [&rules](VNKNodeKind kind, Groups& groups) {
     Node node = makeNode(kind, {});
     for (Nodes& group : groups) add(*node, lay(std::move(group), rules));
-    if (kind == VNKNodeKind::Stack) giveCaptions(*node);
     return node;
   };
   for (const bool turns : {false, true}) {
     for (const bool bands : {true, false}) {
       Groups groups = part(nodes, bands);
       joinAsDrawn(groups, turns);
-      bands ? joinParagraphs(groups) : joinSigns(groups);
-      bands ? joinColumns(groups) : joinSides(groups, rules);
-      if (bands) joinFeet(groups);
+      if (bands) joinParagraphs(groups);
       if (groups.size() == 1 && groups.front().size() == 1) return std::move(groups.front().front());
-      if (!bands && groups.size() > 1 && isGrid(groups)) {
-        nodes = gather(std::move(groups));
-        groups = part(nodes, true);
-        if (groups.size() > 1) return make(VNKNodeKind::Stack, groups);
-      }
       if (groups.size() > 1 && bands) {
         Groups lists = partLists(groups, rules);
         if (lists.size() > 1) return make(VNKNodeKind::Row, lists);
@@ -960,40 +646,6 @@ bool isShadowOf(const DKVisual* shadow, const Rect& soft, const Rect& ground) {
          soft.bottom < ground.bottom + kSame && soft.bottom > ground.bottom - kWide;
 }
 
-// Whether a thing begins in a box and is too wide for it, such as a table that can't get narrower: then it was drawn
-// between the texts that stand there.
-bool sticksOut(const VNKNode& thing, const Rect& box, const std::vector<VNKNode*>& texts) {
-  constexpr double kLeast = 8;  // points
-  const Rect& own = thing.box;
-  if (own.left < box.left - kOver || own.left > box.right - kLeast || own.right < box.right + kOver ||
-      own.top > box.top + kOver || own.bottom < box.bottom - kOver)
-    return false;
-  Span drawn{thing.first, thing.last};
-  for (const VNKNode* text : texts)
-    if (rectInsideTol(text->box, own, kOver))
-      drawn = {std::min(drawn.first, text->first), std::max(drawn.last, text->last)};
-  const auto isIn = [&](const VNKNode* text) { return rectInsideTol(text->box, box, kOver); };
-  return drawn.last >= 0 &&
-         std::ranges::any_of(texts, [&](const VNKNode* text) { return text->last < drawn.first && isIn(text); }) &&
-         std::ranges::any_of(texts, [&](const VNKNode* text) { return text->first > drawn.last && isIn(text); });
-}
-
-// Browsers draw what has a place of its own behind all other text. Signs are drawn with the words behind them, as
-// people see it.
-void orderSigns(Nodes& texts) {
-  constexpr double kNear = 2;  // ems
-  for (const Node& sign : texts) {
-    if (vnkTextSays(*sign)) continue;
-    const VNKNode* words = nullptr;
-    for (const Node& text : texts)
-      if (text->box.left > sign->box.right && text->box.left < sign->box.right + kNear * text->size &&
-          rectCentre(sign->box).y < text->box.top && rectCentre(sign->box).y > text->box.bottom &&
-          (!words || text->box.left < words->box.left))
-        words = text.get();
-    if (words && words->first != sign->last + 1 && vnkTextSays(*words)) sign->first = sign->last = words->first;
-  }
-}
-
 class Builder {
  public:
   Builder(DKPage* page, const std::unordered_set<const DKVisual*>& without, const DKMatrix& turn)
@@ -1007,7 +659,6 @@ class Builder {
     Nodes things = readDrawn(rules);
     Nodes texts = vnkPageReadPieces(page_, rules, upright_, vnkDocIsFromBrowser(page_->doc));
     std::erase_if(texts, [this](const Node& text) { return without_.contains(text->visuals.front()); });
-    if (vnkDocIsFromBrowser(page_->doc)) orderSigns(texts);
     const auto isCell = [&things](const VNKNode& ground) {
       return std::ranges::any_of(
           things, [&](const Node& each) { return each && each->table && rectInsideTol(ground.box, each->box, kOver); });
@@ -1033,33 +684,29 @@ class Builder {
       }
     }
     // A picture behind the head of a page and the like is a ground of what is around it.
-    std::vector<bool> behind(boxes.size()), columns(boxes.size());  // those of the second are grounds in any case
+    std::vector<bool> behind(boxes.size());
     for (std::size_t i = 0; i < boxes.size(); ++i) {
       const auto isPartlyThere = [&](const Node& thing) {
         return isPartlyOn(*thing, boxes[i]->box) && (thing->HasText() || isAbove(*thing, *boxes[i]));
       };
-      if (!canHold(*boxes[i]) || boxes[i]->table) continue;
-      columns[i] = isBehindColumn(*boxes[i], texts) || isBehindRows(boxes[i]->box, texts);
-      behind[i] = columns[i] || std::ranges::any_of(texts, isPartlyThere) || std::ranges::any_of(boxes, isPartlyThere);
+      behind[i] = canHold(*boxes[i]) && !boxes[i]->table &&
+                  (std::ranges::any_of(texts, isPartlyThere) || std::ranges::any_of(boxes, isPartlyThere));
     }
     std::erase_if(holders, [&behind](std::size_t i) { return behind[i]; });
     std::vector<Nodes> in(boxes.size() + 1);  // the last one is the paper
-    std::vector<VNKNode*> all;
-    for (const Node& text : texts) all.push_back(text.get());
     const auto holder = [&](const VNKNode& thing, std::size_t end) {
       for (const std::size_t i : holders | std::views::reverse)
-        if (i < end && (isOn(thing.box, boxes[i]->box) || sticksOut(thing, boxes[i]->box, all))) return i;
+        if (i < end && isOn(thing.box, boxes[i]->box)) return i;
       return boxes.size();
     };
     const Rect sheet = dkRectTransform(page_->cropBox, upright_);
-    const bool browser = vnkDocIsFromBrowser(page_->doc);
     Node paper = makeNode(VNKNodeKind::Card, sheet);
     for (Node& text : texts) in[holder(*text, boxes.size())].push_back(std::move(text));
     for (std::size_t i = boxes.size(); i-- > 0;) {
       if (in[i].empty() && boxes[i]->visuals.empty()) continue;
       const std::size_t up = holder(*boxes[i], i);
       VNKNode& around = up < boxes.size() ? *boxes[up] : *paper;
-      if (behind[i] && (columns[i] || !browser || !isOfDiagram(*boxes[i], around.box))) {
+      if (behind[i]) {
         std::ranges::copy(boxes[i]->visuals, std::back_inserter(around.visuals));
         continue;
       }

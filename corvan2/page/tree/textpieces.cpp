@@ -13,7 +13,9 @@
 #include "corvan2/page/basics/pagetags.h"
 #include "corvan2/page/basics/rules.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/file/dkstream.h"
 #include "dkd/font/dkfontface.h"
+#include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dkvisquery.h"
@@ -115,6 +117,7 @@ bool isOnePiece(const Piece& one, const Piece& other, bool inTurn, const std::ve
 
 void join(Piece& piece, Piece& next) {
   VNKNode &node = *piece.node, &other = *next.node;
+  vnkElementsMeet(node.elements, other.elements);
   if (other.size > node.size) node.base = other.base, node.size = other.size, piece.level = next.level;
   if (rectArea(other.box) > rectArea(node.box)) node.first = other.first;  // the rest may be drawn much later
   node.box = rectUnion(node.box, other.box);
@@ -200,6 +203,15 @@ std::vector<std::unique_ptr<VNKNode>> vnkPageReadPieces(DKPage* page, const std:
     if (isNew && !vnkTagFindCell(page->doc, tag->second.back(), known->second)) known->second = {};
     return known->second;
   };
+  const auto findElements = [&](const DKVisual* text) {
+    std::vector<const DKDict*> around;
+    const auto tag = tags.find(text);
+    for (const DKDict* each = tag == tags.end() ? nullptr : tag->second.back(); each && around.size() < 200;
+         each = dkDictGetDict(each, DKN.P))
+      around.push_back(each);
+    std::ranges::reverse(around);
+    return around;
+  };
   DKVisual* shadow = nullptr;  // of the next words
   // Where letters are drawn one by one, blanks are, too. Left behind, they would part the words that come there.
   std::vector<std::pair<Piece, DKVisual*>> blanks;  // that may belong to the next words
@@ -218,6 +230,7 @@ std::vector<std::unique_ptr<VNKNode>> vnkPageReadPieces(DKPage* page, const std:
     }
     piece.node->first = static_cast<int>(drawn.size());
     piece.node->tagged = findCell(each);
+    piece.node->elements = findElements(each);
     piece.node->visuals.push_back(each);
     if (shadow) piece.node->visuals.push_back(std::exchange(shadow, nullptr));
     for (const auto& [blank, text] : blanks)

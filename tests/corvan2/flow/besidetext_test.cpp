@@ -504,26 +504,6 @@ TEST(BesideText, AListStaysBesideALongerOne) {
   EXPECT_EQ(own.Down()[1], own.Down()[0]);
 }
 
-// Its last steps stand below the foot of the box, with white above them by chance.
-TEST(BesideText, AListKeepsItsStepsWhereABoxBesideItGetsHigher) {
-  const std::vector<std::string> needs{"Flour", "Butter", "Sugar", "Plums", "Eggs"};
-  std::string content = rectangle(50, 593, 140, 87, ".95") + text(60, 664, 10, 14, needs);
-  int y = 670;
-  for (const std::vector<std::string>& step : {std::vector<std::string>{"Beat the butter and the sugar"},
-                                               {"Sift the flour over it, and stir as", "briefly as you can"},
-                                               {"Halve the plums, and press them into", "the dough"},
-                                               {"Bake it"},
-                                               {"Eat it"}}) {
-    content += text(230, y, 10, 14, step);
-    y -= 14 * static_cast<int>(step.size()) + 6;
-  }
-  const EditedPage edited(
-      letterPage(content + text(50, 500, 10, 14, {"It is better on the second day, if any is left."})));
-  const Ways steps(edited, {u"Halve the plums", u"Bake it", u"Eat it", u"It is better"});
-  Typed(edited, u"Sugar").Type(u"\nSalt");
-  EXPECT_EQ(steps.Down(), std::vector<long>(4, 0));
-}
-
 // The white below each person is part of the column, also below the last one.
 TEST(BesideText, TheLastOfSeveralPeopleHasWhiteBelowAsTheOthers) {
   std::string content = text(60, 664, 14, 14, {"People who work with us"});

@@ -181,17 +181,3 @@ TEST(CardGrounds, ADottedLineGoesWithItsItem) {
   const std::vector<long> feet = feetOf(edited);
   EXPECT_EQ((std::set<long>(feet.begin(), feet.end())), (std::set<long>{684, 644, 604}));
 }
-
-// Browsers draw signs with places of their own behind all other text.
-TEST(CardGrounds, SignsThatAreDrawnLaterStandInTheRowsOfTheirItems) {
-  std::string content;
-  for (const int y : {700, 680, 660}) content += lines(60, y, {"Item " + std::to_string(y)});
-  content += lines(60, 600, {"Below them"});
-  for (const int y : {700, 680, 660}) content += lines(44, y, {">"});
-  const EditedPage edited(letterPage(content));
-  dkDocSetInfo(edited.doc(), "Producer", u"Skia/PDF m150");
-  int rows = 0;
-  vnkNodeForEach(*vnkPageMakeTree(edited.page()).root,
-                 [&rows](const VNKNode& node) { rows += node.kind == VNKNodeKind::Row && node.kids.size() == 2; });
-  EXPECT_EQ(rows, 3);
-}

@@ -150,7 +150,11 @@ TEST(CardsBeside, CouponsWithLinesAroundThemKeepTheirShape) {
   EXPECT_GT(by, 10);
   for (std::size_t i = 0; i < 20; ++i) {
     const bool stays = i == 0 || i == 4 || i == 5;  // the text beside the price fills its card now
-    EXPECT_NEAR(static_cast<double>(first[i] - now[i]), stays ? 0 : i == 9 ? by / 2.0 : static_cast<double>(by), 1)
+    EXPECT_NEAR(static_cast<double>(first[i] - now[i]),
+                stays    ? 0
+                : i == 9 ? by / 2.0
+                         : static_cast<double>(by),
+                1)
         << i % 5 << " of card " << i / 5;
   }
   EXPECT_NE(placeOf(page.page(), u"Coupon 2"), below);

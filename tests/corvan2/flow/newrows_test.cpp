@@ -171,8 +171,9 @@ TEST(NewRows, AreNoneWhereABoxIsToBeWrittenIn) {
 TEST(NewRows, AreNoneWhereOneRowIsForManyLines) {
   std::string content = "0.5 w 60 720 m 500 720 l 60 700 m 500 700 l 60 500 m 500 500 l ";
   for (const char* side : {"60", "160", "400", "500"}) content += std::string(side) + " 500 m " + side + " 720 l ";
-  const EditedPage edited(letterPage(content + "S BT /F 9 Tf 1 0 0 1 100 707 Tm (Day) Tj 1 0 0 1 267.5 707 Tm (Article) "
-                                               "Tj 1 0 0 1 441 707 Tm (Sum) Tj ET"));
+  const EditedPage edited(letterPage(content +
+                                     "S BT /F 9 Tf 1 0 0 1 100 707 Tm (Day) Tj 1 0 0 1 267.5 707 Tm (Article) "
+                                     "Tj 1 0 0 1 441 707 Tm (Sum) Tj ET"));
   const std::optional<VNKEmptyCell> cell = vnkPageFindEmptyCell(edited.page(), {200, 600});
   ASSERT_TRUE(cell);
   EXPECT_LT(cell->room.left, 170) << "its name is in the middle";

@@ -105,41 +105,6 @@ TEST(TreeFlow, ABoxOfFourLinesMayHaveNothingInIt) {
   EXPECT_EQ(placeOf(edited.page(), u"It is").substr(3), "664");
 }
 
-// Both columns have a gap at one height, and the last one ends with a button.
-TEST(TreeFlow, AColumnMovesNothingInTheOneBesideIt) {
-  const EditedPage edited(letterPage(
-      lines(40, 700, {"Ask us", "We are here for you,", "and like to help."}) +
-      lines(40, 640,
-            {"Contact", "By letter or in person", "at our desk, or call", "us in the morning,", "on weekdays."}) +
-      lines(320, 700, {"Any questions?", "Write them down here.", "Your message:"}) +
-      ".9 g 320 560 220 104.5 re f 0 g " + lines(320, 545, {"Send"}) +
-      lines(40, 480, {"What stands below both columns, as wide as all of the page is here"})));
-  const std::string button = placeOf(edited.page(), u"Send"), below = placeOf(edited.page(), u"What stands");
-  Typed(edited, u"on weekdays.").Type(u"\nOr write");
-  EXPECT_EQ(placeOf(edited.page(), u"Send"), button);
-  EXPECT_EQ(placeOf(edited.page(), u"What stands"), below);
-}
-
-// White parts both captions from all that stands above, and they were drawn last.
-TEST(TreeFlow, ACaptionGoesWithTheFigureOfItsColumn) {
-  const auto column = [](int x, const std::string& name, int count) {
-    std::vector<std::string> texts;
-    for (int i = 0; i < count; ++i) texts.push_back("The " + name + " column says it in its line " + std::to_string(i));
-    return lines(x, 700, texts);
-  };
-  const auto figure = [](int x, int height, const std::string& name) {
-    return ".9 g " + std::to_string(x) + " 480 240 " + std::to_string(height) + " re f 0 g " +
-           lines(x + 20, 540, {name});
-  };
-  const EditedPage edited(letterPage(column(40, "left", 8) + column(320, "right", 6) + figure(320, 125, "A bolt") +
-                                     figure(40, 90, "A nut") + lines(40, 462, {"Figure 1: Nuts"}) +
-                                     lines(320, 462, {"Figure 2: Bolts"})));
-  Typed(edited, u"its line 2").Type(u" and in the next one, too");
-  EXPECT_EQ(placeOf(edited.page(), u"A nut"), "60 520");
-  EXPECT_EQ(placeOf(edited.page(), u"Figure 1"), "40 442");
-  EXPECT_EQ(placeOf(edited.page(), u"Figure 2"), "320 458") << "where it was";
-}
-
 // The white around a text is that of the text, not of the bar above it.
 TEST(TreeFlow, ABoxWithABarAtItsHeadKeepsTheWhiteAtItsFoot) {
   const EditedPage edited(letterPage("40 575 300 105 re S .8 g 41 650 298 29 re f 0 g " + lines(60, 660, {"News"}) +
@@ -200,33 +165,6 @@ TEST(TreeFlow, AllColumnsOfATurnedPageGoDownWithTheirRow) {
   EXPECT_GT(downOf(u"dlicence 4"), below + 8);
   for (const istrview word : {u"alicence 4", u"blicence 4", u"clicence 4"})
     EXPECT_EQ(downOf(word), downOf(u"dlicence 4")) << istrtoUTF8(word);
-}
-
-// While a text is typed it runs over the next cell, until it has no room.
-TEST(TreeFlow, ColouredCellsAreInRowsThoughATextRunsOverTheNextOne) {
-  std::string grounds, texts = "0 g BT /F 9 Tf ";
-  for (int column = 0; column < 5; ++column)
-    for (int row = 0; row < 8; ++row) {
-      const int left = 60 + 60 * column, top = 700 - 24 * row;
-      grounds += std::string(row % 2 ? ".9" : ".8") + " g " + std::to_string(left) + " " + std::to_string(top - 16) +
-                 " 60 24 re f ";
-      texts += "1 0 0 1 " + std::to_string(left + 5) + " " + std::to_string(top - 7) + " Tm (" +
-               (column == 0 && row == 3 ? "Year 3 and more" : std::to_string(10 * column + row)) + ") Tj ";
-    }
-  const EditedPage edited(letterPage(grounds + texts + "ET"));
-  const VNKPageTree tree = vnkPageMakeTree(edited.page());
-  std::vector<const VNKNode*> first, last;  // texts of these columns
-  for (const VNKNode* text : vnkNodeGetTexts(*tree.root)) {
-    if (text->box.left < 70) first.push_back(text);
-    if (text->box.left > 300) last.push_back(text);
-  }
-  ASSERT_EQ(first.size(), 8U);
-  ASSERT_EQ(last.size(), 8U);
-  const auto rowOf = [](const VNKNode* node) {
-    while (node->kind != VNKNodeKind::Row) node = node->up;
-    return node;
-  };
-  for (std::size_t row = 4; row < 8; ++row) EXPECT_EQ(rowOf(first[row]), rowOf(last[row])) << row;
 }
 
 // Some programs fill the shape between two rectangles.

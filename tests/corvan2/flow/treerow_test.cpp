@@ -88,17 +88,6 @@ TEST(TreeRow, ListsGiveTheirItemsBulletsThemselves) {
   EXPECT_FALSE(isItem());
 }
 
-// A sheet of code is too wide for the panel in which it stands.
-TEST(TreeRow, WhatSticksOutOfItsBoxMakesRoomWithTheTextsAroundIt) {
-  const EditedPage edited(letterPage(
-      "0.9 g 40 300 360 440 re f 0.8 g 50 620 500 40 re f 0 g BT /F 9 Tf " + at(50, 700, "Sails") + at(120, 700, "3") +
-      at(50, 686, "Oars") + at(120, 686, "8") + at(60, 640, "row(8)") + at(50, 590, "All of them are ready.") + "ET"));
-  VNKNewRow made;
-  ASSERT_EQ(vnkPageAddRow(edited.page(), {52, 702}, made), 0);
-  EXPECT_EQ(placeOf(edited.page(), u"row(8)"), "60 623");
-  EXPECT_EQ(placeOf(edited.page(), u"All of them"), "50 573");
-}
-
 // Most tables of web pages have 3 points between their columns, and their tags tell them.
 TEST(TreeRow, CellsOfABrowserStandAsNearAsWords) {
   const auto countTexts = [](const char* second) {  // the cell of the second text
@@ -376,19 +365,6 @@ TEST(TreeRow, ItsNumberLooksLikeThoseAboveIt) {
   const std::optional<VNKTextLooks> looks = vnkGetLooksAt(edited.page(), made.places.front());
   ASSERT_TRUE(looks && looks->letters.fill);
   EXPECT_EQ(looks->letters.script.value_or(0), 0);
-}
-
-// Tariffs and spreadsheets colour whole columns: these are no boxes beside each other.
-TEST(TreeRow, RunsThroughTheGroundsOfColumns) {
-  std::string content = ".9 g 58 630 120 90 re f .8 g 178 610 330 110 re f 0 g BT /F 9 Tf ";
-  for (int y = 700; y > 630; y -= 12)
-    content += at(60, y, "Region " + std::to_string(y)) + at(250, y, "26." + std::to_string(y)) + at(450, y, "33.6");
-  const EditedPage edited(letterPage(content + "ET"));
-  VNKNewRow made;
-  ASSERT_EQ(vnkPageAddRow(edited.page(), {452, 678}, made), 0);
-  EXPECT_EQ(made.cells.size(), 3U);
-  for (const istrview word : {u"Region 664", u"26.664"})
-    EXPECT_TRUE(placeOf(edited.page(), word).ends_with(" 649")) << istrtoUTF8(word);
 }
 
 // Web pages draw each cell with its own ground, and the corners of the border around all in several pieces.
