@@ -202,7 +202,7 @@ class Looks {
       Rect place;
       if (!annot || !later_.widgets.contains(annot->ref) || !dkAnnotGetRect(annot, place)) continue;
       const bool signature = dkAcroFormGetKind(annot) == DKFieldKind::Signature;
-      places.signatures.push_back(toPicture(place));
+      (dkFieldIsBox(dkAcroFormGetKind(annot)) ? places.boxes : places.signatures).push_back(toPicture(place));
       if (signature && !offered.contains(annot->ref)) places.placed.push_back(toPicture(place));
       // Other programs make up what is missing, and go on where this one has stopped.
       if (unclear || (signature && !isDrawnAlike(annot))) places.unknown.push_back(toPicture(place));

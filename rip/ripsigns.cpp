@@ -20,7 +20,7 @@ constexpr int kContrast = 80;          // of 255: between ink and its ground
 constexpr int kFaint = 12;             // the same for letters, which are known to be there
 constexpr double kLegible = 0.3;       // of its contrast
 constexpr double kReshaped = 0.12;     // of its place
-constexpr double kBeside = 0.85;        // of a figure's height: nearer signs belong to its number
+constexpr double kBeside = 0.85;       // of a figure's height: nearer signs belong to its number
 constexpr double kLargestFigure = 24;  // points: of those that are not known to be one
 
 class Signs : RipInk {
@@ -28,6 +28,7 @@ class Signs : RipInk {
   Signs(RipSurface& before, RipSurface& after, const RipBox& area, double scale, const RipLater& later)
       : RipInk(area, scale), before_(greysOf(before)), after_(greysOf(after)), ink_(inkOf(before_, kContrast)) {
     for (const RipBox& each : later.signatures) signatures_.push_back(within(each));
+    for (const RipBox& each : later.boxes) boxes_.push_back(within(each));
     for (const RipBox& each : later.unknown) unknown_.push_back(within(each));
     dropLines(ink_);
   }
@@ -37,7 +38,9 @@ class Signs : RipInk {
     for (const RipLetter& letter : letters) {
       const RipBox cell = within(letter.cell), sign = inkOfLetter(cell);
       forEach(cell, [&](int i) { left[at(i)] = false; });
-      if (!sign.empty() && isOther(sign, letter.figure, letter.vertical)) return onPicture(sign);
+      const bool ticked = letter.figure && anyMeets(boxes_, sign) && !isBox(sign);
+      if (!sign.empty() && (isOther(sign, letter.figure, letter.vertical) || (ticked && isReshaped(sign, true))))
+        return onPicture(sign);
     }
     for (int start = 0; start < width_ * height_; ++start) {
       if (!left[at(start)]) continue;
@@ -207,7 +210,7 @@ class Signs : RipInk {
     return run(1, x, width_ - 1 - x) || run(width_, y, height_ - 1 - y);
   }
 
-  std::vector<RipBox> signatures_, unknown_;
+  std::vector<RipBox> signatures_, boxes_, unknown_;
   const Greys before_, after_;
   Mask ink_;
   Mask pens_;  // what hangs together over more than a sign in the second picture; empty until somebody asks

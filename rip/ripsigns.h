@@ -18,8 +18,10 @@ struct RipLetter {
 
 /// What was drawn on it later, in pixels.
 struct RipLater {
-  /// Who signs paints where he likes. There signs have to keep their shape, and numbers may not go on.
+  /// Who signs or fills in paints what he likes. There signs have to keep their shape, and numbers may not go on.
   std::vector<RipBox> signatures;
+  /// Boxes that were ticked. Only the figures of a text have to keep their shape there, for boxes are drawn as well.
+  std::vector<RipBox> boxes;
   /// Here anything may be drawn, and nothing can be read.
   std::vector<RipBox> unknown;
   /// Signatures in places that the page had not offered. Nothing there may read on with its words.
