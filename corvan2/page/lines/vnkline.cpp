@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numeric>
 #include <span>
+#include <utility>
 
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/labels.h"
@@ -665,8 +666,9 @@ class LineFinder {
     const bool labelled =
         text == first && head.words.size() > 1 && dkTLIsLabel(vnkWordText(page_, word(head.words[0])));
     const double begin = labelled ? word(head.words[1]).left : page_.lines[row[text]].left;
-    const bool even =
-        haveEvenGaps(std::span(row).subspan(text, end - text), begin);  // words stand below others by chance
+    const Blanks blanks = blanksBehind(std::span(row).subspan(text, end - text), begin);
+    if (blanks.AreStretched()) return end;
+    const bool even = blanks.AreEven();  // words stand below others by chance
     int whole = 0, lines = 0;
     bool column = false;      // others begin where its last piece does
     int equal = 0;            // last words beside it that are as long as its own, as two are by chance
@@ -697,20 +699,37 @@ class LineFinder {
     }
     return whole >= kEnoughLines || (whole > 0 && lines >= kEnoughLines && !column && isWord(tail)) ? end : first;
   }
-  // Between all words from a place on, as only justified lines have them.
-  bool haveEvenGaps(std::span<const std::uint32_t> row, double begin) const {
-    constexpr int kFewest = 2;
-    double least = HUGE_VAL, most = 0, end = HUGE_VAL;
-    int gaps = 0;
+  // Between the words of a line, as only justified ones have them.
+  struct Blanks {
+    std::vector<double> widths;  // the narrowest first
+    bool figures = false;        // words beside each other are as long, and stand apart evenly, too
+
+    bool AreEven() const { return widths.size() > 1 && vnkIsExactly(widths.front(), widths.back()); }
+    // So many need no other line that says where the column ends. Where a sentence ends or letters begin to lean there
+    // is a little more white, or less.
+    bool AreStretched() const {
+      constexpr std::ptrdiff_t kFewest = 3;
+      constexpr double kLeast = 0.8, kMost = 1.6;  // times the others
+      if (figures || std::ssize(widths) <= kFewest) return false;
+      const double usual = widths[widths.size() / 2];
+      return widths.front() > kLeast * usual && widths.back() < kMost * usual &&
+             std::ranges::count_if(widths, [usual](double each) { return vnkIsExactly(each, usual); }) >= kFewest;
+    }
+  };
+  Blanks blanksBehind(std::span<const std::uint32_t> row, double begin) const {
+    Blanks blanks;
+    double end = HUGE_VAL, last = 0;
     for (const std::uint32_t piece : row) {
       for (const std::uint32_t i : page_.lines[piece].words) {
-        if (word(i).blank || word(i).left < begin) continue;
-        if (const double gap = word(i).left - end; gap > kSameBase * word(i).size)
-          least = std::min(least, gap), most = std::max(most, gap), ++gaps;
-        end = word(i).right;
+        const VNKWord& each = word(i);
+        if (each.blank || each.left < begin) continue;
+        if (const double gap = each.left - end; gap > kSameBase * each.size) blanks.widths.push_back(gap);
+        blanks.figures |= vnkIsExactly(std::exchange(last, each.right - each.left), each.right - each.left);
+        end = each.right;
       }
     }
-    return gaps >= kFewest && vnkIsExactly(most, least);
+    std::ranges::sort(blanks.widths);
+    return blanks;
   }
   // Captions of two pictures, or a headline beside the text of another article.
   bool areApart(const VNKLine& left, const VNKLine& right) const {

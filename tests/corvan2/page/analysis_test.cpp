@@ -708,30 +708,49 @@ TEST(Analysis, AddressesAtTheRightEdgeAreSetLineByLine) {
   EXPECT_EQ(read(edited.page()).substr(0, expected.size() + 1), expected + "#");
 }
 
+// Letters that are not as wide as each other: 4 or 5 points in 10, and blanks 2.78.
+double unevenWidth(std::string_view text) {
+  double width = 0;
+  for (const char c : text) width += c == ' ' ? 2.78 : (c - 33) % 2 ? 5 : 4;
+  return width;
+}
+std::string unevenFont() {
+  std::string widths = "278";
+  for (int i = 0; i < 90; ++i) widths += i % 2 ? " 500" : " 400";
+  return "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 32/LastChar 122/Widths[" + widths + "]>>>>";
+}
+
 TEST(Analysis, LinesOfFewWordsThatWereJustifiedStayWhole) {
   constexpr std::pair<std::string_view, std::string_view> kLines[] = {{"Some men leave them and", "stones"},
                                                                       {"incident", "pariahs"},
                                                                       {"reprehend", "magnificent"},
                                                                       {"comma", "temporal"},
                                                                       {"voluptuous", "temporal"}};  // as long
-  std::string widths = "278";
-  for (int i = 0; i < 90; ++i) widths += i % 2 ? " 500" : " 400";
-  const auto widthOf = [](std::string_view word) {
-    double width = 0;
-    for (const char c : word) width += c == ' ' ? 1.39 : (c - 33) % 2 ? 2.5 : 2;
-    return width;
-  };
   std::string content;
   for (int i = 0; i < 5; ++i) {
     const auto& [first, last] = kLines[i];
-    for (const auto& [x, word] : {std::pair(10.0, first), std::pair(75 - widthOf(last), last)})
+    for (const auto& [x, word] : {std::pair(10.0, first), std::pair(75 - unevenWidth(last) / 2, last)})
       content += "BT /F 5 Tf " + std::to_string(x) + " " + std::to_string(90 - 6 * i) + " Td (" + std::string(word) +
                  ") Tj ET ";
   }
-  const EditedPage edited(PdfBuilder::Page(
-      content,
-      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 32/LastChar 122/Widths[" + widths + "]>>>>"));
+  const EditedPage edited(PdfBuilder::Page(content, unevenFont()));
   EXPECT_EQ(vnkPageAnalyse(edited.page()).lines.size(), 5U);
+}
+
+// A note with long addresses breaks early, and no other line tells where its column ends.
+TEST(Analysis, LinesWithTheSameWhiteBetweenTheirWordsAreWhole) {
+  std::string content = "BT /F 5 Tf";
+  const auto add = [&content](int up, std::initializer_list<std::string_view> words, double white) {
+    double left = 10;
+    for (const std::string_view word : words) {
+      content += " 1 0 0 1 " + std::to_string(left) + " " + std::to_string(up) + " Tm (" + std::string(word) + ") Tj";
+      left += unevenWidth(word) / 2 + white;
+    }
+  };
+  add(90, {"Now", "reports", "are", "available", "from"}, 12);
+  add(84, {"stone/hill", "and", "leave", "a", "stone/well"}, 11);
+  const EditedPage edited(PdfBuilder::Page(content + " ET", unevenFont()));
+  EXPECT_EQ(vnkPageAnalyse(edited.page()).lines.size(), 2U);
 }
 
 TEST(Analysis, LinesOnCopiesInAnotherColourAreLinesOfTheirOwn) {
