@@ -106,7 +106,7 @@ class KindFinder {
     if (block.kind == VNKBlockKind::Running) return block.kind;
     const bool fixed = isFixed(block);
     const Drawn drawn = look(block);
-    if (block.kind == VNKBlockKind::Table && formulas_.Is(block.lines, block.box, column, drawn.bar, true))
+    if (block.kind == VNKBlockKind::Table && formulas_.Is(block.lines, column, drawn.bar, true))
       return VNKBlockKind::Formula;
     const bool plan = drawn.lines && isNamed(block);
     if (block.kind == VNKBlockKind::Table || (drawn.rows && !plan))
@@ -115,7 +115,7 @@ class KindFinder {
     if (block.lines.empty() || drawn.picture || plan) return VNKBlockKind::Picture;
     if (fixed && (block.lines.size() > 1 || drawn.ground)) return VNKBlockKind::Listing;
     if (drawn.ground) return VNKBlockKind::Box;
-    if (formulas_.Is(block.lines, block.box, column, drawn.bar || (drawn.unread && !isAnswer(block))))
+    if (formulas_.Is(block.lines, column, drawn.bar || (drawn.unread && !isAnswer(block))))
       return VNKBlockKind::Formula;
     return isHeading(block, column, below) ? VNKBlockKind::Heading : VNKBlockKind::Text;
   }

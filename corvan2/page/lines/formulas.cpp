@@ -73,7 +73,10 @@ std::vector<Word> wordsOf(const VNKPage& page, const VNKLine& line) {
 // Takes blocks of text apart, line by line.
 class FormulaParter {
  public:
-  explicit FormulaParter(VNKPage& page) : page_(page), formulas_(page), paras_(page.lines.size(), -1) {
+  explicit FormulaParter(VNKPage& page)
+      : page_(page), formulas_(page), paras_(page.lines.size(), -1), isInFormula_(page.lines.size()) {
+    for (const VNKBlock& block : page.blocks)
+      for (const std::uint32_t i : block.lines) isInFormula_[i] = block.kind == VNKBlockKind::Formula;
     int para = 0;
     for (const VNKGalley& galley : page.galleys) {
       for (const VNKPara& each : galley.paras) {
@@ -124,10 +127,11 @@ class FormulaParter {
            });
   }
 
-  // The last line of a paragraph may have few words, too: whether others of it stand outside of these lines.
+  // The last line of a paragraph may have few words, too: whether others of it stand outside of these lines. Rows of a
+  // matrix may be a formula already.
   bool isOfText(std::uint32_t number, std::span<const std::uint32_t> lines) const {
     for (std::uint32_t i = 0; i < page_.lines.size(); ++i)
-      if (paras_[i] == paras_[number] && std::ranges::find(lines, i) == lines.end()) return true;
+      if (paras_[i] == paras_[number] && std::ranges::find(lines, i) == lines.end() && !isInFormula_[i]) return true;
     return false;
   }
 
@@ -156,7 +160,7 @@ class FormulaParter {
         end = std::max(end, first + 1);
         continue;
       }
-      if (!formulas_.Is(lines, boxOf(lines), column, false, among)) continue;
+      if (!formulas_.Is(lines, column, false, among)) continue;
       // What was above it stays, and what is below it comes behind it.
       const std::uint32_t above = blocks.back();
       std::uint32_t formula = above;
@@ -167,15 +171,16 @@ class FormulaParter {
     }
   }
 
-  // Above and below the signs of a formula stand a few letters, or the upper halves of its brackets.
+  // Above and below the signs of a formula stand a few letters, the upper halves of its brackets or a row of its
+  // matrix.
   bool isLimit(const VNKBlock& part, const VNKBlock& formula) const {
     constexpr std::size_t kMostWords = 8;
     constexpr double kNear = 0.8;  // ems
     const double size = part.lines.empty() || formula.lines.empty() ? 0 : line(formula.lines.front()).size;
     std::size_t words = 0;
     for (const std::uint32_t i : part.lines) words += hasWord(i) ? kMostWords + 1 : line(i).words.size();
-    return formula.kind == VNKBlockKind::Formula && part.drawn.empty() && words <= kMostWords &&
-           part.box.left > formula.box.left && part.box.right < formula.box.right &&
+    return formula.kind == VNKBlockKind::Formula && (part.drawn.empty() || part.kind == formula.kind) &&
+           words <= kMostWords && part.box.left > formula.box.left && part.box.right < formula.box.right &&
            std::max(part.box.bottom - formula.box.top, formula.box.bottom - part.box.top) < kNear * size;
   }
 
@@ -216,6 +221,7 @@ class FormulaParter {
   VNKPage& page_;
   const VNKFormulas formulas_;
   std::vector<int> paras_;  ///< of each line
+  std::vector<bool> isInFormula_;
 };
 
 }  // namespace
@@ -226,16 +232,23 @@ bool VNKFormulas::isOfSigns(const DKFont* font) const {
   return known->second;
 }
 
-bool VNKFormulas::Is(std::span<const std::uint32_t> lines, const Rect& box, const VNKColumn& column, bool built,
-                     bool among) const {
+// Parts of tall brackets are as wide as each other, too.
+bool VNKFormulas::isProgram(const VNKLine& line) const {
+  return line.fixed && std::ranges::none_of(
+                           line.words, [this](std::uint32_t word) { return isOfSigns(page_.words[word].text->font); });
+}
+
+bool VNKFormulas::Is(std::span<const std::uint32_t> lines, const VNKColumn& column, bool built, bool among) const {
   constexpr std::size_t kMostLetters = 300, kWord = 4, kMostWords = 4;
   constexpr double kShare = 0.4;  // of its words may be words of a text
   std::size_t words = 0, inWords = 0, ofSigns = 0, letters = 0, signs = 0, scripts = 0;
   double size = 0;
+  double left = HUGE_VAL;
   bool beside = false, full = false;
   for (std::size_t at = 0; at < lines.size(); ++at) {
     const VNKLine& each = page_.lines[lines[at]];
-    if (each.fixed) return false;
+    if (isProgram(each)) return false;
+    left = std::min(left, each.left);
     full |= each.right - each.left > 0.95 * column.box.width();
     if (at > 0) built |= isOver(page_.lines[lines[at - 1]], each);
     if (at > 0) beside |= areTextsBeside(page_.lines[lines[at - 1]], each);
@@ -256,8 +269,9 @@ bool VNKFormulas::Is(std::span<const std::uint32_t> lines, const Rect& box, cons
   const bool mayBeOne = most || (some && inWords == 0);
   if ((among && !mayBeOne) || (beside && ofSigns == 0)) return false;
   if (ofSigns == 0 && signs == 0 && inWords > 0) return false;  // an address with its numbers below a line
-  return (box.left > column.box.left + size || most) && letters < kMostLetters && inWords <= kMostWords &&
-         (signs > 0 || built) && static_cast<double>(inWords) < kShare * static_cast<double>(words);
+  const bool apart = left > column.box.left + size || most || (some && inWords == 0 && ofSigns > 0);
+  return apart && letters < kMostLetters && inWords <= kMostWords && (signs > 0 || built) &&
+         static_cast<double>(inWords) < kShare * static_cast<double>(words);
 }
 
 bool VNKFormulas::MayHave(const VNKLine& line) const {
@@ -267,7 +281,7 @@ bool VNKFormulas::MayHave(const VNKLine& line) const {
     ++words;
     inWords += text.size() > 1 && isAllAlpha(text) && !isOfSigns(font);
   }
-  return !line.fixed && (words == 1 || (inWords <= kFew && 3 * inWords <= words));
+  return !isProgram(line) && (words == 1 || (inWords <= kFew && 3 * inWords <= words));
 }
 
 void vnkPagePartFormulas(VNKPage& page) {

@@ -5,8 +5,6 @@
 #include <span>
 #include <unordered_map>
 
-#include "global/quad.h"
-
 struct DKFont;
 struct VNKColumn;
 struct VNKLine;
@@ -18,13 +16,13 @@ class VNKFormulas {
 
   /// `lines` from top to bottom, into VNKPage::lines; `built`: fraction bars are drawn there, or signs that nobody can
   /// read; `among`: they stand beside each other as cells do, and must be signs for the most part.
-  bool Is(std::span<const std::uint32_t> lines, const Rect& box, const VNKColumn& column, bool built,
-          bool among = false) const;
+  bool Is(std::span<const std::uint32_t> lines, const VNKColumn& column, bool built, bool among = false) const;
   /// Whether a line has no words of a text: it may be one of a formula.
   bool MayHave(const VNKLine& line) const;
 
  private:
   bool isOfSigns(const DKFont* font) const;
+  bool isProgram(const VNKLine& line) const;
 
   const VNKPage& page_;
   mutable std::unordered_map<const DKFont*, bool> ofSigns_;  ///< fonts, as far as they were asked for

@@ -574,6 +574,19 @@ TEST(ReadContent, TheLimitsOfASumAreDrawnWithTheirFormula) {
   EXPECT_TRUE(std::holds_alternative<PictureInfo>(content.items[1].what));
 }
 
+TEST(ReadContent, FractionsAreDrawnAlsoAtTheEdgeOfTheirColumn) {
+  const VNKContent content = read(PdfBuilder::Page(
+      "BT /F 8 Tf 10 90 Td (Some words stand above, and say what the) Tj 0 -10 Td (next line is about:) Tj /M 8 Tf 0 "
+      "-17 Td (a +) Tj /F 8 Tf 40 5 Td (1.5) Tj 0 -10 Td (2.5) Tj /M 8 Tf 18 5 Td (+) Tj /F 8 Tf 12 5 Td (3.5) Tj 0 "
+      "-10 "
+      "Td (4.5) Tj -70 -14 Td (Some words stand below, and say what the last) Tj 0 -10 Td (line was about.) Tj ET 49 "
+      "65 "
+      "14 .4 re f 79 65 14 .4 re f",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/M<</Type/Font/Subtype/Type1/BaseFont/CMMI10>>>>"));
+  ASSERT_EQ(content.items.size(), 3U);
+  EXPECT_TRUE(std::holds_alternative<PictureInfo>(content.items[1].what));
+}
+
 TEST(ReadContent, WhatStandsBetweenTheLinesOfAFractionIsDrawnWithIt) {
   const PdfBuilder pdf = PdfBuilder::Page(
       "BT /F 8 Tf 10 90 Td (Some words stand above, and say what the next line) Tj 0 -10 Td (is about, which has a "
