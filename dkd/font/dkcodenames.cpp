@@ -53,7 +53,7 @@ std::vector<DKCodeName> dkGlyphNamesReadCodes(const std::string (&names)[256]) {
   for (std::uint32_t code = 0; code < 256; ++code) {
     const std::string& name = names[code];
     const std::uint32_t value = isNumber(name) ? numberIn(name, 10) : numberIn(digitsBehindLetter(name), base);
-    if (value == kNone) continue;
+    if (value == kNone || value == '\t' || value == '\n' || value == '\r') continue;  // codes of text have these, too
     if (value > kLastCode || (value < kFirstLetter && base == 10)) return {};
     if (value >= kFirstLetter) read.push_back({static_cast<std::uint8_t>(code), static_cast<std::uint8_t>(value)});
   }

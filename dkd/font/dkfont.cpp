@@ -714,6 +714,8 @@ istr DKFont::unicodeInFile(std::uint32_t code, int length) const {
   if (istr text = toUnicode_.Unicode(code); !text.empty() && text[0] != 0 && text[0] != 0xFFFD) {
     // Some programs map the letters of formulas to whatever has their code in Latin: "theta" to a cedilla.
     constexpr ichar kLatin = 0x80, kLastLatin = 0xFF, kGreek = 0x370, kLastGreek = 0x3FF;
+    // Typesetters take the solid triangle before the items of slides for one that is half white.
+    if (text == u"\u25EE" && kind_ == Kind::Simple && names_[code & 255] == "trianglerightsld") return u"\u25B6";
     if (kind_ != Kind::Simple || text.size() != 1 || text[0] < kLatin || text[0] > kLastLatin || !named_[code & 255])
       return text;
     const istr& named = textOfName(code & 255);

@@ -270,6 +270,11 @@ bool dkFontLooksItalic(const DKFont* font) {
   return hasMadeUpName(font) && dkFontGetLooks(font).leans;
 }
 
+bool dkFontLooksUpright(const DKFont* font) {
+  const DKFontLooks& looks = dkFontGetLooks(font);
+  return looks.known() && !looks.leans;
+}
+
 bool dkFontHasSerifs(const DKFont* font) {
   const DKFontLooks& looks = dkFontGetLooks(font);
   return looks.known() ? looks.serif : font->wish().serif || dkFontNameLooksSerif(font->wish().name);

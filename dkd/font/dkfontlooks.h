@@ -27,6 +27,8 @@ const DKFontLooks& dkInstalledFontGetLooks(const DKInstalledFont& font);
 /// Whether letters of a font whose name says nothing look bold or italic.
 bool dkFontLooksBold(const DKFont* font);
 bool dkFontLooksItalic(const DKFont* font);
+/// Whether letters stand upright, whatever their file says.
+bool dkFontLooksUpright(const DKFont* font);
 
 /// As the letters show it, else as the file or the font's name says.
 bool dkFontHasSerifs(const DKFont* font);

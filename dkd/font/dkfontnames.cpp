@@ -244,8 +244,10 @@ DKFontStyle dkFontGetStyleCode(std::string_view raw) {
 
 DKFontStyle dkFontGetStyleCode(const DKFont* font) {
   const DKFontStyle style = font->style();
-  return dkFontStyleMake(dkFontStyleIsBold(style) || dkFontLooksBold(font),
-                         dkFontStyleIsItalic(style) || dkFontLooksItalic(font));
+  // Files call a font italic whose name and letters are not.
+  const bool italic = dkFontStyleIsItalic(style) &&
+                      (dkFontStyleIsItalic(dkFontGetStyleCode(font->wish().name)) || !dkFontLooksUpright(font));
+  return dkFontStyleMake(dkFontStyleIsBold(style) || dkFontLooksBold(font), italic || dkFontLooksItalic(font));
 }
 
 std::string dkFontGetReadableName(const DKFont* font) {

@@ -606,10 +606,10 @@ TEST(FontEncoding, NamesThatAreNumbersStandForCodes) {
   const struct {
     const char* names;  // of the codes from 1 on
     istrview text;
-  } cases[] = {
-      {"/G48/G61/G6C/G6C/G6F", u"Hallo"}, {"/C72/C97/C108/C108/C111", u"Hallo"},    {"/72/97/108/108/111", u"Hallo"},
-      {"/x48/x61/x6C/G01/x6F", u"Halo"},  {"/g146/g72/space/g97/eacute", u"’H aé"}, {"/g3/g36/g72/g97/g98", u""},
-      {"/g72/g97/g381/g98/g99", u""}};
+  } cases[] = {{"/G48/G61/G6C/G6C/G6F", u"Hallo"},       {"/C72/C97/C108/C108/C111", u"Hallo"},
+               {"/72/97/108/108/111", u"Hallo"},         {"/x48/x61/x6C/G01/x6F", u"Halo"},
+               {"/g146/g72/space/g97/eacute", u"’H aé"}, {"/g3/g36/g72/g97/g98", u""},
+               {"/g72/g97/g381/g98/g99", u""},           {"/9/10/112/105/249", u"più"}};
   for (const auto& each : cases) {
     const auto doc =
         open({"<</Type/Font/Subtype/Type3/FontBBox[0 0 9 9]/FontMatrix[.1 0 0 .1 0 0]/FirstChar 1/LastChar 5"
@@ -617,6 +617,15 @@ TEST(FontEncoding, NamesThatAreNumbersStandForCodes) {
               std::string(each.names) + "]>>>>"});
     EXPECT_EQ(read(fontOf(doc.get()), "\1\2\3\4\5"), each.text) << each.names;
   }
+}
+
+// Maps of typesetters call the sign before the items of slides half white.
+TEST(FontEncoding, SolidTrianglesAreSolid) {
+  const auto doc =
+      open({"<</Type/Font/Subtype/Type1/BaseFont/MSAM10/FirstChar 73/LastChar 73/Widths[778]/Encoding"
+            "<</Differences[73/trianglerightsld]>>/ToUnicode 6 0 R>>",
+            "<</Length 38>>\nstream\n1 beginbfchar <49> <25EE> endbfchar   \nendstream"});
+  EXPECT_EQ(read(fontOf(doc.get()), "I"), u"\u25B6");
 }
 
 TEST(FontEncoding, EachKindTellsTheCharacters) {

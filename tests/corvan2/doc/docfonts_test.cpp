@@ -20,7 +20,7 @@ TEST(DocFonts, WeightsOfAVariableFontAreThoseOfAnother) {
 // Old papers have their letters as dots, in fonts without a name: what looks bold or italic is it.
 TEST(DocFonts, LettersOfDotsTellTheirLook) {
   // An "l" with feet, 100 dots high; each row moves it `lean` dots to the right of the one below.
-  const auto styleOf = [](int thick, double lean) {
+  const auto styleOf = [](int thick, double lean, const std::string& said = {}) {
     std::string dots;
     for (int y = 0; y < 100; ++y) {
       std::string row(16, '\0');
@@ -32,7 +32,8 @@ TEST(DocFonts, LettersOfDotsTellTheirLook) {
     PdfBuilder pdf = PdfBuilder::Page(
         "BT /F 10 Tf 10 80 Td (l) Tj ET",
         "/Font<</F<</Type/Font/Subtype/Type3/FontBBox[0 0 128 100]/FontMatrix[.01 0 0 .01 0 0]/FirstChar 108/LastChar "
-        "108/Widths[50]/Encoding<</Differences[108/l]>>/CharProcs<</l 5 0 R>>>>>>");
+        "108/Widths[50]/Encoding<</Differences[108/l]>>/CharProcs<</l 5 0 R>>" +
+            said + ">>>>");
     pdf.AddStream(
         "", "50 0 0 0 128 100 d1\nq\n128 0 0 100 0 0 cm\nBI\n/W 128\n/H 100\n/IM true\n/BPC 1\n/D [1 0]\nID " + dots +
                 "\nEI\nQ");
@@ -42,6 +43,7 @@ TEST(DocFonts, LettersOfDotsTellTheirLook) {
   EXPECT_TRUE(styleOf(12, 0).bold);
   EXPECT_FALSE(styleOf(7, 0).italic);
   EXPECT_TRUE(styleOf(7, .25).italic);
+  EXPECT_FALSE(styleOf(7, 0, "/FontDescriptor<</Flags 96/ItalicAngle -12>>").italic) << "whatever the file says";
 }
 
 // Some programs map these to what has their codes in Latin.
