@@ -58,21 +58,30 @@ static double findSteps(const DKText* text) {
   return spread && (blank || usual < kNarrow) ? usual * text->size : 0;
 }
 
-// Between two letters it may be a blank or kerning instead. Then the texts of the line beside them don't have it.
+// Between two letters it may be a blank or kerning instead. Then the texts of the line beside them don't have it. What
+// is behind a single letter says nothing, and neither do the numbers of notes.
 static bool isOneStep(const DKText* text) {
-  constexpr double kAlike = 0.02;  // of the size
+  constexpr double kAlike = 0.02, kBlank = 0.24;  // of the size
+  constexpr int kFarthest = 8;                    // texts
   const bool setAnew = text->layout && text->layout->reading;
-  if (setAnew || dkTextGetCodeCount(text) != 2) return false;
+  const std::size_t letters = dkTextGetCodeCount(text);
+  const bool few = letters == 2 || (letters == 3 && text->charSpace > kBlank * std::fabs(text->size));  // ". A t"
+  if (setAnew || !few) return false;
   const DKMatrix& m = text->matrix;
   const double alike = kAlike * std::fabs(text->size), scale = m.a * m.a + m.b * m.b;
-  const auto isSetOtherwise = [&](const DKVisual* each) {
-    if (!each || each->kind != DKVisualKind::Text) return false;
-    const auto* beside = static_cast<const DKText*>(each);
-    const double up = (beside->matrix.f - m.f) * m.a - (beside->matrix.e - m.e) * m.b;
-    return beside->font == text->font && beside->size == text->size && std::fabs(up) < alike * scale &&
-           std::fabs(beside->charSpace - text->charSpace) > alike;
+  const auto isSetOtherwise = [&](DKVisual* DKVisual::*beside) {
+    const DKVisual* each = text->*beside;
+    for (int i = 0; i < kFarthest && each && each->kind == DKVisualKind::Text; ++i, each = each->*beside) {
+      const auto* other = static_cast<const DKText*>(each);
+      const double up = (other->matrix.f - m.f) * m.a - (other->matrix.e - m.e) * m.b;
+      if (other->font != text->font || other->size != text->size) continue;
+      if (std::fabs(up) >= alike * scale) return false;
+      const bool otherwise = std::fabs(other->charSpace - text->charSpace) > alike;
+      if (otherwise || dkTextGetCodeCount(other) > 1) return otherwise;
+    }
+    return false;
   };
-  return isSetOtherwise(text->prev) || isSetOtherwise(text->next);
+  return isSetOtherwise(&DKVisual::prev) || isSetOtherwise(&DKVisual::next);
 }
 
 bool dkTextIsBlank(const DKFont* before, const DKFont* behind, int mode, double white) {

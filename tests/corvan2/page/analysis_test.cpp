@@ -753,6 +753,15 @@ TEST(Analysis, LinesWithTheSameWhiteBetweenTheirWordsAreWhole) {
   EXPECT_EQ(vnkPageAnalyse(edited.page()).lines.size(), 2U);
 }
 
+// Some programs write a blank as the white behind each of the few letters around it.
+TEST(Analysis, AStepBehindFewLettersIsABlank) {
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 10 Tf 10 90 Td (stone) Tj /F 6 Tf 25 3 Td (2) Tj /F 10 Tf 3 Tc 3 -3 Td (,h) Tj 13 0 Td (.) Tj 0 Tc 8 0 Td "
+      "(leave) Tj 3 Tc 25 0 Td (.at) Tj 0 Tc 21 0 Td (hese) Tj ET",
+      evenFont()));
+  EXPECT_EQ(read(edited.page()), "stone2, h. leave. a these#");
+}
+
 TEST(Analysis, LinesOnCopiesInAnotherColourAreLinesOfTheirOwn) {
   std::string text;
   for (const char* line :
