@@ -53,7 +53,7 @@ class Looks {
   int Find(std::string& where) {
     for (const bool print : {false, true}) {
       if (print && !isPrintedOtherwise(before_) && !isPrintedOtherwise(now_)) break;
-      Picture before, now, whole;
+      Picture before, now, whole, signedLook;
       RipBox other;
       bool flawed = false, later = false;
       if (const int error = draw(now_, print, &later_.widgets, now, flawed)) return error;
@@ -68,8 +68,14 @@ class Looks {
       if (open_.size() < later_.widgets.size())
         if (const int error = draw(before_, print, &open_, now, flawed)) return error;
       if (const int error = draw(now_, print, nullptr, whole, later)) return error;
-      other = findOtherSign(*now, *whole, print, findLater(later && !flawed));
-      if (const int error = other.empty() ? findCovered(later_.widgets, print, *now, *whole, other) : 0) return error;
+      const RipLater places = findLater(later && !flawed);
+      other = findOtherSign(*now, *whole, print, places);
+      const RipBox covered = other.empty() ? findCovered(*now, *whole) : other;
+      // What its own old look has hidden was not seen at signing either.
+      if (!covered.empty())
+        if (const int error = draw(before_, print, nullptr, signedLook, flawed)) return error;
+      if (!other.empty() && before_ != now_ && findOtherSign(*signedLook, *whole, print, places).empty()) other = {};
+      if (other.empty() && !covered.empty()) other = findCovered(*signedLook, *whole);
       if (progress_ && progress_->CheckCancel()) return VNK_CANCEL;
       if (!other.empty()) {
         where = describe(other);
@@ -160,22 +166,16 @@ class Looks {
     const RipBox other = ripFindOtherSign(now, whole, with(kMargin), scale_, letters, places);
     return other.empty() ? ripFindContinued(now, whole, with(kRow), scale_, letters, places) : other;
   }
-  // Drawings that something later hides. What its own old look has hidden was not seen at signing either.
-  int findCovered(const std::set<DKRef>& later, bool print, RipSurface& without, RipSurface& with,
-                  RipBox& covered) const {
-    Picture signedLook;
-    bool flawed = false;
+  // Drawings that something later hides.
+  RipBox findCovered(RipSurface& without, RipSurface& with) const {
+    RipBox covered;
     for (int i = 0; i < dkPageGetAnnotCount(now_) && covered.empty(); ++i) {
       const DKDict* annot = dkPageGetAnnot(now_, i);
       Rect rect;
-      if (!annot || !later.contains(annot->ref) || !dkAnnotGetRect(annot, rect)) continue;
-      const RipBox place = toPicture(rect);
-      if (ripFindCovered(without, with, place, scale_).empty()) continue;
-      if (!signedLook)
-        if (const int error = draw(before_, print, nullptr, signedLook, flawed)) return error;
-      covered = ripFindCovered(*signedLook, with, place, scale_);
+      if (annot && later_.widgets.contains(annot->ref) && dkAnnotGetRect(annot, rect))
+        covered = ripFindCovered(without, with, toPicture(rect), scale_);
     }
-    return 0;
+    return covered;
   }
   static RipBox around(const RipBox& a, const RipBox& b) {
     return {std::min(a.left, b.left), std::min(a.top, b.top), std::max(a.right, b.right), std::max(a.bottom, b.bottom)};
