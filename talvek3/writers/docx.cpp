@@ -1013,8 +1013,8 @@ class DocxWriter {
   }
 
   void writeOthers() {
-    for (const auto& [key, part] : running_)
-      writeRunning(key.first, part.file, key.second ? *key.second : std::vector<DItem>());
+    static const std::vector<DItem> kNone;  // not a copy of the others: pictures are known by their items
+    for (const auto& [key, part] : running_) writeRunning(key.first, part.file, key.second ? *key.second : kNone);
     writeNotes();
     add("word/styles.xml", "styles+xml",
         kXMLStart + docxWriteStyles(styles_, content_.language, docxHasLoneLines(content_)));

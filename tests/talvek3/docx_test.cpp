@@ -202,7 +202,9 @@ TEST(Docx, ALogoTakesNoLineOfItsOwnBesideTheWordsOfTheHead) {
   VNKContent content = contentOf({text(u"Apples are red.")});
   content.pages = {{.width = 200, .height = 100, .left = 18, .right = 18, .top = 50, .bottom = 18}};
   content.heads = {{.header = {.all = {{.box = {90, 10, 50, 40}, .what = PictureInfo{}}, name}}}};
-  EXPECT_EQ(countOf(partOf(content, "word/header1.xml", page.doc()), "<w:p>"), 1U);
+  const std::string head = partOf(content, "word/header1.xml", page.doc());
+  EXPECT_EQ(countOf(head, "<w:p>"), 1U);
+  EXPECT_EQ(countOf(head, "<w:drawing>"), 1U);
   content.heads[0].header.all[1].box = {48, 80, 40, 180};
   EXPECT_EQ(countOf(partOf(content, "word/header1.xml", page.doc()), "<w:p>"), 2U) << "it stands above them";
 }

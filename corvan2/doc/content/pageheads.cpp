@@ -34,13 +34,23 @@ DKTLTab findTab(const Rect& area, const Rect& box, bool last) {
   return {box.left - area.left};
 }
 
+// The white behind the number of a chapter ends where its title begins.
+void addStopOfTitle(const ParaInfo& text, double left, std::vector<DKTLTab>& tabs) {
+  const double title = text.props.start - text.props.first;
+  if (title > 0 && !text.runs.empty() && text.runs.front().text.find(u'\t') != istr::npos && !text.props.tabs)
+    tabs.push_back({left + title});
+}
+
 // What stands on one line becomes one, with tabs between its parts.
 DItem joinLine(std::vector<DItem>& line, const Rect& area) {
   std::ranges::stable_sort(line, {}, [](const DItem& item) { return item.box.left; });
   DItem joined = line.front();
   ParaInfo& para = std::get<ParaInfo>(joined.what);
   para.props.start = para.props.first = para.props.end = para.props.spaceAfter = 0;
+  std::vector<DKTLTab> tabs;
   if (line.size() == 1) {
+    addStopOfTitle(std::get<ParaInfo>(line.front().what), joined.box.left - area.left, tabs);
+    if (!tabs.empty()) para.props.tabs = std::move(tabs);
     constexpr double kFull = 0.8;  // of the area: a line of a longer text, or as good as one
     para.props.align = joined.box.width() > kFull * area.width() ? DKTLAlign::Left : vnkAlignIn(area, joined.box);
     if (para.props.align == DKTLAlign::Left)
@@ -49,7 +59,6 @@ DItem joinLine(std::vector<DItem>& line, const Rect& area) {
     return joined;
   }
   para.props.align = DKTLAlign::Left;
-  std::vector<DKTLTab> tabs;
   para.runs.clear();
   double end = area.left;  // of the part before
   for (const DItem& item : line) {
@@ -74,6 +83,7 @@ DItem joinLine(std::vector<DItem>& line, const Rect& area) {
       if (apart) tabs.push_back(tab);
       para.runs.push_back({apart ? u"\t" : u" ", runs.front().style});
     }
+    addStopOfTitle(each, item.box.left - area.left, tabs);
     para.runs.insert(para.runs.end(), runs.begin(), runs.end());
   }
   para.props.tabs = std::move(tabs);

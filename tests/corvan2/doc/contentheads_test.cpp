@@ -199,6 +199,21 @@ TEST(ContentHeads, EachPartHasItsPlace) {
   EXPECT_EQ(tabs->back().kind, DKTLTabKind::End);
 }
 
+// "1  INTRODUCTION" isn't parted by the tab that leads to the number of the page.
+TEST(ContentHeads, TitlesStandBehindTheNumberOfTheirChapter) {
+  std::vector<std::string> pages;
+  for (const char* text : {"Apples", "Pears", "Plums"})
+    pages.push_back("BT /F 8 Tf 20 185 Td (1) Tj 12 0 Td (INTRODUCTION) Tj 244 0 Td (" +
+                    std::to_string(pages.size() + 1) + ") Tj ET BT /F 10 Tf 20 150 Td (" + text +
+                    " are the subject of this page, and of no other one) Tj ET");
+  const VNKContent content = readPages(pages);
+  ASSERT_EQ(content.header.size(), 1U);
+  EXPECT_EQ(istrtoUTF8(textOf(content.header[0])), "1\tINTRODUCTION\t\uFFFC");
+  const auto& tabs = std::get<ParaInfo>(content.header[0].what).props.tabs;
+  ASSERT_TRUE(tabs && tabs->size() == 2);
+  EXPECT_NEAR(tabs->front().at, 12, 1);
+}
+
 TEST(ContentHeads, NumbersOfCasesAreSaidOnce) {
   std::vector<std::string> pages;
   for (int i = 1; i <= 4; ++i)
