@@ -5,6 +5,7 @@
 #include <cmath>
 #include <map>
 #include <optional>
+#include <utility>
 
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/vnkpage.h"
@@ -80,7 +81,7 @@ int closeUp(std::vector<VNKKnownCell>& cells, int VNKGridCell::*first, int VNKGr
   return count - 1;
 }
 
-// Files may say anything: cells that lie on each other, or more of them than anybody has made.
+// Files may say anything, such as more cells than anybody has made.
 bool haveRoom(const std::vector<VNKKnownCell>& cells, int rows, int columns) {
   constexpr int kMostCells = 100'000;
   std::int64_t room = std::int64_t{rows} * columns;
@@ -89,19 +90,20 @@ bool haveRoom(const std::vector<VNKKnownCell>& cells, int rows, int columns) {
   return room >= 0;
 }
 
-// What nobody has written in is a cell, too.
-void addEmpty(std::vector<VNKKnownCell>& cells, int rows, int columns) {
+// What nobody has written in is a cell, too. False where cells lie on each other.
+bool addEmpty(std::vector<VNKKnownCell>& cells, int rows, int columns) {
   std::vector<char> taken(static_cast<std::size_t>(rows * columns));
   const auto at = [&](int row, int column) -> char& { return taken[static_cast<std::size_t>(row * columns + column)]; };
   for (const VNKKnownCell& cell : cells)
     for (int row = 0; row < cell.place.rowSpan; ++row)
       for (int column = 0; column < cell.place.columnSpan; ++column)
-        at(cell.place.row + row, cell.place.column + column) = 1;
+        if (std::exchange(at(cell.place.row + row, cell.place.column + column), 1)) return false;
   for (int row = 0; row < rows; ++row)
     for (int column = 0; column < columns; ++column)
       if (!at(row, column)) cells.push_back({{row, column, 1, 1, {}}, {}, false});
   std::ranges::stable_sort(cells, {},
                            [](const VNKKnownCell& cell) { return std::pair(cell.place.row, cell.place.column); });
+  return true;
 }
 
 // Where lines part rows these end, and so does the table.
@@ -158,17 +160,15 @@ bool vnkGridFromCells(std::span<const VNKKnownCell> cells, int rows, int columns
 }
 
 void vnkPageAddStoredTables(VNKPage& page) {
-  struct Table {
-    std::map<const DKTextFrame*, VNKKnownCell> cells;
-  };
-  std::map<std::tuple<std::int64_t, std::int64_t, std::uint16_t>, Table> tables;
+  using Cells = std::map<CellNote, VNKKnownCell>;  // several frames may stand in one
+  std::map<std::tuple<std::int64_t, std::int64_t, std::uint16_t>, Cells> tables;
   for (const VNKWord& word : page.words) {
     const DKTextFrame* frame = word.text->layout ? word.text->layout->frame : nullptr;
     const std::optional<CellNote> note = frame && !word.blank ? readNote(frame->others) : std::nullopt;
     DKMatrix upright;
     if (!note || !calcInverseMatrix(upright, page.turns[word.turn])) continue;
     const auto [of, table, row, column, rowSpan, columnSpan] = *note;
-    VNKKnownCell& cell = tables[{of, table, word.turn}].cells[frame];
+    VNKKnownCell& cell = tables[{of, table, word.turn}][*note];
     const Rect text{word.base + static_cast<double>(word.ascent), word.left,
                     word.base + static_cast<double>(word.descent), word.right};
     if (!cell.any) {
@@ -179,13 +179,12 @@ void vnkPageAddStoredTables(VNKPage& page) {
     }
     cell.text = rectUnion(cell.text, text);
   }
-  for (const auto& [key, table] : tables) {
+  for (const auto& [key, known] : tables) {
     std::vector<VNKKnownCell> cells;
-    for (const auto& [frame, cell] : table.cells) cells.push_back(cell);
+    for (const auto& [note, cell] : known) cells.push_back(cell);
     const int rows = closeUp(cells, &VNKGridCell::row, &VNKGridCell::rowSpan),
               columns = closeUp(cells, &VNKGridCell::column, &VNKGridCell::columnSpan);
-    if (!haveRoom(cells, rows, columns)) continue;
-    addEmpty(cells, rows, columns);
+    if (!haveRoom(cells, rows, columns) || !addEmpty(cells, rows, columns)) continue;
     VNKGrid grid;
     grid.turn = std::get<2>(key);
     grid.stored = {std::get<0>(key), std::get<1>(key)};

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 #include <set>
+#include <tuple>
 #include <utility>
 
 #include "corvan2/flow/frames/beginedit.h"
@@ -445,6 +446,28 @@ TEST(StoredLayout, CopiedPagesStayLinkedAmongThemselves) {
     EXPECT_EQ(story.galleys[0].page, dkDocGetPage(saved.get(), page));
     EXPECT_EQ(story.galleys[1].page, dkDocGetPage(saved.get(), page + 1));
   }
+}
+
+// Its last two texts had one cell while somebody typed there, which white parts otherwise.
+TEST(StoredLayout, FramesOfOneCellOfATableShareIt) {
+  std::string content;
+  int id = 0;
+  for (const auto& [row, column, left, text] : {std::tuple(0, 0, 10, "Pears"),
+                                                {0, 1, 100, "12"},
+                                                {1, 0, 10, "Apples"},
+                                                {1, 1, 100, "21%"},
+                                                {1, 1, 130, "399"}}) {
+    const std::string x = std::to_string(left), end = std::to_string(left + 20), y = std::to_string(80 - 20 * row);
+    content += "BT /F 5 Tf " + x + " " + y + " Td /VelnoObject<</Type/Galley/ID " + std::to_string(++id) + "/Quad[" +
+               x + " " + y + " " + x + " 95 " + end + " 95 " + end + " " + y + "]/Cell[1 1 " + std::to_string(row) +
+               " " + std::to_string(column) + " 1 1]>>DP (" + text + ") Tj ET ";
+  }
+  PdfBuilder pdf = PdfBuilder::Page(content, kFonts);
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Dovra<</ModDate(D:2026)/MaxGID 5>>>>");
+  const std::unique_ptr<DKDoc> doc = openStored(pdf);
+  const VNKPage page = vnkPageAnalyse(dkDocGetPage(doc.get(), 0));
+  ASSERT_EQ(page.grids.size(), 1U);
+  EXPECT_EQ(page.grids[0].cells.size(), 4U) << "another cell would be lost in exports";
 }
 
 // Whoever set it wants the letters to find room in it, whatever else the frame says.
