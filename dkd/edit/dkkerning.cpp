@@ -136,8 +136,10 @@ void dkTLKernTyped(DKTLStory& story, std::uint32_t first, std::uint32_t end, dou
       if (wide != 0 && isLetter(story.chars[i]) && isLetter(story.chars[i + 1])) story.chars[i].adjust = wide;
       continue;
     }
-    // The last one keeps what the letters had that were parted, for when they come together again.
-    const double otherwise = i + 1 == end && parted != 0 ? parted : isLetter(story.chars[i]) ? usual : 0;
+    // The last one keeps what the letters had that were parted, for when they come together again. A blank that was
+    // there stays as wide.
+    const double white = i < first ? story.chars[i].adjust : 0;
+    const double otherwise = i + 1 == end && parted != 0 ? parted : isLetter(story.chars[i]) ? usual : white;
     story.chars[i].adjust = distanceOf(i).value_or(otherwise);
   }
 }

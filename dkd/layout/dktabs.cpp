@@ -178,9 +178,10 @@ std::optional<std::uint32_t> dkTLSetTabs(DKTLStory& story, const DKTLParaProps& 
         if (width < 0 && !label && !over) over = i;
       }
       open.reset(), across.reset();
-      if (!label && !(stop && stop->kind != DKTLTabKind::Start))
+      const bool stays = label || (stop && stop->at == props.start);  // where the next line begins, too
+      if (!stays && (!stop || stop->kind == DKTLTabKind::Start))
         open = i;
-      else if (!label && stop->kind != DKTLTabKind::End)
+      else if (!stays && stop->kind != DKTLTabKind::End)
         across = i;
     }
     if (c.flags & kEnd || (c.flags & DKTL_SOFT_HYPHEN && i + 1 < line.end)) continue;

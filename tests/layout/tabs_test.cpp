@@ -317,3 +317,16 @@ TEST(Tabs, TextThatRunsOnBehindANumberStaysInItsFrame) {
   for (const DKTLLine& line : page.story.lines)
     EXPECT_LE(line.x + line.width, page.story.galleys[0].box.right + 1) << page.Lines();
 }
+
+// Where the next line would begin at the same place, a full one isn't parted before its text.
+TEST(Tabs, TextAtTheIndentHasNoMoreRoomOnTheNextLine) {
+  FlowingPage page({"Hint\n"});
+  page.Type(u"Hint", u"\tmore words than there is room for");
+  DKTLParaProps props = page.story.paras.front().props;
+  const auto isParted = [&](double start) {
+    props.start = start;
+    return dkTLSetTabs(page.story, props, page.story.lines.front(), 0, 100, false).has_value();
+  };
+  EXPECT_FALSE(isParted(40));
+  EXPECT_TRUE(isParted(0));
+}
