@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "corvan2/doc/recognise/showscanned.h"
+#include "corvan2/doc/replace/deleterow.h"
 #include "corvan2/doc/replace/deletetext.h"
 #include "corvan2/doc/replace/vnkreplace.h"
 #include "corvan2/flow/begunline.h"
@@ -386,6 +387,16 @@ int type(DKDoc* doc, const Options& options, const Words& words) {
 
 // Takes words out that stand somewhere on a page, with the blank before them; all of their paragraph when they end with
 // "\n".
+int deleteRow(DKDoc* doc, const Options&, const Words& words) {
+  DKPage* page = findPage(doc, words[2]);
+  if (!page) return VNK_OUT_OF_RANGE;
+  const DKPageText text = vnkPageGetText(page);
+  const std::size_t at = text.text.find(utf8toistr(words[3]));
+  if (at == istr::npos) return vnkErrorSet(VNK_DOES_NOT_EXIST, "The page has no such text");
+  const int error = vnkPageDeleteRow(page, rectCentre(text.boxes[at]));
+  return error ? error : dkDocSave(doc, words[1]);
+}
+
 int takeOut(DKDoc* doc, const Options&, const Words& words) {
   DKPage* page = findPage(doc, words[2]);
   if (!page) return VNK_OUT_OF_RANGE;
@@ -516,6 +527,7 @@ const DriverCommand kTakeOut(
     "take-out IN OUT PAGE WORDS\n"
     "         with the blank before them; \"WORDS\\n\" is all of their paragraph",
     4, 4, takeOut);
+const DriverCommand kDeleteRow("delete-row IN OUT PAGE WORDS     the one of a table that has them", 4, 4, deleteRow);
 const DriverCommand kCopyMarked("copy-marked FILE PAGE FROM TO", 4, 4, copyMarked);
 const DriverCommand kTakeMarked("take-marked IN OUT PAGE FROM TO     all that is marked from these words to those", 5,
                                 5, takeMarked);

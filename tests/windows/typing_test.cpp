@@ -316,6 +316,25 @@ TEST_F(Typing, TabFindsTheNextCellBehindABlankAtTheRight) {
   EXPECT_NE(text().find("2955"), std::string::npos) << text();
 }
 
+TEST_F(Typing, DeleteRowTakesTheRowOfTheCaretOnly) {
+  std::string content = "0.5 w ";
+  for (const char* edge : {"90", "80", "70", "60"}) content += "10 " + std::string(edge) + " m 110 " + edge + " l S ";
+  for (const char* side : {"10", "70", "110"}) content += std::string(side) + " 60 m " + side + " 90 l S ";
+  for (const auto& [y, row] :
+       {std::pair{82, "Seals) Tj 60 0 Td (12.50"}, {72, "Bears) Tj 60 0 Td (7.25"}, {62, "Birds) Tj 60 0 Td (40.75"}})
+    content += "BT /F 6 Tf 12 " + std::to_string(y) + " Td (" + row + ") Tj ET ";
+  open((content + "BT /F 6 Tf 12 30 Td (Below the table) Tj ET").c_str());
+  click("Below");
+  EXPECT_FALSE(run(Cmd::DeleteRow));
+  click("7.25", 2);
+  EXPECT_TRUE(run(Cmd::DeleteRow));
+  EXPECT_EQ(text().find("Bears"), std::string::npos);
+  EXPECT_EQ(text().find("7.25"), std::string::npos);
+  EXPECT_NE(text().find("Birds"), std::string::npos);
+  EXPECT_TRUE(run(Cmd::Undo));
+  EXPECT_NE(text().find("Bears"), std::string::npos);
+}
+
 // Web pages draw such tables: what is typed behind a Tab must not land in the next row.
 TEST_F(Typing, ReturnMakesARowBetweenLevelLines) {
   std::string content = "0.5 w ";

@@ -1,6 +1,6 @@
 #include "editor/text/tablekeys.h"
 
-#include "corvan2/doc/replace/emptyrow.h"
+#include "corvan2/doc/replace/deleterow.h"
 #include "corvan2/flow/rowbelow.h"
 #include "corvan2/flow/rows/listrows.h"
 #include "dkd/document/dkpage.h"
@@ -140,6 +140,20 @@ bool TableKeys::TakeEmptyRow() {
   }
   editor_.SetMark({mark.page, mark.at});
   return true;
+}
+
+bool TableKeys::HasRow() const {
+  DKPage* page = dkDocGetPage(GetActiveDKDoc(), editor_.GetPage());
+  return page && vnkPageHasRow(page, editor_.GetMark().at);
+}
+
+void TableKeys::DeleteRow() {
+  const TextEditor::Mark mark = editor_.GetMark();
+  DKPage* page = dkDocGetPage(GetActiveDKDoc(), mark.page);
+  const auto take = [&] { return vnkPageDeleteRow(page, mark.at); };
+  if (page && frame_.GetActiveDocument().Edit("Delete Row", DK_PERM_MODIFY, kChange, take,
+                                              "This row cannot be deleted by itself."))
+    editor_.SetMark({mark.page, mark.at});
 }
 
 bool TableKeys::EndRow() {

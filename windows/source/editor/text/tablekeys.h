@@ -25,6 +25,10 @@ class TableKeys {
   bool EndEmptyCell();
   /// Backspace or Delete in a row that was just made, or has lost all its texts: it goes. False elsewhere.
   bool TakeEmptyRow();
+  /// Whether the caret is in a row of a table.
+  bool HasRow() const;
+  /// That one goes, with all that is in it.
+  void DeleteRow();
   /// Return has begun a line more of a text. Tab behind its words makes them a row.
   void BeginLine();
 

@@ -100,6 +100,7 @@ TextEditor::TextEditor(CMainFrame& frame, bool textPlus)
   CommandRange(Cmd::Paste, Cmd::Paste, &Me::OnPaste, &Me::OnUpdatePaste);
   CommandRange(Cmd::PasteAsPlainText, Cmd::PasteAsPlainText, &Me::OnPaste, &Me::OnUpdatePaste);
   Command(Cmd::DeleteSelection, &Me::OnDelete, &Me::OnUpdateSelected);
+  Command(Cmd::DeleteRow, &Me::OnDeleteRow, &Me::OnUpdateRow);
   Command(Cmd::SelectAll, &Me::OnSelectAll, &Me::OnUpdateEdit);
   Command(Cmd::SelectNone, &Me::OnSelectNone, &Me::OnUpdateSelected);
   for (const int id : {Cmd::ObjectColours, Cmd::ColourOfObjects}) Command(id, &Me::OnColour, &Me::OnUpdateColour);
@@ -736,6 +737,15 @@ void TextEditor::OnUpdatePaste(CCmdUI& ui) {
 void TextEditor::OnUpdateSelected(CCmdUI& ui) {
   ui.Enable(HasSelection() &&
             (ui.m_nID != Cmd::DeleteSelection || frame_.GetActiveDocument().CheckPermission(permission_)));
+}
+
+void TextEditor::OnUpdateRow(CCmdUI& ui) {
+  ui.Enable(IsOpen() && !textPlus_ && frame_.GetActiveDocument().CheckPermission(permission_) && tableKeys_.HasRow());
+}
+
+void TextEditor::OnDeleteRow() {
+  EndTyping();
+  tableKeys_.DeleteRow();
 }
 
 void TextEditor::OnCopy() {

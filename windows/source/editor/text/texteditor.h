@@ -195,6 +195,8 @@ class TextEditor : public QObject, public CCmdTarget {
   void OnUpdateEdit(CCmdUI& ui);
   void OnUpdatePaste(CCmdUI& ui);
   void OnUpdateSelected(CCmdUI& ui);
+  void OnDeleteRow();
+  void OnUpdateRow(CCmdUI& ui);
 
   CMainFrame& frame_;
   const bool textPlus_;
