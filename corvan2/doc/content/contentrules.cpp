@@ -252,11 +252,16 @@ void addAlone(VNKPageItems& items, const VNKGroundLine& line) {
 }
 
 void takeAcross(VNKPageItems& items, const VNKGroundLine& line, const Box& box) {
+  constexpr double kHead = 0.5;  // of its distance counts: the line of a head is its own, though a text may come nearer
   Neighbour above, below;
   for (std::size_t i = items.before; i < items.size(); ++i) look(items[i], line.box, above, below);
   for (DItem& head : items.running)
     if (head.page == items.index) look(head, line.box, above, below);
-  const bool isBelow = box.above == box.below ? above.distance <= below.distance : box.above;
+  const auto far = [&items](const Neighbour& side) {
+    const bool head = std::ranges::any_of(items.running, [&side](const DItem& each) { return &each == side.item; });
+    return head ? kHead * side.distance : side.distance;
+  };
+  const bool isBelow = box.above == box.below ? far(above) <= far(below) : box.above;
   const Neighbour& next = isBelow ? above : below;
   const bool isFar = std::min(above.distance, below.distance) >= kFar;
   if (isFar && !box.above && !box.below) addAlone(items, line);

@@ -214,6 +214,21 @@ TEST(ContentHeads, TitlesStandBehindTheNumberOfTheirChapter) {
   EXPECT_NEAR(tabs->front().at, 12, 1);
 }
 
+TEST(ContentHeads, HaveTheirLineThoughTextComesNearer) {
+  std::vector<std::string> pages;
+  for (const char* text : {"Apples", "Pears", "Plums"})
+    pages.push_back("BT /F 8 Tf 20 185 Td (A Book of Fruit) Tj /F 10 Tf 12 TL 0 -35 Td (" + std::string(text) +
+                    " are the subject of this page, and of no other) Tj T* (one, as all of us have heard from others "
+                    "before we began) Tj T* (to read this book of fruit and what there is to say of it.) Tj ET "
+                    "20 170 260 1 re f");
+  VNKReadOptions options;
+  options.grounds = true;
+  const VNKContent content = readPages(pages, options);
+  const DItem& head = content.header.empty() ? content.items.at(0) : content.header[0];
+  EXPECT_EQ(textOf(head), u"A Book of Fruit");
+  EXPECT_TRUE(std::get<ParaInfo>(head.what).ruleBelow);
+}
+
 TEST(ContentHeads, NumbersOfCasesAreSaidOnce) {
   std::vector<std::string> pages;
   for (int i = 1; i <= 4; ++i)
