@@ -6,8 +6,6 @@
 #include "corvan2/flow/state/flowheads.h"
 #include "corvan2/flow/tree/moveobjects.h"
 #include "corvan2/page/basics/rules.h"
-#include "corvan2/page/basics/vnkpage.h"
-#include "corvan2/page/readpage.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotlist.h"
@@ -414,23 +412,12 @@ class Mover {
 
 }  // namespace
 
-// A new page gets the heads of the last one. What the strip takes for text there would lie on others.
+// Several pages of a browser tell what it prints on each of them.
 static bool canMakePages(const VNKPageStrip& strip) {
-  const VNKStripPage& last = strip.pages().all.back();
-  const auto isMore = [&strip](const VNKStripThing& thing) { return thing.last >= std::ssize(strip.pages().all); };
-  if (std::ranges::none_of(strip.things(), isMore)) return true;
-  // Several pages of a browser tell what it prints on each of them.
-  if (strip.pages().browser && dkDocGetPageCount(last.page->doc) > 1) return true;
-  if (strip.pages().ends) return false;
-  bool known = true;
-  const std::shared_ptr<const VNKPage> read = vnkPageRead(last.page);
-  vnkNodeForEach(*last.tree.root, [&](const VNKNode& node) {
-    known &= node.kind != VNKNodeKind::Text || std::ranges::none_of(read->lines, [&node](const VNKLine& line) {
-               return line.running && std::fabs(line.base - node.base) < kSame && line.left < node.box.right &&
-                      line.right > node.box.left;
-             });
-  });
-  return known;
+  const VNKStripPages& pages = strip.pages();
+  const auto isMore = [&pages](const VNKStripThing& thing) { return thing.last >= std::ssize(pages.all); };
+  return std::ranges::none_of(strip.things(), isMore) ||
+         (pages.browser && dkDocGetPageCount(pages.all.back().page->doc) > 1) || !pages.ends;
 }
 
 // Whether all that is in forms goes with them, or none of it. Those of a ground that a page has cut get longer or lower
@@ -483,9 +470,8 @@ VNKStripMoved vnkStripMove(const VNKPageStrip& strip, const std::unordered_set<c
 }
 
 void vnkStripCopyHeads(const VNKPageStrip& strip, const VNKStripMoved& moved) {
-  std::unordered_set<const DKVisual*> text;  // what browsers print on each page isn't in the strip
+  std::unordered_set<const DKVisual*> text;  // which is no head, wherever it stands
   const auto take = [&text](const VNKNode& node) { text.insert(node.visuals.begin(), node.visuals.end()); };
-  for (const VNKStripPage& each : strip.pages().all)
-    if (strip.pages().browser) vnkNodeForEach(*each.tree.root, take);
+  for (const VNKStripPage& each : strip.pages().all) vnkNodeForEach(*each.tree.root, take);
   for (DKPage* page : moved.made) vnkPageCopyHeads(page, text);
 }
