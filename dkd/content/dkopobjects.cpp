@@ -240,12 +240,14 @@ void DKInterpreter::opInlineImage() {
   DKObj key, value;
   std::string_view word;
   for (;;) {
-    if (!scanner_->SkipSpace()) return;
+    if (!scanner_->SkipSpace()) return doubt(true);
     if (scanner_->Keyword(word)) {
       if (word == "ID") break;
+      doubt(true);  // without data some go on with the text behind it
       continue;
     }
-    if (!scanner_->Value(key, false)) return;
+    if (!scanner_->Value(key, false)) return doubt(true);
+    doubt(key.type != DKType::Name);
     if (key.type != DKType::Name) continue;
     const DKName full = dkInlineImageKey(key.name);
     // The document remembers colour spaces by their arrays, which so have to last as long as it does.

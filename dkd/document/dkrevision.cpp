@@ -31,6 +31,7 @@
 #include "dkd/form/dkboxtext.h"
 #include "dkd/form/dkcovered.h"
 #include "dkd/form/dkfield.h"
+#include "dkd/form/dkfieldformat.h"
 #include "dkd/form/dkfieldvalue.h"
 #include "dkd/form/dkonelook.h"
 #include "dkd/form/dkselfchange.h"
@@ -39,6 +40,7 @@
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkplaincolour.h"
 #include "dkd/visual/dkplainparts.h"
+#include "dkd/visual/dkspoken.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkprogress.h"
@@ -836,7 +838,7 @@ bool arePagesPlain(DKDoc* file, VNKProgress* progress) {
   for (int i = 0; i < dkDocGetPageCount(file) && plain; ++i) {
     DKPage* page = dkDocGetPage(file, i);
     plain = parts.Has(page) && !(progress && progress->PollStep()) && !dkPageGetContent(page)->forgave &&
-            dkPageGetContent(page)->open.restores == 0 && dkPageShowsOneLook(page);
+            dkPageGetContent(page)->open.restores == 0 && dkPageShowsOneLook(page) && dkPageSaysWhatItShows(page);
     dkPageRelease(file, i);
   }
   return plain;
@@ -852,10 +854,11 @@ bool showsTheSameRebuilt(DKDoc* file, VNKProgress* progress) {
 }
 
 // Who signs sees a comment without a look as his own program draws it; others draw something else, or nothing. All know
-// marker pens.
-bool areCommentsDrawn(DKDoc* file) {
+// marker pens. The same holds for fields with a format of their own.
+bool areAnnotsKnown(DKDoc* file) {
   const auto isDrawn = [file](const DKObj& value) {
     const DKDict* annot = dkDocResolve(file, value).asDict();
+    if (annot && isWidget(annot)) return dkFieldHasKnownFormat(annot);
     return !annot || !isComment(annot) || dkDictFind(dkDictGetDict(annot, DKN.AP), DKN.N) || !showsSomething(annot) ||
            dkDictGet(annot, DKN.Subtype).isName(DKN.Text) || dkDictGet(annot, DKN.Subtype).isName(DKN.Popup) ||
            (dkDictGet(annot, DKN.AP).isNull() && dkAnnotIsPlainMarker(annot));
@@ -909,7 +912,7 @@ int dkDocCompareRevision(DKDoc* file, std::uint64_t length, DKRevisionChanges& c
   if (const int error = same ? 0 : dkDocOpenSource(VNKSource::Beginning(source, length), file->password, old))
     return error;
   DKDoc* seen = same ? file : old.get();
-  changes.unclear = !isReadAlike(seen, progress) || !areCommentsDrawn(seen);
+  changes.unclear = !isReadAlike(seen, progress) || !areAnnotsKnown(seen);
   if (progress && progress->cancelled()) return VNK_CANCEL;
   if (same || changes.unclear) return 0;
   if (!isReadAlike(file, progress, length) || !dkDocIsPlainAddition(old.get(), file, length) ||

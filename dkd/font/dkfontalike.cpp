@@ -144,8 +144,7 @@ bool isPlainMap(const DKStream* map) {
   std::set<std::size_t> lengths, used;
   const auto use = [&used](std::size_t bytes) { used.insert(bytes); };
   return readCodes(program, "codespacerange", [&lengths](std::size_t bytes) { lengths.insert(bytes); }) &&
-         readCodes(program, "cidrange", use) && readCodes(program, "cidchar", use) && !used.empty() &&
-         std::ranges::includes(lengths, used);
+         readCodes(program, "cidrange", use) && readCodes(program, "cidchar", use) && !used.empty() && lengths == used;
 }
 
 bool hasKnownCodes(const DKFont& font) {
@@ -250,7 +249,7 @@ bool isFoundAlike(const DKFont& font, std::uint32_t code) {
 bool isOtherDigit(DKFont& font, std::uint32_t code, int length) {
   if (!dkDictFind(font.dict(), DKN.ToUnicode)) return false;
   const istr text = font.Unicode(code, length);
-  return text.size() == 1 && vnkIsDigit(text[0]) && !dkFontDrawsWhatItSays(font, code, length);
+  return vnkHasDigit(text) && !dkFontDrawsWhatItSays(font, code, length);
 }
 
 }  // namespace
@@ -271,7 +270,8 @@ bool dkFontShowsAlike(DKFont& font, std::uint32_t code, int length) {
   if (font.kind() == DKFont::Kind::Composite) {
     const DKName encoding = dkDictGet(font.dict(), DKN.Encoding).asName();
     const DKStream* glyphs = dkDictGet(dkFontGetDescendant(font.dict()), DKN.CIDToGIDMap).asStream();
-    return (length == 2 || !encoding || !encoding->view().starts_with("Identity")) &&
+    const bool outlines = dkDictGet(dkFontGetDescendant(font.dict()), DKN.Subtype).isName(dkNameCreate("CIDFontType2"));
+    return (length == 2 || !encoding || !encoding->view().starts_with("Identity")) && (outlines || !glyphs) &&
            (!glyphs || 2 * std::size_t{font.encoding()->Cid(code, length)} + 1 < font.cidToGlyph().size());
   }
   if (!font.embedded()) return isReplacedAlike(font, code) && isAboutAsWide(font, code);
@@ -299,7 +299,7 @@ bool dkFontIsAlike(const DKFont& font) {
       const istr text = dkGlyphNameToUnicode(name);
       std::size_t at = 0;
       const unsigned glyph = text.empty() ? 0 : face->GlyphByTable(3, 1, istrNext(text, at));
-      if (glyph && named) continue;  // all begin with this table then
+      if (glyph && named && !symbolic) continue;  // all begin with this table then
       glyphs.Add(glyph);
       at = 0;
       if (!text.empty()) glyphs.Add(face->GlyphByTable(0, 3, istrNext(text, at)));
@@ -310,6 +310,10 @@ bool dkFontIsAlike(const DKFont& font) {
       // Letters beyond these have other codes in each encoding.
       if (code < kBehindASCII || !encoded || symbolic) glyphs.Add(face->GlyphByTable(1, 0, code));
       if (code < kBehindASCII || !encoded) glyphs.Add(face->GlyphByTable(3, 1, code));
+      if (!encoded) {
+        glyphs.Add(face->GlyphByTable(0, 3, code));
+        glyphs.Add(face->GlyphByTable(3, 10, code));
+      }
     }
     if (!name.empty()) glyphs.Add(face->GlyphByName(name));
     if (!glyphs.alike()) return false;

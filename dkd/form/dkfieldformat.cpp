@@ -7,6 +7,7 @@
 
 #include "dkd/form/dkfield.h"
 #include "dkd/form/dkselfchange.h"
+#include "dkd/layout/dkfigures.h"
 #include "dkd/object/dknames.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
@@ -301,6 +302,19 @@ istr dkFieldFormatValue(const DKDict* widget, istrview value) {
   }
   round(*number, static_cast<std::size_t>(format->decimals));
   return write(*number, *format);
+}
+
+bool dkFieldHasKnownFormat(const DKDict* widget) {
+  const istr value = dkAcroFormGetValue(widget);
+  const DKDict* actions = dkFieldGetInherited(widget, DKN.AA).asDict();
+  if (value.empty() || !(dkDictFind(actions, kFormat) || dkDictFind(dkDictGetDict(widget, DKN.AA), kFormat)))
+    return true;
+  const std::optional<Call> call = callOf(widget, kFormat);
+  if (!call || !call->function.starts_with(u"AF") || call->function.find(u"_Format") == istr::npos) return false;
+  // Where it is no date, today's is shown.
+  if (call->function.starts_with(u"AFDate")) return dkTextGetParts(value, vnkIsDigit).size() > 1;
+  const std::vector<istr> words = dkTextGetParts(call->arguments.size() > 4 ? call->arguments[4] : istr(), vnkIsAlpha);
+  return std::ranges::all_of(words, [](const istr& word) { return dkTLIsCurrency(word) || dkTLIsUnit(word); });
 }
 
 // Other programs take any mark for the decimal point. So those between thousands aren't let in, but a value that came

@@ -360,6 +360,21 @@ bool tellsOneWidth(const DKArray* widths) {
   return one;
 }
 
+// Some programs put other bytes between the streams of a page. Pictures within a text can have any signs.
+bool endsWithinText(const DKStream* stream) {
+  DKStreamData data;
+  if (dkStreamDecode(stream, data) != 0 || data.bytes.find("ID") != data.bytes.npos) return false;
+  int depth = 0;
+  for (std::size_t i = 0; i < data.bytes.size(); ++i) {
+    const char c = data.bytes[i];
+    if (depth > 0 && c == '\\')
+      ++i;
+    else if (c == '(' || (c == ')' && depth > 0))
+      depth += c == '(' ? 1 : -1;
+  }
+  return depth > 0;
+}
+
 // Whether one of these fields names it as what shows it, which needn't name the field.
 bool isKid(const DKDict* widget, const DKArray* fields) {
   for (std::uint32_t i = 0; i < dkArrayGetCount(fields); ++i) {
@@ -378,8 +393,10 @@ bool DKPlainParts::Has(DKPage* page) {
   const DKObj* own = dkDictFind(page->dict, DKN.Resources);
   // Behind a part that is missing some show nothing more.
   const DKArray* contents = dkDictGetArray(page->dict, DKN.Contents);
-  if (contents && !std::all_of(contents->begin(), contents->end(),
-                               [this](const DKObj& each) { return dkDocResolve(doc_, each).asStream(); }))
+  if (contents && !std::all_of(contents->begin(), contents->end(), [this](const DKObj& each) {
+        const DKObj part = dkDocResolve(doc_, each);
+        return part.asStream() && !endsWithinText(part.stream);
+      }))
     return false;
   double box[4];
   if ((!annots && !dkDictGet(page->dict, DKN.Annots).isNull()) ||

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <map>
+#include <utility>
 #include <vector>
 
 #include "dkd/document/dkdoc.h"
@@ -14,12 +16,15 @@
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktextsplit.h"
+#include "dkd/visual/dkvisquery.h"
 #include "dkd/visual/dkvisual.h"
+#include "global/icharfold.h"
 #include "global/icharorder.h"
 #include "global/ichartype.h"
 
 namespace {
 
+constexpr int kDeepest = 100;
 const std::array kSaid = {dkNameCreate("ActualText"), dkNameCreate("E")};
 
 const DKDict* propertiesOf(DKDoc* doc, const DKMark* mark) {
@@ -60,7 +65,7 @@ struct Open {
   const DKGroup* form;  ///< that it stands in
   bool exactly;
   std::uint64_t sum = kFirstSum;
-  std::vector<const DKText*> texts = {};  ///< of those that say something
+  std::vector<const DKText*> texts = {};
 };
 
 // Calls `visit(open)` at the end of each mark that says something, or whose element may.
@@ -78,7 +83,7 @@ void forEachSpoken(const DKPage* page, const Visit& visit) {
       if (each->kind == DKVisualKind::Text) {
         for (Open& one : open) {
           if (one.sum) mixText(one.sum, static_cast<const DKText*>(each), one.exactly);
-          if (one.exactly) one.texts.push_back(static_cast<const DKText*>(each));
+          if (one.sum) one.texts.push_back(static_cast<const DKText*>(each));
         }
       } else if (each->kind == DKVisualKind::Group) {
         const auto* inner = static_cast<const DKGroup*>(each);
@@ -153,6 +158,40 @@ void shareOut(const std::vector<const DKText*>& texts, istrview said, DKSpokenTe
   }
 }
 
+// The element of a mark in the document's structure.
+DKDict* elementOf(const DKDict* owner, std::int64_t mcid) {
+  const DKDict* tree = dkDictGetDict(dkDictGetDict(owner->doc->catalog, DKN.StructTreeRoot), DKN.ParentTree);
+  const DKObj place = dkDictGet(owner, DKN.StructParents);
+  if (!tree || !place.isNumber() || mcid < 0) return nullptr;
+  return dkArrayGet(dkNumTreeGet(tree, place.asInt()).asArray(), static_cast<std::size_t>(mcid)).asDict();
+}
+
+istr lettersOf(const std::vector<const DKText*>& texts) {
+  istr letters;
+  for (const DKText* text : texts)
+    dkTextForEachChar(text, [&](const DKPlacedChar& c) { letters += dkTextOfCode(text->font, c.code, c.length); });
+  return letters;
+}
+
+// Without signs, which many programs say otherwise, and small capitals.
+istr wordsOf(istrview text) {
+  const IstrFolded folded(text);
+  istr words;
+  for (const ichar c : folded.text())
+    if (vnkIsAlnum(c)) words += vnkToLower(c);
+  return words;
+}
+
+// Some programs draw bold letters twice, and say them once.
+bool isDrawnTwice(const DKGroup* root, const DKText* text) {
+  const istr letters = lettersOf({text});
+  for (const DKVisual* each = root; each; each = dkVisGetNextInTree(each, root))
+    if (each != text && each->kind == DKVisualKind::Text && rectOverlap(each->bbox, text->bbox) &&
+        lettersOf({static_cast<const DKText*>(each)}) == letters)
+      return true;
+  return wordsOf(letters).empty();
+}
+
 // Each frame of a page asks, and walks through all of it otherwise.
 struct SpokenOfPage {
   std::weak_ptr<const void> content;
@@ -187,6 +226,38 @@ DKSpokenTexts dkPageGetSpoken(const DKPage* page) {
   return found;
 }
 
+bool dkPageSaysWhatItShows(DKPage* page) {
+  static const DKName kAlt = dkNameCreate("Alt"), kFigure = dkNameCreate("Figure"), kFormula = dkNameCreate("Formula");
+  const DKGroup* root = dkPageGetContent(page)->root;
+  std::map<std::pair<const DKDict*, DKName>, istr> shown;
+  bool alike = true;
+  const auto add = [&](const DKDict* dict, const std::vector<const DKText*>& texts) {
+    const DKName role = dkDictGetName(dict, DKN.S);
+    for (const DKName key : {kSaid[0], kAlt}) {
+      const DKObj said = dkDictGet(dict, key);
+      const bool describes = key == kAlt && (role == kFigure || role == kFormula);
+      if (said.type != DKType::String || describes) continue;
+      if (wordsOf(dkString2ichar(said.asString())).empty())
+        alike = alike && std::ranges::all_of(texts, [&](const DKText* text) { return isDrawnTwice(root, text); });
+      else
+        shown[{dict, key}] += lettersOf(texts);
+    }
+  };
+  forEachSpoken(page, [&](const Open& open) {
+    const DKDict* properties = propertiesOf(page->doc, open.mark);
+    add(properties, open.texts);
+    const DKObj id = dkDictGet(properties, DKN.MCID);
+    const DKDict* element = elementOf(open.form ? open.form->form->dict : page->dict, id.asInt(-1));
+    for (int depth = 0; element && depth < kDeepest; element = dkDictGetDict(element, DKN.P), ++depth)
+      add(element, open.texts);
+  });
+  return alike && std::ranges::all_of(shown, [](const auto& each) {
+           const auto& [dict, key] = each.first;
+           const istr words = wordsOf(each.second);
+           return words.empty() || words == wordsOf(dkString2ichar(dkDictGet(dict, key).asString()));
+         });
+}
+
 bool dkTextIsUnseenSign(const DKText* text, const DKSpokenTexts& spoken) {
   const auto said = spoken.find(text);
   return said != spoken.end() && std::ranges::all_of(said->second, &istr::empty) && isBlank(text);
@@ -209,11 +280,7 @@ void dkPageCheckSpoken(DKPage* page) {
 }
 
 void dkTagForgetSpoken(const DKDict* owner, std::int64_t mcid, std::span<const DKName> keys) {
-  constexpr int kDeepest = 100;
-  const DKDict* tree = dkDictGetDict(dkDictGetDict(owner->doc->catalog, DKN.StructTreeRoot), DKN.ParentTree);
-  const DKObj place = dkDictGet(owner, DKN.StructParents);
-  if (!tree || !place.isNumber() || mcid < 0) return;
-  DKDict* element = dkArrayGet(dkNumTreeGet(tree, place.asInt()).asArray(), static_cast<std::size_t>(mcid)).asDict();
+  DKDict* element = elementOf(owner, mcid);
   for (int depth = 0; element && depth < kDeepest; element = dkDictGetDict(element, DKN.P), ++depth) {
     for (const DKName key : keys) {
       if (dkDictFind(element, key)) dkDictRemove(element, key);

@@ -24,6 +24,9 @@ void dkPageCheckSpoken(DKPage* page);
 using DKSpokenTexts = std::unordered_map<const DKText*, std::vector<istr>>;
 DKSpokenTexts dkPageGetSpoken(const DKPage* page);
 
+/// Whether people who copy the page, or have it read aloud, get the words that others see.
+bool dkPageSaysWhatItShows(DKPage* page);
+
 /// Whether a text only says that a word may be parted there, or may not. Browsers show a soft hyphen as a blank and set
 /// the next letters back over it: it is no blank and has no width.
 bool dkTextIsUnseenSign(const DKText* text, const DKSpokenTexts& spoken);

@@ -939,7 +939,8 @@ TEST_F(Signatures, AFieldHasOneValueForAll) {
       {"900", "/NeedAppearances true", "", "unclear"},
       {"1 00", "", "", ""},
       {"900", "", "", "unclear"},
-      {"100.00", "", "/AA<</F<</S/JavaScript/JS(AFNumber_Format)>>>>", ""},
+      {"100.00", "", "/AA<</F<</S/JavaScript/JS(AFNumber_Format\\(0,0,0,0,'',false\\))>>>>", ""},
+      {"100", "", "/AA<</F<</S/JavaScript/JS(event.value=900)>>>>", "unclear"},
       {"100 and more", "", "/Ff 4096", ""},  // which has no room
   };
   for (const auto& each : cases) {
@@ -1087,6 +1088,18 @@ TEST_F(Signatures, NoPictureLiesBetweenThePixelsOfAnother) {
                   std::string(96 * 96 / 8, eight));
     const std::string file = pdf.File();
     EXPECT_EQ(changedBy(file, file), where);
+  }
+}
+
+TEST_F(Signatures, WhoCopiesOrHearsAPageGetsWhatItShows) {
+  for (const auto& [begin, where] : {std::pair("/Span<</ActualText(900)>>BDC", ""),
+                                     {"/Span<</ActualText(200)>>BDC", "unclear"},
+                                     {"/Span<</ActualText()>>BDC", "unclear"},
+                                     {"/Span BMC BI/W 1/H 1 EI", "unclear"}}) {
+    const std::string file =
+        PdfBuilder::Page(begin + std::string(" BT /F 9 Tf 9 9 Td (900) Tj ET EMC"), "/Font<</F " + kHelvetica + ">>")
+            .File();
+    EXPECT_EQ(changedBy(file, file), where) << begin;
   }
 }
 
