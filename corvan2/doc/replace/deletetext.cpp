@@ -13,6 +13,7 @@
 #include "corvan2/doc/replace/labelnumber.h"
 #include "corvan2/doc/replace/partletters.h"
 #include "corvan2/flow/frames/beginedit.h"
+#include "corvan2/flow/rows/sharedcolumns.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/flow/tree/takenodes.h"
@@ -226,8 +227,9 @@ static int deleteSoundly(DKPage* page, const DKPageText& text, const DKTextRange
   if (isLineOfProgram(page, text, range)) return vnkPageEmptyText(page, text, range);
   const std::unordered_set<const DKVisual*> whole = findWholeTexts(text, range);
   if (!whole.empty() && !isTextOfCell(page, text, range)) {
+    const VNKRowsGo rows(page, whole);
     const int error = vnkPageTakeNodes(page, whole);
-    if (error != VNK_NOT_IN_SCOPE) return error;
+    if (error != VNK_NOT_IN_SCOPE) return error ? error : rows.Share(vnkChangeStory);
     vnkErrorClear();
   }
   const VNKDeletion seen = vnkTryDeletion(page, text, range, deleteSeen);

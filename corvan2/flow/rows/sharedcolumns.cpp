@@ -4,15 +4,20 @@
 #include <cmath>
 #include <utility>
 
+#include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/rows/sharedtable.h"
 #include "corvan2/flow/rows/sidemoves.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
+#include "corvan2/page/tree/pagetree.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkgalley.h"
+#include "dkd/layout/dkreflow.h"
+#include "dkd/layout/dktlshow.h"
 #include "dkd/layout/dktlstore.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "global/vnkerror.h"
 
 namespace {
 
@@ -246,4 +251,32 @@ bool VNKSharedColumns::fitOthers(std::vector<DKTLDamage>& damage, VNKChangeStory
   }
   breaking = false;
   return all;
+}
+
+VNKRowsGo::VNKRowsGo(DKPage* page, const std::unordered_set<const DKVisual*>& texts) {
+  std::vector<DKTLStory*> stories;
+  if (!vnkDocIsFromBrowser(page->doc)) return;
+  if (vnkPageBeginEdit(page, stories)) vnkErrorClear();
+  const auto goes = [&texts](const DKTLStory& story) {
+    return std::ranges::any_of(dkTLGetTexts(story), [&texts](const DKText* each) { return texts.contains(each); });
+  };
+  const auto going = std::ranges::find_if(stories, [&](const DKTLStory* each) { return goes(*each); });
+  if (going != stories.end()) table_ = vnkStoryFindSharedTable(**going, nullptr);
+  if (!table_ || !table_->shared) return;
+  for (const VNKSharedCell& cell : table_->cells)
+    if (cell.story && cell.needs.most > 0 && cell.side == VNKSide::Left && !goes(*cell.story))
+      page_ = cell.page, staying_ = *dkTLGetTexts(*cell.story).begin();
+}
+
+int VNKRowsGo::Share(VNKChangeStory change) const {
+  std::vector<DKTLStory*> stories;
+  if (!staying_) return 0;
+  if (const int error = vnkPageBeginEdit(page_, stories)) return error;
+  for (DKTLStory* story : stories) {
+    if (!dkTLGetTexts(*story).contains(staying_)) continue;
+    dkDocCache<LastTable>(page_->doc) = {.by = {}, .life = {}, .table = nullptr, .seen = table_};
+    return change(
+        *story, [](DKTLStory& text) { return dkTLReflow(text, 0, dkTLStoryEnd(text)); }, nullptr);
+  }
+  return 0;
 }

@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <unordered_set>
 #include <vector>
 
 #include "corvan2/flow/state/knownstories.h"
@@ -37,4 +38,17 @@ class VNKSharedColumns {
   std::shared_ptr<VNKSharedTable> table_;
   std::vector<double> before_;  ///< the edges of its columns
   bool given_ = false;
+};
+
+/// Stands around the deletion of rows: one of them may have been the reason why a column is so wide.
+class VNKRowsGo {
+ public:
+  VNKRowsGo(DKPage* page, const std::unordered_set<const DKVisual*>& texts);
+  /// When they are gone.
+  int Share(VNKChangeStory change) const;
+
+ private:
+  std::shared_ptr<VNKSharedTable> table_;
+  DKPage* page_ = nullptr;
+  const DKText* staying_ = nullptr;  ///< a text of the table there
 };

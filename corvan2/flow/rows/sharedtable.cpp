@@ -18,6 +18,7 @@
 #include "corvan2/page/tree/pagetree.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dktag.h"
+#include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
 
 namespace {
@@ -53,10 +54,13 @@ class TableReader {
 
   /// False where no table is.
   bool Run() {
-    findGrid();
-    byTags_ = !own().grid && vnkDocIsFromBrowser(own().page->doc);
-    if (byTags_) {
+    if (vnkDocIsFromBrowser(own().page->doc)) {
       parts_.front().grids = vnkPageFindTagged(*own().reading, true);
+      findGrid();
+    }
+    byTags_ = own().grid != nullptr;
+    if (!byTags_) {
+      parts_.front().grids = own().reading->grids;
       findGrid();
     }
     if (!own().grid || own().grid->columns.size() < 3) return false;
@@ -67,7 +71,6 @@ class TableReader {
     table_.whole.assign(countColumns(), false);
     table_.shared = seen ? last_->shared && takeLast() : findEdges() && (isShared() || (trimCells() && isShared()));
     if (!seen && table_.shared) {
-      findWhiteBetween();
       findFree();
     }
     for (const Part& part : parts_) addPage(part);
@@ -102,16 +105,14 @@ class TableReader {
     constexpr int kMost = 12;  // on each side; longer tables would take too long for a key
     DKDoc* doc = own().page->doc;
     const DKDict* element = element_ = vnkDocIsFromBrowser(doc) ? findElement(own(), *own().grid) : nullptr;
-    static const DKName kTable = dkNameCreate("Table");
     tagged_ = element != nullptr;
-    named_ = element && dkTagIs(doc, element, kTable);
     const int page = dkDocFindPage(doc, own().page->ref);
     for (const int step : {-1, 1})
       for (int i = 1; element && i <= kMost; ++i) {
         DKPage* next = dkDocGetPage(doc, page + step * i);
         if (!next) break;
         Part part{.page = next};
-        if (byTags_) part.grids = vnkPageFindTagged(*part.reading, true);
+        if (byTags_) std::ranges::copy(vnkPageFindTagged(*part.reading, true), std::back_inserter(part.grids));
         if (part.grids.empty()) break;
         part.Read();
         for (const VNKGrid& grid : part.grids)
@@ -188,9 +189,32 @@ class TableReader {
            (!vnkTagFindCell(part.page->doc, tag->second.back(), found) || found.table != element_);
   }
 
+  // It stands above all columns or below them, and needs none of them wider.
+  bool isCaption(const Part& part, const DKTLStory& story) const {
+    static const DKName kCaption = dkNameCreate("Caption");
+    const std::vector<DKText*> texts = story.lines.empty() ? std::vector<DKText*>() : story.lines.front().texts;
+    const auto tag = texts.empty() ? part.tags.end() : part.tags.find(texts.front());
+    const DKDict* caption =
+        tag == part.tags.end() ? nullptr : dkTagFindAncestor(part.page->doc, tag->second.back(), kCaption);
+    return caption && element_ && dkDictGetDict(caption, DKN.P) == element_;
+  }
+
   // False when a text lies in several columns, or goes on elsewhere.
   bool addCell(Part& part, const std::shared_ptr<DKTLStory>& story) {
     const bool own = story.get() == &story_;
+    if (!own && isCaption(part, *story)) {
+      VNKSharedCell caption;
+      caption.story = story;
+      caption.page = part.page;
+      caption.end = static_cast<int>(countColumns());
+      caption.left = HUGE_VAL;
+      for (const DKTLLine& line : story->lines) {
+        caption.left = std::min(caption.left, line.x);
+        caption.right = std::max(caption.right, line.x + line.width);
+      }
+      table_.cells.push_back(std::move(caption));
+      return true;
+    }
     if (isOfOthers(part, *story)) return true;
     std::optional<VNKSharedCell> cell;
     for (const DKTLLine& line : story->lines) {
@@ -308,11 +332,16 @@ class TableReader {
           rule.right < right_ && !isOfWords(own(), rule))
         walls_.push_back(rectCentre(rule).x);
     mostWhite_ = kMost * static_cast<double>(story_.lines.front().size);
-    if (std::isinf(box.left) || std::isinf(box.right)) return findUnseenEdges();
+    if (std::isinf(box.left) || std::isinf(box.right)) return findUnseenEdges() || tagged_;
     const Rect seen = box;
-    if (isCard(seen) && findUnseenEdges()) return true;
+    if ((isCard(seen) || isTight(seen)) && findUnseenEdges()) return true;
     box = seen;
     return std::min(left_ - box.left, box.right - right_) < mostWhite_ && box.width() < own().page->cropBox.width();
+  }
+
+  // Whether its longest texts keep as far from both ends of a tagged table.
+  bool isTight(const Rect& seen) const {
+    return tagged_ && std::fabs(left_ - seen.left - seen.right + right_) < 2 * kPixel;
   }
 
   // Whether nothing is drawn at the edges of a tagged table but a card around it, which gets as wide as that needs.
@@ -329,28 +358,27 @@ class TableReader {
     return true;
   }
 
+  static bool isBroken(const VNKSharedCell& cell) { return cell.right - cell.left < cell.needs.most - kVNKNear; }
+
   // Columns of a browser that are as wide as their longest texts are equally far apart.
   bool findUnseenEdges() {
     if (!vnkDocIsFromBrowser(own().page->doc)) return false;
-    std::vector<double> lefts(countColumns(), HUGE_VAL), rights(lefts.size(), -HUGE_VAL);
-    for (const VNKSharedCell& cell : table_.cells) {
-      if (cell.end != cell.first + 1) continue;
-      const auto column = static_cast<std::size_t>(cell.first);
-      lefts[column] = std::min(lefts[column], cell.left), rights[column] = std::max(rights[column], cell.right);
-    }
-    const double white = lefts[1] - rights[0];
-    bool even = white >= 0 && white <= mostWhite_;
-    for (std::size_t i = 1; i < lefts.size(); ++i) even &= std::fabs(lefts[i] - rights[i - 1] - white) < kPixel;
-    const bool seen = !std::isinf(table_.box.left) || !std::isinf(table_.box.right);
-    if (!even) return named_ && !seen && spreadOut(lefts);
+    const std::vector<Column> columns = readColumns();
+    const double white = columns[1].left - columns[0].right;
+    bool even = white >= 0 && white <= mostWhite_ && !(tagged_ && std::ranges::any_of(table_.cells, isBroken));
+    for (std::size_t i = 1; i < columns.size(); ++i)
+      even &= std::fabs(columns[i].left - columns[i - 1].right - white) < kPixel;
+    if (!even) return false;
     table_.box.left = left_ - white / 2;
     table_.box.right = right_ + white / 2;
     return fits_ = true;
   }
 
   // A table that is wider than its texts: how wide, tells how far apart its columns begin.
-  bool spreadOut(const std::vector<double>& lefts) {
+  bool spreadOut() {
     constexpr double kStep = 0.75;  // points; a pixel
+    std::vector<double> lefts;
+    for (const Column& column : readColumns()) lefts.push_back(column.left);
     table_.whole.assign(countColumns(), false);
     const std::vector<VNKColumnNeeds> needs = table_.GetNeeds();
     const double size = static_cast<double>(story_.lines.front().size);
@@ -366,37 +394,64 @@ class TableReader {
     };
     tryWith(size / 2);  // two columns don't tell
     for (double each = 0; each < mostWhite_; each += kStep) tryWith(each);
-    if (least > kPixel) return false;
     table_.box.left = left_ - white / 2;
     table_.box.right = table_.box.left + width;
-    return true;
+    return least < kPixel && table_.box.right < findAround().right + kPixel;
   }
 
   // The white in each cell, by what is seen at both edges of the table. Texts that don't reach an edge tell nothing of
   // it there: then it is mostly as wide as at the other one.
   bool obeys() {
-    constexpr double kStep = 0.75;  // points; a pixel
     const Rect box = table_.box;
     const double before = std::max(left_ - box.left, 0.0), behind = std::max(box.right - right_, 0.0);
     if (std::fabs(before - behind) < kPixel)
       return obeys(left_ - before, right_ + before, before, before) ||
              obeys(left_ - behind, right_ + behind, behind, behind);
     const double least = std::min(before, behind);
-    if (obeys(box.left, box.right, least, least)) return true;
-    if (std::max(before, behind) < mostWhite_ && obeys(box.left, box.right, before, behind)) return true;
-    for (double white = 0; white < std::min(behind, mostWhite_); white += kStep)
-      if (obeys(box.left, box.right, before, white) && tells_ > 1) return true;
-    // Cells with borders of their own have white between them.
-    constexpr double kMostBetween = 3;  // points
-    const double between = (findLeastWhite() - before - behind) / 2;
-    return between > 0 && between < kMostBetween / 2 &&
-           obeys(box.left - between, box.right + between, before + between, behind + between);
+    return obeys(box.left, box.right, least, least) ||
+           (std::max(before, behind) < mostWhite_ && obeys(box.left, box.right, before, behind));
   }
 
   bool isIn(const VNKSharedCell& cell, std::size_t column) const {
     return cell.first == static_cast<int>(column) && cell.end == cell.first + 1;
   }
-  bool isShared() { return obeys() || learns(); }
+  bool isShared() {
+    const bool seen = !std::isinf(table_.box.width());
+    if ((seen && (obeys() || fillsBox(table_.box))) || fillsBox(findAround())) return true;
+    return !seen && std::ranges::none_of(table_.cells, isBroken) && spreadOut() && obeys();
+  }
+
+  // How wide a table is, tells its frame, or the text around it. Its texts keep as far from one side of that as from
+  // the other; how far they keep from each other, where its columns begin.
+  bool fillsBox(const Rect& box) {
+    constexpr double kStep = 0.75;  // points; a pixel
+    const double beside = left_ - box.left;
+    if (!tagged_ || std::isinf(box.width()) || beside < -kPixel || beside > mostWhite_) return false;
+    const VNKSharedTable found = table_;
+    std::optional<VNKSharedTable> best;
+    double least = HUGE_VAL;
+    for (double white = 0; white < mostWhite_; white += kStep)
+      for (const double behind : {beside, white}) {  // cells may have white at one side only
+        if (!obeys(left_ - white / 2, box.right - behind + white / 2, white / 2, white / 2)) continue;
+        double error = 0;
+        for (const VNKSharedCell& cell : table_.cells) error += std::fabs(cell.off);
+        if (error < least) least = error, best = table_;
+      }
+    table_ = best ? std::move(*best) : found;
+    return best.has_value();
+  }
+
+  // The card around it, or else the margins of the page.
+  Rect findAround() const {
+    const Rect &paper = own().page->cropBox, &grid = own().grid->box;
+    double margin = left_;
+    for (const VNKLine& line : own().reading->lines)
+      if (!line.running) margin = std::min(margin, line.left);
+    Rect around{paper.top, margin, paper.bottom, paper.right - margin + paper.left};
+    for (const VNKDrawn& each : own().drawn)
+      if (rectInside(grid, each.box) && each.box.width() < around.width()) around = each.box;
+    return around;
+  }
 
   // What somebody has typed since tells nothing of how it was made.
   bool isLastSeen() const {
@@ -438,101 +493,18 @@ class TableReader {
     return any;
   }
 
-  // Columns that are wider than their texts ask for have others that nobody sees here, on the next page, or a width of
-  // their own. The others tell that a browser has shared out the rest.
-  bool learns() {
-    if (!vnkDocIsFromBrowser(own().page->doc)) return false;
-    const double before = std::max(left_ - table_.box.left, 0.0);
-    std::vector<double> whites{before};
-    if (const double white = findLeastWhite() / 2; white > 0 && white < mostWhite_) whites.push_back(white);
-    return std::ranges::any_of(whites, [&](double white) {
-      table_.before = table_.behind = white;
-      return learnNeeds(white != before);
-    });
-  }
-
   struct Column {
     double left = HUGE_VAL, right = -HUGE_VAL;  ///< of its texts, with their grounds
-    int texts = 0, level = 0;                   ///< so many of them begin at the left one
-    bool isBroken = false;
   };
   std::vector<Column> readColumns() const {
-    std::vector<Column> columns(table_.CountColumns());
-    for (std::size_t i = 0; i < columns.size(); ++i) {
-      Column& column = columns[i];
-      for (const VNKSharedCell& cell : table_.cells) {
-        if (!isIn(cell, i)) continue;
-        column.left = std::min(column.left, cell.left - cell.before);
-        column.right = std::max(column.right, cell.right + cell.behind);
-        column.isBroken |= cell.right - cell.left < cell.needs.most - kVNKNear;
-        ++column.texts;
-      }
-      for (const VNKSharedCell& cell : table_.cells)
-        column.level += isIn(cell, i) && std::fabs(cell.left - cell.before - column.left) < kVNKNear;
+    std::vector<Column> columns(countColumns());
+    for (const VNKSharedCell& cell : table_.cells) {
+      if (cell.end != cell.first + 1) continue;
+      Column& column = columns[static_cast<std::size_t>(cell.first)];
+      column.left = std::min(column.left, cell.left - cell.before);
+      column.right = std::max(column.right, cell.right + cell.behind);
     }
     return columns;
-  }
-
-  double findLeastWhite() const {
-    const std::vector<Column> columns = readColumns();
-    double least = HUGE_VAL;
-    for (std::size_t i = 1; i < columns.size(); ++i) least = std::min(least, columns[i].left - columns[i - 1].right);
-    return least;
-  }
-
-  // By the lines between columns, and where most of their texts begin. None where neither tells.
-  std::vector<double> findSeenEdges(const std::vector<Column>& columns) const {
-    std::vector<double> edges{table_.box.left};
-    for (std::size_t i = 1; i < columns.size(); ++i) {
-      const auto wall = std::ranges::find_if(walls_, [&](double each) {
-        return each > columns[i - 1].right - kVNKNear && each < columns[i].left + kVNKNear;
-      });
-      if (wall == walls_.end() && 2 * columns[i].level <= columns[i].texts) return {};
-      edges.push_back(wall == walls_.end() ? columns[i].left - table_.before : *wall);
-    }
-    edges.push_back(table_.box.right);
-    return edges;
-  }
-
-  // `guessed`: one column has told how wide the white is.
-  bool learnNeeds(bool guessed) {
-    const std::vector<Column> columns = readColumns();
-    const std::vector<double> edges = findSeenEdges(columns);
-    table_.whole.assign(table_.CountColumns(), false);
-    table_.unseen.clear();
-    if (edges.empty()) return false;
-    std::vector<VNKColumnNeeds> needs = table_.GetNeeds();
-    const auto widthOf = [&edges](std::size_t i) { return edges[i + 1] - edges[i]; };
-    const bool isBroken = std::ranges::any_of(columns, &Column::isBroken);
-    double scale = isBroken ? 1 : HUGE_VAL;
-    for (std::size_t i = 0; !isBroken && i < columns.size(); ++i)
-      if (needs[i].most > 0) scale = std::min(scale, widthOf(i) / needs[i].most);
-    table_.unseen.resize(columns.size());
-    if (std::fabs(scale - 1) * table_.box.width() < kPixel) scale = 1;  // it is as wide as its texts
-    int told = 0;
-    for (std::size_t i = 0; i < columns.size(); ++i) {
-      if (columns[i].isBroken) continue;
-      const double own = widthOf(i) / scale;
-      if (std::fabs(own - needs[i].most) * scale < kPixel) {
-        ++told;
-      } else if (own < needs[i].most) {
-        return false;
-      } else {
-        table_.unseen[i] = {isBroken ? own : 0, own};
-      }
-    }
-    if (tagged_ && !areGiven(edges)) ++told;
-    return told > (isBroken ? 0 : 1) + (guessed ? 1 : 0) && standsSo();
-  }
-
-  // Somebody has said how wide the columns are: in whole percents, and mostly in fives.
-  bool areGiven(const std::vector<double>& edges) const {
-    constexpr double kPercent = 0.05;
-    for (std::size_t i = 1; i + 1 < edges.size(); ++i) {
-      const double part = (edges[i] - edges.front()) / (edges.back() - edges.front()) / kPercent;
-      if (std::fabs(part - std::round(part)) * kPercent * table_.box.width() > kPixel) return false;
-    }
-    return true;
   }
 
   // Amounts with their currency, which end below each other.
@@ -660,31 +632,6 @@ class TableReader {
     return (fits_ || !areEven()) && tells_ > (exact || tagged_ ? 0 : 1);
   }
 
-  // Cells with borders of their own have white between them, half of which belongs to each column.
-  void findWhiteBetween() {
-    constexpr double kStep = 0.375, kMost = 1.5;  // points; half a pixel
-    const auto errorOf = [this] {
-      table_.edges = table_.ShareOut();
-      double error = 0;
-      for (const VNKSharedCell& cell : table_.cells) error += std::fabs(offOf(cell, cell.side));
-      return error;
-    };
-    const VNKSharedTable found = table_;
-    double least = errorOf() / 2;
-    std::optional<double> best;
-    const auto setTo = [&](double white) {
-      table_.before = table_.behind = std::min(found.before, found.behind) + white;
-      table_.box.left = found.box.left - white;
-      table_.box.right = found.box.right + white;
-    };
-    for (double white = kStep; white <= kMost; white += kStep) {
-      setTo(white);
-      if (const double error = errorOf(); error < least) least = error, best = white;
-    }
-    if (best) setTo(*best);
-    if (!best || !standsSo()) table_ = found;
-  }
-
   // Borders that cells share lie half in each of them, but those around the table wholly in it.
   bool fitsItsTexts() {
     const auto columns = static_cast<double>(table_.CountColumns());
@@ -730,7 +677,6 @@ class TableReader {
   double left_ = 0, right_ = 0;      ///< of all its texts
   const DKDict* element_ = nullptr;  ///< of the table, if it has tags
   bool tagged_ = false;              ///< the tags of a browser's print say that it is a table
-  bool named_ = false;               ///< and it does more than to lay out a page
   bool fits_ = false;                ///< no column is wider than its texts
   double mostWhite_ = 0;             ///< beside the texts of a cell
   std::vector<double> walls_;        ///< upright lines in it
@@ -769,7 +715,6 @@ std::vector<VNKColumnNeeds> VNKSharedTable::GetNeeds() const {
     each.least += before + behind;
     each.most += before + behind;
   }
-  for (std::size_t i = 0; i < unseen.size(); ++i) needs[i].Join(unseen[i]);
   // What a text over several columns lacks they get in proportion to the most that they need, and evenly where they
   // have no texts of their own.
   for (const VNKSharedCell& cell : cells) {

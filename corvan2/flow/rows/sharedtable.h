@@ -42,7 +42,6 @@ struct VNKSharedTable {
   double before = 0, behind = 0;               ///< white between the edges of a column and its texts
   std::vector<double> edges;                   ///< of its columns
   std::vector<char> whole;                     ///< columns whose texts are never broken
-  std::vector<VNKColumnNeeds> unseen;          ///< what else columns need, such as for texts on other pages
   std::vector<VNKSharedCell> cells;
   std::size_t own = 0;  ///< the cell of the edited text
 

@@ -2,6 +2,7 @@
 // it belongs to. What reaches over the foot of the row, such as a merged cell, gets longer.
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <optional>
 
 #include "corvan2/flow/tree/treemoves.h"
@@ -185,6 +186,33 @@ class Row {
 
 }  // namespace
 
+VNKCellRow vnkTextFindCellRow(const VNKPageTree& tree, const VNKNode& text) {
+  static const DKName kTable = dkNameCreate("Table");
+  if (!text.tagged.table || dkTagGetName(text.tagged.table) != kTable) return {};
+  std::map<const DKDict*, std::map<const DKDict*, Rect>> rows;
+  vnkNodeForEach(*tree.root, [&](const VNKNode& node) {
+    if (node.kind != VNKNodeKind::Text || node.tagged.table != text.tagged.table) return;
+    const auto [cell, isNew] = rows[node.tagged.row].try_emplace(node.tagged.cell, node.box);
+    if (!isNew) cell->second = rectAddRect(cell->second, node.box);
+  });
+  int level = 0, middle = 0;  // lower texts that begin with the highest one of their row, and those beside its middle
+  for (const auto& [row, cells] : rows) {
+    const Rect& highest =
+        std::ranges::max_element(cells, {}, [](const auto& each) { return each.second.height(); })->second;
+    for (const auto& [cell, box] : cells) {
+      if (highest.height() - box.height() < text.size / 2) continue;
+      level += std::fabs(highest.top - box.top) < kSame;
+      middle += std::fabs(rectCentre(highest).y - rectCentre(box).y) < kSame;
+    }
+  }
+  VNKCellRow found{.inMiddle = middle >= level};
+  for (const auto& [cell, box] : rows[text.tagged.row]) {
+    double& high = cell == text.tagged.cell ? found.own : found.others;
+    high = std::max(high, box.height());
+  }
+  return found;
+}
+
 // What a text of a table stands on, such as a badge; the table itself where that is nothing.
 static const Rect& groundOf(const VNKNode& text, const VNKNode& table) {
   const VNKNode* card = text.up;
@@ -195,8 +223,15 @@ static const Rect& groundOf(const VNKNode& text, const VNKNode& table) {
 double VNKTreeMoves::growTable(const VNKNode& table, const VNKNode& edited, double by) {
   constexpr double kPad = 3;  // points; programs draw grounds within their cells
   const Row row(table, edited);
-  const double grown = row.Grow(by), foot = row.foot();
+  const VNKCellRow beside = asBrowser_ ? vnkTextFindCellRow(*tree_, edited) : VNKCellRow();
+  const double grown = beside.Any() ? beside.Grow(by) : row.Grow(by), foot = row.foot();
+  if (beside.Any()) raised_ += beside.Raise(by);
   for (const Cell& cell : row.cells()) {
+    if (beside.Any() && cell.text->tagged.row == edited.tagged.row) {
+      const bool isOwn = cell.text->tagged.cell == edited.tagged.cell;
+      down_[cell.text] += !isOwn ? beside.Lower(by) : (row.IsBelow(cell.text->box) ? by : 0) - beside.Raise(by);
+      continue;
+    }
     if (cell.text == &edited) continue;
     const Rect& ground = groundOf(*cell.text, table);
     const double down = row.IsBelow(cell.text->box) || (&ground != &table.box && row.IsBelow(ground)) ? by

@@ -392,7 +392,25 @@ double VNKTreeMoves::growCard(const VNKNode& card, double by, double at) {
 }
 
 // Likewise. `node` is a part of it that has grown by so much.
+// Where the tree has a row as a table does, and nothing else.
+VNKCellRow VNKTreeMoves::findCellRow(const VNKNode& row, const VNKNode& node) const {
+  const std::vector<const VNKNode*> own = vnkNodeGetTexts(node);
+  const auto isIn = [&own](const auto& kid) {
+    const std::vector<const VNKNode*> texts = vnkNodeGetTexts(*kid);
+    return kid->kind != VNKNodeKind::Card && !texts.empty() && std::ranges::all_of(texts, [&](const VNKNode* text) {
+             return text->tagged.row == own.front()->tagged.row && text->tagged.cell == texts.front()->tagged.cell;
+           });
+  };
+  return !own.empty() && std::ranges::all_of(row.kids, isIn) ? vnkTextFindCellRow(*tree_, *own.front()) : VNKCellRow();
+}
+
 double VNKTreeMoves::growRow(const VNKNode& row, const VNKNode& node, double by, bool isGrown) {
+  if (const VNKCellRow beside = asBrowser_ ? findCellRow(row, node) : VNKCellRow(); beside.Any()) {
+    for (const auto& kid : row.kids)
+      if (kid.get() != &node) Shift(*kid, beside.Lower(by));
+    raise(node, beside.Raise(by));
+    return beside.Grow(by);
+  }
   if (asBrowser_ && isInMiddleOf(row, node) && node.box.height() + by < row.box.height() + kSame) {
     raise(node, by / 2);
     return 0;

@@ -46,6 +46,20 @@ const VNKNode* vnkTextFindBullet(const VNKNode& text);
 /// Whether something else that is drawn is as near to it, such as a picture or the other lines of a table.
 bool vnkDrawnTouchesOthers(const VNKNode& root, const VNKNode& drawn, double near);
 
+/// A row of a browser's table, as its tags tell: it is as high as its highest text.
+struct VNKCellRow {
+  double own = 0, others = 0;  ///< how high the texts of a cell are, and the highest ones of the others
+  bool inMiddle = false;       ///< texts stand there unless their style says something else
+
+  bool Any() const { return others > 0; }
+  double Grow(double by) const { return std::max(own + by, others) - std::max(own, others); }
+  /// How far up the text goes that gets so much higher, and how far down those beside it.
+  double Raise(double by) const { return inMiddle ? (by - Grow(by)) / 2 : 0; }
+  double Lower(double by) const { return inMiddle ? Grow(by) / 2 : 0; }
+};
+/// Nothing for texts elsewhere.
+VNKCellRow vnkTextFindCellRow(const VNKPageTree& tree, const VNKNode& text);
+
 class VNKTreeMoves {
  public:
   /// `cut`: the height at which the page ends for a text that goes on to the next one. Then nothing stays at its foot.
@@ -116,6 +130,7 @@ class VNKTreeMoves {
   double growCard(const VNKNode& card, double by, double at);
   double growTable(const VNKNode& table, const VNKNode& edited, double by);
   bool endsWithRow(const VNKNode& card) const;
+  VNKCellRow findCellRow(const VNKNode& row, const VNKNode& node) const;
   double growRow(const VNKNode& row, const VNKNode& node, double by, bool isGrown);
   void growPieces(const VNKNode& row, double by, const Rect& from, const std::vector<double>& before);
   double longerBy(const VNKNode& node) const;

@@ -1,8 +1,10 @@
 // Tables of web pages, whose columns share their width.
+#include "corvan2/doc/replace/deletetext.h"
 #include "corvan2/flow/newrows.h"
 #include "corvan2/flow/rows/listrows.h"
 #include "corvan2/flow/rows/sharedtable.h"
 #include "corvan2/page/basics/rules.h"
+#include "corvan2/page/markedtext.h"
 #include "tests/corvan2/flowingpages.h"
 
 namespace {
@@ -56,7 +58,7 @@ PdfBuilder taggedTable(const std::string& first, const std::string& second) {
 
 // Rows of two texts, in a table that has no name among the tags of its page; `others` have none.
 PdfBuilder unnamedTable(const std::vector<std::string>& texts, double first, double second,
-                        const std::string& others = "") {
+                        const std::string& others = "", const std::string& caption = "") {
   std::string content = others, rows, leaves;
   PdfBuilder pdf = PdfBuilder::Page("");
   constexpr int kTable = 5;
@@ -76,11 +78,47 @@ PdfBuilder unnamedTable(const std::vector<std::string>& texts, double first, dou
                  " " + std::to_string(92 - 4 * static_cast<int>(i)) + " Td (" + texts[i + cell] + ") Tj ET EMC ";
     }
   }
+  if (!caption.empty()) {
+    const std::string mark = std::to_string(texts.size());
+    pdf.Add("<</S/Caption/P 5 0 R/K " + mark + ">>");
+    const std::string own = number(kTable + 1 + texts.size() / 2 * 5) + " ";
+    rows = own + rows;
+    leaves += own;
+    content += "/Caption <</MCID " + mark + ">> BDC " + caption + " EMC ";
+  }
   pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/StructTreeRoot<</K 5 0 R/ParentTree<</Nums[0[" + leaves + "]]>>>>>>");
   pdf.Replace(3,
               std::string("<</Type/Page/Parent 2 0 R/Contents 4 0 R/StructParents 0/Resources<<") + kCourier + ">>>>");
   pdf.Replace(4, "<</Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream");
   pdf.Replace(kTable, "<</S/NonStruct/K[" + rows + "]>>");
+  return pdf;
+}
+
+// Rows of two texts, 9 points apart, in one that has.
+PdfBuilder namedTable(const std::vector<std::string>& texts, const std::string& second) {
+  constexpr int kFirst = 6;  // the number of its first row among the objects
+  std::string content, rows, cells;
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Add("");
+  for (int i = 0; 2 * i < std::ssize(texts); ++i) {
+    const int row = kFirst + 3 * i;
+    const auto add = [&, y = std::to_string(86 - 9 * i)](int cell, const std::string& x, const std::string& text) {
+      content +=
+          "/TD <</MCID " + std::to_string(cell) + ">> BDC BT /F 5 Tf " + x + " " + y + " Td (" + text + ") Tj ET EMC ";
+      pdf.Add("<</S/TD/K " + std::to_string(cell) + "/P " + std::to_string(row) + " 0 R>>");
+    };
+    const std::string own = std::to_string(row + 1) + " 0 R " + std::to_string(row + 2) + " 0 R ";
+    pdf.Add("<</S/TR/P 5 0 R/K[" + own + "]>>");
+    add(2 * i, "12", texts[2 * static_cast<std::size_t>(i)]);
+    add(2 * i + 1, second, texts[2 * static_cast<std::size_t>(i) + 1]);
+    rows += std::to_string(row) + " 0 R ";
+    cells += own;
+  }
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/StructTreeRoot<</K 5 0 R/ParentTree<</Nums[0[" + cells + "]]>>>>>>");
+  pdf.Replace(3,
+              std::string("<</Type/Page/Parent 2 0 R/Contents 4 0 R/StructParents 0/Resources<<") + kCourier + ">>>>");
+  pdf.Replace(4, "<</Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream");
+  pdf.Replace(5, "<</S/Table/K[" + rows + "]>>");
   return pdf;
 }
 
@@ -189,15 +227,6 @@ TEST(SharedColumns, TheNextColumnsMakeRoomWithoutAnyLines) {
   EXPECT_NEAR(boxOf(page, u"Price").left, 79, 0.1);
 }
 
-// The last column is as wide as for a price of 9 letters, which stands on the next page.
-TEST(SharedColumns, TextsOnOtherPagesKeepTheirRoom) {
-  const double part = 102 / 61.0;
-  EditedPage page(tableOf(kParts, {10, 10 + 19 * part, 10 + 32 * part, 112}));
-  dkDocSetInfo(page.doc(), "Producer", u"Skia/PDF m150");
-  Typed(page, u"Bolts").Type(u" of steel");
-  EXPECT_NEAR(boxOf(page, u"Qty").right, 10 + 102 * 59 / 88.0 - 2, 0.1);
-}
-
 // As the tags of a browser's print tell.
 TEST(SharedColumns, AllPagesOfATableShareOneWidth) {
   const std::vector<double> edges{10, 10 + 102 * 43 / 75.0, 10 + 102 * 56 / 75.0,
@@ -214,34 +243,25 @@ TEST(SharedColumns, AllPagesOfATableShareOneWidth) {
 
 // Their width is told by how far apart they begin, and is the same with other words.
 TEST(SharedColumns, TwoColumnsWithoutLinesKeepTheWidthOfTheirTable) {
-  constexpr int kRows = 4, kFirst = 6;  // the number of its first row among the objects
-  std::string content, rows, cells;
-  PdfBuilder pdf = PdfBuilder::Page("");
-  pdf.Add("");
-  for (int i = 0; i < kRows; ++i) {
-    const int row = kFirst + 3 * i;
-    const auto add = [&, y = std::to_string(86 - 9 * i)](int cell, const char* x, const char* text) {
-      content +=
-          "/TD <</MCID " + std::to_string(cell) + ">> BDC BT /F 5 Tf " + x + " " + y + " Td (" + text + ") Tj ET EMC ";
-      pdf.Add("<</S/TD/K " + std::to_string(cell) + "/P " + std::to_string(row) + " 0 R>>");
-    };
-    const std::string own = std::to_string(row + 1) + " 0 R " + std::to_string(row + 2) + " 0 R ";
-    pdf.Add("<</S/TR/P 5 0 R/K[" + own + "]>>");
-    add(2 * i, "12", std::array{"Bolts", "Nut", "Oar", "Pin"}[static_cast<std::size_t>(i)]);
-    add(2 * i + 1, "47", std::array{"iron", "clay", "ash", "tin"}[static_cast<std::size_t>(i)]);
-    rows += std::to_string(row) + " 0 R ";
-    cells += own;
-  }
-  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/StructTreeRoot<</K 5 0 R/ParentTree<</Nums[0[" + cells + "]]>>>>>>");
-  pdf.Replace(3,
-              std::string("<</Type/Page/Parent 2 0 R/Contents 4 0 R/StructParents 0/Resources<<") + kCourier + ">>>>");
-  pdf.Replace(4, "<</Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream");
-  pdf.Replace(5, "<</S/Table/K[" + rows + "]>>");
-  EditedPage page(pdf);
+  EditedPage page(namedTable({"Bolts", "iron", "Nut", "clay", "Oar", "ash", "Pin", "tin"}, "47"));
   dkDocSetInfo(page.doc(), "Producer", u"Skia/PDF m150");
   Typed(page, u"Nut").Type(u"cracker");  // 32.5 of 47 points now, not 17.5 of 32
   EXPECT_NEAR(boxOf(page, u"clay").left, 12 + 64 * 32.5 / 47, 0.3);
   EXPECT_NEAR(boxOf(page, u"iron").left, boxOf(page, u"clay").left, 0.1);
+}
+
+// Unless the style of a page says something else.
+TEST(SharedColumns, TextsBesideALongerOneStandInTheMiddleOfTheirRow) {
+  PdfBuilder pdf = namedTable({"Bolts", "iron", "Nut", "clay", "Oar", "ash", "Pin", "tin"}, "47");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 -700 300 110]>>");
+  EditedPage page(pdf);
+  dkDocSetInfo(page.doc(), "Producer", u"Skia/PDF m150");
+  const double nut = boxOf(page, u"Nut").top, oar = boxOf(page, u"Oar").top;
+  Typed(page, u"clay").Type(u" that was found in a river and dried in the sun for a year, and then baked for two days");
+  const double down = boxOf(page, u"clay").top - boxOf(page, u"days").top;  // from its first line to its second one
+  ASSERT_GT(down, 3);
+  EXPECT_NEAR(boxOf(page, u"Nut").top, nut - down / 2, 0.2);
+  EXPECT_NEAR(boxOf(page, u"Oar").top, oar - down, 0.2);
 }
 
 // A browser gives tables that only lay out a page no names.
@@ -251,6 +271,31 @@ TEST(SharedColumns, UnnamedTablesShareTheirWidth) {
   Typed(page, u"Bolt").Type(u" of steel");
   EXPECT_NEAR(boxOf(page, u"iron").left, 12 + 13 * kLetter + 2, 0.3);
   EXPECT_NEAR(boxOf(page, u"for").left, boxOf(page, u"iron").left, 0.1);
+}
+
+TEST(SharedColumns, ColumnsGetNarrowerWhenTheirWidestRowGoes) {
+  PdfBuilder pdf = unnamedTable({"Bolt", "iron", "Crackers", "for nuts", "Oar", "ash"}, 12, 38, "",
+                                "BT /F 5 Tf 29.5 118 Td (Stock) Tj ET");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 -200 300 140]>>");
+  const EditedPage page(pdf);
+  dkDocSetInfo(page.doc(), "Producer", u"Skia/PDF m150");
+  const DKPageText text = vnkPageGetMarkedText(page.page());
+  constexpr istrview kRow = u"Crackers for nuts";
+  ASSERT_NE(text.text.find(kRow), istr::npos);
+  ASSERT_EQ(vnkPageDeleteText(page.page(), text, {text.text.find(kRow), kRow.size()}), 0);
+  EXPECT_NEAR(boxOf(page, u"iron").left, 38 - 4 * kLetter, 0.3);
+  EXPECT_NEAR(boxOf(page, u"ash").left, 38 - 4 * kLetter, 0.3);
+  EXPECT_NEAR(boxOf(page, u"Stock").left, 29.5 - 4 * kLetter, 0.3) << "in the middle";
+}
+
+// One without lines may fill the page between its margins. Its columns need 19.5 and 28.5 points with their white.
+TEST(SharedColumns, TheTextAroundATableTellsHowWideItIs) {
+  const double second = 10 + 180 * 19.5 / 48 + 2.25;
+  const EditedPage page(unnamedTable({"Bolts", "iron", "Nut", "brass", "Oar", "old wood"}, 12.25, second,
+                                     "BT /F 5 Tf 10 50 Td (All that we have) Tj ET "));
+  dkDocSetInfo(page.doc(), "Producer", u"Skia/PDF m150");
+  Typed(page, u"Bolts").Type(u" M4");
+  EXPECT_NEAR(boxOf(page, u"brass").left, 10 + 180 * 28.5 / 57 + 2.25, 0.5);
 }
 
 TEST(SharedColumns, GroundsAroundWordsNeedTheirWhite) {
