@@ -255,6 +255,7 @@ const DKVisual* VNKPageStrip::FindNext(const DKPage* page, const VNKStripThing* 
 }
 
 bool VNKPageStrip::LeavesCover() const {
+  if (pages().browser && pages().before) return false;
   constexpr int kText = 3;       // lines of a paragraph
   constexpr double kWide = 15;   // ems
   constexpr double kFull = 0.5;  // of the page has lines

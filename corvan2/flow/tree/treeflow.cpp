@@ -11,6 +11,7 @@
 #include "corvan2/flow/tree/evencolumns.h"
 #include "corvan2/flow/tree/fixedplaces.h"
 #include "corvan2/flow/tree/moveobjects.h"
+#include "corvan2/flow/tree/newbox.h"
 #include "corvan2/flow/tree/overlays.h"
 #include "corvan2/flow/tree/treemoves.h"
 #include "corvan2/page/tree/nodeslike.h"
@@ -155,8 +156,12 @@ double VNKTreeFlow::findWhiteAbove(const VNKPageTree& tree, std::size_t begun) c
     return 0;  // it stands beside a line that another cell has got
   const double after = dkTLSelectGetParaFormat({&story_, above.first, above.first}).spaceAfter.value_or(0);
   const double down = above.y - line.y, leading = down - after;
-  const bool browser = vnkDocIsFromBrowser(story_.galleys[above.galley].page->doc);
-  std::optional<double> pitch = findPitch(*first, *last, leading, browser);
+  DKPage* page = story_.galleys[above.galley].page;
+  const bool browser = vnkDocIsFromBrowser(page->doc);
+  std::optional<double> pitch;
+  if (browser) pitch = vnkFindPitchOfNewBox(page, before_[begin].text, before_[begun - 1].text);
+  if (pitch) return std::max(*pitch - down, -after);
+  pitch = findPitch(*first, *last, leading, browser);
   if (pitch && !browser && hasBlankLines(*last, *pitch, leading)) pitch = leading;
   const double more = pitch ? *pitch - down : 0;
   return std::fabs(more) < kSame || more > kMost * static_cast<double>(above.size) ? 0 : std::max(more, -after);

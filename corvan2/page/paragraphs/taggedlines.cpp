@@ -23,10 +23,19 @@ double VNKTaggedLines::widthWithNext(const VNKLine& above, const VNKLine& next) 
   return above.right - above.left + (above.hyphen ? 0 : above.blank) + end - next.left;
 }
 
-VNKTaggedLines::VNKTaggedLines(const VNKPage& page) : page_(page) {
+static std::vector<const DKVisual*> getTexts(const VNKPage& page) {
+  std::vector<const DKVisual*> texts;
+  if (vnkDocIsFromBrowser(page.page->doc))
+    for (const VNKWord& word : page.words) texts.push_back(word.text);
+  return texts;
+}
+
+VNKTaggedLines::VNKTaggedLines(const VNKPage& page) : page_(page), heights_(getTexts(page)) {
   if (!vnkDocIsFromBrowser(page.page->doc)) return;
   for (const auto& [visual, elements] : vnkPageReadTags(page.page)) elements_[visual] = elements.back();
   findBreaks();
+  heights_.Settle();
+  if (!hasHeights_) compareItems();
 }
 
 const DKDict* VNKTaggedLines::elementOf(const VNKLine& line, bool last) const {
@@ -36,6 +45,7 @@ const DKDict* VNKTaggedLines::elementOf(const VNKLine& line, bool last) const {
 
 // A browser keeps the lines of program text. Some of those would have had room for more.
 void VNKTaggedLines::findBreaks() {
+  constexpr double kMostPitch = 2.5;  // times the size; more leads to another column
   std::map<const DKDict*, std::vector<const VNKLine*>> texts;
   for (const VNKLine& line : page_.lines)
     for (const bool last : {false, true})
@@ -49,6 +59,8 @@ void VNKTaggedLines::findBreaks() {
       const VNKLine &above = *lines[i - 1], &next = *lines[i];
       longest = std::max({longest, above.right - above.left, next.right - next.left});
       if (elementOf(above, true) != element || elementOf(next, false) != element) continue;
+      if (const double pitch = above.base - next.base; pitch > 0 && pitch < kMostPitch * next.size)
+        if (const auto style = styleOf(next)) heights_.Add(*style, pitch / heights_.pixel()), hasHeights_ = true;
       breaks.push_back({std::min(above.left, next.left), (above.left + above.right) / 2, above.right - above.left,
                         widthWithNext(above, next)});
     }
@@ -57,6 +69,44 @@ void VNKTaggedLines::findBreaks() {
     else
       std::ranges::copy(breaks, std::back_inserter(breaks_));
   }
+}
+
+// Items of a list have no margins, so single lines of theirs tell how high lines are. Entries of menus have no bullets.
+void VNKTaggedLines::compareItems() {
+  static const DKName kItem = dkNameCreate("LI"), kLabel = dkNameCreate("Lbl");
+  constexpr double kMostPitch = 2.5;  // times the size
+  DKDoc* doc = page_.page->doc;
+  const auto findItem = [&](const VNKLine& line) {
+    const DKDict* element = elementOf(line, true);
+    const DKDict* item = element ? dkDictGetDict(element, DKN.P) : nullptr;
+    return item && dkTagIs(doc, item, kItem) ? item : nullptr;
+  };
+  for (std::size_t i = 1; i < page_.lines.size(); ++i) {
+    const VNKLine &above = page_.lines[i - 1], &next = page_.lines[i];
+    const DKDict *own = findItem(above), *other = findItem(next);
+    const double pitch = above.base - next.base;
+    if (!own || !other || own == other || dkDictGetDict(own, DKN.P) != dkDictGetDict(other, DKN.P) || pitch <= 0 ||
+        pitch > kMostPitch * next.size)
+      continue;
+    const std::vector<DKObj> kids = dkTagGetKids(doc, other);
+    const auto isLabel = [&](const DKObj& kid) { return kid.asDict() && dkTagIs(doc, kid.asDict(), kLabel); };
+    const auto style = std::ranges::any_of(kids, isLabel) ? styleOf(next) : std::nullopt;
+    if (style) heights_.Add(*style, pitch / heights_.pixel());
+  }
+}
+
+// That of most of its letters.
+std::optional<VNKLineHeights::Style> VNKTaggedLines::styleOf(const VNKLine& line) const {
+  const auto isOfMost = [&](std::uint32_t i) { return page_.words[i].text->font == line.font; };
+  const auto word = std::ranges::find_if(line.words, isOfMost);
+  return word == line.words.end() ? std::nullopt : heights_.FindStyle(page_.words[*word].text);
+}
+
+double VNKTaggedLines::GetLeading(const VNKLine& line, const VNKSurroundings& around) const {
+  const auto style = styleOf(line);
+  if (!style) return around.Leading(line.size);
+  if (hasHeights_ || heights_.Knows(*style)) return heights_.Find(*style) * heights_.pixel();
+  return around.FindLeadingOfBrowser(line.size).value_or(VNKLineHeights::GetUsual(*style) * heights_.pixel());
 }
 
 std::optional<bool> VNKTaggedLines::GoesOn(const VNKLine& above, const VNKLine& next) const {

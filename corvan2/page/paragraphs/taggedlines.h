@@ -9,6 +9,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "corvan2/page/basics/lineheights.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/frames/linesaround.h"
 
@@ -23,6 +24,8 @@ class VNKTaggedLines {
   bool IsInTable(const VNKLine& line) const;
   /// Whether it is an item of a list, as far as anybody knows: other text doesn't hang beside its number.
   bool IsItem(const VNKLine& line) const;
+  /// From one baseline to the next in a paragraph like this line; `around`: what other pages tell.
+  double GetLeading(const VNKLine& line, const VNKSurroundings& around) const;
   /// How several lines of one paragraph are set.
   DKTLAlign GetAlign(std::span<const std::uint32_t> lines) const;
   /// Where the lines of a paragraph break; of centred ones how wide their box is. `edge` is a guess, and `most` what is
@@ -45,10 +48,14 @@ class VNKTaggedLines {
   const DKDict* elementOf(const VNKLine& line, bool last) const;
   bool areNeighbours(const DKDict* own, const DKDict* other) const;
   void findBreaks();
+  void compareItems();
+  std::optional<VNKLineHeights::Style> styleOf(const VNKLine& line) const;
   std::vector<Rect> findBoxes(const Rect& box, std::uint16_t turn) const;
 
   const VNKPage& page_;
   std::unordered_map<const DKVisual*, const DKDict*> elements_;  ///< of texts
   std::unordered_set<const DKDict*> kept_;                       ///< texts whose lines their author has ended
   std::vector<Break> breaks_;                                    ///< of all others
+  VNKLineHeights heights_;
+  bool hasHeights_ = false;  ///< some text has several lines
 };

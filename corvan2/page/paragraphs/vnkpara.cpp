@@ -810,7 +810,7 @@ class ParaFinder {
   double leadingOf(const VNKPara& para) const {
     constexpr double kUsual = 1.2;  // times the size
     const VNKLine& only = line(para.first);
-    const double leading = facts_.browser.isTold() ? around_.LeadingOfBrowser(only.size)
+    const double leading = facts_.browser.isTold() ? facts_.browser.GetLeading(only, around_)
                                                    : around_.Leading(only.size, vnkLineGetFontHeight(only));
     const auto isRowBeside = [&](std::size_t other) {
       return vnkIsSamePlace(std::abs(line(other).base - only.base), leading);

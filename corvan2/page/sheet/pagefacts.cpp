@@ -4,11 +4,13 @@
 #include <cmath>
 
 #include "corvan2/page/basics/alike.h"
+#include "corvan2/page/basics/pagetags.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/lines/linefacts.h"
 #include "corvan2/page/lines/storedgalleys.h"
 #include "corvan2/page/tree/linereach.h"
+#include "corvan2/page/tree/pagetree.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -180,8 +182,17 @@ bool vnkSayTheSame(const std::vector<std::size_t>& one, const std::vector<std::s
   return same.size() >= kFewest && 2 * same.size() >= std::min(one.size(), other.size());
 }
 
-// How far a line stands below the one above it. `edge`: where the widest line ends.
-static void takeDistance(const std::vector<const VNKLine*>& lines, std::size_t at, double edge, VNKPageFacts& facts) {
+// Whether a line goes on with the text of the one above it, as far as tags tell.
+static bool mayGoOn(const VNKPage& page, const VNKPageTags& tags, const VNKLine& above, const VNKLine& line) {
+  const auto own = tags.find(page.words[above.words.back()].text),
+             next = tags.find(page.words[line.words.front()].text);
+  if (tags.empty()) return true;
+  return own != tags.end() && next != tags.end() && own->second.back() == next->second.back();
+}
+
+// How far a line stands below the one above it. `edge`: where the widest line ends; `tags`: of a browser.
+static void takeDistance(const VNKPage& page, const VNKPageTags& tags, const std::vector<const VNKLine*>& lines,
+                         std::size_t at, double edge, VNKPageFacts& facts) {
   constexpr double kParted = 1.3;  // times the distance of a paragraph's lines
   constexpr int kSure = 4, kHardlySure = 2;
   const std::size_t above = findAbove(lines, at);
@@ -194,6 +205,7 @@ static void takeDistance(const std::vector<const VNKLine*>& lines, std::size_t a
     facts.extents[above].next = static_cast<float>(other.right + other.blank + line.firstWord);
   // Rows are as high as their cells; but what goes on in cards beside each other stands in rows, too.
   if (other.place != line.place || (!runsOver(other, line) && isInRow(lines, above) && isInRow(lines, at))) return;
+  if (!mayGoOn(page, tags, other, line)) return;
   // What lies between the lines of a paragraph tells more than what lies between items of a list. Between sentences it
   // may be that of two paragraphs: where none has two lines, one of them is the widest.
   const bool isFull = other.right + other.blank + line.firstWord > edge;
@@ -244,6 +256,7 @@ VNKPageFacts vnkPageGetFacts(const VNKPage& page) {
       facts.onFoot += vnkLineText(page, line) + u'\t';
   }
   std::stable_sort(lines.begin(), lines.end(), [](auto* a, auto* b) { return a->base > b->base; });
+  const VNKPageTags tags = vnkDocIsFromBrowser(page.page->doc) ? vnkPageReadTags(page.page) : VNKPageTags();
   std::vector<Row> rows;
   double widest = 0, edge = 0;
   for (const VNKLine* line : lines) edge = std::max(edge, line->right);
@@ -271,7 +284,7 @@ VNKPageFacts vnkPageGetFacts(const VNKPage& page) {
     rows.back().width = std::max(rows.back().width, line->right - line->left);
     rows.back().goesOn = !line->sentenceEnd;
     widest = std::max(widest, rows.back().width);
-    takeDistance(lines, facts.extents.size() - 1, edge, facts);
+    takeDistance(page, tags, lines, facts.extents.size() - 1, edge, facts);
   }
   facts.words = std::make_shared<VNKPageWords>(vnkPageReadWords(page, lines));
   facts.left = findLeft(lines);

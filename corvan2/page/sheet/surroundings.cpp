@@ -25,9 +25,9 @@ double VNKSurroundings::Leading(double size, double height) const {
   return FindLeading(size).value_or(usual);
 }
 
-double VNKSurroundings::LeadingOfBrowser(double size) const {
+std::optional<double> VNKSurroundings::FindLeadingOfBrowser(double size) const {
   constexpr double kTitle = 1.3;  // times the size of that text; titles have lines of their own
-  if (const std::optional<double> own = FindLeading(size)) return *own;
+  if (const std::optional<double> own = FindLeading(size)) return own;
   int most = 0;
   double part = 0, text = size;
   for (const auto& [key, distances] : leadings) {
@@ -37,7 +37,8 @@ double VNKSurroundings::LeadingOfBrowser(double size) const {
     const std::optional<double> leading = lines > most ? FindLeading(other) : std::nullopt;
     if (leading) most = lines, part = *leading / other, text = other;
   }
-  return part > 0 && size < kTitle * text ? part * size : Leading(size);
+  if (part <= 0) return {};
+  return size < kTitle * text ? part * size : Leading(size);
 }
 
 bool VNKSurroundings::IsRunning(const VNKLine& line) const {

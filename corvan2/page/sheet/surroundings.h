@@ -61,8 +61,9 @@ struct VNKSurroundings {
   /// From one baseline to the next within a paragraph, for text of a size.
   /// `height`: of its letters, which tells where no lines do and these are high.
   double Leading(double size, double height = 0) const;
-  /// The same on pages of a browser: its lines are as high as all others, in parts of their size.
-  double LeadingOfBrowser(double size) const;
+  /// The same on pages of a browser: its lines are as high as all others, in parts of their size. Nothing where no
+  /// text has several.
+  std::optional<double> FindLeadingOfBrowser(double size) const;
   /// Nothing where no lines tell it.
   std::optional<double> FindLeading(double size) const;
 };

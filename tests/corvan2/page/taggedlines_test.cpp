@@ -75,6 +75,15 @@ TEST(TaggedLines, AreAsHighAsThoseOfOtherSizes) {
   EXPECT_NEAR(read(edited).galleys.back().paras.front().props.leading, 19.2, 0.4);
 }
 
+// Paragraphs of one line stand as far apart as their margins want: that says nothing of their lines.
+TEST(TaggedLines, AreAsHighAsTheirFontWantsWhereNoTextHasSeveral) {
+  std::string text;
+  for (int i = 0; i < 6; ++i)
+    text += "/P<</MCID " + std::to_string(i) + ">>BDC " + line(60, 700 - 22 * i, "Some words that are alone") + "EMC ";
+  const EditedPage edited(tagged(text, 6));
+  EXPECT_LT(read(edited).galleys.front().paras.front().props.leading, 15);
+}
+
 // Some lines are full without wider blanks.
 TEST(TaggedLines, AreJustifiedWhereAllEndAtOnePlaceAndSomeAreStretched) {
   const auto alignOf = [](const std::string& wider) {
