@@ -104,6 +104,20 @@ bool takeTurns(const Nodes& one, const Nodes& other) {
   return turns > 2;
 }
 
+// Whether a line between two groups runs along both.
+bool isRuledOff(const Groups& groups, std::size_t above, std::size_t below) {
+  const auto runsAlong = [&](const Node& rule) {
+    return !rule->HasText() && std::ranges::all_of(std::array{above, below}, [&](std::size_t i) {
+      return std::ranges::all_of(groups[i], [&rule](const Node& node) {
+        return node->box.left > rule->box.left - kOver && node->box.right < rule->box.right + kOver;
+      });
+    });
+  };
+  for (std::size_t i = above + 1; i < below; ++i)
+    if (groups[i].size() == 1 && runsAlong(groups[i].front())) return true;
+  return false;
+}
+
 // Whether something runs over the white between columns, as a title above them does, whenever it was drawn.
 bool runsAcross(const Nodes& others, const Nodes& columns) {
   std::vector<std::pair<double, double>> sides;
@@ -150,7 +164,7 @@ void joinAsDrawn(Groups& groups, bool turns) {
     const auto isWithin = [&](std::size_t one, std::size_t columns) {
       return joined[columns] && spans[columns].Holds(spans[one]) && !hasLineAcross(one, columns);
     };
-    return isWithin(i, j) || isWithin(j, i);
+    return (isWithin(i, j) || isWithin(j, i)) && !isRuledOff(groups, i, j);
   };
   const auto join = [&](std::size_t i, std::size_t j) {
     for (std::size_t k = i + 1; k <= j; ++k) {
@@ -224,6 +238,72 @@ void joinParagraphs(Groups& bands) {
     } else {
       ++i;
     }
+  }
+}
+
+struct Column {
+  double right = 0, foot = HUGE_VAL;  ///< of what stands in the upper band
+  Span drawn{}, next{};               ///< the texts of both bands
+  int texts = 0;                      ///< in the upper one
+  bool above = false, below = false;
+};
+
+// Of two bands below each other.
+std::vector<Column> findColumns(const Nodes& band, const Nodes& next) {
+  constexpr double kWide = 12;  // points
+  std::vector<std::pair<const VNKNode*, bool>> all;
+  for (const Node& node : band) all.emplace_back(node.get(), false);
+  for (const Node& node : next) all.emplace_back(node.get(), true);
+  std::ranges::sort(all, {}, [](const auto& each) { return each.first->box.left; });
+  std::vector<Column> columns;
+  for (const auto& [node, isNext] : all) {
+    if (columns.empty() || node->box.left > columns.back().right + kWide)
+      columns.emplace_back().right = node->box.right;
+    Column& column = columns.back();
+    column.right = std::max(column.right, node->box.right);
+    Span& drawn = isNext ? column.next : column.drawn;
+    drawn = {std::min(drawn.first, node->first), std::max(drawn.last, node->last)};
+    (isNext ? column.below : column.above) = true;
+    if (isNext) continue;
+    column.foot = std::min(column.foot, node->box.bottom);
+    column.texts += node->HasText();
+  }
+  return columns;
+}
+
+// Whether two bands are columns that stand far apart: they have a gap at one height by chance, or the last one goes on
+// right below itself.
+bool areSameColumns(const Nodes& band, const Nodes& next) {
+  constexpr double kThin = 2, kNear = 18;  // points
+  constexpr int kSeveral = 3;              // lines
+  const std::vector<Column> columns = findColumns(band, next);
+  const auto isAlone = [&columns](const Column& column) {
+    const Span all{std::min(column.drawn.first, column.next.first), std::max(column.drawn.last, column.next.last)};
+    return std::ranges::none_of(columns, [&](const Column& other) {
+      return &other != &column && (other.drawn.Crosses(all) || other.next.Crosses(all));
+    });
+  };
+  if (columns.size() < 2 || !std::ranges::all_of(columns, isAlone)) return false;
+  double foot = HUGE_VAL, top = -HUGE_VAL;
+  for (const Node& node : band) foot = std::min(foot, node->box.bottom);
+  for (const Node& node : next) top = std::max(top, node->box.top);
+  const auto hasText = [](const Column& each) { return each.drawn.last >= 0 || each.next.last >= 0; };
+  const auto goesOn = [&](const Column& each) { return each.above && each.below && hasText(each); };
+  if (foot - top <= kThin && std::ranges::count_if(columns, goesOn) > 1) return true;
+  const auto last = std::ranges::find_if(columns, &Column::below);
+  return std::ranges::count_if(columns, &Column::below) == 1 && last->next.first == last->drawn.last + 1 &&
+         last->foot - top < kNear &&
+         std::ranges::all_of(columns, [](const Column& each) { return each.texts >= kSeveral; });
+}
+
+void joinColumns(Groups& bands) {
+  for (std::size_t i = 0; i + 1 < bands.size();) {
+    if (!areSameColumns(bands[i], bands[i + 1])) {
+      ++i;
+      continue;
+    }
+    std::ranges::move(bands[i + 1], std::back_inserter(bands[i]));
+    bands.erase(bands.begin() + static_cast<std::ptrdiff_t>(i) + 1);
   }
 }
 
@@ -472,7 +552,7 @@ Node lay(Nodes nodes, const std::vector<Rect>& rules) {
     for (const bool bands : {true, false}) {
       Groups groups = part(nodes, bands);
       joinAsDrawn(groups, turns);
-      if (bands) joinParagraphs(groups);
+      if (bands) joinParagraphs(groups), joinColumns(groups);
       if (groups.size() == 1 && groups.front().size() == 1) return std::move(groups.front().front());
       if (groups.size() > 1 && bands) {
         Groups lists = partLists(groups, rules);

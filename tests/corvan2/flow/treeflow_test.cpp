@@ -105,6 +105,21 @@ TEST(TreeFlow, ABoxOfFourLinesMayHaveNothingInIt) {
   EXPECT_EQ(placeOf(edited.page(), u"It is").substr(3), "664");
 }
 
+// Both columns have a gap at one height, and the last one ends with a button.
+TEST(TreeFlow, AColumnMovesNothingInTheOneBesideIt) {
+  const EditedPage edited(letterPage(
+      lines(40, 700, {"Ask us", "We are here for you,", "and like to help."}) +
+      lines(40, 640,
+            {"Contact", "By letter or in person", "at our desk, or call", "us in the morning,", "on weekdays."}) +
+      lines(320, 700, {"Any questions?", "Write them down here.", "Your message:"}) +
+      ".9 g 320 560 220 104.5 re f 0 g " + lines(320, 545, {"Send"}) +
+      lines(40, 480, {"What stands below both columns, as wide as all of the page is here"})));
+  const std::string button = placeOf(edited.page(), u"Send"), below = placeOf(edited.page(), u"What stands");
+  Typed(edited, u"on weekdays.").Type(u"\nOr write");
+  EXPECT_EQ(placeOf(edited.page(), u"Send"), button);
+  EXPECT_EQ(placeOf(edited.page(), u"What stands"), below);
+}
+
 // The white around a text is that of the text, not of the bar above it.
 TEST(TreeFlow, ABoxWithABarAtItsHeadKeepsTheWhiteAtItsFoot) {
   const EditedPage edited(letterPage("40 575 300 105 re S .8 g 41 650 298 29 re f 0 g " + lines(60, 660, {"News"}) +
