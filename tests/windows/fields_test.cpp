@@ -483,6 +483,17 @@ TEST_F(Fields, TheDocumentSaysWhoMayFillIn) {
   }
 }
 
+// As in any other list: "IL" isn't the next one with an L.
+TEST_F(Fields, LettersOneBehindTheOtherFindAnItemOfAList) {
+  PdfBuilder pdf = pageWithField();
+  pdf.Add("<</Type/Annot/Subtype/Widget/F 4/Rect[10 10 110 30]/FT/Ch/T(state)/Ff 131072/Opt[(IA)(ID)(IL)(LA)]>>");
+  openForm(pdf);
+  click(0);
+  if (QWidget* list = QApplication::activePopupWidget()) list->close();
+  type("il");
+  EXPECT_EQ(value(0), "IL");
+}
+
 // Fields that lie about themselves are filled in as far as they go.
 TEST_F(Fields, DamagedFormsDoNoHarm) {
   std::string options;

@@ -151,7 +151,7 @@ TEST_F(Signing, TheFirstEditAsksAndASecondSignatureLeavesTheFirstValid) {
   sign({150, 20, 100, 50});  // reaches out of the page
   ASSERT_EQ(signatures().size(), 2u);
   EXPECT_EQ(signatures()[0].content, DKSigned::Cosigned) << signatures()[0].reason;
-  EXPECT_TRUE(status().contains("Anna&quot; on page 1")) << status().toStdString();
+  EXPECT_TRUE(status().contains("Anna&quot; (Page 1, ")) << status().toStdString();
   ASSERT_TRUE(run(Cmd::Signatures));
   const auto* tree = frame().GetPane(Cmd::Signatures)->findChild<QTreeWidget*>();
   EXPECT_EQ(tree->findItems("Page 1 shows: ", Qt::MatchStartsWith | Qt::MatchRecursive).size(), 1)

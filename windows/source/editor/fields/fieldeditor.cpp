@@ -344,8 +344,8 @@ void WidgetTextField::takeCaret() {
   if (!loading_) layOut();
 }
 
-// The places of the caret, with that which it has now in sight. The field shows its value as it is typed meanwhile: what
-// the file has drawn there may be formatted, or be nothing at all.
+// The places of the caret, with that which it has now in sight. The field shows its value as it is typed meanwhile:
+// what the file has drawn there may be formatted, or be nothing at all.
 void WidgetTextField::layOut() {
   const auto caret = static_cast<std::size_t>(input_->textCursor().position());
   DKFieldText laid = dkFieldLayText(doc(), widget(), text_.toStdU16String(), caret, scroll_);
@@ -438,22 +438,39 @@ bool WidgetComboField::OnKey(QKeyEvent& event) {
     case Qt::Key_Down:
       return alt ? dropDown() : choose(item + 1), true;
     case Qt::Key_Space:
-      if (!typable_) return dropDown(), true;
+      if (!typable_ && !isTyping()) return dropDown(), true;
       break;
     default:
       break;
   }
   if (WidgetTextField::OnKey(event)) return true;
   if (typable_ || !IsPlainKey(event)) return false;
-  const std::vector<DKFieldOption> options = dkAcroFormGetOptions(widget());
-  if (event.text().trimmed().isEmpty()) return true;
-  const int count = static_cast<int>(options.size());
-  for (int i = 1; i <= count; ++i) {
-    const int next = (item + i) % count;
-    const QString text = QString::fromStdU16String(options[static_cast<std::size_t>(next)].text);
-    if (text.startsWith(event.text(), Qt::CaseInsensitive)) return choose(next), true;
-  }
+  if (!event.text().isEmpty() && event.text()[0].isPrint()) choose(findTyped(event.text(), item));
   return true;
+}
+
+bool WidgetComboField::isTyping() const {
+  constexpr int kPause = 1000;  // milliseconds, after which a letter begins anew
+  return !typed_.isEmpty() && sinceLetter_.elapsed() < kPause;
+}
+
+// "IL" is Illinois, not the next item with an L. One letter again and again goes from item to item; -1 without any.
+int WidgetComboField::findTyped(const QString& letter, int item) {
+  const bool next = !isTyping() || typed_.count(letter, Qt::CaseInsensitive) == typed_.size();
+  typed_ = isTyping() ? typed_ + letter : letter;
+  sinceLetter_.start();
+  const std::vector<DKFieldOption> options = dkAcroFormGetOptions(widget());
+  const int count = static_cast<int>(options.size());
+  const auto find = [&](const QString& begin, int first) {
+    for (int i = 0; i < count; ++i) {
+      const int at = (std::max(item, 0) + first + i) % count;
+      if (QString::fromStdU16String(options[static_cast<std::size_t>(at)].text).startsWith(begin, Qt::CaseInsensitive))
+        return at;
+    }
+    return -1;
+  };
+  const int found = find(typed_, typed_.size() > 1 || item < 0 ? 0 : 1);
+  return found < 0 && next ? find(letter, 1) : found;
 }
 
 void WidgetComboField::choose(int item) {

@@ -3,6 +3,7 @@
 // There is one class for each kind of field. None of them draws what the field holds; that is the page's.
 #pragma once
 
+#include <QElapsedTimer>
 #include <QPointer>
 #include <QWidget>
 
@@ -136,6 +137,10 @@ class WidgetComboField : public WidgetTextField {
   QRect arrow() const;
   void dropDown();
   void choose(int item);
+  bool isTyping() const;
+  int findTyped(const QString& letter, int item);
 
   QPointer<QListWidget> list_;
+  QString typed_;  ///< letters one behind the other, with which an item begins
+  QElapsedTimer sinceLetter_;
 };
