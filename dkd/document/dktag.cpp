@@ -123,6 +123,34 @@ const DKDict* dkDocFindTagElem(DKDoc* doc, int structParents, int mcid) {
   return (value.asArray() ? dkArrayGet(value.array, static_cast<std::size_t>(mcid)) : value).asDict();
 }
 
+int dkTagAddContent(DKDoc* doc, DKDict* page, const DKDict* element) {
+  DKDict *tree = dkDictGetDict(dkDictGetDict(doc->catalog, DKN.StructTreeRoot), DKN.ParentTree),
+         *own = element && element->ref ? dkDocGetObj(doc, element->ref).asDict() : nullptr;
+  if (!tree || !own) return -1;
+  DKObj number = dkDictGet(page, DKN.StructParents);
+  if (number.type != DKType::Int) {
+    const std::vector<DKNumTreeEntry> known = dkNumTreeRead(tree);
+    dkDictPut(page, DKN.StructParents, number = DKObj(known.empty() ? 0 : known.back().key + 1));
+  }
+  DKArray* owners = dkNumTreeGet(tree, number.integer).asArray();
+  if (!owners) dkNumTreePut(tree, number.integer, DKObj(owners = dkArrayCreate(doc, doc->pool)));
+  dkArrayAppend(owners, DKObj::Ref(element->ref));
+  dkDocCache<ParentTree>(doc) = {};
+  const int id = static_cast<int>(owners->count) - 1;
+  DKDict* part = dkDictCreate(doc, doc->pool);
+  dkDictPut(part, DKN.Type, DKObj(dkNameCreate("MCR")));
+  dkDictPut(part, DKN.Pg, DKObj::Ref(page->ref));
+  dkDictPut(part, DKN.MCID, DKObj(id));
+  DKArray* kids = dkDictGetArray(own, DKN.K);
+  if (!kids) {
+    kids = dkArrayCreate(doc, doc->pool);
+    if (const DKObj* only = dkDictFind(own, DKN.K)) dkArrayAppend(kids, *only);
+    dkDictPut(own, DKN.K, DKObj(kids));
+  }
+  dkArrayAppend(kids, DKObj(part));
+  return id;
+}
+
 const DKDict* dkTagFindAncestor(DKDoc* doc, const DKDict* element, DKName tag) {
   for (int depth = 0; element && depth < kDeepest; ++depth) {
     if (dkTagIs(doc, element, tag)) return element;

@@ -34,6 +34,10 @@ int dkTagLeafGetMCID(const DKObj& kid);
 /// number of the innermost form that has one, else of the page.
 const DKDict* dkDocFindTagElem(DKDoc* doc, int structParents, int mcid);
 
+/// Gives an element further marked content on a page, which is to have the MCID returned; -1 where the document has no
+/// structure.
+int dkTagAddContent(DKDoc* doc, DKDict* page, const DKDict* element);
+
 /// The first element with this tag, from the element itself up.
 const DKDict* dkTagFindAncestor(DKDoc* doc, const DKDict* element, DKName tag);
 

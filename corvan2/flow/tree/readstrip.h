@@ -29,6 +29,7 @@ struct VNKStripItem {
   std::optional<std::size_t> line{};  ///< of an edited text
   /// What a tagged document has of its first and its last words.
   const DKDict *begins = nullptr, *ends = nullptr;
+  const DKDict* drawnFor = nullptr;  ///< likewise, the element of a picture, a ground or a border
 };
 
 /// The size of its letters, in tenths of points, and whether they are bold.

@@ -5,6 +5,7 @@
 #include <iterator>
 #include <unordered_map>
 
+#include "corvan2/flow/tree/stripparagraphs.h"
 #include "corvan2/flow/tree/stripthings.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "dkd/document/dkdoc.h"
@@ -21,9 +22,10 @@ const DKDict* getAround(const DKDict* element) {
   return dkDictGetDict(element, DKN.P);
 }
 
-// The box of a text: that has an element of its own.
-const DKDict* getBox(const VNKReadStrip& strip, std::size_t text) {
-  return getAround(strip.items[text].begins);
+// Whether elements with a tag only look otherwise than the text around them.
+bool isWithinLines(DKName tag) {
+  constexpr std::string_view kTags[] = {"Link", "Strong", "Em", "Span", "Code"};
+  return std::ranges::find(kTags, tag->view()) != std::end(kTags);
 }
 
 const DKDict* findCommon(const DKDict* one, const DKDict* other) {
@@ -41,54 +43,83 @@ bool VNKStripBoxes::Side::IsLike(const Side& other) const {
   return std::fabs(size - other.size) < kSameSize && bold == other.bold && tags == other.tags;
 }
 
-VNKStripBoxes::VNKStripBoxes(const VNKReadStrip& strip) : strip_(strip) {
+VNKStripBoxes::VNKStripBoxes(const VNKReadStrip& strip) : strip_(strip), lines_(strip.pages.all.size()) {
   for (std::size_t begin = 0, end = 0; begin < strip.things.size(); begin = end) {
-    while (end < strip.things.size() && strip.items[end].page == strip.items[begin].page) ++end;
-    readPage(begin, end);
+    const int page = strip.items[begin].page;
+    while (end < strip.things.size() && strip.items[end].page == page) ++end;
+    readPage(lines_[static_cast<std::size_t>(page)] = readLines(begin, end));
   }
 }
 
-VNKStripBoxes::Pair VNKStripBoxes::makePair(std::size_t above, std::size_t below, const DKDict* around) const {
-  const auto makeSide = [&](std::size_t text) {
-    Side side{strip_.things[text].size, vnkTextIsBold(*strip_.items[text].node), {}};
-    const DKDict* box = getBox(strip_, text);
-    for (int i = 0; i < kDeepest && box && box != around; ++i, box = getAround(box))
-      side.tags.push_back(dkTagGetName(box));
-    return side;
-  };
-  const auto baseOf = [this](std::size_t text) { return strip_.things[text].from + strip_.things[text].up; };
-  return {makeSide(above), makeSide(below), around, baseOf(below) - baseOf(above)};
+std::vector<VNKStripBoxes::Line> VNKStripBoxes::readLines(std::size_t begin, std::size_t end) const {
+  std::vector<Line> lines;
+  for (std::size_t i = begin; i < end; ++i) {
+    const VNKStripThing& thing = strip_.things[i];
+    if (thing.kind != VNKStripKind::Line || !strip_.items[i].begins || thing.frame >= 0) continue;
+    const double base = thing.from + thing.up;
+    lines.push_back({i, getAround(strip_.items[i].begins), thing.from, thing.to, base, base});
+  }
+  const std::size_t texts = lines.size();
+  for (std::size_t i = begin; i < end; ++i) {
+    const VNKStripThing& thing = strip_.things[i];
+    const DKDict* element = strip_.items[i].drawnFor;
+    const auto isIn = [element](const Line& line) { return findCommon(line.box, element) == element; };
+    if (thing.kind != VNKStripKind::Whole || !element || std::ranges::any_of(lines, isIn)) continue;
+    bool within = false;
+    for (std::size_t j = 0; j < texts; ++j) {
+      Line& line = lines[j];
+      const double height = line.bottom - line.top;
+      if (std::min(thing.to, line.bottom) - std::max(thing.from, line.top) < height / 4) continue;
+      within = true;
+      const double over = std::max(line.top - thing.from, 0.0), under = std::max(thing.to - line.bottom, 0.0);
+      line.top -= over, line.head -= over;
+      line.bottom += under, line.foot += under;
+    }
+    if (!within) lines.push_back({i, strip_.items[i].drawnFor, thing.from, thing.to, thing.from, thing.to});
+  }
+  return lines;
 }
 
-void VNKStripBoxes::readPage(std::size_t begin, std::size_t end) {
+VNKStripBoxes::Pair VNKStripBoxes::makePair(const Line& above, const Line& below, const DKDict* around) const {
+  const auto makeSide = [&](const Line& line) {
+    const bool isText = strip_.things[line.thing].kind == VNKStripKind::Line;
+    Side side{strip_.things[line.thing].size, isText && vnkTextIsBold(*strip_.items[line.thing].node), {}};
+    const DKDict* box = line.box;
+    for (int i = 0; i < kDeepest && box && box != around; ++i, box = getAround(box))
+      if (const DKName tag = dkTagGetName(box); tag && !isWithinLines(tag)) side.tags.push_back(tag);
+    return side;
+  };
+  return {makeSide(above), makeSide(below), around, below.head - above.foot};
+}
+
+void VNKStripBoxes::readPage(const std::vector<Line>& lines) {
   struct Box {
     const DKDict* around;
-    std::size_t first, last;  // the texts that stand highest and lowest in it
+    const Line *first, *last;  // that stand highest and lowest in it
   };
   constexpr double kClose = 0.4;  // ems
-  const std::vector<VNKStripThing>& things = strip_.things;
   std::vector<Box> boxes;
   std::unordered_map<const DKDict*, std::size_t> places;
-  for (std::size_t i = begin; i < end; ++i) {
-    const DKDict* element = strip_.items[i].begins ? getBox(strip_, i) : nullptr;
+  for (const Line& line : lines) {
+    const DKDict* element = line.box;
     for (int deep = 0; deep < kDeepest && element; ++deep) {
       const DKDict* around = getAround(element);
       const auto [place, isNew] = places.try_emplace(element, boxes.size());
-      if (isNew) boxes.push_back({around, i, i});
+      if (isNew) boxes.push_back({around, &line, &line});
       Box& box = boxes[place->second];
-      if (things[i].from < things[box.first].from) box.first = i;
-      if (things[i].to > things[box.last].to) box.last = i;
+      if (line.top < box.first->top) box.first = &line;
+      if (line.bottom > box.last->bottom) box.last = &line;
       element = around;
     }
   }
-  std::ranges::stable_sort(boxes, {}, [&things](const Box& box) { return things[box.first].from; });
+  std::ranges::stable_sort(boxes, {}, [](const Box& box) { return box.first->top; });
   std::unordered_map<const DKDict*, const Box*> before;  // in each box
   for (const Box& box : boxes) {
     const Box*& above = before[box.around];
     // Lines may be set closer than their letters are high.
-    const double close = kClose * things[box.first].size;
-    if (above && box.around && things[box.first].from > things[above->last].to - close)
-      pairs_.push_back(makePair(above->last, box.first, box.around));
+    const double close = kClose * strip_.things[box.first->thing].size;
+    if (above && box.around && box.first->top > above->last->bottom - close)
+      pairs_.push_back(makePair(*above->last, *box.first, box.around));
     above = &box;
   }
 }
@@ -113,11 +144,7 @@ const VNKStripBoxes::Pairs& VNKStripBoxes::readDocument() const {
   return known.pairs;
 }
 
-std::optional<double> VNKStripBoxes::FindPitch(std::size_t last, std::size_t next) const {
-  if (!strip_.items[last].begins || !strip_.items[next].begins) return {};
-  const DKDict* around = findCommon(getBox(strip_, last), getBox(strip_, next));
-  if (!around) return {};
-  const Pair cut = makePair(last, next, around);
+std::optional<double> VNKStripBoxes::findPitch(const Pair& cut) const {
   const auto findMiddle = [&cut](const Pairs& pairs, bool beside = false) -> std::optional<double> {
     std::vector<double> pitches;
     for (const Pair& pair : pairs)
@@ -133,4 +160,18 @@ std::optional<double> VNKStripBoxes::FindPitch(std::size_t last, std::size_t nex
   if (const std::optional<double> beside = findMiddle(pairs_, true)) return beside;
   const std::optional<double> near = findMiddle(pairs_);
   return near ? near : findMiddle(readDocument());
+}
+
+std::optional<double> VNKStripBoxes::FindBegin(int page) const {
+  const std::vector<Line>&before = lines_[static_cast<std::size_t>(page) - 1],
+        &own = lines_[static_cast<std::size_t>(page)];
+  if (before.empty() || own.empty()) return {};
+  const Line &last = *std::ranges::max_element(before, {}, &Line::bottom),
+             &next = *std::ranges::min_element(own, {}, &Line::top);
+  const DKDict* around = findCommon(last.box, next.box);
+  if (!around || vnkStripIsOneText(strip_, last.thing, next.thing)) return {};
+  const double down = strip_.pages[page - 1].begin + strip_.pages.TopOf(page - 1) - strip_.pages.TopOf(page);
+  const Pair cut = makePair(last, next, around);
+  const std::optional<double> pitch = findPitch(cut);
+  return pitch ? std::optional(down + last.foot + *pitch - next.head) : std::nullopt;
 }

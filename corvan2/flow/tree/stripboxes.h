@@ -14,12 +14,19 @@ class VNKStripBoxes {
  public:
   /// Asked before the pages are joined.
   explicit VNKStripBoxes(const VNKReadStrip& strip);
-  /// From the baseline of the last text of a page to that of the first one of the next, as others like them have it,
-  /// here or on any page of the document. None where nothing is like them.
-  std::optional<double> FindPitch(std::size_t last, std::size_t next) const;
+  /// How far below the head of the strip a page began, as others tell that are like its first text and the last one of
+  /// the page before, here or on any page of the document. None where nothing is like them.
+  std::optional<double> FindBegin(int page) const;
 
  private:
-  /// A text that ends or begins a box.
+  /// A line of text with the fields in it, or a picture or a field by itself.
+  struct Line {
+    std::size_t thing;
+    const DKDict* box;  ///< that has an element of its own
+    double top, bottom;
+    double head, foot;  ///< the baseline for others, as fonts of one size may make lines of other heights
+  };
+  /// What ends or begins a box.
   struct Side {
     double size;
     bool bold;
@@ -29,7 +36,7 @@ class VNKStripBoxes {
   struct Pair {
     Side above, below;
     const DKDict* around;  ///< the box that holds both
-    double pitch;          ///< from baseline to baseline, as fonts of one size may make lines of other heights
+    double pitch;          ///< from the foot of the line above to the head of the one below
   };
   using Pairs = std::vector<Pair>;
   /// What all pages tell, read when somebody first asks.
@@ -37,10 +44,13 @@ class VNKStripBoxes {
     bool asked = false;
     Pairs pairs;
   };
-  void readPage(std::size_t begin, std::size_t end);
-  Pair makePair(std::size_t above, std::size_t below, const DKDict* around) const;
+  std::vector<Line> readLines(std::size_t begin, std::size_t end) const;
+  void readPage(const std::vector<Line>& lines);
+  Pair makePair(const Line& above, const Line& below, const DKDict* around) const;
   const Pairs& readDocument() const;
+  std::optional<double> findPitch(const Pair& cut) const;
 
   const VNKReadStrip& strip_;
+  std::vector<std::vector<Line>> lines_;  ///< of each page
   Pairs pairs_;
 };

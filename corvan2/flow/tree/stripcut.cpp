@@ -48,7 +48,8 @@ class Cutter {
     std::ranges::stable_sort(grounds_, {}, &VNKStripThing::from);
     all_ = rest_;
     if (habits_.feet)
-      for (const VNKStripThing* ground : grounds_) findLast(*ground);
+      for (const VNKStripThing* ground : grounds_)
+        if (!ground->footless) findLast(*ground);
   }
 
   std::vector<double> Run() {

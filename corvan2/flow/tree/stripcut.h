@@ -34,7 +34,7 @@ struct VNKStripThing {
   double fits = HUGE_VAL;     ///< so much room is enough, though it is higher
   bool parts = false;         ///< what is below it may begin the next page, whatever keeps them together
   bool begins = false;        ///< its page, with nothing above it but its inset
-  bool footless = false;      ///< the box that ends with it may do so on the next page
+  bool footless = false;      ///< the box that ends with it may do so on the next page, or this ground has no foot
   bool empty = false;         ///< a ground that begins on a page where nothing stands on it
   double spare = 0;           ///< so much white at its foot may lie beyond that of its page
   // Where it comes to.

@@ -40,10 +40,6 @@ double findGap(const VNKReadStrip& strip, const std::optional<VNKStripMargins>& 
   }
   if (const auto gap = vnkStripFindBoxGap(strip, last, first)) return *gap;  // grounds of cells touch each other
   const VNKStripThing &lowest = strip.things[last], &next = strip.things[first];
-  const auto isThin = [](double from, double to) { return to - from < kVNKNodeThin; };
-  if (lowest.kind == VNKStripKind::Ground && isThin(lowest.left, lowest.right) && isThin(next.from, next.to) &&
-      next.left < lowest.right + kVNKStripSame && next.right > lowest.left - kVNKStripSame)
-    return 0;  // the side of a row ends at the line below it
   // Of what stands level there, that which is above it.
   for (std::size_t i = 0; i < first; ++i)
     if (const VNKStripThing& each = strip.things[i]; strip.items[i].page == strip.items[last].page &&
@@ -57,17 +53,6 @@ double findGap(const VNKReadStrip& strip, const std::optional<VNKStripMargins>& 
   const auto gap = vnkStripIsOneText(strip, last, first) ? std::nullopt : margins->FindGap(last, first);
   // What is seen of it belongs to its line, but for what comes of whole pixels.
   return gap ? *gap - (std::fabs(white) < kPixel ? 0 : white) : vnkStripFindGap(strip, last, first);
-}
-
-// The lowest text of a page, or the highest one.
-std::optional<std::size_t> findEndText(const VNKReadStrip& strip, int page, bool lowest) {
-  std::optional<std::size_t> end;
-  for (std::size_t i = 0; i < strip.things.size(); ++i) {
-    const VNKStripThing& thing = strip.things[i];
-    if (thing.kind != VNKStripKind::Line || strip.items[i].page != page) continue;
-    if (!end || (lowest ? thing.to > strip.things[*end].to : thing.from < strip.things[*end].from)) end = i;
-  }
-  return end;
 }
 
 // Where a page began below the head of the strip, as a text tells that goes on there from the page before: its lines
@@ -98,16 +83,6 @@ std::optional<double> findTextGoingOn(const VNKReadStrip& strip, int page) {
   if (!vnkStripIsNear(text.from, blank)) return {};
   const double hidden = lines[element] < kMany ? 0 : std::floor((end - last) / line) * line;
   return last + std::max({blank, hidden, 0.0}) - text.from;
-}
-
-// The same, as the boxes of its first text and the last one before it tell.
-std::optional<double> findBegin(const VNKReadStrip& strip, const VNKStripBoxes& boxes, int page) {
-  if (const std::optional<double> begin = findTextGoingOn(strip, page)) return begin;
-  const auto last = findEndText(strip, page - 1, true), first = findEndText(strip, page, false);
-  if (!last || !first || vnkStripIsOneText(strip, *last, *first)) return {};
-  const auto baseOf = [&strip](std::size_t text) { return strip.things[text].from + strip.things[text].up; };
-  const std::optional<double> pitch = boxes.FindPitch(*last, *first);
-  return pitch ? std::optional(baseOf(*last) + *pitch - baseOf(*first)) : std::nullopt;
 }
 
 // Brings all to its place in the strip.
@@ -155,7 +130,9 @@ void joinPages(VNKReadStrip& strip) {
           things[*first].inset = things[*first].from;
         }
         if (white < kMargin) {
-          const std::optional<double> known = boxes ? findBegin(strip, *boxes, page) : std::nullopt;
+          std::optional<double> known;
+          if (boxes) known = findTextGoingOn(strip, page);
+          if (boxes && !known) known = boxes->FindBegin(page);
           if (!own.gap && known && *known + white > things[*last].to - kVNKStripSame)
             own.gap = *known - things[*last].to;
           if (!own.gap) own.gap = findGap(strip, margins, *last, *first, rest);
@@ -235,6 +212,15 @@ void joinGrounds(VNKReadStrip& strip) {
       items.erase(items.begin() + static_cast<std::ptrdiff_t>(i));
       break;
     }
+  }
+}
+
+// What reaches down to the end of its page may end there as the ground of the paper does, and needs no room for a foot.
+void findFootless(VNKReadStrip& strip) {
+  for (std::size_t i = 0; i < strip.things.size(); ++i) {
+    const std::vector<VNKStripItem::Piece>& pieces = strip.items[i].pieces;
+    strip.things[i].footless |= strip.things[i].kind == VNKStripKind::Ground &&
+                                vnkStripIsNear(pieces.back().box.bottom, strip.pages.FootOf(pieces.back().page));
   }
 }
 
@@ -484,7 +470,8 @@ bool vnkStripRead(VNKReadStrip& strip, const std::optional<VNKCutHabits>& known)
   joinPages(strip);
   joinGrounds(strip);
   if (pages.browser)
-    vnkStripFindWhiteOfRows(strip), vnkStripFindWhiteOfButtons(strip), vnkStripFindBlankLinesWithin(strip);
+    findFootless(strip), vnkStripFindWhiteOfRows(strip), vnkStripFindWhiteOfButtons(strip),
+        vnkStripFindBlankLinesWithin(strip);
   else
     vnkStripFindBlankLines(strip);
   return true;

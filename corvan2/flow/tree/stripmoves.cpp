@@ -15,6 +15,7 @@
 #include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvismove.h"
+#include "dkd/visual/dkvistags.h"
 #include "dkd/visual/dkvistransform.h"
 #include "global/vnkerror.h"
 
@@ -135,6 +136,7 @@ class Mover {
     while (above->parent && above->parent != root) above = above->parent;
     if (!above->parent) above = next;
     if (dkVisInsertAfter(to, root, above ? above->prev : root->last, copy)) return vnkErrorClear(), nullptr;
+    dkVisSetTag(to, copy, dkVisFindTag(from, visual));
     change(to, copy, dkMatrixTranslation(by.x, by.y));
     while (copy->kind == DKVisualKind::Group && static_cast<DKGroup*>(copy)->type == DKGroup::Type::Clip)
       copy = static_cast<DKGroup*>(copy)->first;
@@ -234,8 +236,10 @@ class Mover {
     // There they are drawn in this order, and words stand on their ground.
     std::ranges::stable_partition(objects, [](const DKVisual* each) { return each->kind != DKVisualKind::Text; });
     DKVisAway away;
-    if (dkVisMoveToPage(from, to, asWholes(objects), dkMatrixTranslation(by.x, by.y), findAbove(i), away))
-      return vnkErrorClear();
+    const std::vector<DKVisual*> wholes = asWholes(objects);
+    if (dkVisMoveToPage(from, to, wholes, dkMatrixTranslation(by.x, by.y), findAbove(i), away)) return vnkErrorClear();
+    for (std::size_t j = 0; j < away.copies.size(); ++j)
+      dkVisSetTag(to, away.copies[j], dkVisFindTag(from, wholes[j]));
     for (const DKVisual* each : away.copies) note(to, each);
     result_.gone.insert(objects.begin(), objects.end());
     result_.reached.insert(to);

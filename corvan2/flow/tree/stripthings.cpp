@@ -1,5 +1,6 @@
 #include "corvan2/flow/tree/stripthings.h"
 
+#include "corvan2/flow/tree/stripfields.h"
 #include "corvan2/flow/tree/stripparagraphs.h"
 #include "corvan2/page/basics/pagetags.h"
 #include "corvan2/page/basics/rules.h"
@@ -29,7 +30,7 @@ const VNKNode* findRow(const VNKReadStrip& strip, const VNKNode& node) {
   return up && up->kind == VNKNodeKind::Row && !strip.pages.browser ? up : nullptr;
 }
 
-void addGround(VNKReadStrip& strip, const VNKNode& node, DKVisual* visual, int page) {
+void addGround(VNKReadStrip& strip, const VNKNode& node, DKVisual* visual, int page, const VNKPageTags& tags) {
   Rect box;
   if (!vnkGetDrawnBox(strip.pages[page].page, visual, box)) box = node.box;
   const bool cut = isCut(visual, box, strip.pages.browser || node.kind != VNKNodeKind::Drawn);
@@ -38,6 +39,7 @@ void addGround(VNKReadStrip& strip, const VNKNode& node, DKVisual* visual, int p
       {cut ? VNKStripKind::Ground : VNKStripKind::Whole, box.left - left, box.right - left, -box.top, -box.bottom});
   strip.things.back().row = cut ? nullptr : findRow(strip, node);
   strip.items.push_back({page, 0, &node, {{page, visual, box}}});
+  if (const auto own = tags.find(visual); own != tags.end()) strip.items.back().drawnFor = own->second.back();
 }
 
 void readTags(VNKStripItem& item, const VNKPageTags& tags) {
@@ -59,7 +61,7 @@ void readNode(VNKReadStrip& strip, const VNKNode& node, int page, const VNKPageT
     strip.items.push_back({page, 0, &node});
     readTags(strip.items.back(), tags);
   } else if (node.up) {
-    for (DKVisual* each : node.visuals) addGround(strip, node, each, page);
+    for (DKVisual* each : node.visuals) addGround(strip, node, each, page, tags);
   }
   for (const auto& kid : node.kids) readNode(strip, *kid, page, tags);
 }
@@ -94,5 +96,6 @@ bool vnkStripFindThings(VNKReadStrip& strip) {
   if (strip.things.empty()) return false;
   strip.typeset = !strip.pages.browser && isTypeset(strip);
   vnkStripFindParagraphs(strip);
+  if (strip.pages.browser) vnkStripFindFields(strip);
   return true;
 }

@@ -36,7 +36,7 @@ VNKPageTags vnkPageReadTags(DKPage* page) {
       const int own = dkTagLeafGetMCID(id);
       open.push_back(own < 0 ? nullptr : dkDocFindTagElem(page->doc, findNumber(page, each), own));
       if (open.back()) elements.push_back(open.back());
-    } else if ((each->kind == DKVisualKind::Text || each->kind == DKVisualKind::Image) && !elements.empty()) {
+    } else if (each->kind != DKVisualKind::Group && !elements.empty()) {
       tags[each] = elements;
     }
   }

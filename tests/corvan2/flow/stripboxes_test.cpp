@@ -1,5 +1,10 @@
 // What the boxes of a tagged page tell about the white where a browser has cut it.
+#include "corvan2/page/basics/pagetags.h"
+#include "corvan2/page/tree/nodeslike.h"
 #include "dkd/document/dkdoc.h"
+#include "dkd/document/dktag.h"
+#include "dkd/object/dknames.h"
+#include "dkd/visual/dkvisflags.h"
 #include "tests/corvan2/flowingpages.h"
 
 namespace {
@@ -19,6 +24,11 @@ class Printed {
     for (const std::string& line : lines) content += "(" + line + ") Tj T* ";
     content += "ET EMC ";
     texts_[page].push_back(tag);
+  }
+  void AddField(int page, int left, int foot) {
+    contents_[page] += "/Form<</MCID " + std::to_string(texts_[page].size()) + ">>BDC " + std::to_string(left) + " " +
+                       std::to_string(foot) + " 120 30 re f EMC ";
+    texts_[page].push_back("Form");
   }
   // The same element on both pages, as heads of tables are.
   void AddAgain(int left, int base, const std::string& text, int first) {
@@ -76,6 +86,14 @@ std::vector<std::string> linesOf(int count) {
   return lines;
 }
 
+// Of the box around a text.
+std::string tagOf(DKPage* page, const istr& said) {
+  for (const auto& [visual, elements] : vnkPageReadTags(page))
+    if (visual->kind == DKVisualKind::Text && vnkVisualGetLetters(visual) == said)
+      return std::string(dkTagGetName(dkDictGetDict(elements.back(), DKN.P))->view());
+  return "";
+}
+
 }  // namespace
 
 // What explains a word stands beside it, a line further down. So nothing is right above the next word but the one
@@ -110,6 +128,22 @@ TEST(StripBoxes, ABlankLineOfAProgramGoesToTheNextPageWithWhatIsBelowIt) {
   Typed(edited, u"103 goes").Type(kSentence, 4);
   EXPECT_EQ(placeOf(edited.page(), u"call7"), "");
   EXPECT_EQ(placeOf(edited.page(1), u"call7"), "50 787");
+  EXPECT_EQ(tagOf(edited.page(1), u"call7"), "NonStruct") << "it is read to nobody";
+}
+
+TEST(StripBoxes, AFieldIsNotCut) {
+  Printed printed;
+  printed.Add(0, "P", 50, 798, linesOf(48));
+  printed.AddField(0, 50, 72);
+  printed.Add(1, "P", 50, 803, {"Late"});
+  const EditedPage edited(printed.Make());
+  dkDocSetInfo(edited.doc(), "Producer", u"Skia/PDF m150");
+  Typed(edited, u"103 goes").Type(kSentence, 4);
+  std::vector<int> heights;
+  for (int page = 0; page < 2; ++page)
+    for (const DKVisual* each : dkPageGetPickable(edited.page(page)))
+      if (each->kind == DKVisualKind::Path) heights.push_back(100 * page + static_cast<int>(each->bbox.height()));
+  EXPECT_EQ(heights, std::vector{130});
 }
 
 // Its rows go on below it.
