@@ -201,7 +201,9 @@ static std::optional<Rect> findEdited(const VNKPageTree& page, const VNKPageTree
   if (!place) return {};
   const auto getTexts = [&place](const VNKPageTree& tree) {
     std::vector<const VNKNode*> texts = vnkNodeGetTexts(*tree.root);
-    std::erase_if(texts, [&place](const VNKNode* text) { return !rectHasPoint(*place, rectCentre(text->box)); });
+    std::erase_if(texts, [&place](const VNKNode* text) {  // the bullets of all lists are the same
+      return !rectHasPoint(*place, rectCentre(text->box)) || !vnkTextSays(*text);
+    });
     return texts;
   };
   const std::vector<const VNKNode*> own = getTexts(page), others = getTexts(other);

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "corvan2/flow/tree/cuthabits.h"
+#include "corvan2/flow/tree/fixedplaces.h"
 #include "corvan2/flow/tree/overlays.h"
 #include "corvan2/flow/tree/striplearn.h"
 #include "corvan2/flow/tree/takenodes.h"
@@ -215,6 +216,22 @@ TEST(StripCut, ANameBesideTheTitleOfEachPageStaysThere) {
   EXPECT_NE(placeOf(edited.page(1), u"149"), "");
   EXPECT_NE(placeOf(edited.page(1), u"150"), first);
   EXPECT_EQ(placeOf(edited.page(1), u"Katie"), name);
+}
+
+// Bullets say nothing: two pages of lists aren't one text that somebody has typed into.
+TEST(StripCut, ATitleAboveAListIsNoHeadOfItsPage) {
+  const auto list = [](const std::string& title, const std::string& says) {
+    std::string text = "BT /F 10 Tf 60 780 Td (" + title + ") Tj ";
+    for (int i = 0; i < 20; ++i)
+      text += (i == 0 ? "16 -18 Td" : "-12 -18 Td") + std::string(" (\\267) Tj 12 0 Td (") +
+              (i < 19 ? says + std::to_string(i) : "Bugs") + ") Tj ";
+    return text + "ET";
+  };
+  const EditedPage edited(twoPages(list("Release 7", "Bug "), list("Older ones", "News ")));
+  const VNKPageTree first = vnkPageMakeTree(edited.page()), second = vnkPageMakeTree(edited.page(1));
+  std::unordered_set<const DKVisual*> typed;
+  for (const VNKNode* text : vnkNodeGetTexts(*first.root)) typed.insert(text->visuals.front());
+  for (const DKVisual* each : vnkTreeFindSame(second, first, typed)) EXPECT_NE(vnkVisualGetLetters(each), u"Olderones");
 }
 
 TEST(StripCut, AFigureInAFrameOfLinesGoesWithItsCaption) {
