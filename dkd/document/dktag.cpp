@@ -124,13 +124,16 @@ const DKDict* dkDocFindTagElem(DKDoc* doc, int structParents, int mcid) {
 }
 
 int dkTagAddContent(DKDoc* doc, DKDict* page, const DKDict* element) {
-  DKDict *tree = dkDictGetDict(dkDictGetDict(doc->catalog, DKN.StructTreeRoot), DKN.ParentTree),
+  static const DKName kNext = dkNameCreate("ParentTreeNextKey");
+  DKDict *root = dkDictGetDict(doc->catalog, DKN.StructTreeRoot), *tree = dkDictGetDict(root, DKN.ParentTree),
          *own = element && element->ref ? dkDocGetObj(doc, element->ref).asDict() : nullptr;
   if (!tree || !own) return -1;
   DKObj number = dkDictGet(page, DKN.StructParents);
   if (number.type != DKType::Int) {
     const std::vector<DKNumTreeEntry> known = dkNumTreeRead(tree);
-    dkDictPut(page, DKN.StructParents, number = DKObj(known.empty() ? 0 : known.back().key + 1));
+    number = DKObj(std::max(known.empty() ? 0 : known.back().key + 1, dkDictGet(root, kNext).asInt()));
+    dkDictPut(page, DKN.StructParents, number);
+    dkDictPut(root, kNext, DKObj(number.integer + 1));
   }
   DKArray* owners = dkNumTreeGet(tree, number.integer).asArray();
   if (!owners) dkNumTreePut(tree, number.integer, DKObj(owners = dkArrayCreate(doc, doc->pool)));

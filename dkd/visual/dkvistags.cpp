@@ -8,8 +8,7 @@
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkvislayers.h"
 
-// By which the tree of tags knows the marks of the form around an object, or of the page; -1 without any.
-static int findNumber(const DKPage* page, const DKVisual* visual) {
+int dkVisGetTagNumber(const DKPage* page, const DKVisual* visual) {
   const DKGroup* form = visual->parent;
   while (form && !form->form) form = form->parent;
   const DKObj number = dkDictGet(form ? form->form->dict : page->dict, DKN.StructParents);
@@ -31,7 +30,8 @@ const DKDict* dkVisFindTag(const DKPage* page, const DKVisual* visual) {
     if ((mark->type != DKMark::Begin && mark->type != DKMark::BeginWithProperties) || closed-- > 0) continue;
     closed = 0;
     const DKObj id = dkDictGet(dkDocResolve(page->doc, mark->properties).asDict(), DKN.MCID);
-    if (const int own = dkTagLeafGetMCID(id); own >= 0) return dkDocFindTagElem(page->doc, findNumber(page, mark), own);
+    if (const int own = dkTagLeafGetMCID(id); own >= 0)
+      return dkDocFindTagElem(page->doc, dkVisGetTagNumber(page, mark), own);
   }
   return nullptr;
 }

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
-#include <string_view>
 #include <utility>
 #include <vector>
 
 #include "corvan2/flow/tree/stripthings.h"
 #include "corvan2/page/basics/alike.h"
+#include "corvan2/page/basics/pagetags.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "dkd/document/dktag.h"
 #include "dkd/object/dknames.h"
@@ -30,10 +30,8 @@ struct Box {
 
 // Links and the like are within the lines of a box.
 const DKDict* findBox(const DKDict* text) {
-  constexpr std::string_view kInline[] = {"Link", "Code", "Strong", "Em"};
   const DKDict* box = dkDictGetDict(text, DKN.P);
-  while (box && dkTagGetName(box) && std::ranges::find(kInline, dkTagGetName(box)->view()) != std::end(kInline))
-    box = dkDictGetDict(box, DKN.P);
+  while (box && vnkTagIsWithinLines(dkTagGetName(box))) box = dkDictGetDict(box, DKN.P);
   return box;
 }
 

@@ -7,6 +7,7 @@
 
 #include "corvan2/flow/tree/stripparagraphs.h"
 #include "corvan2/flow/tree/stripthings.h"
+#include "corvan2/page/basics/pagetags.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkpage.h"
@@ -20,12 +21,6 @@ constexpr int kDeepest = 100;
 
 const DKDict* getAround(const DKDict* element) {
   return dkDictGetDict(element, DKN.P);
-}
-
-// Whether elements with a tag only look otherwise than the text around them.
-bool isWithinLines(DKName tag) {
-  constexpr std::string_view kTags[] = {"Link", "Strong", "Em", "Span", "Code"};
-  return std::ranges::find(kTags, tag->view()) != std::end(kTags);
 }
 
 const DKDict* findCommon(const DKDict* one, const DKDict* other) {
@@ -86,7 +81,7 @@ VNKStripBoxes::Pair VNKStripBoxes::makePair(const Line& above, const Line& below
     Side side{strip_.things[line.thing].size, isText && vnkTextIsBold(*strip_.items[line.thing].node), {}};
     const DKDict* box = line.box;
     for (int i = 0; i < kDeepest && box && box != around; ++i, box = getAround(box))
-      if (const DKName tag = dkTagGetName(box); tag && !isWithinLines(tag)) side.tags.push_back(tag);
+      if (const DKName tag = dkTagGetName(box); tag && !vnkTagIsWithinLines(tag)) side.tags.push_back(tag);
     return side;
   };
   return {makeSide(above), makeSide(below), around, below.head - above.foot};

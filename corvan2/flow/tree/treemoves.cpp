@@ -391,7 +391,6 @@ double VNKTreeMoves::growCard(const VNKNode& card, double by, double at) {
   return by;
 }
 
-// Likewise. `node` is a part of it that has grown by so much.
 // Where the tree has a row as a table does, and nothing else.
 VNKCellRow VNKTreeMoves::findCellRow(const VNKNode& row, const VNKNode& node) const {
   const std::vector<const VNKNode*> own = vnkNodeGetTexts(node);
@@ -404,6 +403,7 @@ VNKCellRow VNKTreeMoves::findCellRow(const VNKNode& row, const VNKNode& node) co
   return !own.empty() && std::ranges::all_of(row.kids, isIn) ? vnkTextFindCellRow(*tree_, *own.front()) : VNKCellRow();
 }
 
+// Returns how much higher it gets. `node` is a part of it that has grown by so much.
 double VNKTreeMoves::growRow(const VNKNode& row, const VNKNode& node, double by, bool isGrown) {
   if (const VNKCellRow beside = asBrowser_ ? findCellRow(row, node) : VNKCellRow(); beside.Any()) {
     for (const auto& kid : row.kids)

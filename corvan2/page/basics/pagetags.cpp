@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <string_view>
 #include <utility>
 
 #include "dkd/document/dkdoc.h"
@@ -10,14 +11,7 @@
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
-
-// That of the form around an object, or of the page, by which the tree of tags knows its marks; -1 without any.
-static int findNumber(const DKPage* page, const DKVisual* each) {
-  const DKGroup* form = each->parent;
-  while (form && !form->form) form = form->parent;
-  const DKObj number = dkDictGet(form ? form->form->dict : page->dict, DKN.StructParents);
-  return number.type == DKType::Int && number.integer <= INT32_MAX ? static_cast<int>(number.integer) : -1;
-}
+#include "dkd/visual/dkvistags.h"
 
 VNKPageTags vnkPageReadTags(DKPage* page) {
   VNKPageTags tags;
@@ -34,7 +28,7 @@ VNKPageTags vnkPageReadTags(DKPage* page) {
       if (mark->type != DKMark::Begin && mark->type != DKMark::BeginWithProperties) continue;
       const DKObj id = dkDictGet(dkDocResolve(page->doc, mark->properties).asDict(), DKN.MCID);
       const int own = dkTagLeafGetMCID(id);
-      open.push_back(own < 0 ? nullptr : dkDocFindTagElem(page->doc, findNumber(page, each), own));
+      open.push_back(own < 0 ? nullptr : dkDocFindTagElem(page->doc, dkVisGetTagNumber(page, each), own));
       if (open.back()) elements.push_back(open.back());
     } else if (each->kind != DKVisualKind::Group && !elements.empty()) {
       tags[each] = elements;
@@ -91,6 +85,11 @@ static bool isBlock(DKDoc* doc, const DKDict* element) {
   }();
   return std::ranges::any_of(kBlocks, [&](DKName name) { return dkTagIs(doc, element, name); }) ||
          isUnnamedCell(doc, element);
+}
+
+bool vnkTagIsWithinLines(DKName tag) {
+  constexpr std::string_view kTags[] = {"Link", "Strong", "Em", "Span", "Code"};
+  return tag && std::ranges::find(kTags, tag->view()) != std::end(kTags);
 }
 
 const DKDict* vnkTagFindBlock(DKDoc* doc, const DKDict* element) {

@@ -4,7 +4,8 @@
 #include <unordered_map>
 #include <vector>
 
-struct DKDict;
+#include "dkd/object/dkobj.h"
+
 struct DKDoc;
 struct DKPage;
 struct DKTagTable;
@@ -13,6 +14,8 @@ struct DKVisual;
 /// The elements of each of them, from the outer one to that which it belongs to. Nothing for documents without tags.
 using VNKPageTags = std::unordered_map<const DKVisual*, std::vector<const DKDict*>>;
 VNKPageTags vnkPageReadTags(DKPage* page);
+/// Whether elements with a tag only look otherwise than the text around them.
+bool vnkTagIsWithinLines(DKName tag);
 /// The innermost element around a text that begins a line of its own, as text within a sentence never does: a
 /// paragraph, a title, an item, a cell. nullptr without any.
 const DKDict* vnkTagFindBlock(DKDoc* doc, const DKDict* element);
