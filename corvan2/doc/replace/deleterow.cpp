@@ -84,10 +84,6 @@ static int takeWithoutText(DKPage* page, Point at, const Rect& row) {
   return error ? error : removeEmptied(page, row);
 }
 
-bool vnkPageHasRow(DKPage* page, Point at) {
-  return findRow(page, at).has_value();
-}
-
 int vnkPageTakeEmptyRow(DKPage* page, Point at) {
   constexpr std::size_t kFewTexts = 2;  // one may only have been typed by mistake, in a row that waits for text
   const std::optional<Row> row = findRow(page, at);

@@ -1,5 +1,7 @@
 #include "editor/text/tablekeys.h"
 
+#include <algorithm>
+
 #include "corvan2/doc/replace/deleterow.h"
 #include "corvan2/flow/rowbelow.h"
 #include "corvan2/flow/rows/listrows.h"
@@ -143,8 +145,8 @@ bool TableKeys::TakeEmptyRow() {
 }
 
 bool TableKeys::HasRow() const {
-  DKPage* page = dkDocGetPage(GetActiveDKDoc(), editor_.GetPage());
-  return page && vnkPageHasRow(page, editor_.GetMark().at);
+  const DKTLSelection* caret = editor_.GetSelection();
+  return caret && std::ranges::any_of(caret->story->galleys, &DKTLGalley::cell);
 }
 
 void TableKeys::DeleteRow() {

@@ -25,7 +25,7 @@ class TableKeys {
   bool EndEmptyCell();
   /// Backspace or Delete in a row that was just made, or has lost all its texts: it goes. False elsewhere.
   bool TakeEmptyRow();
-  /// Whether the caret is in a row of a table.
+  /// Whether the caret is in a cell of a table. Asked with each idle pass.
   bool HasRow() const;
   /// That one goes, with all that is in it.
   void DeleteRow();
