@@ -136,9 +136,11 @@ int dkTagAddContent(DKDoc* doc, DKDict* page, const DKDict* element) {
     dkDictPut(root, kNext, DKObj(number.integer + 1));
   }
   DKArray* owners = dkNumTreeGet(tree, number.integer).asArray();
-  if (!owners) dkNumTreePut(tree, number.integer, DKObj(owners = dkArrayCreate(doc, doc->pool)));
+  if (!owners) {
+    dkNumTreePut(tree, number.integer, DKObj(owners = dkArrayCreate(doc, doc->pool)));
+    dkDocCache<ParentTree>(doc) = {};
+  }
   dkArrayAppend(owners, DKObj::Ref(element->ref));
-  dkDocCache<ParentTree>(doc) = {};
   const int id = static_cast<int>(owners->count) - 1;
   DKDict* part = dkDictCreate(doc, doc->pool);
   dkDictPut(part, DKN.Type, DKObj(dkNameCreate("MCR")));

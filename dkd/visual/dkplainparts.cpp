@@ -360,14 +360,22 @@ bool tellsOneWidth(const DKArray* widths) {
   return one;
 }
 
-// Some programs put other bytes between the streams of a page. Pictures within a text can have any signs.
+// Some programs put other bytes between the streams of a page.
 bool endsWithinText(const DKStream* stream) {
   DKStreamData data;
-  if (dkStreamDecode(stream, data) != 0 || data.bytes.find("ID") != data.bytes.npos) return false;
+  if (dkStreamDecode(stream, data) != 0) return false;
+  const std::string_view bytes = data.bytes;
+  const auto isWord = [bytes](std::size_t at, std::string_view word) {
+    const std::size_t end = at + word.size();
+    return bytes.substr(at, word.size()) == word && (at == 0 || dkIsSpace(static_cast<unsigned char>(bytes[at - 1]))) &&
+           (end == bytes.size() || dkIsSpace(static_cast<unsigned char>(bytes[end])));
+  };
   int depth = 0;
-  for (std::size_t i = 0; i < data.bytes.size(); ++i) {
-    const char c = data.bytes[i];
-    if (depth > 0 && c == '\\')
+  for (std::size_t i = 0; i < bytes.size(); ++i) {
+    const char c = bytes[i];
+    if (depth == 0 && isWord(i, "ID"))
+      while (i + 1 < bytes.size() && !isWord(i, "EI")) ++i;  // the data of a picture can have any signs
+    else if (depth > 0 && c == '\\')
       ++i;
     else if (c == '(' || (c == ')' && depth > 0))
       depth += c == '(' ? 1 : -1;

@@ -16,6 +16,7 @@ int dkVisGetTagNumber(const DKPage* page, const DKVisual* visual) {
 }
 
 const DKDict* dkVisFindTag(const DKPage* page, const DKVisual* visual) {
+  if (!dkDictGetDict(page->doc->catalog, DKN.StructTreeRoot)) return nullptr;
   while (visual->kind == DKVisualKind::Group && static_cast<const DKGroup*>(visual)->type == DKGroup::Type::Clip) {
     const DKVisual* inside = static_cast<const DKGroup*>(visual)->last;
     while (inside && inside->kind == DKVisualKind::Mark) inside = inside->prev;

@@ -1150,6 +1150,19 @@ TEST_F(Signatures, AllPartsOfAPageAreThere) {
   }
 }
 
+// Some programs put other bytes between them. The data of a picture are no text.
+TEST_F(Signatures, NoTextRunsOverTheEndOfAPart) {
+  const std::string picture = "BI /W 1/H 1/CS/G/BPC 8 ID ( EI ";
+  for (const auto& [first, second, where] :
+       {std::tuple(picture, "0 0 9 9 re f", ""), {picture + "/X(9", "00)DP", "unclear"}}) {
+    PdfBuilder pdf = PdfBuilder::Page(first);
+    pdf.AddStream("", second);
+    pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents[4 0 R 5 0 R]>>");
+    const std::string file = pdf.File();
+    EXPECT_EQ(changedBy(file, file), where) << first;
+  }
+}
+
 // Fonts, pictures, layers and marks that are not as the format has them, or that lead to several things at once.
 TEST_F(Signatures, AllProgramsDrawTheSameParts) {
   const std::string picture = "/Type/XObject/Subtype/Image/Width 2/Height 1",

@@ -204,9 +204,10 @@ std::vector<std::unique_ptr<VNKNode>> vnkPageReadPieces(DKPage* page, const std:
     return known->second;
   };
   const auto findElements = [&](const DKVisual* text) {
+    constexpr std::size_t kDeepest = 200;
     std::vector<const DKDict*> around;
     const auto tag = tags.find(text);
-    for (const DKDict* each = tag == tags.end() ? nullptr : tag->second.back(); each && around.size() < 200;
+    for (const DKDict* each = tag == tags.end() ? nullptr : tag->second.back(); each && around.size() < kDeepest;
          each = dkDictGetDict(each, DKN.P))
       around.push_back(each);
     std::ranges::reverse(around);

@@ -184,13 +184,18 @@ TEST(ContentHeads, LeftAndRightPagesHaveTheirOwn) {
   EXPECT_EQ(content.items.size(), 6U);
 }
 
-TEST(ContentHeads, EachPartHasItsPlace) {
+// Three pages with this head, and their number behind it.
+static VNKContent readWithHead(const std::string& head) {
   std::vector<std::string> pages;
   for (const char* text : {"Apples", "Pears", "Plums"})
-    pages.push_back("BT /F 8 Tf 20 185 Td (Ann) Tj 105 0 Td (Problem set) Tj 75 0 Td (Dr. Hill) Tj 76 0 Td (" +
-                    std::to_string(pages.size() + 1) + ") Tj ET BT /F 10 Tf 20 150 Td (" + text +
+    pages.push_back("BT /F 8 Tf 20 185 Td " + head + " (" + std::to_string(pages.size() + 1) +
+                    ") Tj ET BT /F 10 Tf 20 150 Td (" + text +
                     " are the subject of this page, and of no other one) Tj ET");
-  const VNKContent content = readPages(pages);
+  return readPages(pages);
+}
+
+TEST(ContentHeads, EachPartHasItsPlace) {
+  const VNKContent content = readWithHead("(Ann) Tj 105 0 Td (Problem set) Tj 75 0 Td (Dr. Hill) Tj 76 0 Td");
   ASSERT_EQ(content.header.size(), 1U);
   EXPECT_EQ(istrtoUTF8(textOf(content.header[0])), "Ann\tProblem set\tDr. Hill\t\uFFFC");
   const auto& tabs = std::get<ParaInfo>(content.header[0].what).props.tabs;
@@ -201,12 +206,7 @@ TEST(ContentHeads, EachPartHasItsPlace) {
 
 // "1  INTRODUCTION" isn't parted by the tab that leads to the number of the page.
 TEST(ContentHeads, TitlesStandBehindTheNumberOfTheirChapter) {
-  std::vector<std::string> pages;
-  for (const char* text : {"Apples", "Pears", "Plums"})
-    pages.push_back("BT /F 8 Tf 20 185 Td (1) Tj 12 0 Td (INTRODUCTION) Tj 244 0 Td (" +
-                    std::to_string(pages.size() + 1) + ") Tj ET BT /F 10 Tf 20 150 Td (" + text +
-                    " are the subject of this page, and of no other one) Tj ET");
-  const VNKContent content = readPages(pages);
+  const VNKContent content = readWithHead("(1) Tj 12 0 Td (INTRODUCTION) Tj 244 0 Td");
   ASSERT_EQ(content.header.size(), 1U);
   EXPECT_EQ(istrtoUTF8(textOf(content.header[0])), "1\tINTRODUCTION\t\uFFFC");
   const auto& tabs = std::get<ParaInfo>(content.header[0].what).props.tabs;
