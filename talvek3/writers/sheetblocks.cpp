@@ -4,6 +4,8 @@
 #include <cmath>
 #include <utility>
 
+#include "global/ichartype.h"
+
 namespace {
 
 struct Gap {
@@ -89,8 +91,11 @@ std::vector<double> sheetFindColumns(std::span<SheetCell> texts) {
     const double beyond = std::min(kPart * box.width(), kMost);
     const bool last = i + 1 == texts.size() || texts[i + 1].row != text.row;
     const int end = last ? static_cast<int>(edges.size()) - 1 : texts[i + 1].column;
-    text.column = std::min(columnOf(box.left + beyond), end - 1);
-    text.columnSpan = std::clamp(columnOf(box.right - beyond) + 1, text.column + 1, end) - text.column;
+    // Figures are in one column, though longer ones may begin before it.
+    const bool figure = vnkHasDigit(text.text) && !vnkHasLetter(text.text) && text.text.find(u' ') == istr::npos;
+    const double in = figure ? box.width() / 2 : beyond;
+    text.column = std::min(columnOf(box.left + in), end - 1);
+    text.columnSpan = std::clamp(columnOf(box.right - in) + 1, text.column + 1, end) - text.column;
   }
   return edges;
 }

@@ -107,8 +107,11 @@ class OthersReader {
     const istr text = sheetReadCell({parts.second}, styles_).text;
     if (!vnkHasDigit(text) || vnkHasLetter(text)) return {};
     const double size = styles_[static_cast<std::size_t>(figure.front().style)].size;
-    parts.second.box.left = std::max(item.box.right - kDigit * size * static_cast<double>(text.size()), item.box.left);
-    parts.first.box.right = std::max(parts.second.box.left - 1, item.box.left);
+    const auto widthOf = [size](const istr& each) { return kDigit * size * static_cast<double>(each.size()); };
+    parts.second.box.left = std::max(item.box.right - widthOf(text), item.box.left);
+    // The white behind the name is where a column may begin.
+    const double end = item.box.left + widthOf(sheetReadCell({parts.first}, styles_).text);
+    parts.first.box.right = std::min(end, std::max(parts.second.box.left - 1, item.box.left));
     return parts;
   }
 

@@ -358,13 +358,16 @@ TEST(Sheets, DotsLeadFromANameToAnotherCell) {
   content.styles = {{.family = "Arial", .size = 10}};
   addText(content, u"Avonworth\t02075", {200, 50, 190, 150});
   addText(content, u"Baldwin and\twhat follows", {180, 50, 170, 150});
+  addText(content, u"Cecil\t3", {160, 50, 150, 150});
   const std::vector<SheetTable> tables = sheetReadTables(content, true);
   ASSERT_EQ(tables.size(), 1U);
-  ASSERT_EQ(tables[0].cells.size(), 3U);
+  ASSERT_EQ(tables[0].cells.size(), 5U);
   EXPECT_EQ(tables[0].cells[0].text, u"Avonworth");
   EXPECT_EQ(tables[0].cells[1].text, u"02075");
   EXPECT_EQ(tables[0].cells[1].column, 1);
+  EXPECT_EQ(tables[0].cells[1].columnSpan, 1) << "longer figures begin farther left";
   EXPECT_EQ(tables[0].cells[2].text, u"Baldwin and what follows");
+  EXPECT_EQ(tables[0].cells[4].column, 1);
 }
 
 // What a program prints, with more white in its lines than columns have room for.

@@ -238,11 +238,11 @@ class LineFinder {
     if (line.countsLines != next.countsLines || notes_.IsBefore(line, place) || notes_.IsBehind(line, place))
       return true;
     constexpr double kSameWord = 0.01;  // ems between letters that were drawn by themselves
-    if (areInTwoCells(line, next) || braces_.ArePartedBefore(line, next)) return true;
+    if (areInTwoCells(line, next) || areInTwoBoxes(line, next) || braces_.ArePartedBefore(line, next)) return true;
     if (std::abs(next.left - line.right) < kSameWord * next.size) return false;
     if (next.left < line.right + kTouches)  // no column begins farther back than in the last word
       return areColumnsParted(next.turn, next.base, next.size, word(line.words.back()).left, next.left);
-    if (isOnBadge(line, next) || areInTwoBoxes(line, next) ||
+    if (isOnBadge(line, next) ||
         vnkLineHasOwnGround(page_, line, obstacles(next.turn).pictures, next.left, textOf(next)))
       return true;
     // A line by itself cuts no label off its item; tables have more of them.

@@ -119,11 +119,12 @@ class TagReader {
     });
   }
 
-  // Rows of other pages are left out.
+  // Rows of other pages are left out: a head or a foot that all pages repeat stands beside those of this one.
   void placeCells(const std::vector<const DKDict*>& rows) {
     static const DKName kHead = dkNameCreate("TH"), kData = dkNameCreate("TD"), kRowSpan = dkNameCreate("RowSpan"),
                         kColSpan = dkNameCreate("ColSpan");
-    std::vector<int> under;  // rows that a cell from above still takes, by column
+    std::vector<int> under;   // rows that a cell from above still takes, by column
+    std::vector<int> before;  // rows of this page above each one
     for (const DKDict* row : rows) {
       std::vector<const DKDict*> cells;
       const bool named = dkTagIs(doc_, row, kRow);
@@ -132,32 +133,41 @@ class TagReader {
             each && (!named || dkTagIs(doc_, each, kHead) || dkTagIs(doc_, each, kData)))
           cells.push_back(each);
       const bool here = std::ranges::any_of(cells, [this](const DKDict* cell) { return texts_.contains(cell); });
-      if (!here) {
-        if (rows_ > 0) break;
-        continue;
-      }
       int column = 0;
       for (const DKDict* element : cells) {
         while (column < static_cast<int>(under.size()) && under[static_cast<std::size_t>(column)] > 0) ++column;
         const int rowSpan = spanOf(doc_, element, kRowSpan), columnSpan = spanOf(doc_, element, kColSpan);
         if (column + columnSpan > kMostColumns) return cells_.clear();
         const auto found = texts_.find(element);
-        cells_.push_back({{{rows_, column, rowSpan, columnSpan, {}},
-                           found == texts_.end() ? Rect{} : found->second,
-                           found != texts_.end()},
-                          element});
+        if (here || rowSpan > 1)
+          cells_.push_back({{{static_cast<int>(before.size()), column, rowSpan, columnSpan, {}},
+                             found == texts_.end() ? Rect{} : found->second,
+                             found != texts_.end()},
+                            element});
         if (column + columnSpan > static_cast<int>(under.size()))
           under.resize(static_cast<std::size_t>(column + columnSpan));
         for (int i = column; i < column + columnSpan; ++i)
           under[static_cast<std::size_t>(i)] = std::max(under[static_cast<std::size_t>(i)], rowSpan);
         column += columnSpan;
       }
-      columns_ = std::max(columns_, static_cast<int>(under.size()));
+      if (here) columns_ = std::max(columns_, static_cast<int>(under.size()));
       for (int& rest : under) rest = std::max(rest - 1, 0);
-      ++rows_;
+      before.push_back(rows_);
+      rows_ += here;
     }
-    for (Cell& cell : cells_) cell.place.rowSpan = std::min(cell.place.rowSpan, rows_ - cell.place.row);
+    before.push_back(rows_);
+    for (Cell& cell : cells_) {
+      const std::size_t first = static_cast<std::size_t>(cell.place.row),
+                        end = std::min(first + static_cast<std::size_t>(cell.place.rowSpan), rows.size());
+      cell.place.row = before[first];
+      cell.place.rowSpan = before[end] - before[first];
+    }
+    std::erase_if(cells_, [](const Cell& cell) { return cell.place.rowSpan == 0; });
+    sortCells();
     if (std::ranges::all_of(cells_, [](const Cell& cell) { return cell.place.rowSpan == 1; })) placeByText();
+  }
+  void sortCells() {
+    std::ranges::stable_sort(cells_, {}, [](const Cell& cell) { return std::pair(cell.place.row, cell.place.column); });
   }
 
   // Some programs leave empty cells out. What is there of such a row stands below or above the texts of whole ones.
@@ -201,7 +211,7 @@ class TagReader {
     for (int row = 0; row < rows_; ++row)
       for (int column = 0; column < columns_; ++column)
         if (!taken.contains({row, column})) cells_.push_back({{{row, column, 1, 1, {}}, {}, false}, nullptr});
-    std::ranges::stable_sort(cells_, {}, [](const Cell& cell) { return std::pair(cell.place.row, cell.place.column); });
+    sortCells();
   }
 
   // Whether nearly all words stand in their cells.

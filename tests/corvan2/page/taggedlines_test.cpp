@@ -56,6 +56,11 @@ TEST(TaggedLines, OfTwoElementsBesideEachOtherAreTwo) {
   const EditedPage two(tagged("/P<</MCID 0>>BDC " + label + "EMC /P<</MCID 1>>BDC " + text + "EMC", 2));
   EXPECT_EQ(read(one).lines.size(), 1U);
   EXPECT_EQ(read(two).lines.size(), 2U);
+  const EditedPage touching(
+      tagged("BT /F 10 Tf 60 700 Td /P<</MCID 0>>BDC (Visits) Tj EMC /P<</MCID 1>>BDC (Pages) Tj "
+             "EMC ET",
+             2));
+  EXPECT_EQ(read(touching).lines.size(), 2U) << "tables may have no white between their columns";
 }
 
 // It would hang beside the number of an item.
