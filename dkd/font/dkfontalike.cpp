@@ -16,6 +16,7 @@
 #include "dkd/font/dkknownfonts.h"
 #include "dkd/font/dkletterforms.h"
 #include "dkd/object/dknames.h"
+#include "global/icharfold.h"
 #include "global/ichartype.h"
 #include "global/vnkutils.h"
 
@@ -102,16 +103,6 @@ bool isSoundProgram(const DKFont& font) {
   return (program.starts_with("%!") || program.starts_with('\x80')) && !hasSecondEncoding(program);
 }
 
-// Each program takes another font in its place, and goes by the names of the letters.
-bool isKnownElsewhere(const DKFont& font) {
-  if (font.needsMissingFont()) return false;
-  const DKDict* encoding = dkDictGetDict(font.dict(), DKN.Encoding);
-  return std::ranges::all_of(dkFontReadDifferences(encoding), [](const auto& each) {
-    const std::string_view name = each.second->view();
-    return name == ".notdef" || !dkGlyphNameToUnicode(name).empty();
-  });
-}
-
 // Calls `each(bytes)` for the codes in the sections of a kind; false where one is not written in whole bytes.
 template <class Each>
 bool readCodes(std::string_view program, const std::string& kind, const Each& each) {
@@ -157,17 +148,19 @@ bool isBlank(const istr& text) {
   return text == u" " || text == u"\u00A0";
 }
 
-// Not all programs know names that are made of a number, or of another name and an ending.
-bool isListedName(std::string_view name) {
-  const std::size_t word = name.starts_with("uni") ? 3 : name.starts_with('u') ? 1 : 0;
-  const bool number =
-      word > 0 && name.size() >= word + 4 && name.find_first_not_of("0123456789ABCDEF", word) == std::string_view::npos;
-  return isBlank(dkGlyphNameToUnicode(name)) || (!number && name.find_first_of("._") == std::string_view::npos);
-}
-
-// Such as old forms of digits, which few fonts have.
-bool isPrivate(const istr& text) {
-  return text.size() == 1 && text[0] >= 0xE000 && text[0] <= 0xF8FF;
+// All programs know the letters of the two usual encodings, and how wide they are. Of other names each knows some, but
+// most have those of alphabets, and the widths of Latin ones.
+bool isKnownLetter(const DKFont& font, const std::string& glyph) {
+  constexpr ichar kBehindLatin = 0x180;
+  const bool usual =
+      std::ranges::any_of(std::initializer_list<DKName>{DKN.StandardEncoding, DKN.WinAnsiEncoding}, [&](DKName each) {
+        const char* const* names = dkEncodingGlyphNames(each);
+        return std::find(names, names + 256, glyph) != names + 256;
+      });
+  const istr text = dkGlyphNameToUnicode(glyph);
+  const bool plain = !glyph.starts_with("uni") && glyph.find_first_of("._") == glyph.npos;
+  return !glyph.empty() && (usual || (plain && text.size() == 1 && vnkIsAlpha(text[0]) &&
+                                      (text[0] < kBehindLatin || dkDictFind(font.dict(), DKN.Widths))));
 }
 
 bool isRenamed(const DKFont& font, std::uint32_t code) {
@@ -181,17 +174,18 @@ bool isReplacedAlike(const DKFont& font, std::uint32_t code) {
   const DKObj encoding = dkDictGet(font.dict(), DKN.Encoding);
   const DKName base = encoding.asName() ? encoding.asName() : dkDictGetName(encoding.asDict(), DKN.BaseEncoding);
   const char* const* names = base ? dkEncodingGlyphNames(base) : nullptr;
-  const bool dingbats = name == "ZapfDingbats";
   const std::string& glyph = font.glyphName(code);
-  if (glyph == ".notdef" ? isRenamed(font, code) : !isListedName(glyph)) return false;  // some take the code's own name
-  // Symbol has signs such as the plus where texts have them.
-  if (dingbats || name.starts_with("Symbol"))
-    return !base || isRenamed(font, code) || (!dingbats && names && font.glyphName(code) == names[code & 255]);
+  const bool renamed = isRenamed(font, code);
+  if (name == "ZapfDingbats")
+    return renamed ? !dkGlyphNameToUnicode(glyph, true).empty()
+                   : !base && ((code >= ' ' && code < 0x7F) || (code > 0xA0 && code < 0xFF));
+  // It has signs such as the plus where texts have them. Not all copies of it have the euro.
+  if (name.starts_with("Symbol"))
+    return !glyph.empty() && glyph != "Euro" && (!base || renamed || (names && glyph == names[code & 255]));
   const bool letters = names || !dkFontStandInFamilies(name).empty() || dkECNameIsAlias(font.wish().name) ||
                        (dkDictGetInt(dkDictGetDict(font.dict(), DKN.FontDescriptor), DKN.Flags) & kNonsymbolic);
-  return letters && (names || !base) && !dkKnownFontHasNoLetters(name) &&
-         name.find("ingbats") == std::string_view::npos && stripSubsetTag(name) == name &&
-         !isPrivate(dkGlyphNameToUnicode(font.glyphName(code)));
+  return letters && (names || !base) && isKnownLetter(font, glyph) && !dkKnownFontHasNoLetters(name) &&
+         name.find("ingbats") == std::string_view::npos && stripSubsetTag(name) == name;
 }
 
 // A font in its place is pressed or left as it is, where the file has other widths.
@@ -245,11 +239,42 @@ bool isFoundAlike(const DKFont& font, std::uint32_t code) {
          (!name.empty() && (!symbolic || hasKnownTable(face)) && face.GlyphByName(name));
 }
 
+// A Type 1 program has an encoding of its own. Some programs go by it where others take the usual one.
+bool isEncodedAlike(const DKFont& font, std::uint32_t code) {
+  const DKObj encoding = dkDictGet(font.dict(), DKN.Encoding);
+  const DKName base = encoding.asName() ? encoding.asName() : dkDictGetName(encoding.asDict(), DKN.BaseEncoding);
+  const bool symbolic = dkDictGetInt(dkDictGetDict(font.dict(), DKN.FontDescriptor), DKN.Flags) & kSymbolic;
+  const bool known = base == DKN.WinAnsiEncoding || base == DKN.MacRomanEncoding;
+  if (isRenamed(font, code) || (symbolic ? !base : known)) return true;
+  const std::string& name = font.glyphName(code);
+  Glyphs glyphs(*font.face());
+  glyphs.Add(font.face()->GlyphByOwnCode(code));
+  glyphs.Add(font.face()->GlyphByName(name.empty() ? dkEncodingGlyphNames(DKN.StandardEncoding)[code & 255] : name));
+  return glyphs.alike();
+}
+
+istr digitsOf(const istr& text) {
+  istr digits = IstrFolded(text).text();
+  std::erase_if(digits, [](ichar c) { return !vnkIsDigit(c); });
+  return digits;
+}
+
 // Who copies an account or has a sum read aloud gets what the font says.
-bool isOtherDigit(DKFont& font, std::uint32_t code, int length) {
+bool saysOtherDigits(DKFont& font, std::uint32_t code, int length) {
+  constexpr std::size_t kMost = 1024;  // codes of a map
   if (!dkDictFind(font.dict(), DKN.ToUnicode)) return false;
-  const istr text = font.Unicode(code, length);
-  return vnkHasDigit(text) && !dkFontDrawsWhatItSays(font, code, length);
+  const istr said = font.toUnicode().Unicode(code);
+  if (font.kind() == DKFont::Kind::Simple) {
+    // What a map leaves out has a name there.
+    bool told = !font.toUnicode().hasTexts();
+    font.toUnicode().ForEachText(kMost, [&](std::uint32_t each, const istr&) { told |= each == code; });
+    if (!told) return false;
+    if (!font.embedded()) return digitsOf(said) != digitsOf(dkGlyphNameToUnicode(font.glyphName(code)));
+  } else if (said.empty()) {
+    return false;
+  }
+  const bool letter = said.size() == 1 && said[0] < 0x80 && !vnkIsDigit(said[0]) && vnkIsAlnum(said[0]);
+  return !letter && ((said.size() > 1 && vnkHasDigit(said)) || !dkFontDrawsWhatItSays(font, code, length));
 }
 
 }  // namespace
@@ -262,7 +287,7 @@ bool dkFontIsEverywhere(const DKFont& font) {
 
 bool dkFontShowsAlike(DKFont& font, std::uint32_t code, int length) {
   if (font.kind() == DKFont::Kind::Type3) return font.CharProc(code);
-  if (isOtherDigit(font, code, length) || (font.kind() == DKFont::Kind::Simple && !hasOwnWidth(font, code)))
+  if (saysOtherDigits(font, code, length) || (font.kind() == DKFont::Kind::Simple && !hasOwnWidth(font, code)))
     return false;
   if (const DKFontGlyph glyph = font.Glyph(code, length);
       font.embedded() && glyph.face == font.face() && glyph.face && !glyph.face->KeepsItsForm(glyph.glyph))
@@ -275,7 +300,8 @@ bool dkFontShowsAlike(DKFont& font, std::uint32_t code, int length) {
            (!glyphs || 2 * std::size_t{font.encoding()->Cid(code, length)} + 1 < font.cidToGlyph().size());
   }
   if (!font.embedded()) return isReplacedAlike(font, code) && isAboutAsWide(font, code);
-  if (!font.face()->isTrueType() || isFoundAlike(font, code)) return true;
+  if (!font.face()->isTrueType()) return isEncodedAlike(font, code);
+  if (isFoundAlike(font, code)) return true;
   const bool blank = code <= ' ' || isBlank(dkGlyphNameToUnicode(font.glyphName(code)));
   return blank && hasKnownTable(*font.face()) && !font.face()->GlyphByUnicode(code);
 }
@@ -285,7 +311,7 @@ bool dkFontIsAlike(const DKFont& font) {
   constexpr std::uint32_t kBehindASCII = 0x80, kSymbols = 0xF000;
   if (font.kind() == DKFont::Kind::Composite && !hasKnownCodes(font)) return false;
   if (font.kind() != DKFont::Kind::Type3 && !isSoundProgram(font)) return false;
-  if (!font.embedded() && font.kind() != DKFont::Kind::Type3) return isKnownElsewhere(font);
+  if (!font.embedded() && font.kind() != DKFont::Kind::Type3) return !font.needsMissingFont();
   DKFontFace* face = font.embedded() && font.kind() == DKFont::Kind::Simple ? font.face() : nullptr;
   if (!face) return true;
   const bool symbolic = dkDictGetInt(dkDictGetDict(font.dict(), DKN.FontDescriptor), DKN.Flags) & kSymbolic;

@@ -174,7 +174,7 @@ class CommonLetters {
 
   /// Whether a sign that is none of them, or several at once, looks like a figure. `own`: how others draw it.
   bool HasFigureLike(const DKGlyphOutline& outline, const DKGlyphOutline* own) const {
-    constexpr double kSame = 0.12, kAlike = 0.2;
+    constexpr double kSame = 0.12, kAlike = 0.25;
     const std::string_view figures = Cells(outline).FindFigures();
     const std::optional<Form> form = formOf(outline), usual = own ? formOf(*own) : std::nullopt;
     return form && std::ranges::any_of(figures, [&](char each) {

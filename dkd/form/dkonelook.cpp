@@ -136,19 +136,29 @@ bool isLookChosen(const DKDict* annot) {
   return look.asStream() || !dkAnnotIsComment(annot) || (state && dkDictFind(look.asDict(), state));
 }
 
-// A box has a mark in it, or none. Words would come and go with it, and nobody who signs sees them all.
-bool showsMarks(const DKDict* box) {
+std::unique_ptr<DKPageContent> readLook(const DKDict* annot, DKStream* look) {
+  return look ? dkContentFromStream(annot->doc, look, dkDictGetDict(look->dict, DKN.Resources), {}) : nullptr;
+}
+
+// A box has a mark in it, or none, and a look for both. Words would come and go with it, and nobody who signs sees them
+// all. A button says the same while it is pressed.
+bool showsOneThing(const DKDict* button) {
   constexpr std::uint32_t kMost = 100;  // steps of a path; letters that are drawn have more
-  const DKDict* looks = dkDictGetDict(dkDictGetDict(box, DKN.AP), DKN.N);
-  return !looks || std::all_of(looks->begin(), looks->end(), [&](const DKDictEntry& each) {
-    DKStream* look = dkDocResolve(box->doc, each.value).asStream();
-    if (!look) return true;
-    const auto content = dkContentFromStream(box->doc, look, dkDictGetDict(look->dict, DKN.Resources), {});
+  const bool box = dkFieldIsBox(dkAcroFormGetKind(button));
+  const DKDict* looks = dkDictGetDict(button, DKN.AP);
+  const auto isMark = [button](const DKDictEntry& each) {
+    const auto content = readLook(button, dkDocResolve(button->doc, each.value).asStream());
     std::uint32_t steps = 0;
-    for (const DKVisual* part = content->root; part; part = dkVisGetNextInTree(part, content->root))
+    for (const DKVisual* part = content ? content->root : nullptr; part; part = dkVisGetNextInTree(part, content->root))
       if (part->kind == DKVisualKind::Path) steps += static_cast<const DKPathObject*>(part)->path.opCount;
     const istr letters = lettersOf(content.get());
     return steps <= kMost && letters.size() <= (each.key->view() == "Off" ? 0 : 1) && !vnkHasDigit(letters);
+  };
+  const auto textOf = [&](const DKObj& look) { return lettersOf(readLook(button, look.asStream()).get()); };
+  return std::ranges::all_of(std::initializer_list<DKName>{DKN.N, DKN.R, DKN.D}, [&](DKName key) {
+    const DKObj look = dkDictGet(looks, key);
+    if (look.type == DKType::Dict) return std::all_of(look.dict->begin(), look.dict->end(), isMark);
+    return look.isNull() || (box ? dkAnnotHasEmptyLook(button) : textOf(look) == textOf(dkDictGet(looks, DKN.N)));
   });
 }
 
@@ -230,10 +240,9 @@ bool dkPageShowsOneLook(DKPage* page) {
     if (!stored) continue;
     const bool redrawn = dkAnnotIsDrawnByReader(page->doc, annot);
     const DKFieldKind kind = dkAcroFormGetKind(annot);
-    if (dkFieldIsBox(kind) && !showsMarks(annot)) return false;
+    if ((dkFieldIsBox(kind) || kind == DKFieldKind::Button) && !showsOneThing(annot)) return false;
     if (!redrawn && kind != DKFieldKind::Text && kind != DKFieldKind::Combo) continue;
-    const auto look = dkContentFromStream(page->doc, stored, dkDictGetDict(stored->dict, DKN.Resources), {});
-    const istr shown = lettersOf(look.get());
+    const istr shown = lettersOf(readLook(annot, stored).get());
     if (redrawn && shown != lettersOf(dkPageGetAppearance(page, annot).get())) return false;
     // Many leave a look or a value to others.
     const bool both = !shown.empty() && !dkTextWithoutBlanks(dkAcroFormGetValue(annot)).empty();

@@ -165,6 +165,7 @@ constexpr Entry kEntries[] = {
     {"Characters", "Registry", "!d"},
     {"Characters", "Ordering", "!d"},
     {"Profile", "N", "!1|3|4"},
+    {"Lab", "Range", "![n]4"},
 
     {"Annot", "Subtype",
      "!/Text|/Link|/FreeText|/Line|/Square|/Circle|/Polygon|/PolyLine|/Highlight|/Underline|/Squiggly|/StrikeOut|/Stamp"
@@ -180,7 +181,7 @@ constexpr Entry kEntries[] = {
 // What a colour space has behind its name.
 constexpr std::pair<std::string_view, std::string_view> kSpaces[] = {{"CalGray", "Calibration"},
                                                                      {"CalRGB", "Calibration"},
-                                                                     {"Lab", "Calibration"},
+                                                                     {"Lab", "Lab"},
                                                                      {"ICCBased", "Profile"},
                                                                      {"Indexed", "ColorSpace i d"},
                                                                      {"Pattern", "ColorSpace"},
@@ -305,6 +306,40 @@ bool isWholeScan(const DKStream* image, DKName filter, std::int64_t width, std::
          dkFaxDecode(data.bytes, rows, static_cast<std::size_t>((width + 7) / 8 * height), fax);
 }
 
+// In bytes.
+double rowOfPicture(const DKDict* dict, const DKColourSpace* space) {
+  const double bits =
+      dkDictGetReal(dict, DKN.BitsPerComponent, 1) * (space ? static_cast<double>(space->components) : 1);
+  return std::max(std::ceil(dkDictGetReal(dict, DKN.Width) * bits / 8), 0.0);
+}
+double sizeOfPicture(const DKDict* dict, const DKColourSpace* space) {
+  return rowOfPicture(dict, space) * dkDictGetReal(dict, DKN.Height);
+}
+
+// What stands behind the data of a picture within a text is page content for some programs. So without the last bytes
+// it would lack something; these are more than any mark of an end has.
+bool needsAllData(const DKImage* image, const DKStreamData& data) {
+  constexpr std::size_t kLast = 5;
+  constexpr std::string_view kEndOfJPEG = "\xFF\xD9";
+  const DKStream* stream = image->stream;
+  const std::string_view stored(stream->bytes, stream->length),
+      bytes = stored.substr(0, stored.find_last_not_of("\r\n ") + 1);
+  if (dkStreamFilters(stream->dict).empty())
+    return static_cast<double>(stored.size()) == sizeOfPicture(stream->dict, image->space);
+  if (data.imageFilter == DKN.DCTDecode) return bytes.find(kEndOfJPEG) + kEndOfJPEG.size() == bytes.size();
+  if (data.imageFilter == DKN.CCITTFaxDecode) {
+    std::string rows;
+    std::size_t used = 0;
+    const int height = static_cast<int>(dkDictGetInt(stream->dict, DKN.Height));
+    dkFaxDecode(data.bytes, rows, data.most, dkFaxParameters(data.imageParameters, height), nullptr, &used);
+    return used + kLast > data.bytes.size();
+  }
+  DKStream cut = *stream;
+  cut.length = bytes.size() - std::min(bytes.size(), kLast);
+  DKStreamData less;
+  return dkStreamDecode(&cut, less) != 0 || less.damaged || less.bytes.size() < data.bytes.size();
+}
+
 // Whether JPEG 2000 data end where they should, and tell no other kind of colours than the picture has.
 bool isWholeJPX(std::string_view data, int channels) {
   constexpr std::size_t kMethod = 4, kKind = 10, kMostBehind = 16;
@@ -345,18 +380,22 @@ bool staysWhenSmaller(DKDoc* doc, const DKImage* image) {
   return others <= kMost;
 }
 
-// Some programs take the first width that a list tells for a letter, and others the last.
-bool tellsOneWidth(const DKArray* widths) {
+// Some programs take the first width that a list tells for a letter, and others the last. Those of vertical lines come
+// with a place.
+bool tellsOneWidth(const DKArray* widths, std::size_t size) {
   constexpr double kSame = 1;
   constexpr int kMost = 1 << 20;  // of all letters there can be, many times over
-  std::map<std::uint32_t, double> known;
+  std::map<std::pair<std::uint32_t, std::size_t>, double> known;
   int count = 0;
   bool one = true;
-  dkFontForEachCidWidth(widths, 1, [&](std::uint32_t first, std::uint32_t last, const DKArray* from, std::size_t at) {
-    const double width = dkArrayGet(from, static_cast<std::uint32_t>(at)).asReal();
-    for (std::uint32_t cid = first; cid <= last && one; ++cid)
-      one = ++count < kMost && std::fabs(known.try_emplace(cid, width).first->second - width) <= kSame;
-  });
+  dkFontForEachCidWidth(
+      widths, size, [&](std::uint32_t first, std::uint32_t last, const DKArray* from, std::size_t at) {
+        for (std::size_t i = 0; i < size; ++i) {
+          const double number = dkArrayGet(from, static_cast<std::uint32_t>(at + i)).asReal();
+          for (std::uint32_t cid = first; cid <= last && one; ++cid)
+            one = ++count < kMost && std::fabs(known.try_emplace({cid, i}, number).first->second - number) <= kSame;
+        }
+      });
   return one;
 }
 
@@ -447,7 +486,7 @@ bool DKPlainParts::isDrawnAlike(const DKPageContent* content, bool opaque) {
     DKStreamData data;
     if (image && !image->ref &&
         (!isPicture(image->stream, image->space) || dkStreamDecode(image->stream, data) != 0 || data.damaged ||
-         !dkPictureIsWhole(image->stream, data)))
+         !dkPictureIsWhole(image->stream, data) || !needsAllData(image, data)))
       return false;
   }
   return !canBeFigure(lines, texts);
@@ -539,7 +578,7 @@ bool DKPlainParts::isSound(const DKObj& value, std::string_view kind) {
   if (kind == "Image") return value.asStream() && isPicture(value.stream);
   if (kind == "Font") return isFont(dict);
   const auto count = [dict](DKName key) { return dkArrayGetCount(dkDictGetArray(dict, key)); };
-  if (kind == "Calibration") {
+  if (kind == "Calibration" || kind == "Lab") {
     // As screens and papers are.
     double white[3] = {}, gamma[3] = {1, 1, 1};
     const DKObj curve = dkDictGet(dict, DKN.Gamma);
@@ -553,7 +592,8 @@ bool DKPlainParts::isSound(const DKObj& value, std::string_view kind) {
            std::ranges::all_of(gamma, [](double each) { return each >= 0.5 && each < 4; });
   }
   if (kind == "Function") return dkFunctionIsPlain(value);
-  if (kind == "CIDFont") return tellsOneWidth(dkDictGetArray(dict, DKN.W));
+  if (kind == "CIDFont")
+    return tellsOneWidth(dkDictGetArray(dict, DKN.W), 1) && tellsOneWidth(dkDictGetArray(dict, DKN.W2), 3);
   if (kind == "FontDescriptor") {
     const auto isProgram = [dict](DKName key) { return dkDictFind(dict, key) != nullptr; };
     return std::ranges::count_if(std::initializer_list<DKName>{DKN.FontFile, DKN.FontFile2, DKN.FontFile3}, isProgram) <
@@ -866,9 +906,6 @@ bool dkPictureIsWhole(const DKStream* stream, const DKStreamData& data) {
   const DKDict* dict = stream->dict;
   if (!dkDictGet(dict, DKN.Subtype).isName(DKN.Image) || data.imageFilter) return true;
   const DKColourSpace* space = dkColourLoadSpace(stream->doc, dkDictGet(dict, DKN.ColorSpace), nullptr);
-  const double bits =
-                   dkDictGetReal(dict, DKN.BitsPerComponent, 1) * (space ? static_cast<double>(space->components) : 1),
-               row = std::ceil(dkDictGetReal(dict, DKN.Width) * bits / 8);
-  return static_cast<double>(data.bytes.size()) >= row * dkDictGetReal(dict, DKN.Height) &&
-         isInPalette(dict, data.bytes, static_cast<std::size_t>(std::max(row, 0.0)));
+  return static_cast<double>(data.bytes.size()) >= sizeOfPicture(dict, space) &&
+         isInPalette(dict, data.bytes, static_cast<std::size_t>(rowOfPicture(dict, space)));
 }

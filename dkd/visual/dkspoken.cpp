@@ -11,6 +11,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfont.h"
+#include "dkd/font/dkfontface.h"
 #include "dkd/object/dknames.h"
 #include "dkd/object/dknumtree.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -173,6 +174,19 @@ istr lettersOf(const std::vector<const DKText*>& texts) {
   return letters;
 }
 
+// Their letters, with a sign for each other thing that can be seen: fonts may call a letter a blank.
+istr inkOf(const std::vector<const DKText*>& texts) {
+  istr ink;
+  for (const DKText* text : texts)
+    dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+      const istr letters = dkTextOfCode(text->font, c.code, c.length);
+      const DKFontGlyph glyph = text->font->Glyph(c.code, c.length);
+      const bool seen = std::ranges::any_of(letters, vnkIsSeen) || !glyph.face || !glyph.face->HasInk(glyph.glyph);
+      ink += seen ? letters : istr(1, u'?');
+    });
+  return ink;
+}
+
 // Without signs, which many programs say otherwise, and small capitals.
 istr wordsOf(istrview text) {
   const IstrFolded folded(text);
@@ -240,7 +254,7 @@ bool dkPageSaysWhatItShows(DKPage* page) {
       if (wordsOf(dkString2ichar(said.asString())).empty())
         alike = alike && std::ranges::all_of(texts, [&](const DKText* text) { return isDrawnTwice(root, text); });
       else
-        shown[{dict, key}] += lettersOf(texts);
+        shown[{dict, key}] += inkOf(texts);
     }
   };
   forEachSpoken(page, [&](const Open& open) {
@@ -253,8 +267,10 @@ bool dkPageSaysWhatItShows(DKPage* page) {
   });
   return alike && std::ranges::all_of(shown, [](const auto& each) {
            const auto& [dict, key] = each.first;
-           const istr words = wordsOf(each.second);
-           return words.empty() || words == wordsOf(dkString2ichar(dkDictGet(dict, key).asString()));
+           const istr words = wordsOf(each.second), said = wordsOf(dkString2ichar(dkDictGet(dict, key).asString()));
+           // The letters of a word can be told with blanks beside them.
+           const bool blank = std::ranges::none_of(each.second, vnkIsSeen) && (said.size() > 1 || vnkHasDigit(said));
+           return words == said || each.second.empty() || (words.empty() && !blank);
          });
 }
 

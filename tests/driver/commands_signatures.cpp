@@ -2,6 +2,7 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "dkd/document/dkrevision.h"
 #include "dkd/form/dkfield.h"
 #include "dkd/save/dksave.h"
 #include "dkd/security/dksign.h"
@@ -92,6 +93,16 @@ int forge(DKDoc*, const Options&, const Words& words) {
   return 0;
 }
 
+// Of a file that needn't be signed.
+int plain(DKDoc* doc, const Options&, const Words&) {
+  DKRevisionChanges changes;
+  const int error = dkDocCompareRevision(doc, doc->source->size(), changes);
+  if (!error) std::puts(changes.unclear ? "unclear" : "plain");
+  return error;
+}
+
+const DriverCommand kPlain("plain FILE                                whether all programs show the same of it", 1, 1,
+                           plain);
 const DriverCommand kFillSigned("fill-signed IN OUT TEXT                    all text fields, by an addition", 3, 3,
                                 fillSigned);
 const DriverCommand kForge("forge SIGNED.pdf FOLDER                   every forgery of it", 2, 2, forge, false);

@@ -1095,6 +1095,7 @@ TEST_F(Signatures, WhoCopiesOrHearsAPageGetsWhatItShows) {
   for (const auto& [begin, where] : {std::pair("/Span<</ActualText(900)>>BDC", ""),
                                      {"/Span<</ActualText(200)>>BDC", "unclear"},
                                      {"/Span<</ActualText()>>BDC", "unclear"},
+                                     {"/Span<</ActualText(not)>>BDC BT /F 9 Tf ( ) Tj ET EMC /Span BMC", "unclear"},
                                      {"/Span BMC BI/W 1/H 1 EI", "unclear"}}) {
     const std::string file =
         PdfBuilder::Page(begin + std::string(" BT /F 9 Tf 9 9 Td (900) Tj ET EMC"), "/Font<</F " + kHelvetica + ">>")
@@ -1191,8 +1192,8 @@ TEST_F(Signatures, AllProgramsDrawTheSameParts) {
   const std::string colours =
       "/ColorSpace<</C[/Indexed/DeviceGray 1<00FF>]/L[/Lab<</WhitePoint[1 1 1]/Range[0 1 0 1]>>]>>";
   const std::string wide =
-      "/Font<</F<</Subtype/Type0/BaseFont/Helvetica/Encoding/Identity-H/DescendantFonts[<</Subtype/CIDFontType2"
-      "/BaseFont/Helvetica/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>/FontDescriptor"
+      "/Font<</F<</Subtype/Type0/BaseFont/Ryumin-Light/Encoding/UniJIS-UTF16-H/DescendantFonts[<</Subtype/CIDFontType2"
+      "/BaseFont/Ryumin-Light/CIDSystemInfo<</Registry(Adobe)/Ordering(Japan1)/Supplement 6>>/FontDescriptor"
       "<</Flags 4>>/W[";
   const std::string copied =
       "/Font<</F<</Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding/ToUnicode 5 0 R>>>>";
@@ -1256,8 +1257,19 @@ TEST_F(Signatures, AllProgramsDrawTheSameParts) {
         {form, "", ink + "1]/C1[0 0 0 0]>>]>>", "0 g", "unclear"},
         {form, "", font + "65/A]>>>>>>", "BT/F 9 Tf(A)Tj ET", ""},
         {form, "", font + "65/g57]>>>>>>", "BT/F 9 Tf(A)Tj ET", "unclear"},
+        {form, "", font + "65/enspace]>>>>>>", "BT/F 9 Tf(A)Tj ET", "unclear"},
+        {form, "", font + "65/enspace]>>>>>>", "BT/F 9 Tf(B)Tj ET", ""},
+        {form, "", font + "65/alpha]>>>>>>", "BT/F 9 Tf(A)Tj ET", "unclear"},
+        {form, "", font + "65/alpha]>>/FirstChar 65/LastChar 65/Widths[578]>>>>", "BT/F 9 Tf(A)Tj ET", ""},
+        {form, "", font + "]>>>>>>", "BT/F 9 Tf(\t9)Tj ET", "unclear"},
+        {form, "", "/ColorSpace<</C[/Lab<</WhitePoint[1 1 1]>>]>>", "0 g", "unclear"},
         {"", "1 beginbfchar<31><0031>endbfchar", copied, "BT/F 9 Tf(1)Tj ET", ""},
         {"", "1 beginbfchar<31><0039>endbfchar", copied, "BT/F 9 Tf(1)Tj ET", "unclear"},
+        {"", "1 beginbfchar<31><200B>endbfchar", copied, "BT/F 9 Tf(1)Tj ET", "unclear"},
+        {"", "1 beginbfchar<2E><0030>endbfchar", copied, "BT/F 9 Tf(.)Tj ET", "unclear"},
+        {form, "", wide + "65[500]]>>]>>>>", "0 g", ""},
+        {form, "", wide + "65[500]65[900]]>>]>>>>", "0 g", "unclear"},
+        {form, "", wide + "]/W2[65[-500 250 800]65[-900 250 800]]>>]>>>>", "0 g", "unclear"},
         {"", letter, fonts(state, state), "0 g", ""},
         {"", letter, fonts(state, ""), "0 g", "unclear"},
         {"", letter, fonts("", state), "0 g", "unclear"},
@@ -1265,6 +1277,9 @@ TEST_F(Signatures, AllProgramsDrawTheSameParts) {
 
         {form, "", "", "BI/W 1/H 1/CS/G/BPC 8 ID a EI", ""},
         {form, "", "", "BI/W 1/H 1/CS/G ID a EI", "unclear"},
+        {form, "", "", "BI/W 1/H 1/CS/G/BPC 8 ID a 0 0 9 9 re f EI", "unclear"},
+        {form, "", "", "BI/W 1/H 1/CS/G/BPC 8/F/AHx ID 61> EI", ""},
+        {form, "", "", "BI/W 1/H 1/CS/G/BPC 8/F/AHx ID 61> 0 0 9 9 re f EI", "unclear"},
         {form, "", "", "Q 0 g", "unclear"}}) {
     PdfBuilder pdf = PdfBuilder::Page(each.content, each.resources);
     pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[6 0 R 7 0 R 8 0 R 9 0 R]/D<</OFF[7 0 R]>>>>>>");
