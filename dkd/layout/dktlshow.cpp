@@ -874,9 +874,9 @@ class Show {
       return std::max(box.top - clip.top, 0.0) + std::max(clip.bottom - box.bottom, 0.0);
     };
     const auto shows = [&](const Rect& clip) {
-      constexpr double kMore = 1, kStrip = 0.4;  // points; of the letters' height
-      const double cut = cutOff(text->bbox, clip);
-      return rectInsideTol(base, clip, kEdge) && cut < kStrip * text->bbox.height() &&
+      constexpr double kMore = 1, kStrip = 0.4, kSide = 0.15;  // points; of the letters' height, as their own white
+      const double cut = cutOff(text->bbox, clip), edge = std::max(kEdge, kSide * text->bbox.height());
+      return rectInsideTol(base, clip, edge) && cut < kStrip * text->bbox.height() &&
              (whole.height() < kMore || cut < cutOff(whole, clip) + kMore);
     };
     DKGroup* outermost = nullptr;

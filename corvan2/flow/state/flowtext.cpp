@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "dkd/layout/dkgalley.h"
+#include "dkd/layout/dklists.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 #include "global/vnkerror.h"
@@ -38,10 +39,15 @@ static bool isGone(const DKTLStory& story, const DKTLLine& line) {
 
 std::vector<VNKFlowMark> vnkFlowGetMarks(const DKTLStory& story) {
   std::vector<VNKFlowMark> marks;
-  for (const DKTLLine& line : story.lines)
-    if (!isGone(story, line))
-      marks.push_back({line.galley, line.end - line.first, line.y, static_cast<double>(line.size), line.width,
-                       line.texts.empty() ? nullptr : line.texts.front(), (line.flags & DKTL_LINE_FIRST) != 0});
+  for (const DKTLLine& line : story.lines) {
+    if (isGone(story, line)) continue;
+    const bool begins = line.flags & DKTL_LINE_FIRST;
+    const std::uint32_t text = begins ? std::min(dkTLLabelEnd(story, dkTLParaOf(story, line.first)), line.end) : 0;
+    const std::uint32_t signs = text > line.first ? text - line.first : 0;
+    const DKTLExtent extent = signs > 0 ? dkTLLineGetExtent(story, line, line.first, text) : DKTLExtent{};
+    marks.push_back({line.galley, line.end - line.first, line.y, static_cast<double>(line.size), line.width,
+                     line.texts.empty() ? nullptr : line.texts.front(), begins, signs, extent.right - extent.left});
+  }
   return marks;
 }
 

@@ -16,6 +16,9 @@ struct VNKFlowMark {
   double y, size, width;
   const DKText* text;  ///< that begins it; nullptr without any
   bool begins;         ///< its paragraph
+  // So many of its letters are the bullet or number before the text, and so wide are these.
+  std::uint32_t signs = 0;
+  double signsWidth = 0;
 };
 
 struct VNKTreeSteps;  // see treemoves.h

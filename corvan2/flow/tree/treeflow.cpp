@@ -96,8 +96,9 @@ static std::size_t countSame(const std::vector<VNKFlowMark>& before, const std::
   std::size_t same = 0;
   while (same + 1 < std::min(before.size(), now.size())) {
     const VNKFlowMark &was = before[before.size() - 1 - same], &is = now[now.size() - 1 - same];
-    if (std::fabs(was.y - is.y - by) > kSame || was.length != is.length || was.begins != is.begins ||
-        std::fabs(was.width - is.width) > kSame)
+    const double width = was.width - was.signsWidth - (is.width - is.signsWidth);  // drawn bullets become letters
+    if (std::fabs(was.y - is.y - by) > kSame || was.length - was.signs != is.length - is.signs ||
+        was.begins != is.begins || std::fabs(width) > kSame)
       break;
     ++same;
   }
