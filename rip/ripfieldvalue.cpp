@@ -214,7 +214,7 @@ void FieldPicture::findLines() {
   // A single upright line beside a text is read with it.
   for (int x = 0; (framed_ || list_) && x < near_; ++x) addColumn(x), addColumn(area.right - 1 - x);
   for (int i = 1; i < std::min(cells_, area.right); ++i)
-    for (int x = -static_cast<int>(scale_); x <= scale_; ++x) addColumn(area.right * i / cells_ + x);
+    for (int x = -static_cast<int>(scale_); x <= std::ceil(scale_); ++x) addColumn(area.right * i / cells_ + x);
 }
 
 bool FieldPicture::addLetters(DKDoc* doc) {
@@ -280,7 +280,7 @@ bool FieldPicture::ShowsOnlyLetters() {
   constexpr double kMostMargin = 2;  // points
   const RipBox& area = seen_->box();
   const int edge = box_ || isTooLong() ? near_ + static_cast<int>(kMostMargin * scale_) : 0;
-  // Only where a raised frame has its corners do colours meet that no row or column has.
+  // Only where a frame has its corners, or meets the lines between cells, are colours that no row or column has.
   std::vector<bool> above(static_cast<std::size_t>(area.right) + 1), row = above;
   for (int y = 0; y < area.bottom; ++y, std::swap(above, row))
     for (int x = 0; x < area.right; ++x) {
@@ -291,7 +291,8 @@ bool FieldPicture::ShowsOnlyLetters() {
       const bool cut = (across < edge || (several_ && down < edge)) &&
                        differenceOf(seen, ground) <= differenceOf(wanted, ground) + 2 * kOther;
       row[at] = !cut && differenceOf(seen, wanted) > kOther && !isLine(x, y, seen);
-      const bool corner = framed_ && std::max(across, down) < near_;
+      const auto cell = columns_.find(x);
+      const bool corner = framed_ && down < near_ && (across < near_ || (cell != columns_.end() && cell->second.a));
       if (row[at] && (!corner || (row[at - 1] && above[at] && above[at - 1]))) return false;
     }
   const bool within = edge > 0 || list_ || std::ranges::all_of(letters_, [&](const Letter& each) {

@@ -162,6 +162,15 @@ bool showsOneThing(const DKDict* button) {
   });
 }
 
+// For letters that their font lacks some programs draw dots.
+bool isSameWithDots(istrview shown, istrview value) {
+  constexpr ichar kBehindLatin1 = 0x100;
+  istr a(shown), b(value);
+  std::erase_if(a, [](ichar c) { return c == u'\u2022' || c == u'\u00B7'; });
+  std::erase_if(b, [](ichar c) { return c >= kBehindLatin1 && vnkIsAlpha(c); });
+  return a == b && shown.size() == value.size();
+}
+
 }  // namespace
 
 bool dkLetterHasOwnOrder(ichar c) {
@@ -194,7 +203,7 @@ bool dkFieldMayShow(const DKDict* field, istrview shown, bool inOrder) {
   const std::int64_t flags = dkFieldGetInherited(field, DKN.Ff).asInt();
   if (shown.find(kDKFalseLetter) != shown.npos) return false;
   if (flags & DK_FIELD_PASSWORD) return shown.find_first_not_of(shown.substr(0, 1)) == shown.npos;
-  if (shown == whole) return true;
+  if (shown == whole || isSameWithDots(shown, whole)) return true;
   if (const DKDict* format = dkDictGetDict(dkFieldGetInherited(field, DKN.AA).asDict(), DKN.F)) {
     const istr formatted = dkFieldFormatValue(field, value);
     return formatted == value ? isFormatOf(shown, value, scriptsOf(field, format))

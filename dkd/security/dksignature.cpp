@@ -409,7 +409,10 @@ class Checker {
 class Changes {
  public:
   Changes(DKDoc* file, VNKProgress* progress) : file_(file) {
-    const Clock::time_point end = Clock::now() + kLongest;
+    // Each page of a scan is a picture that has to be read as a whole.
+    constexpr std::chrono::milliseconds kLeast{30'000}, kOfPage{500}, kMost{300'000};
+    const Clock::time_point end =
+        Clock::now() + std::clamp(kOfPage * static_cast<int>(file->pages.size()), kLeast, kMost);
     limit_.SetCallbacks({{}, {}, [=] { return Clock::now() > end || (progress && progress->PollStep()); }});
     dkSettings().openProgress = &limit_;
   }
@@ -429,7 +432,6 @@ class Changes {
 
  private:
   using Clock = std::chrono::steady_clock;
-  static constexpr std::chrono::seconds kLongest{30};  // for all of them
 
   DKDoc* file_;
   const DKSettingsScope scope_;
