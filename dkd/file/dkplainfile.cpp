@@ -193,15 +193,20 @@ class PlainFile {
     });
   }
 
-  // As anything but the value of a field, or what the document keeps for all.
+  // As anything but the value of a field, which some repeat as its usual one, or what the document keeps for all.
   bool leadsToSignature(const DKObj& value) const {
     const auto isSignature = [this](const DKObj& each) {
       return each.type == DKType::Ref && dkDictFind(dkDocResolve(file_, each).asDict(), DKN.ByteRange);
     };
     if (const DKArray* array = value.asArray()) return std::any_of(array->begin(), array->end(), isSignature);
     const DKDict* dict = value.asDict();
+    const DKObj* own = dkDictFind(dict, DKN.V);
+    const auto isValue = [own](const DKDictEntry& entry) {
+      return entry.key == DKN.V ||
+             (entry.key == DKN.DV && own && own->type == DKType::Ref && own->ref == entry.value.ref);
+    };
     return dict && dict != kept_ && std::any_of(dict->begin(), dict->end(), [&](const DKDictEntry& entry) {
-             return entry.key != DKN.V && isSignature(entry.value);
+             return isSignature(entry.value) && !isValue(entry);
            });
   }
 

@@ -696,6 +696,23 @@ TEST_F(Signatures, ANewFieldHasPlainFlagsAndAPlainPlace) {
   }
 }
 
+// Some programs write it as the usual value of its field, too. Nothing else may show what isn't signed there.
+TEST_F(Signatures, ALaterOneIsTheValueOfItsFieldOnly) {
+  const std::string file = sign(PdfBuilder::Page("0 0 9 9 re f").File(), *anna_, {60, 10, 20, 110}, DKSignRoad::Append);
+  for (const auto& [key, state] : {std::pair("DV", DKSigned::Whole), {"Extra", DKSigned::Changed}}) {
+    std::unique_ptr<DKDoc> doc;
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
+    DKDict* page = dkDocGetPage(doc.get(), 0)->dict;
+    const DKRef later = dkDocAddObj(doc.get(), dkDocReadValue(doc.get(), "<</ByteRange[0 9 20 999999]>>"));
+    const DKObj field = dkDocReadValue(doc.get(), "<</Subtype/Widget/FT/Sig/T(new)/F 132/Rect[0 0 0 0]>>");
+    for (const DKName each : {DKN.V, dkNameCreate(key)}) dkDictPut(field.dict, each, DKObj::Ref(later));
+    dkArrayAppend(dkDictMakeArray(page, DKN.Annots), DKObj::Ref(dkDocAddObj(doc.get(), field)));
+    VNKMemoryOutput out;
+    ASSERT_EQ(dkDocAppend(doc.get(), out, {page->ref}), 0) << vnkErrorMessage();
+    EXPECT_EQ(check(out.Take())[0].content, state) << key;
+  }
+}
+
 // A field without a look gets one from whoever shows it, and some looks stand upright on a turned page.
 TEST_F(Signatures, NothingHangsOnWhoDrawsIt) {
   PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
