@@ -56,7 +56,7 @@ std::unordered_map<const DKText*, DKVisual*> vnkPageFindShadows(DKPage* page) {
   std::unordered_map<const DKText*, DKVisual*> shadows;
   const DKGroup* root = dkPageGetContent(page)->root;
   for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-    if (const DKText* text = vnkGetTextOfShadow(each)) shadows.emplace(text, each);
+    if (const DKText* text = vnkGetTextOfShadow(page, each)) shadows.emplace(text, each);
     if (each->kind != DKVisualKind::Text || !each->prev || each->prev->kind != DKVisualKind::Text) continue;
     if (const auto* text = static_cast<const DKText*>(each); isSameBelow(static_cast<const DKText*>(each->prev), text))
       shadows.emplace(text, each->prev);
@@ -72,14 +72,13 @@ VNKTextShadows::VNKTextShadows(DKTLStory& story) {
 }
 
 void VNKTextShadows::findSoft(const DKTLStory& story, const std::unordered_set<const DKText*>& own) {
-  if (std::ranges::none_of(own, isUnseen)) return;
   for (const DKTLPageSeen& seen : story.pages) {
     const DKGroup* root = dkPageGetContent(seen.page)->root;
     for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-      const DKText* text = vnkGetTextOfShadow(each);
+      const DKText* text = vnkGetTextOfShadow(seen.page, each);
       if (!text || text->excluded || !own.contains(text)) continue;
       soft_.push_back({seen.page, each, text, text->bbox, dkTextGetCodeCount(text)});
-      addPlain(*each, text, own);
+      if (isUnseen(text)) addPlain(*each, text, own);
     }
   }
 }

@@ -219,8 +219,8 @@ std::unordered_map<const DKVisual*, Point> vnkPageMoveNodes(DKPage* page, const 
   const auto isOwn = [&own](const VNKNode& node) {
     return std::ranges::any_of(node.visuals, [&own](const DKVisual* each) { return own.contains(each); });
   };
-  const auto stays = [&own](const DKVisual* each) {
-    return own.contains(each) || own.contains(vnkGetTextOfShadow(each));
+  const auto stays = [&own, page](const DKVisual* each) {
+    return own.contains(each) || own.contains(vnkGetTextOfShadow(page, each));
   };
   DKMatrix upright;
   calcInverseMatrix(upright, moves.turn());

@@ -207,7 +207,7 @@ class Mover {
   void moveWhole(std::size_t i) {
     std::vector<DKVisual*> objects;
     for (DKVisual* each : item(i).pieces.empty() ? item(i).node->visuals : std::vector{item(i).pieces.front().visual})
-      if (!own_.contains(each) && !own_.contains(vnkGetTextOfShadow(each))) objects.push_back(each);
+      if (!own_.contains(each) && !own_.contains(vnkGetTextOfShadow(page(item(i).page), each))) objects.push_back(each);
     if (!objects.empty()) std::ranges::copy(item(i).node->blanks, std::back_inserter(objects));
     DKPage* from = page(item(i).page);
     const Point by = moveOf(i);
@@ -238,8 +238,7 @@ class Mover {
     DKVisAway away;
     const std::vector<DKVisual*> wholes = asWholes(objects);
     if (dkVisMoveToPage(from, to, wholes, dkMatrixTranslation(by.x, by.y), findAbove(i), away)) return vnkErrorClear();
-    for (std::size_t j = 0; j < away.copies.size(); ++j)
-      dkVisSetTag(to, away.copies[j], dkVisFindTag(from, wholes[j]));
+    for (std::size_t j = 0; j < away.copies.size(); ++j) dkVisSetTag(to, away.copies[j], dkVisFindTag(from, wholes[j]));
     for (const DKVisual* each : away.copies) note(to, each);
     result_.gone.insert(objects.begin(), objects.end());
     result_.reached.insert(to);

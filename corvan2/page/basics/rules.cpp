@@ -12,6 +12,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathshape.h"
+#include "dkd/visual/dksoftcopy.h"
 #include "dkd/visual/dktextreplace.h"
 #include "dkd/visual/dktextsplit.h"
 #include "dkd/visual/dktreeedit.h"
@@ -109,13 +110,16 @@ bool vnkTextIsBlank(const DKVisual* visual) {
   return dkTextGetCodeCount(text) == 1 && dkTextGetString(text) == u" ";
 }
 
-const DKText* vnkGetTextOfShadow(const DKVisual* visual) {
-  if (visual->kind != DKVisualKind::Path || !visual->gstate->softMask) return nullptr;
+const DKText* vnkGetTextOfShadow(const DKPage* page, const DKVisual* visual) {
+  const bool isImage = visual->kind == DKVisualKind::Image;
+  if (!isImage && (visual->kind != DKVisualKind::Path || !visual->gstate->softMask)) return nullptr;
   const DKVisual* next = dkVisGetNextInTree(visual, nullptr);
   while (next && (next->kind == DKVisualKind::Mark || vnkTextIsBlank(next))) next = dkVisGetNextInTree(next, nullptr);
-  if (!next || next->kind != DKVisualKind::Text || next->gstate->fillAlpha != 0) return nullptr;
-  // While its words are edited their first text is empty.
+  if (!next || next->kind != DKVisualKind::Text) return nullptr;
   const auto* text = static_cast<const DKText*>(next);
+  if (isImage) return dkImageIsSoftCopy(page->doc, static_cast<const DKImage*>(visual), text) ? text : nullptr;
+  if (text->gstate->fillAlpha != 0) return nullptr;
+  // While its words are edited their first text is empty.
   const bool isOn = text->excluded ? rectHasPoint(visual->bbox, {text->matrix.e, text->matrix.f})
                                    : rectOverlap(text->bbox, visual->bbox);
   return isOn ? text : nullptr;
@@ -129,7 +133,7 @@ std::vector<VNKDrawn> vnkPageFindDrawn(const DKPage* page, double least, std::si
     Rect seen;
     if (each->kind == DKVisualKind::Mark) followMark(static_cast<const DKMark&>(*each), marked);
     if (std::max(each->bbox.width(), each->bbox.height()) >= least && vnkGetDrawnBox(page, each, seen) &&
-        !vnkGetTextOfShadow(each))
+        !vnkGetTextOfShadow(page, each))
       drawn.push_back({each, seen, marked.empty() ? nullptr : marked.back()});
   }
   return drawn;

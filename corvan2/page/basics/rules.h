@@ -42,9 +42,9 @@ bool vnkIsBadge(const Rect& shape, double base, double size);
 /// people take them for one ground.
 std::optional<std::array<float, 3>> vnkGetShade(const DKVisual* one, const Rect& box, const DKVisual* next,
                                                 const Rect& other);
-/// The words that something is the soft shadow of; nullptr for all else. Browsers paint such shadows through a mask,
-/// with their words right above, which can't be seen.
-const DKText* vnkGetTextOfShadow(const DKVisual* visual);
+/// The words that something is the soft shadow of; nullptr for all else. They come right behind it. Browsers paint such
+/// shadows through a mask, and words that can't be seen; word processors paint pictures.
+const DKText* vnkGetTextOfShadow(const DKPage* page, const DKVisual* visual);
 /// Some programs draw lines as images of one dot.
 bool vnkIsThinImage(const DKVisual* visual);
 /// Whether a path has lines and right angles only, but for round corners: boxes, and all lines of a form.

@@ -217,7 +217,7 @@ std::vector<std::unique_ptr<VNKNode>> vnkPageReadPieces(DKPage* page, const std:
   // Where letters are drawn one by one, blanks are, too. Left behind, they would part the words that come there.
   std::vector<std::pair<Piece, DKVisual*>> blanks;  // that may belong to the next words
   for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-    if (vnkGetTextOfShadow(each)) shadow = each;
+    if (vnkGetTextOfShadow(page, each)) shadow = each;
     if (each->kind != DKVisualKind::Text) continue;
     Piece piece{std::make_unique<VNKNode>(VNKNodeKind::Text)};
     if (!readPiece(page, static_cast<const DKText*>(each), upright, piece)) {

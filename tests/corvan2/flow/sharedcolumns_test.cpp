@@ -191,7 +191,7 @@ TEST(SharedColumns, ShadowsAndSingleBlanksGoAlongWithTheirWords) {
   EXPECT_GT(left, 76);
   double shadow = 0, blank = 0;
   for (const DKVisual* each = page.root()->first; each; each = dkVisGetNextInTree(each, page.root())) {
-    if (vnkGetTextOfShadow(each)) shadow = each->bbox.left;
+    if (vnkGetTextOfShadow(page.page(), each)) shadow = each->bbox.left;
     if (vnkTextIsBlank(each)) blank = static_cast<const DKText*>(each)->matrix.e;
   }
   EXPECT_NEAR(shadow, left - 2, 0.1);

@@ -292,3 +292,30 @@ TEST(TakenOut, ATitleOfABrowserStaysAsFarBelowWhatIsAboveIt) {
   ASSERT_EQ(vnkPageDeleteText(edited.page(), text, {text.text.find(kGone), kGone.size()}), 0);
   EXPECT_EQ(std::stoi(placeOf(edited.page(), u"Its title").substr(3)), std::stoi(title.substr(3)) + 12);
 }
+
+// Word processors paint such shadows as pictures.
+TEST(TakenOut, ASoftShadowGoesWithItsWords) {
+  std::string content;
+  for (int i = 0; i < 4; ++i) {
+    const std::string y = std::to_string(700 - 20 * i), shadow = std::to_string(692 - 20 * i);
+    content += "q 120 0 0 26 92 " + shadow + " cm /S Do Q BT /F 10 Tf 1 0 0 1 100 " + y + " Tm (" +
+               std::to_string(100 + i) + " of the many dishes) Tj ET ";
+  }
+  PdfBuilder pdf = letterPage(content, std::string(kFonts) + "/XObject<</S 5 0 R>>");
+  const std::string image = "/Type/XObject/Subtype/Image/Width 12/Height 4/BitsPerComponent 8/ColorSpace/DeviceGray";
+  pdf.AddStream(image + "/SMask 6 0 R", std::string(48, '\0'));
+  std::string letters(48, '\0');
+  for (std::size_t i = 14; i < 34; i += 3) letters[i] = '\x60';
+  pdf.AddStream(image, letters);
+  const EditedPage edited(pdf);
+  const auto getShadows = [&edited] {
+    std::vector<double> shadows;
+    for (DKVisual* each = edited.root()->first; each; each = dkVisGetNextInTree(each, edited.root()))
+      if (each->kind == DKVisualKind::Image) shadows.push_back(std::round(each->bbox.bottom));
+    return shadows;
+  };
+  const DKTLSelection gone = placeBehind(edited.page(), u"101 of");
+  ASSERT_EQ(vnkPageTakeNodes(edited.page(), {gone.story->lines[dkTLLineOf(*gone.story, gone.caret())].texts.front()}),
+            0);
+  EXPECT_EQ(getShadows(), (std::vector<double>{692, 672, 652}));
+}

@@ -1,0 +1,10 @@
+// Word processors paint the soft shadow of words as a picture, right before these.
+#pragma once
+
+#include "dkd/visual/dkvisual.h"
+
+struct DKDoc;
+
+/// Whether an image of one colour is such a shadow of a text: a little larger, and clear between its letters. The
+/// ground of a badge may be as large, but fills its place.
+bool dkImageIsSoftCopy(DKDoc* doc, const DKImage* image, const DKText* text);
