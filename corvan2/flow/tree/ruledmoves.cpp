@@ -19,7 +19,7 @@ bool areLevel(const VNKNode& text, const VNKNode& other) {
 
 struct Cell {
   const VNKNode* text;
-  Rect box;
+  Rect box, words;  ///< the latter: of the text itself; a bullet stands where those behind it do
 };
 
 class Row {
@@ -27,7 +27,9 @@ class Row {
   Row(const VNKNode& table, const VNKNode& edited)
       : table_(*table.table), edited_(edited), own_(table_.FindCell(edited.box)) {
     vnkNodeForEach(table, [&](const VNKNode& node) {
-      if (node.kind == VNKNodeKind::Text) cells_.push_back({&node, table.table->FindCell(node.box)});
+      if (node.kind != VNKNodeKind::Text) return;
+      const VNKNode* words = vnkSignFindWords(node);
+      cells_.push_back({&node, table.table->FindCell(node.box), (words ? words : &node)->box});
     });
     if (hasOthers()) partRows(table);
     foot_ = findFoot();
@@ -56,7 +58,7 @@ class Row {
     const double above = std::max(own_.top - top, 0.0);
     for (const Cell& cell : cells_) {
       if (!endsHere(cell) || cell.text == &edited_ || isAbove(cell)) continue;
-      const bool isOwn = IsBelow(cell.text->box);
+      const bool isOwn = IsBelow(cell.words);
       double& lowest = isOwn ? own : others;
       lowest = std::min(lowest, isOwn ? cell.text->box.bottom : findLowest(cell, above));
     }
@@ -119,14 +121,14 @@ class Row {
 
   // Lines above the last one of its text may go with that.
   bool isAbove(const Cell& cell) const {
-    return isBeside(cell) && isInColumn(cell.text->box) && cell.text->box.bottom > edited_.box.top - kSame;
+    return isBeside(cell) && isInColumn(cell.words) && cell.text->box.bottom > edited_.box.top - kSame;
   }
 
   // Whether other rows stand between the same lines: they are drawn in turns with this one.
   bool hasOthers() const {
     std::vector<std::pair<int, bool>> drawn;
     for (const Cell& cell : cells_)
-      if (isBeside(cell)) drawn.emplace_back(cell.text->first, rectOverlapX(cell.text->box, edited_.box));
+      if (isBeside(cell)) drawn.emplace_back(cell.text->first, rectOverlapX(cell.words, edited_.box));
     std::ranges::sort(drawn);
     int turns = 0;
     for (std::size_t i = 1; i < drawn.size(); ++i) turns += drawn[i].second && !drawn[i - 1].second;
@@ -137,7 +139,7 @@ class Row {
   void partRows(const VNKNode& table) {
     double next = own_.bottom;
     for (const Cell& cell : cells_)
-      if (isBeside(cell) && !rectOverlapX(cell.text->box, edited_.box) &&
+      if (isBeside(cell) && !rectOverlapX(cell.words, edited_.box) &&
           cell.text->box.top < edited_.box.bottom + kSame)
         next = std::max(next, cell.text->box.top);
     if (next < own_.bottom + kSame) return;
@@ -229,12 +231,12 @@ double VNKTreeMoves::growTable(const VNKNode& table, const VNKNode& edited, doub
   for (const Cell& cell : row.cells()) {
     if (beside.Any() && cell.text->tagged.row == edited.tagged.row) {
       const bool isOwn = cell.text->tagged.cell == edited.tagged.cell;
-      down_[cell.text] += !isOwn ? beside.Lower(by) : (row.IsBelow(cell.text->box) ? by : 0) - beside.Raise(by);
+      down_[cell.text] += !isOwn ? beside.Lower(by) : (row.IsBelow(cell.words) ? by : 0) - beside.Raise(by);
       continue;
     }
     if (cell.text == &edited) continue;
     const Rect& ground = groundOf(*cell.text, table);
-    const double down = row.IsBelow(cell.text->box) || (&ground != &table.box && row.IsBelow(ground)) ? by
+    const double down = row.IsBelow(cell.words) || (&ground != &table.box && row.IsBelow(ground)) ? by
                         : ground.top < foot + kSame                                                   ? grown
                                                     : row.MoveOf(cell, grown);
     if (std::fabs(down) > kLeast) down_[cell.text] += down;

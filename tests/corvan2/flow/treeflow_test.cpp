@@ -510,3 +510,18 @@ TEST(TreeFlow, ALineFitsWhenItsLettersDo) {
   EXPECT_EQ(placeOf(edited.page(), u"And another"), "");
   EXPECT_NE(placeOf(edited.page(1), u"And another"), "");
 }
+
+// Cells may hold lists, whose bullets are texts by themselves.
+TEST(TreeFlow, AnItemMovesNothingInTheCellBesideIt) {
+  std::string content = "72 400 470 0.8 re f 72 720 470 0.8 re f ";
+  for (const int x : {72, 307, 541}) content += std::to_string(x) + " 400 0.8 320 re f ";
+  for (const int x : {90, 325})
+    for (int i = 0; i < 8; ++i)
+      content += lines(x, 690 - 14 * i, {"\\225"}) +
+                 lines(x + 18, 690 - 14 * i, {std::to_string(x + i) + " is an item of the list"});
+  const EditedPage edited(letterPage(content));
+  const std::string beside = placeOf(edited.page(), u"330 is"), below = placeOf(edited.page(), u"94 is");
+  Typed(edited, u"92 is an item of the list").Type(u" that goes on in a second line of its cell");
+  EXPECT_EQ(placeOf(edited.page(), u"330 is"), beside);
+  EXPECT_NE(placeOf(edited.page(), u"94 is"), below);
+}
