@@ -92,21 +92,23 @@ void addDrawnBeside(const VNKPageTree& page, std::unordered_set<const DKVisual*>
 // Word processors draw the head and the foot of a page before its text. Then what was drawn first and yet stands below
 // all else is its foot, though no other page may have the same.
 void addFeetDrawnFirst(const VNKPageTree& page, std::unordered_set<const DKVisual*>& fixed) {
-  constexpr int kMost = 3;  // lines; more are a page that is drawn upwards
+  constexpr int kMost = 3;        // ends that a foot may have; a page that is drawn upwards has more
+  constexpr double kHigh = 0.25;  // of the paper
   std::vector<const VNKNode*> texts = vnkNodeGetTexts(*page.root);
   std::ranges::sort(texts, {}, &VNKNode::first);
-  double foot = HUGE_VAL, below = HUGE_VAL;  // of what is drawn later than a text, and than its line
+  std::vector<double> below(texts.size() + 1, HUGE_VAL);  // the lower end of each text and all later ones
+  for (std::size_t i = texts.size(); i-- > 0;) below[i] = std::min(below[i + 1], texts[i]->box.bottom);
+  const double most = page.root->box.bottom + kHigh * page.root->box.height();
+  double top = -HUGE_VAL;
   std::size_t feet = 0;
-  int lines = 0;
-  for (std::size_t i = texts.size(); i-- > 0;) {
-    const bool begins = i + 1 == texts.size() || !isNear(texts[i]->base, texts[i + 1]->base);
-    if (begins) below = foot;
-    const bool isFoot = texts[i]->box.top < below;
-    feet = isFoot ? feet + 1 : 0;
-    lines = isFoot ? lines + begins : 0;
-    foot = std::min(foot, texts[i]->box.bottom);
+  int ends = 0, lines = 0;
+  for (std::size_t i = 0; i + 1 < texts.size() && (top = std::max(top, texts[i]->box.top)) < most; ++i) {
+    lines += i == 0 || !isNear(texts[i]->base, texts[i - 1]->base);
+    // Text may run on below what was drawn anew, but not with each line above the one before.
+    const double white = lines > ends + 1 ? 2 * texts[i]->size : 0;
+    if (top + white < below[i + 1]) feet = i + 1, ++ends;
   }
-  if (lines > kMost || feet == texts.size()) return;
+  if (ends > kMost) return;
   for (std::size_t i = 0; i < feet; ++i) fixed.insert(texts[i]->visuals.begin(), texts[i]->visuals.end());
 }
 

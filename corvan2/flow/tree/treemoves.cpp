@@ -176,7 +176,9 @@ bool hasMiddle(const VNKNode& card, double tight) {
 // Whether a short rule has only smaller text below it.
 bool beginsNotes(const VNKNode& stack, std::size_t rule) {
   constexpr double kShort = 0.4, kSmaller = 0.95;
-  if (!isLevelRule(*stack.kids[rule]) || stack.kids[rule]->box.width() > kShort * stack.box.width()) return false;
+  if (!isLevelRule(*stack.kids[rule]) || stack.kids[rule]->box.width() > kShort * stack.box.width() ||
+      !stack.kids.back()->HasText())
+    return false;
   const auto sizeOf = [](const VNKNode& node) {
     double size = 0;
     vnkNodeForEach(node, [&size](const VNKNode& each) { size = std::max(size, each.size); });

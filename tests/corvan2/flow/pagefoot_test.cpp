@@ -199,3 +199,18 @@ TEST(PageFoot, StaysWhenATableAboveItGetsARow) {
   ASSERT_EQ(vnkPageAddRow(edited.page(0), {124, 694}, made), 0);
   EXPECT_EQ(placeOf(edited.page(0), u"Page 10"), foot);
 }
+
+// Its program has drawn it before the text.
+TEST(PageFoot, AFooterOfManyLinesStays) {
+  std::string content = "BT /F 8 Tf 10 TL 1 0 0 1 57 100 Tm ";
+  for (int i = 0; i < 5; ++i) content += "(Terms " + std::to_string(i) + " of what we sell) Tj T* ";
+  content += "1 0 0 1 500 30 Tm (1) Tj /F 10 Tf 15 TL 1 0 0 1 57 300 Tm ";
+  for (int i = 0; i < 6; ++i) content += "(" + std::to_string(100 + i) + " pieces of oak) Tj T* ";
+  const EditedPage edited(letterPage(content + "ET"));
+  const std::string footer = placeOf(edited.page(), u"Terms 0"), last = placeOf(edited.page(), u"105 pieces");
+  const DKTLSelection gone = placeBehind(edited.page(), u"102 pieces of oak");
+  ASSERT_EQ(vnkPageTakeNodes(edited.page(), {gone.story->lines[dkTLLineOf(*gone.story, gone.caret())].texts.front()}),
+            0);
+  EXPECT_NE(placeOf(edited.page(), u"105 pieces"), last);
+  EXPECT_EQ(placeOf(edited.page(), u"Terms 0"), footer);
+}
