@@ -573,7 +573,7 @@ class Addition {
     const VNKNode* rule = nullptr;
     if (isRule(place + 1) && !joined)
       rule = kids[place + 1].get();
-    else if (place > 1 && isRule(place - 1) && vnkNodeIsLike(*row_, *kids[place - 2]))
+    else if (place > 1 && isRule(place - 1) && (vnkNodeIsLike(*row_, *kids[place - 2]) || isBelowRule(list)))
       rule = kids[place - 1].get();
     if (like_ != row_) {
       rule = kids[like_->PlaceInUp() - 1].get();
@@ -588,6 +588,12 @@ class Addition {
       findLinesWithin(end);
     }
     findEdge(list, end);
+  }
+
+  // Whether the row that is nearest to it has a line above it, such as between rows of several lines.
+  static bool isBelowRule(const VNKTreeList& list) {
+    const VNKNode* next = list.rows.size() > 1 ? list.rows[1] : nullptr;
+    return next && next->PlaceInUp() > 0 && vnkIsLevelRule(*next->up->kids[next->PlaceInUp() - 1]);
   }
 
   // Lines between the rows that are part of a larger path.

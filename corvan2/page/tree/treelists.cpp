@@ -179,7 +179,7 @@ const VNKNode* findKin(const VNKNode& row) {
   constexpr double kNear = 3;  // points
   const std::vector<VNKTreeCell> cells = readCells(row);
   const auto isNear = [](const VNKTreeCell& a, const VNKTreeCell& b) {
-    return std::fabs(a.box.left - b.box.left) < kNear;
+    return std::fabs(a.box.left - b.box.left) < kNear || std::fabs(a.box.right - b.box.right) < kNear;
   };
   for (const auto& kid : row.up->kids)
     if (kid.get() != &row && vnkNodeIsLike(row, *kid) && std::ranges::equal(cells, readCells(*kid), isNear) &&
@@ -386,7 +386,9 @@ static bool isLone(const VNKNode& row) {
 VNKTreeList vnkRowGetList(const VNKNode& row) {
   VNKTreeList list{{&row}, {}};
   const bool lone = isLone(row);
-  for (const bool below : {true, false}) addRows(row, below, list.rows);
+  const VNKNode* kin = findNext(row, true) || findNext(row, false) ? nullptr : findKin(row);
+  if (kin) list.rows.push_back(kin);
+  for (const bool below : {true, false}) addRows(kin ? *kin : row, below, list.rows);
   const auto away = [&row](const VNKNode* each) { return std::fabs(each->box.top - row.box.top); };
   std::ranges::stable_sort(list.rows, {}, away);
   std::vector<std::vector<VNKTreeCell>> cells;

@@ -474,3 +474,18 @@ TEST(TreeRow, CellsThatAreBegunOneByOneStandInOneRow) {
     if (vnkTextGetLetters(*text).starts_with(u"200")) bases.insert(std::lround(text->base));
   EXPECT_EQ(bases.size(), 1U);
 }
+
+// Values that have no room beside their name stand below it: such rows are no neighbours of the last one.
+TEST(TreeRow, TheLastRowBelowOnesOfTwoLinesIsLikeTheOthers) {
+  std::string content = "BT /F 9 Tf ";
+  for (int y = 700; y > 660; y -= 16) content += at(60, y, "Name " + std::to_string(y)) + at(200, y, "1234");
+  content += at(60, 652, "A name that is so long that it") + at(170, 642, "1234567890") + at(60, 626, "Last") +
+             at(210, 626, "34") + "ET ";
+  for (const int y : {695, 679, 663, 637}) content += "58 " + std::to_string(y) + " 170 .5 re f ";
+  const EditedPage edited(letterPage(content + "BT /F 9 Tf " + at(60, 560, "All of them are ready.") + "ET"));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {62, 628}, made), 0);
+  EXPECT_EQ(made.places.back().align, DKTLAlign::Right);
+  EXPECT_NEAR(made.base, 610, 0.1);
+  EXPECT_EQ(rulesOf(edited.page()), (std::set<long>{695, 679, 663, 637, 621}));
+}
