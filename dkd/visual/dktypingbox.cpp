@@ -314,6 +314,20 @@ class Finder {
     }
     return found;
   }
+  // Labels that stand far apart above a place have one each, from where they begin.
+  void cutBeside(const std::vector<Rect>& labels, Rect& box) const {
+    constexpr double kApart = 2;  // sizes of text
+    for (const Rect& label : labels) {
+      const auto isNear = [&](const Rect& each) {
+        return each.left < label.left && each.right > label.left - kApart * size_;
+      };
+      if (label.bottom < box.top - kInside || std::ranges::any_of(labels, isNear)) continue;
+      if (point_.x < label.left - kInside)
+        box.right = std::min(box.right, label.left - kInside);
+      else if (label.left > box.left + kApart * size_)
+        box.left = label.left - kInside;
+    }
+  }
   // What labels leave of a box. In one that isn't much higher than a line all of it means the same place: below a small
   // label, else beside it. In others it is the side of each label with the most room at the point.
   bool cutOff(const std::vector<Rect>& labels, Rect& box) const {
@@ -336,7 +350,9 @@ class Finder {
       }
       box = isEmpty(best) && small ? largest : best;
     }
-    return rectArea(box) > kLeastFree * whole;
+    const bool free = rectArea(box) > kLeastFree * whole;
+    if (small) cutBeside(labels, box);
+    return free;
   }
 
   // ---- Signs

@@ -76,3 +76,17 @@ TEST(TypingBox, IsTheSmallestOneAtAPoint) {
   for (const auto& [what, point] : kNone) EXPECT_FALSE(dkPageFindTypingBox(edited.page(), point, 14)) << what;
   EXPECT_EQ(edited.page()->changeCount, 0) << "looking changes nothing";
 }
+
+// As on tax forms, where one box is for the first name and the last name.
+TEST(TypingBox, EndsWhereTheNextLabelBegins) {
+  const EditedPage edited(
+      PdfBuilder::Page("10 10 180 28 re S BT /F 5 Tf 12 31 Td (First) Tj 18 0 Td (name) Tj 70 0 Td (Last name) Tj ET"));
+  const std::pair<Point, Rect> kPlaces[] = {{{30, 16}, {0, 11, 0, 98}}, {{150, 16}, {0, 100, 0, 189}}};
+  for (const auto& [point, box] : kPlaces) {
+    const std::optional<DKTypingBox> found = dkPageFindTypingBox(edited.page(), point, 14);
+    ASSERT_TRUE(found);
+    EXPECT_NEAR(found->box.left, box.left, 0.1);
+    EXPECT_NEAR(found->box.right, box.right, 0.1);
+  }
+  EXPECT_EQ(dkPageGetTypingBoxes(edited.page(), 14).size(), 2U);
+}

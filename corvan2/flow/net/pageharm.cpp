@@ -238,8 +238,13 @@ class HarmCounter {
       }
     }
     std::ranges::sort(texts_, {}, [](const Text& text) { return text.body.bottom; });
+    // People write on the paper where an empty field takes no text.
+    const auto isOpen = [](const DKDict* widget) {
+      return dkAcroFormGetKind(widget) != DKFieldKind::Text || !(dkFieldGetFlags(widget) & DK_FIELD_READ_ONLY) ||
+             !dkAcroFormGetValue(widget).empty();
+    };
     for (const DKDict* widget : dkPageGetWidgets(page_))
-      if (Rect box; dkAnnotGetRect(widget, box)) grounds_.push_back({box, order, true, {}});
+      if (Rect box; isOpen(widget) && dkAnnotGetRect(widget, box)) grounds_.push_back({box, order, true, {}});
   }
 
   void addText(const DKText* text, int order) {

@@ -32,6 +32,19 @@ TEST(PageGuard, LettersThatAreAsTheirGroundCount) {
   EXPECT_EQ(countHarm("1 g 0 G 2 Tr 0 -20 Td (white) Tj").unseen, 0) << "a black edge shows them";
 }
 
+// People write on a form where its fields are closed.
+TEST(PageGuard, LettersUnderAFieldCountIfItMayHideThem) {
+  for (const auto& [keys, covered] : {std::pair("", true), {"/Ff 1", false}, {"/Ff 1/V(12)", true}}) {
+    PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 50 Td (letters) Tj ET", evenFont());
+    pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/MediaBox[0 0 200 100]/Annots[5 0 R]/Resources<<" +
+                       std::string(evenFont()) + ">>>>");
+    pdf.Add("<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/Rect[5 45 90 65]" + std::string(keys) + ">>");
+    pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]>>>>");
+    const EditedPage edited(pdf);
+    EXPECT_EQ(vnkPageCountHarm(edited.page()).covered > 0, covered) << keys;
+  }
+}
+
 // One accent may lie on its letter.
 TEST(PageGuard, ALetterOnABraceIsHarm) {
   EXPECT_TRUE(countHarm("/F 24 Tf 31 -6 Td (\\() Tj").Any());
