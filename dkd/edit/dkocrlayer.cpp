@@ -124,11 +124,44 @@ class Layer {
     const double usual = heavy ? std::clamp(width / natural, kNarrowest, kWidest) : looks.scale;
     const double scale = most > 0 ? std::min(usual, most) : usual;
     put(first, place, looks.size, std::floor(scale * 100) / 100, 0);
+    const double across = std::hypot(place.a, place.b);
+    placed_.push_back({first, natural * scale * across, looks.size * across});
     if (std::max({ink.r, ink.g, ink.b}) < kBlack) return 0;
     const double values[3] = {static_cast<double>(ink.r), static_cast<double>(ink.g), static_cast<double>(ink.b)};
     const DKColour colour = dkPageMakeColour(page_, DKColourSpace::Family::RGB, values);
     for (DKVisual* each = first; each; each = each->next) dkVisSetFillColour(page_, each, colour);
     return 0;
+  }
+
+  /// The letters of a line aren't quite as wide as its printed ones. Its blanks are one as wide as the other then, as
+  /// they were; wider white stays.
+  void EvenBlanks() {
+    constexpr double kWidest = 0.8, kFarthest = 0.5;  // ems
+    const auto beginOf = [](const Placed& word) {
+      const DKMatrix& place = static_cast<const DKText*>(word.first)->matrix;
+      return (place.e * place.a + place.f * place.b) / std::hypot(place.a, place.b);
+    };
+    for (std::size_t first = 0, end = 0; first < placed_.size(); first = end) {
+      const double begin = beginOf(placed_[first]);
+      double blanks = 0;
+      for (end = first + 1; end < placed_.size(); ++end) {
+        const double blank = beginOf(placed_[end]) - beginOf(placed_[end - 1]) - placed_[end - 1].width;
+        if (blank > kWidest * placed_[end].size) break;
+        blanks += blank;
+      }
+      const double blank = blanks / std::max(static_cast<double>(end - first - 1), 1.0);
+      double at = begin;
+      for (std::size_t i = first; i < end; at += placed_[i++].width + blank)
+        if (const double by = at - beginOf(placed_[i]); std::abs(by) < kFarthest * placed_[i].size)
+          for (DKVisual* each = placed_[i].first; each && (i + 1 == placed_.size() || each != placed_[i + 1].first);
+               each = each->next) {
+            DKMatrix& place = static_cast<DKText*>(each)->matrix;
+            const double unit = by / std::hypot(place.a, place.b);
+            place.e += unit * place.a, place.f += unit * place.b;
+            dkVisUpdateBounds(each);
+          }
+    }
+    placed_.clear();
   }
 
   /// An invisible word over the printed one. Each is level by itself: many programs take slanted words apart.
@@ -211,9 +244,16 @@ class Layer {
     }
   }
 
+  /// A word that is seen, in points.
+  struct Placed {
+    DKVisual* first;
+    double width, size;
+  };
+
   DKPage* page_;
   DKMatrix toPage_;
   DKFont* font_ = nullptr;
+  std::vector<Placed> placed_{};  ///< in one line
 };
 
 }  // namespace
@@ -432,6 +472,7 @@ static int setEditable(DKPage* page, const std::vector<VNKOCRLine>& lines, doubl
     const bool heavy = isClear(words[i]) ? weight > 1 : agree ? votes[number] > 0 : bold[number];
     const DKRGB ink = faded[number] > 0 && isDarkGrey(inks[i]) ? DKRGB{} : inks[i];
     layer.AddLetters(line, *word, looks[number], ink, room, heavy);
+    if (i + 1 == words.size() || words[i + 1].line != number) layer.EvenBlanks();
   }
   for (const auto& [line, word] : unsure) layer.Add(*line, *word);
   return 0;

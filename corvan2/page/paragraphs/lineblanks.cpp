@@ -68,10 +68,12 @@ bool VNKLineBlanks::isOnlyFullLine() const {
   return lines_.size() == 2 && line(0).words.size() >= kWords && countUnstretched(line(0)) >= kFewest;
 }
 
-// Two full lines that end near each other, with blanks as wide, aren't stretched to an edge.
+// Two full lines that end near each other, with blanks as wide, aren't stretched to an edge. Letters that were fitted
+// to those of a scan tell nothing of its blanks.
 bool VNKLineBlanks::areNearlyAlike(double apart) const {
+  const bool isFitted = page_.words[line(0).words.front()].text->scale != 1;
   return !edge_ && lines_.size() == 3 && apart > kVNKSamePlace &&
-         std::abs(line(0).blank - line(1).blank) < kSameBlank * line(0).size;
+         (isFitted || std::abs(line(0).blank - line(1).blank) < kSameBlank * line(0).size);
 }
 
 bool VNKLineBlanks::EndByChance(double right, double shortest) const {
