@@ -19,6 +19,7 @@ struct VNKPageWords {
   /// How many belong to the most frequent ones of each language.
   std::array<std::uint16_t, kVNKMostLanguages> frequent = {};
   std::uint32_t count = 0;
+  std::uint32_t lines = 0, hyphens = 0;  ///< long ones, and how many of them end with one
 
   /// Those of a line; `parted`: it begins within a word.
   void Add(istrview line, bool parted);

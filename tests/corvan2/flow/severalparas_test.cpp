@@ -1,5 +1,7 @@
 // Several paragraphs get longer at once, as when a document gets another font or language.
+#include "corvan2/doc/content/readcontent.h"
 #include "dkd/edit/dkselformat.h"
+#include "global/vnkprogress.h"
 #include "tests/corvan2/flowingpages.h"
 
 TEST(SeveralParas, BoxesStayAroundTheirText) {
@@ -22,4 +24,14 @@ TEST(SeveralParas, BoxesStayAroundTheirText) {
   EXPECT_LT(boxOf(u"The text in").top, frame->bbox.top);
   EXPECT_GT(boxOf(u"there, too").bottom, frame->bbox.bottom);
   EXPECT_LT(boxOf(u"What stands").top, frame->bbox.bottom);
+}
+
+TEST(SeveralParas, AnEmptyOneIsWhiteInExports) {
+  const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 9) + "ET", kFonts));
+  Typed(edited, u"105 ends itf.").Type(u"\n\nA new one");
+  VNKProgress progress;
+  VNKContent content;
+  ASSERT_EQ(vnkDocReadContent(edited.doc(), {0}, {}, progress, content), 0);
+  ASSERT_EQ(content.items.size(), 4U);
+  EXPECT_NEAR(std::get<ParaInfo>(content.items[1].what).props.spaceAfter, 6, 0.5);
 }

@@ -169,4 +169,17 @@ TEST(Stems, TellWhatALineEndHasParted) {
   EXPECT_TRUE(vnkHyphenJoin(known, u"ein Juni-", u"or der")) << "no word begins there";
 }
 
+TEST(Hyphens, StayWhereNoOtherLineHasOne) {
+  for (const bool parts : {false, true}) {
+    auto page = std::make_shared<VNKPageWords>();
+    for (int i = 0; i < 100; ++i)
+      page->Add(parts && i % 10 == 0 ? u"what it says of the fulfillment of an obli-"
+                                     : u"what it says of the fulfillment of a duty",
+                false);
+    const VNKVocabulary known{{page}, std::make_shared<VNKWordSet>(page->words.begin(), page->words.end())};
+    EXPECT_EQ(vnkHyphenJoin(known, u"partial non-", u"fulfillment of"), parts);
+    EXPECT_TRUE(vnkHyphenJoin(known, u"of an obli-", u"gation"));
+  }
+}
+
 }  // namespace
