@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "corvan2/page/readpage.h"
+#include "dkd/font/dkfontnames.h"
 #include "global/ichartype.h"
 
 namespace {
@@ -58,7 +59,11 @@ class MeantPieces {
     return meant;
   }
 
-  // Dishes with notes below them, in smaller letters, are entries: the prices beside their names belong to them.
+  bool isBold(const Piece& piece) const {
+    return dkFontStyleIsBold(dkFontGetStyleCode(text_.owners[piece.first]->font));
+  }
+  // Dishes with notes below them, in smaller letters, are entries: the prices beside their names belong to them. So do
+  // dates and places beside the title of a job, with what was done there below it.
   template <class CellOf>
   bool havePrices(int column, const CellOf& cellOf) const {
     constexpr double kSmaller = 0.95;
@@ -67,10 +72,12 @@ class MeantPieces {
       const VNKGridCell* cell = cellOf(each);
       return cell && cell->column == column;
     };
-    return note.box.height() < kSmaller * name.box.height() &&
+    const bool isTitle = isBold(name) && !isBold(note);
+    return (isTitle || note.box.height() < kSmaller * name.box.height()) &&
            std::ranges::any_of(own_, [&](const Piece& each) { return isIn(each) && areLevel(each, name); }) &&
-           std::ranges::all_of(
-               own_, [&](const Piece& each) { return !isIn(each) || (isFigure(each) && !areLevel(each, note)); });
+           std::ranges::all_of(own_, [&](const Piece& each) {
+             return !isIn(each) || ((isTitle || isFigure(each)) && !areLevel(each, note));
+           });
   }
 
   // From one cell of a table to another one below it: the other columns are no part of that.
