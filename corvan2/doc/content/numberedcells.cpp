@@ -17,9 +17,8 @@ using Words = std::vector<const VNKWord*>;
 
 // Those that begin the lines of a cell, from top to bottom.
 Words findFirsts(const VNKPage& page, const VNKGrid& grid, const VNKGridCell& cell) {
-  Words words, firsts;
-  for (const VNKWord& word : page.words)
-    if (word.turn == grid.turn && !word.blank && rectHasPoint(cell.box, vnkWordGetMiddle(word))) words.push_back(&word);
+  const Words words = vnkPageFindWordsIn(page, grid.turn, cell.box);
+  Words firsts;
   for (const VNKWord* word : words) {
     const auto isBefore = [word](const VNKWord* other) {
       return other->left < word->left && std::fabs(other->base - word->base) < word->size / 2;

@@ -74,19 +74,21 @@ std::vector<VNKEdge> vnkOutlineGetEdges(const DKGlyphOutline& outline) {
   return edges;
 }
 
+std::vector<std::pair<double, int>> vnkEdgesCross(const std::vector<VNKEdge>& edges, double y) {
+  std::vector<std::pair<double, int>> crossings;
+  for (const auto& [from, to] : edges)
+    if ((from.y <= y) != (to.y <= y))
+      crossings.emplace_back(from.x + (y - from.y) / (to.y - from.y) * (to.x - from.x), from.y < to.y ? 1 : -1);
+  std::ranges::sort(crossings);
+  return crossings;
+}
+
 VNKSignShapes::Shape VNKSignShapes::draw(const DKGlyphOutline& outline) {
   constexpr int kParts = 4;  // lines through each row, so that thin strokes aren't missed
   Shape shape;
   const std::vector<VNKEdge> edges = vnkOutlineGetEdges(outline);
-  std::vector<std::pair<double, int>> crossings;
   for (int line = 0; line < kRows * kParts; ++line) {
-    const double y = kBottom + (line + 0.5) * kCell / kParts;
-    crossings.clear();
-    for (const auto& [from, to] : edges) {
-      if ((from.y <= y) == (to.y <= y)) continue;
-      crossings.emplace_back(from.x + (y - from.y) / (to.y - from.y) * (to.x - from.x), from.y < to.y ? 1 : -1);
-    }
-    std::ranges::sort(crossings);
+    const auto crossings = vnkEdgesCross(edges, kBottom + (line + 0.5) * kCell / kParts);
     int winding = 0;
     for (std::size_t i = 0; i + 1 < crossings.size(); ++i) {
       winding += crossings[i].second;

@@ -16,6 +16,8 @@ struct VNKEdge {
   Point from, to;
 };
 std::vector<VNKEdge> vnkOutlineGetEdges(const DKGlyphOutline& outline);
+/// Where a level line meets them, from left to right, and how many more ways around the outline go up there than down.
+std::vector<std::pair<double, int>> vnkEdgesCross(const std::vector<VNKEdge>& edges, double y);
 
 class VNKSignShapes {
  public:

@@ -50,13 +50,7 @@ VNKStraySigns::Shape VNKStraySigns::draw(const DKGlyphOutline& outline) {
     box.bottom = std::min(box.bottom, edge.to.y), box.top = std::max(box.top, edge.to.y);
   }
   for (int row = 0; row < kCells; ++row) {
-    const double y = box.bottom + (row + 0.5) * box.height() / kCells;
-    std::vector<std::pair<double, int>> crossings;
-    for (const auto& [from, to] : edges) {
-      if ((from.y <= y) != (to.y <= y))
-        crossings.emplace_back(from.x + (y - from.y) / (to.y - from.y) * (to.x - from.x), from.y < to.y ? 1 : -1);
-    }
-    std::ranges::sort(crossings);
+    const auto crossings = vnkEdgesCross(edges, box.bottom + (row + 0.5) * box.height() / kCells);
     int winding = 0;
     std::size_t next = 0;
     for (int column = 0; column < kCells; ++column) {

@@ -180,31 +180,18 @@ class LabelReader {
   void fill(Plate& plate) const {
     for (const VNKDrawn& each : drawn_)
       if (isSame(each.box, plate.box)) plate.drawn.push_back(each.visual);
-    const VNKKnownStories& known = dkDocCache<VNKKnownStories>(page_->doc);
-    const auto found = known.pages.find(page_->ref);
-    if (found == known.pages.end()) return;
-    for (const std::shared_ptr<DKTLStory>& story : found->second.stories) {
-      if (story.get() == &story_ || story->lines.empty()) continue;
-      const DKTLLine& line = story->lines.front();
+    forEachLine([&](const std::shared_ptr<DKTLStory>& story, const DKTLLine& line) {
       const Point middle{line.x + line.width / 2, line.y + static_cast<double>(line.size) / 4};
-      if (story->galleys[line.galley].page == page_ && rectHasPoint(plate.box, middle)) plate.texts.push_back(story);
-    }
+      if (story.get() != &story_ && &line == &story->lines.front() && rectHasPoint(plate.box, middle))
+        plate.texts.push_back(story);
+    });
   }
 
   // Others beside it are as wide as their words, too. Cells touch each other, and tiles have one width.
   bool findRow() {
     constexpr double kApart = 2;  // ems
-    std::vector<Plate> row;
-    for (const VNKDrawn& each : drawn_) {
-      const bool beside =
-          vnkIsNear(each.box.top, label_.own.box.top) && vnkIsNear(each.box.bottom, label_.own.box.bottom);
-      if (beside && !isSame(each.box, label_.own.box) &&
-          std::ranges::none_of(row, [&each](const Plate& plate) { return isSame(plate.box, each.box); }))
-        row.push_back({each.box, {}, {}});
-    }
-    for (Plate& plate : row) fill(plate);
-    std::ranges::sort(row, {}, [](const Plate& plate) { return plate.box.left; });
     const double most = kApart * static_cast<double>(line_.size);
+    const std::vector<Plate> row = rowAt(label_.own.box.top);
     double edge = label_.own.box.right;
     for (const Plate& plate : row) {
       if (plate.box.left < label_.own.box.right - kVNKNear) continue;

@@ -268,16 +268,11 @@ class AlignedFinder {
 
   bool isRows(Rect strip) const {
     rectGrow(strip, kVNKSameWall, 0);
-    bool any = false;
-    std::vector<const VNKWord*> words;
-    for (std::size_t i = 0; i < page_.words.size(); ++i) {
-      const VNKWord& word = page_.words[i];
-      if (word.turn != turn_ || word.blank || !rectHasPoint(strip, vnkWordGetMiddle(word))) continue;
-      if (prose_.Has(i)) return false;
-      words.push_back(&word);
-      any = true;
-    }
-    if (!any) return false;
+    const std::vector<const VNKWord*> words = wordsIn(strip);
+    const auto isProse = [this](const VNKWord* word) {
+      return prose_.Has(static_cast<std::size_t>(word - page_.words.data()));
+    };
+    if (words.empty() || std::ranges::any_of(words, isProse)) return false;
     // Above and below a table is more white than between its lines and its rows.
     constexpr double kMostWhite = 1.5;  // ems
     const std::vector<VNKBand> bands = vnkFindBands(page_, words, kWide);
@@ -366,13 +361,7 @@ class AlignedFinder {
     return false;
   }
 
-  std::vector<const VNKWord*> wordsIn(const Rect& strip) const {
-    std::vector<const VNKWord*> words;
-    for (const VNKWord& word : page_.words)
-      if (word.turn == turn_ && !word.blank && word.size > 0 && rectHasPoint(strip, vnkWordGetMiddle(word)))
-        words.push_back(&word);
-    return words;
-  }
+  std::vector<const VNKWord*> wordsIn(const Rect& strip) const { return vnkPageFindWordsIn(page_, turn_, strip); }
 
   // Whether whole paragraphs stand behind names, in the columns that the head above them has.
   bool isExplained(const Rect& head, const Rect& strip) const {
@@ -521,15 +510,8 @@ class AlignedFinder {
     const double left = std::min(box.left, grid.box.left);  // the lines may stand under the figures only
     const Rect strip = above ? Rect{line + kFar, left, line, box.right} : Rect{line, left, line - kFar, box.right};
     if (!above && beginsAnother(box, strip)) return false;
-    std::vector<const VNKWord*> words;
-    for (std::size_t i = 0; i < page_.words.size(); ++i) {
-      const VNKWord& word = page_.words[i];
-      const Point middle = vnkWordGetMiddle(word);
-      const auto isIn = [&](const Rect& known) { return rectHasPoint(known, middle); };
-      if (word.turn == turn_ && !word.blank && word.size > 0 && !prose_.Has(i) && rectHasPoint(strip, middle) &&
-          std::ranges::none_of(taken_, isIn))
-        words.push_back(&word);
-    }
+    const std::vector<const VNKWord*> words = findFree(
+        [&](std::size_t i) { return !prose_.Has(i) && rectHasPoint(strip, vnkWordGetMiddle(page_.words[i])); });
     if (words.empty()) return false;
     const double size = vnkGetUsualSize(words);
     std::vector<VNKBand> bands = vnkFindBands(page_, words, kWide);

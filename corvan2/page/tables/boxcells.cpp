@@ -489,14 +489,11 @@ class CellMaker {
 
 bool vnkBoxFindCells(const VNKPage& page, std::uint16_t turn, const Rect& box, const VNKWalls& walls, double blank,
                      VNKGrid& grid) {
-  std::vector<const VNKWord*> words;
+  const std::vector<const VNKWord*> words = vnkPageFindWordsIn(page, turn, box);
   Rect text;
-  for (const VNKWord& word : page.words) {
-    if (word.turn != turn || word.blank || !(word.size > 0) || !rectHasPoint(box, vnkWordGetMiddle(word))) continue;
-    words.push_back(&word);
-    text = rectAddRect(text, {word.base + static_cast<double>(word.ascent), word.left,
-                              word.base + static_cast<double>(word.descent), word.right});
-  }
+  for (const VNKWord* word : words)
+    text = rectAddRect(text, {word->base + static_cast<double>(word->ascent), word->left,
+                              word->base + static_cast<double>(word->descent), word->right});
   if (words.empty()) return false;
   const double size = vnkGetUsualSize(words);
   rectGrow(text, 1, 1);

@@ -427,8 +427,7 @@ bool VNKGridTexts::IsList() const {
 bool VNKGridTexts::StandsAlone() const {
   std::size_t values = 0;
   bool last = false;
-  if (AreListsBeside()) return false;
-  return isRegular(values, last) && (values > 0 || !partAtOtherHeights()) &&
+  return !AreListsBeside() && isRegular(values, last) && (values > 0 || !partAtOtherHeights()) &&
          (columns_ > 2
               ? values > 0 || (rows_ >= kManyRows && !(isWordy() && runsOn(false)))
               : (values > 0 && (rows_ >= kManyRows || hasPrices(columnOf(1)) || hasBoldHeads())) || hasPairs());
@@ -437,8 +436,7 @@ bool VNKGridTexts::StandsAlone() const {
 bool VNKGridTexts::StandsAloneWithLines() const {
   std::size_t values = 0;
   bool last = false;
-  if (AreListsBeside()) return false;
-  return isRegular(values, last) && (values > 0 || !partAtOtherHeights()) &&
+  return !AreListsBeside() && isRegular(values, last) && (values > 0 || !partAtOtherHeights()) &&
          (columns_ > 2 ? values > 0 || rows_ >= kManyRows : last && rows_ >= kManyRows) &&
          !runsOn(values > 0 && HasHeading());
 }

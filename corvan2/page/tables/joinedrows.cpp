@@ -54,11 +54,8 @@ class RowJoiner {
     read.right.resize(read.filled.size(), -HUGE_VAL);
     read.firstWord.resize(read.filled.size());
     read.texts.resize(read.filled.size());
-    const Rect box{grid_.rows[row], grid_.box.left, grid_.rows[row + 1], grid_.box.right};
-    std::vector<const VNKWord*> words;
-    for (const VNKWord& word : page_.words)
-      if (word.turn == grid_.turn && !word.blank && word.size > 0 && rectHasPoint(box, vnkWordGetMiddle(word)))
-        words.push_back(&word);
+    const std::vector<const VNKWord*> words =
+        vnkPageFindWordsIn(page_, grid_.turn, {grid_.rows[row], grid_.box.left, grid_.rows[row + 1], grid_.box.right});
     if (words.empty()) return read;
     read.size = vnkGetUsualSize(words);
     read.small = true;
