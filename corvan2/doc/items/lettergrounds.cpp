@@ -8,7 +8,10 @@
 #include "corvan2/doc/items/grounds.h"
 #include "corvan2/page/basics/rules.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/form/dkannotfollow.h"
+#include "dkd/form/dkannotlist.h"
 #include "dkd/layout/dktlplace.h"
+#include "dkd/object/dknames.h"
 #include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dkvisual.h"
 
@@ -45,6 +48,11 @@ void VNKLetterGrounds::Begin(DKPage* page, const std::vector<DKTLStory*>& storie
   constexpr std::size_t kMost = 2000;  // more are a drawing
   ranges_.clear();
   boxes_.clear();
+  for (DKTLStory* story : stories)
+    for (const DKTLUnder& each : dkTLGetUnder(*story))
+      if (dkDictGetName(each.annot, DKN.Subtype) == dkNameCreate("Highlight"))
+        for (const auto [first, end] : each.chars)
+          ranges_[story].push_back({first, end, dkAnnotGetColour(each.annot).value_or(DKRGB{1, 1, 0})});
   const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page, kLeast, kMost + 1);
   if (drawn.size() > kMost) return;
   for (const auto& [visual, box, said] : drawn) {
