@@ -231,7 +231,7 @@ int dkVisMoveToPage(DKPage* from, DKPage* to, const std::vector<DKVisual*>& obje
   for (const DKVisual* each : units) {
     DKVisual* copy = dkVisCopyToPage(to, each);
     dropMarks(copy);
-    int error = dkVisInsertAfter(to, root, above ? above->prev : root->last, copy);
+    int error = dkVisInsertAfter(to, above ? above->parent : root, above ? above->prev : root->last, copy);
     if (!error) {
       away.copies.push_back(copy);
       error = dkVisualTransform(to, copy, matrix);

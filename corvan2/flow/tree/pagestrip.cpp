@@ -9,6 +9,8 @@
 #include "corvan2/flow/tree/cuthabits.h"
 #include "corvan2/flow/tree/strippush.h"
 #include "corvan2/page/tree/nodeslike.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpathgeom.h"
 
 bool VNKPageStrip::Learn() {
   return vnkStripLearn(read_, vnkStripFindCutHabits(read_.pages));
@@ -236,6 +238,13 @@ bool VNKPageStrip::Flows() const {
   return false;
 }
 
+// What a browser shows its pages through cuts nothing that comes there, and holds grounds that it would lie under.
+static bool isWindow(const DKPage* page, const DKGroup* group) {
+  constexpr double kSame = 1;  // points
+  const std::optional<Rect>& window = dkPageGetContent(const_cast<DKPage*>(page))->window;
+  return window && group->type == DKGroup::Type::Clip && rectInsideTol(*window, dkPathGetBounds(group->path), kSame);
+}
+
 const DKVisual* VNKPageStrip::FindNext(const DKPage* page, const VNKStripThing* above) const {
   const VNKNode *next = nullptr, *below = nullptr;
   double at = HUGE_VAL, belowAt = HUGE_VAL;
@@ -250,7 +259,7 @@ const DKVisual* VNKPageStrip::FindNext(const DKPage* page, const VNKStripThing* 
   }
   if (below && below->first > next->first) next = below;
   const DKVisual* visual = next ? next->visuals.front() : nullptr;
-  while (visual && visual->parent && visual->parent->parent) visual = visual->parent;
+  while (visual && visual->parent && visual->parent->parent && !isWindow(page, visual->parent)) visual = visual->parent;
   return visual;
 }
 

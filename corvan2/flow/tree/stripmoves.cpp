@@ -135,7 +135,8 @@ class Mover {
     const DKVisual* above = visual;
     while (above->parent && above->parent != root) above = above->parent;
     if (!above->parent) above = next;
-    if (dkVisInsertAfter(to, root, above ? above->prev : root->last, copy)) return vnkErrorClear(), nullptr;
+    if (dkVisInsertAfter(to, above ? above->parent : root, above ? above->prev : root->last, copy))
+      return vnkErrorClear(), nullptr;
     dkVisSetTag(to, copy, dkVisFindTag(from, visual));
     change(to, copy, dkMatrixTranslation(by.x, by.y));
     while (copy->kind == DKVisualKind::Group && static_cast<DKGroup*>(copy)->type == DKGroup::Type::Clip)

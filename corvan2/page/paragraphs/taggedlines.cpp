@@ -105,8 +105,12 @@ std::optional<VNKLineHeights::Style> VNKTaggedLines::styleOf(const VNKLine& line
 double VNKTaggedLines::GetLeading(const VNKLine& line, const VNKSurroundings& around) const {
   const auto style = styleOf(line);
   if (!style) return around.Leading(line.size);
-  if (hasHeights_ || heights_.Knows(*style)) return heights_.Find(*style) * heights_.pixel();
-  return around.FindLeadingOfBrowser(line.size).value_or(VNKLineHeights::GetUsual(*style) * heights_.pixel());
+  if (!heights_.Knows(*style)) {  // other pages may have such a text with several lines
+    if (const std::optional<double> there = around.FindLeading(line.size)) return *there;
+    if (!hasHeights_)
+      return around.FindLeadingOfBrowser(line.size).value_or(VNKLineHeights::GetUsual(*style) * heights_.pixel());
+  }
+  return heights_.Find(*style) * heights_.pixel();
 }
 
 std::optional<bool> VNKTaggedLines::GoesOn(const VNKLine& above, const VNKLine& next) const {

@@ -25,9 +25,9 @@ class Printed {
     content += "ET EMC ";
     texts_[page].push_back(tag);
   }
-  void AddField(int page, int left, int foot) {
+  void AddField(int page, int left, int foot, const std::string& size = "120 30") {
     contents_[page] += "/Form<</MCID " + std::to_string(texts_[page].size()) + ">>BDC " + std::to_string(left) + " " +
-                       std::to_string(foot) + " 120 30 re f EMC ";
+                       std::to_string(foot) + " " + size + " re f EMC ";
     texts_[page].push_back("Form");
   }
   // The same element on both pages, as heads of tables are.
@@ -131,11 +131,13 @@ TEST(StripBoxes, ABlankLineOfAProgramGoesToTheNextPageWithWhatIsBelowIt) {
   EXPECT_EQ(tagOf(edited.page(1), u"call7"), "NonStruct") << "it is read to nobody";
 }
 
-TEST(StripBoxes, AFieldIsNotCut) {
+TEST(StripBoxes, AFieldIsNotCutAndComesToStandOnItsGround) {
   Printed printed;
   printed.Add(0, "P", 50, 798, linesOf(48));
   printed.AddField(0, 50, 72);
+  printed.AddField(1, 28, 500, "541 314");  // the window cuts its side
   printed.Add(1, "P", 50, 803, {"Late"});
+  printed.AddField(1, 28, 490, "541 5");
   const EditedPage edited(printed.Make());
   dkDocSetInfo(edited.doc(), "Producer", u"Skia/PDF m150");
   Typed(edited, u"103 goes").Type(kSentence, 4);
@@ -143,7 +145,7 @@ TEST(StripBoxes, AFieldIsNotCut) {
   for (int page = 0; page < 2; ++page)
     for (const DKVisual* each : dkPageGetPickable(edited.page(page)))
       if (each->kind == DKVisualKind::Path) heights.push_back(100 * page + static_cast<int>(each->bbox.height()));
-  EXPECT_EQ(heights, std::vector{130});
+  EXPECT_EQ(heights, (std::vector{414, 130, 105}));
 }
 
 // Its rows go on below it.
