@@ -36,7 +36,7 @@ inline PdfBuilder pageOf(const std::string& content) {
   pdf.Add("<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 400 300]>>");
   pdf.Add(
       "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica"
-      ">>>>>>>>");
+      ">>/B<</Type/Font/Subtype/Type1/BaseFont/Helvetica-Bold>>>>>>>>");
   pdf.AddStream("", content);
   return pdf;
 }

@@ -7,6 +7,7 @@
 
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/vnkpage.h"
+#include "dkd/font/dkfontnames.h"
 #include "dkd/layout/dkfigures.h"
 #include "dkd/layout/dkgalleyio.h"
 #include "global/icharencode.h"
@@ -143,7 +144,7 @@ static std::vector<VNKPiece> findPieces(const VNKPage& page, std::span<const VNK
     for (std::size_t i = first; i < end; ++i) {
       const VNKWord& word = *words[i];
       const istrview text = vnkWordText(page, word);
-      const bool number = vnkIsNumber(text);
+      const bool number = vnkIsNumber(text), bold = dkFontStyleIsBold(dkFontGetStyleCode(word.text->font));
       VNKPiece* last = i > first ? &pieces.back() : nullptr;
       const double apart = text == u"." ? kDots : std::max(blank, kTouches);
       const bool leader = isLeader(text, last && last->leads());
@@ -157,6 +158,7 @@ static std::vector<VNKPiece> findPieces(const VNKPage& page, std::span<const VNK
           (touches || isInColumn(*last, word) || word.left - last->right < apart * std::max(word.size, last->size))) {
         last->right = std::max(last->right, word.right);
         last->number &= number || text.size() <= kUnit;
+        last->bold &= bold;
         ++last->words;
         continue;
       }
@@ -164,7 +166,7 @@ static std::vector<VNKPiece> findPieces(const VNKPage& page, std::span<const VNK
                    high = ascent < kHangs * word.size ? ascent : kHigh * word.size;
       pieces.push_back({word.left, word.right, word.base + high, word.base - kDeep * word.size, word.base, word.size,
                         word.right - word.left, 1, number, word.text->layout ? word.text->layout->frame : nullptr,
-                        vnkWordIsRule(page, word), !text.empty() && vnkIsLower(char32_t{text.front()}),
+                        vnkWordIsRule(page, word), !text.empty() && vnkIsLower(char32_t{text.front()}), bold,
                         leader ? word.right : -HUGE_VAL});
     }
     joinSentence(pieces, line, edges);

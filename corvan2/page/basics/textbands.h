@@ -22,6 +22,7 @@ struct VNKPiece {
   const DKTextFrame* frame;  ///< where the file tells what the first word belongs to
   bool rule;                 ///< see vnkWordIsRule
   bool lower;                ///< it begins with a small letter
+  bool bold;                 ///< all its words are
   double dots = -HUGE_VAL;   ///< where dots behind it end, which lead to its figures
   bool leads() const { return dots > left; }
   double end() const { return dots > right ? dots : right; }

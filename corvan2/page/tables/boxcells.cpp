@@ -260,6 +260,7 @@ class CellMaker {
     const double notes = findNotes(), lines = findWhite(limits);
     const bool apart = areApart(lines, limits), byWhite = apart && whiteTells(lines, limits),
                titles = !ruled && notes == HUGE_VAL && hasTitles(limits);
+    const std::vector<char> headings = findHeadings();
     rows_ = {0};
     std::vector<char> filled = isFilled(0);
     for (std::size_t i = 1; i < (strips.empty() ? bands_.size() : strips.front()); ++i) {
@@ -274,7 +275,8 @@ class CellMaker {
         more |= own[column] && !filled[column];
         fewer |= !own[column] && filled[column];
       }
-      const bool rule = bands_[i - 1].pieces.front().rule || bands_[i].pieces.front().rule;
+      const bool rule =
+          bands_[i - 1].pieces.front().rule || bands_[i].pieces.front().rule || headings[i - 1] != headings[i];
       const bool noted = notes < HUGE_VAL && hasFigure(rows_.back());
       const bool goesOn = !rule && !isWallBetween(bands_[i - 1], bands_[i]) && !more && !(titles && mayBeTitle(i)) &&
                           whiteAbove(i) < (noted ? notes : lines) + kMore * size_ &&
@@ -342,6 +344,18 @@ class CellMaker {
         return false;
     }
     return true;
+  }
+  // A bold line by itself in the first column names what follows, where few rows begin so.
+  std::vector<char> findHeadings() const {
+    const auto isBold = [](const VNKBand& band) { return band.pieces.front().bold; };
+    const auto isRow = [](const VNKBand& band) { return band.pieces.size() > 1; };
+    const auto isBoldRow = [&](const VNKBand& band) { return isRow(band) && isBold(band); };
+    std::vector<char> headings(bands_.size());
+    if (3 * std::ranges::count_if(bands_, isBoldRow) >= std::ranges::count_if(bands_, isRow)) return headings;
+    for (std::size_t i = 1; i < bands_.size(); ++i)
+      headings[i] = !isRow(bands_[i]) && isBold(bands_[i]) && isFilled(i)[0] &&
+                    (headings[i - 1] || (!isBold(bands_[i - 1]) && !bands_[i].pieces.front().lower));
+    return headings;
   }
   bool mayBeTitle(std::size_t band) const {
     return bands_[band].pieces.size() == 1 && bands_[band - 1].pieces.size() > 1 && !bands_[band].pieces.front().lower;

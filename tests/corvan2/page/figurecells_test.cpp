@@ -266,6 +266,19 @@ TEST(AlignedTables, TextBelowTheLastLineIsNoRow) {
             "Beds|32|14.00|448.00\nApple tree|32|14.00|448.00\nTotal|||1792.00\n\n");
 }
 
+// There is no more white around it than between the lines of a cell.
+TEST(AlignedTables, ABoldLineBetweenRowsIsNoPartOfTheRowAbove) {
+  const auto row = [](int y, const char* name, const char* value) {
+    return tablepages::text(12, y, name) + tablepages::text(100, y, value);
+  };
+  std::string content = "BT /B 8 Tf 12 60 Td (DRIVETRAIN) Tj ET " + row(90, "Model", "Yanmar") +
+                        row(80, "Fuel", "Diesel") + row(70, "Cooling", "Water") + row(50, "Gears", "Two") +
+                        row(40, "Speed", "Slow") + row(30, "Brake", "Disc");
+  for (const int y : {87, 77, 47, 37, 27}) content += tablepages::line(10, y, 140);
+  EXPECT_EQ(tablepages::rowsOf(content),
+            "Model|Yanmar\nFuel|Diesel\nCooling|Water\nDRIVETRAIN|\nGears|Two\nSpeed|Slow\nBrake|Disc\n\n");
+}
+
 // Below it stands a table with other columns.
 TEST(RuledTables, ThoseToBeFilledInMayHaveASum) {
   std::string content;
