@@ -5,7 +5,6 @@
 #include <functional>
 #include <map>
 #include <set>
-#include <string>
 
 #include "corvan2/flow/frames/beginedit.h"
 #include "dkd/content/dkimageinfo.h"

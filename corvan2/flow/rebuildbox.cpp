@@ -7,11 +7,9 @@
 #include "corvan2/page/readpage.h"
 
 #include <algorithm>
-#include <cmath>
 #include <map>
 #include <unordered_map>
 #include <unordered_set>
-#include <utility>
 #include <vector>
 
 #include "corvan2/flow/frames/beginedit.h"

@@ -1,7 +1,6 @@
 #include "corvan2/doc/content/contentbackdrops.h"
 
 #include <algorithm>
-#include <cmath>
 #include <iterator>
 #include <map>
 #include <utility>
@@ -51,9 +50,8 @@ void vnkItemsFindBackdrops(VNKPageItems& items) {
     if (!vnkGetSeenBox(items.page, drawn[i], box)) continue;
     if (!rectIntersect(box, dkRectTransform(box, items.shown), sheet)) continue;
     if (std::min(box.width(), box.height()) > kVNKRuleThin && !pictures.IsField(box))
-      items.backdrops.push_back(
-          {items.index, static_cast<int>(i), box, isWhite(drawn[i]), vnkGetPlainBox(drawn[i], box),
-           drawn[i]->kind == DKVisualKind::Image});
+      items.backdrops.push_back({items.index, static_cast<int>(i), box, isWhite(drawn[i]),
+                                 vnkGetPlainBox(drawn[i], box), drawn[i]->kind == DKVisualKind::Image});
   }
 }
 

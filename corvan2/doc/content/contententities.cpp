@@ -1,7 +1,6 @@
 #include "corvan2/doc/content/contententities.h"
 
 #include <algorithm>
-#include <cmath>
 #include <map>
 #include <string>
 #include <string_view>

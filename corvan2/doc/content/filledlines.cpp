@@ -1,7 +1,6 @@
 #include "corvan2/doc/content/filledlines.h"
 
 #include <algorithm>
-#include <cmath>
 #include <optional>
 #include <utility>
 

@@ -1,7 +1,6 @@
 #include "corvan2/doc/content/scanmarks.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstddef>
 #include <cstdint>
 #include <utility>

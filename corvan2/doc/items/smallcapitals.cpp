@@ -1,7 +1,6 @@
 #include "corvan2/doc/items/smallcapitals.h"
 
 #include <algorithm>
-#include <cmath>
 #include <map>
 #include <string_view>
 

@@ -1,7 +1,6 @@
 #include "corvan2/doc/recognise/showscanned.h"
 
 #include <algorithm>
-#include <cmath>
 #include <unordered_set>
 
 #include "corvan2/flow/frames/beginedit.h"

@@ -1,7 +1,6 @@
 #include "corvan2/doc/replace/pagebreaks.h"
 
 #include <algorithm>
-#include <span>
 
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkpage.h"

@@ -1,7 +1,5 @@
 #include "corvan2/flow/frames/storysource.h"
 
-#include <algorithm>
-
 #include "corvan2/flow/frames/whitebehind.h"
 #include "corvan2/page/lines/boldcopies.h"
 #include "corvan2/page/lines/storedgalleys.h"

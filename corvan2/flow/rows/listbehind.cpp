@@ -1,7 +1,6 @@
 #include "corvan2/flow/rows/listbehind.h"
 
 #include <algorithm>
-#include <cmath>
 #include <functional>
 #include <optional>
 

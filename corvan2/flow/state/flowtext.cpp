@@ -1,7 +1,6 @@
 #include "corvan2/flow/state/flowtext.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dklists.h"

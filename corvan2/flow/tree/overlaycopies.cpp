@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
 
 #include "corvan2/flow/tree/overlays.h"
 #include "corvan2/page/tree/nodeslike.h"

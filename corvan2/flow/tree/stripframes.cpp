@@ -1,7 +1,6 @@
 #include "corvan2/flow/tree/stripframes.h"
 
 #include <algorithm>
-#include <cmath>
 #include <span>
 
 #include "corvan2/page/basics/labels.h"

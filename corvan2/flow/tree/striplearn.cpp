@@ -4,7 +4,6 @@
 #include <cmath>
 #include <map>
 #include <ranges>
-#include <unordered_set>
 #include <utility>
 
 #include "corvan2/flow/tree/stripboxes.h"

@@ -1,7 +1,6 @@
 #include "corvan2/flow/tree/strippush.h"
 
 #include <algorithm>
-#include <cmath>
 
 // Whether its nodes are texts of their own, and no cells of a table.
 static bool hasColumns(const VNKNode& row) {

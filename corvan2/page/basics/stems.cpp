@@ -5,7 +5,6 @@
 // decides whether that may go.
 #include "corvan2/page/basics/stems.h"
 
-#include <iterator>
 #include <string_view>
 
 namespace {

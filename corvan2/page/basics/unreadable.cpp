@@ -1,6 +1,5 @@
 #include "corvan2/page/basics/unreadable.h"
 
-#include <cmath>
 #include <map>
 #include <unordered_map>
 #include <vector>

@@ -1,6 +1,5 @@
 #include "corvan2/page/columns/blockitems.h"
 
-#include <algorithm>
 #include <optional>
 
 #include "corvan2/page/basics/alike.h"

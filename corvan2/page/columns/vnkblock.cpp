@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
-#include <optional>
 #include <ranges>
 #include <unordered_map>
 #include <unordered_set>

@@ -1,8 +1,6 @@
 #include "corvan2/page/frames/acrosstitles.h"
 
 #include <algorithm>
-#include <cmath>
-#include <cstdint>
 #include <vector>
 
 #include "corvan2/page/basics/alike.h"

@@ -54,6 +54,7 @@ constexpr double kNearRow = 2.2;                   // from line to line of a tab
 constexpr double kWidestGap = 4;                   // wider only behind the label of a list item
 constexpr double kSureTab = 1.5;                   // wider than in any justified line
 constexpr double kLong = 20;                       // so long are lines of running text
+constexpr double kMostLikeBlanks = 1.6;            // times the blanks of the line, that are no more than these
 
 constexpr double kShort = 0.25;  // of the line
 constexpr int kEnoughLines = 3;
@@ -764,65 +765,59 @@ class LineFinder {
     return columns == 0 ? program || gap < kSureTab * size : columns < 0;
   }
 
-  // Whether a row near them begins with two pieces at the same places, with more white between them: the heads of its
-  // columns, which have a font of their own, may nearly touch.
-  bool areHeads(const VNKLine& left, const VNKLine& right, std::size_t first, std::size_t end) const {
-    constexpr double kNear = 5, kMostLikeBlanks = 1.6;  // ems; times the blanks of the line
-    if (right.left - left.right < kMostLikeBlanks * vnkLineGetWidestBlank(page_, left)) return false;
-    const auto lineAt = [this](std::size_t i) -> const VNKLine& { return page_.lines[order_[i]]; };
+  const VNKLine& lineAt(std::size_t i) const { return page_.lines[order_[i]]; }
+  const DKFont* fontOf(const VNKLine& line) const { return word(line.words.front()).text->font; }
+  // Those around a row, so many ems above and below it.
+  std::span<const std::uint32_t> linesNear(const VNKLine& line, double ems, std::size_t first, std::size_t end) const {
     const auto isNear = [&](std::size_t i) {
-      return lineAt(i).turn == left.turn && std::abs(lineAt(i).base - left.base) < kNear * left.size;
-    };
-    const auto fontOf = [this](const VNKLine& line) { return word(line.words.front()).text->font; };
-    const auto beginAlike = [](const VNKLine& a, const VNKLine& b) {
-      return !a.words.empty() && vnkIsExactly(a.left, b.left);
+      return lineAt(i).turn == line.turn && std::abs(lineAt(i).base - line.base) < ems * line.size;
     };
     while (first > 0 && isNear(first - 1)) --first;
     while (end < order_.size() && isNear(end)) ++end;
-    for (std::size_t i = first; i < end; ++i) {
-      const VNKLine& second = lineAt(i);
-      if (&second == &right || !beginAlike(second, right)) continue;
-      for (std::size_t j = first; j < end; ++j) {
-        const VNKLine& begin = lineAt(j);
-        if (&begin != &left && beginAlike(begin, left) && fontOf(begin) != fontOf(left) &&
-            second.left - begin.right > kSureTab * begin.size &&
-            std::abs(begin.base - second.base) < kSameBase * begin.size)
-          return true;
-      }
+    return std::span(order_).subspan(first, end - first);
+  }
+  // Rows near a line that begin where it does: in how many of them `fits` says so of two pieces.
+  template <class Fits>
+  int countRowsLike(const VNKLine& left, std::size_t first, std::size_t end, const Fits& fits) const {
+    constexpr double kNear = 5;  // ems
+    const std::span<const std::uint32_t> near = linesNear(left, kNear, first, end);
+    int rows = 0;
+    for (const std::uint32_t i : near) {
+      const VNKLine& one = page_.lines[i];
+      if (&one == &left || one.words.empty() || !vnkIsExactly(one.left, left.left)) continue;
+      rows += static_cast<int>(std::ranges::count_if(near, [&](std::uint32_t j) {
+        const VNKLine& other = page_.lines[j];
+        return !other.words.empty() && std::abs(other.base - one.base) < kSameBase * one.size && fits(one, other);
+      }));
     }
-    return false;
+    return rows;
+  }
+
+  // Whether a row near them begins with two pieces at the same places, with more white between them: the heads of its
+  // columns, which have a font of their own, may nearly touch.
+  bool areHeads(const VNKLine& left, const VNKLine& right, std::size_t first, std::size_t end) const {
+    return right.left - left.right >= kMostLikeBlanks * vnkLineGetWidestBlank(page_, left) &&
+           countRowsLike(left, first, end, [&](const VNKLine& one, const VNKLine& other) {
+             return &other != &right && vnkIsExactly(other.left, right.left) && fontOf(one) != fontOf(left) &&
+                    other.left - one.right > kSureTab * one.size;
+           }) > 0;
   }
 
   // Whether rows near them begin where the first piece does and end where the second one does, with more white
   // between: what belongs to a name stands at the right, and this one is long.
   bool areEntry(const VNKLine& left, const VNKLine& right, std::size_t first, std::size_t end) const {
-    constexpr double kNear = 5, kMostLikeBlanks = 1.6;  // ems; times the blanks of the line
     constexpr int kEnough = 2;
-    const auto fontOf = [this](const VNKLine& line) { return word(line.words.front()).text->font; };
+    const double gap = right.left - left.right;
     const istrview last = vnkWordText(page_, word(right.words.back()));  // empty where no font tells its letters
     if (fontOf(left) == fontOf(right) ||                                 // justified lines of a few words look the same
-        right.left - left.right < kMostLikeBlanks * vnkLineGetWidestBlank(page_, left) ||
-        right.left - left.right < kMostLikeBlanks * vnkLineGetWidestBlank(page_, right) || last.empty() ||
+        gap < kMostLikeBlanks * vnkLineGetWidestBlank(page_, left) ||
+        gap < kMostLikeBlanks * vnkLineGetWidestBlank(page_, right) || last.empty() ||
         !vnkIsAlnum(char32_t{last.back()}))
       return false;  // dots that lead to a number end below each other, too
-    const auto lineAt = [this](std::size_t i) -> const VNKLine& { return page_.lines[order_[i]]; };
-    const auto isNear = [&](std::size_t i) {
-      return lineAt(i).turn == left.turn && std::abs(lineAt(i).base - left.base) < kNear * left.size;
-    };
-    while (first > 0 && isNear(first - 1)) --first;
-    while (end < order_.size() && isNear(end)) ++end;
-    int rows = 0;
-    for (std::size_t i = first; i < end; ++i) {
-      const VNKLine& name = lineAt(i);
-      if (&name == &left || name.words.empty() || !vnkIsExactly(name.left, left.left)) continue;
-      for (std::size_t j = first; j < end; ++j) {
-        const VNKLine& value = lineAt(j);
-        rows += !value.words.empty() && vnkIsExactly(value.right, right.right) &&
-                value.left - name.right > std::max(right.left - left.right, kSureTab * name.size) &&
-                std::abs(value.base - name.base) < kSameBase * name.size;
-      }
-    }
-    return rows >= kEnough;
+    return countRowsLike(left, first, end, [&](const VNKLine& name, const VNKLine& value) {
+             return vnkIsExactly(value.right, right.right) &&
+                    value.left - name.right > std::max(gap, kSureTab * name.size);
+           }) >= kEnough;
   }
 
   // A word or two at the edge that long lines show: what an entry is, or the number of a formula.
@@ -845,19 +840,10 @@ class LineFinder {
     });
     if (across < kEnoughLines) return false;
     // Where other lines begin below it a column does.
-    const auto isColumn = [&](std::size_t i) {
-      const VNKLine& line = page_.lines[order_[i]];
+    return std::ranges::none_of(linesNear(right, kNearRow, first, end), [&](std::uint32_t i) {
+      const VNKLine& line = page_.lines[i];
       return !line.words.empty() && vnkIsSamePlace(line.left, right.left) && !endsAlike(line);
-    };
-    const auto isNear = [&](std::size_t i) {
-      const VNKLine& line = page_.lines[order_[i]];
-      return line.turn == right.turn && std::abs(line.base - right.base) < kNearRow * right.size;
-    };
-    for (std::size_t i = first; i > 0 && isNear(i - 1); --i)
-      if (isColumn(i - 1)) return false;
-    for (std::size_t i = end; i < order_.size() && isNear(i); ++i)
-      if (isColumn(i)) return false;
-    return true;
+    });
   }
 
   // Whether the white space between two pieces goes on above and below with text at both sides of it (positive), or

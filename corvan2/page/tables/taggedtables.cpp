@@ -1,7 +1,6 @@
 #include "corvan2/page/tables/taggedtables.h"
 
 #include <algorithm>
-#include <cmath>
 #include <map>
 #include <optional>
 #include <set>
