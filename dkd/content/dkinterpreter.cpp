@@ -164,14 +164,14 @@ void DKInterpreter::Run(std::string_view program, const DKDict* resources) {
 bool DKInterpreter::isPlain(const Operator& operation) const {
   if (operation.run == &DKInterpreter::opFillColour || operation.run == &DKInterpreter::opStrokeColour)
     return !operands_.empty();
-  const bool matrix = operation.run == &DKInterpreter::opConcat || operation.run == &DKInterpreter::opTextMatrix;
+  const bool path = operation.where.find('a') != operation.where.npos;  // boxes to clip by may be as large as they like
   const std::string_view kinds = operation.kinds;
   if (operands_.size() != (kinds.empty() ? operation.operands : kinds.size())) return false;
   for (std::size_t i = 0; i < operands_.size(); ++i) {
     const DKObj& value = operands_[i];
     const char kind = kinds.empty() ? 'n' : kinds[i];
     if (kind == '2' || kind == '7' ? value.type != DKType::Int || value.integer < 0 || value.integer > kind - '0'
-        : kind == 'n'              ? !value.isNumber() || (matrix && std::fabs(value.asReal()) > kFar)
+        : kind == 'n'              ? !value.isNumber() || (!path && std::fabs(value.asReal()) > kFar)
         : kind == 'N'              ? value.type != DKType::Name
         : kind == 's'              ? value.type != DKType::String
         : kind == 'a'              ? value.type != DKType::Array

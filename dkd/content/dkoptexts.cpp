@@ -88,7 +88,10 @@ void DKInterpreter::opTextMatrix() {
 }
 
 void DKInterpreter::opMoveText() {
+  constexpr double kFarthest = 2e4;  // points: some programs count with few digits, and each move adds to their errors
   textMatrix_ = lineMatrix_ = dkMatrixConcat(dkMatrixTranslation(number(1), number(0)), lineMatrix_);
+  const Point place = dkPointTransform({lineMatrix_.e, lineMatrix_.f}, matrix_);
+  doubt(std::max(std::fabs(place.x), std::fabs(place.y)) > kFarthest);
 }
 void DKInterpreter::opMoveTextLeading() {
   text_.leading = -number(0);

@@ -425,12 +425,13 @@ static void loadObject(DKDoc* doc, DKRef ref) {
     DKObj value;
     DKRef found = 0;
     const std::uint64_t offset = entry->place + doc->headerOffset;
-    const bool read = dkReadIndirect(doc, offset, true, value, found) && dkRefNumber(found) == number;
+    const bool stands = dkReadIndirect(doc, offset, true, value, found), read = stands && dkRefNumber(found) == number;
     entry = &doc->xref.entries[number];  // the table may have grown or been repaired meanwhile
     if (!read && !doc->xref.repaired) {
       entry->state = DKXRefEntry::Unloaded;
       const VNKErrorGuard guard;
       const bool repaired = dkXRefRepair(doc) == 0;
+      doc->xref.forgave += stands;  // where another object stands, some programs look for none
       entry = &doc->xref.entries[number];
       if (repaired && entry->kind != DKXRefEntry::Free && entry->state == DKXRefEntry::Unloaded)
         return loadObject(doc, ref);

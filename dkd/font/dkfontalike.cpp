@@ -63,7 +63,7 @@ bool hasAllTables(std::string_view program) {
   for (std::size_t at = kHead; at < kHead + kEntry * count; at += kEntry) {
     const std::size_t begin = number(at + 8), length = number(at + 12);
     if (begin > program.size() || length > program.size() - begin) return false;
-    tables.insert(program.substr(at, 4));
+    if (!tables.insert(program.substr(at, 4)).second) return false;  // some programs take the first, some the last
   }
   return std::ranges::all_of(std::initializer_list<std::string_view>{"head", "hhea", "hmtx", "maxp"},
                              [&tables](std::string_view each) { return tables.contains(each); });

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <ft2build.h>
+#include FT_MODULE_H
 #include FT_FREETYPE_H
 #include FT_ADVANCES_H
 #include FT_CID_H
@@ -64,6 +65,32 @@ bool areAboutAsLarge(const Contour& a, const Contour& b) {
   const auto isNear = [](double x, double y) { return std::fabs(x - y) <= kMost * std::max(x, y) + kRounded; };
   const Rect one = boxOf(a), other = boxOf(b);
   return isNear(one.width(), other.width()) && isNear(one.height(), other.height());
+}
+
+// Instructions can ask for the size, for greys, and for the program that follows them, and make another letter then.
+bool keepsItsFormAlways(FT_Face face, unsigned glyph) {
+  constexpr unsigned kUsual[] = {8, 10, 12, 14, 16, 18, 20, 28, 36, 58, 117};  // pixels
+  constexpr double kFar = 0.12, kPixels = 2, kMost = 0.5;                      // of the size; of the points
+  constexpr std::pair<FT_UInt, FT_Int32> kWays[] = {{35, FT_LOAD_TARGET_MONO}, {35, FT_LOAD_TARGET_NORMAL}};
+  const FT_Library library = face->glyph->library;
+  FT_UInt usual = 40;
+  FT_Property_Get(library, "truetype", "interpreter-version", &usual);
+  bool same = true;
+  for (const auto& [version, flags] : kWays) {
+    FT_Property_Set(library, "truetype", "interpreter-version", &version);
+    for (const unsigned size : kUsual) {
+      if (!same || FT_Set_Pixel_Sizes(face, 0, size) != 0) continue;
+      const std::vector<Contour> drawn = contoursOf(face, glyph, FT_LOAD_NO_HINTING),
+                                 moved = contoursOf(face, glyph, flags);
+      std::size_t points = 0, far = 0;
+      for (std::size_t i = 0; i < std::min(drawn.size(), moved.size()); ++i)
+        for (std::size_t k = 0; k < std::min(drawn[i].size(), moved[i].size()); ++k, ++points)
+          far += pointsDistance(drawn[i][k], moved[i][k]) > std::max(kPixels, kFar * size);
+      same = static_cast<double>(far) <= kMost * static_cast<double>(points);
+    }
+  }
+  FT_Property_Set(library, "truetype", "interpreter-version", &usual);
+  return same;
 }
 
 struct OutlineBuilder {
@@ -354,7 +381,7 @@ bool DKFontFace::KeepsItsForm(unsigned glyph) {
     };
     if (!moved.empty() && !std::ranges::equal(drawn, moved, isSame)) return false;
   }
-  return true;
+  return keepsItsFormAlways(face_, glyph);
 }
 
 bool DKFontFace::HasInk(unsigned glyph) const {

@@ -34,6 +34,7 @@
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dkvisquery.h"
 #include "global/ichartype.h"
+#include "global/vnkutils.h"
 
 namespace {
 
@@ -300,7 +301,8 @@ bool isWholeScan(const DKStream* image, DKName filter, std::int64_t width, std::
   };
   const DKFaxParameters fax = dkFaxParameters(parameters, static_cast<int>(height));
   const std::int64_t said = dkDictGetInt(parameters, DKN.Rows);
-  return isOf(DKN.K, DKType::Int) && isOf(DKN.EndOfLine, DKType::Bool) && isOf(DKN.EncodedByteAlign, DKType::Bool) &&
+  return isOf(DKN.K, DKType::Int) && isOf(DKN.Columns, DKType::Int) && isOf(DKN.Rows, DKType::Int) &&
+         isOf(DKN.EndOfLine, DKType::Bool) && isOf(DKN.EncodedByteAlign, DKType::Bool) &&
          isOf(DKN.EndOfBlock, DKType::Bool) && isOf(DKN.BlackIs1, DKType::Bool) && (said == 0 || said == height) &&
          fax.columns == width && (fax.k < 0 ? !fax.endOfLine : fax.k == 0 && !fax.byteAlign) &&
          dkFaxDecode(data.bytes, rows, static_cast<std::size_t>((width + 7) / 8 * height), fax);
@@ -340,13 +342,29 @@ bool needsAllData(const DKImage* image, const DKStreamData& data) {
   return dkStreamDecode(&cut, less) != 0 || less.damaged || less.bytes.size() < data.bytes.size();
 }
 
+// Of the two notes that tell the colours of JPEG data some programs follow the first one, and others the second.
+bool tellsOneKind(std::string_view data) {
+  constexpr std::size_t kLength = 2, kKind = 13;  // behind the mark
+  bool simple = false, plain = false;
+  for (std::size_t at = 2; at + 4 < data.size() && data[at] == '\xFF' && data[at + 1] != '\xDA';) {
+    const std::string_view part = data.substr(at + 2);
+    simple |= part.substr(kLength).starts_with("JFIF");
+    plain |= part.substr(kLength).starts_with("Adobe") && part.size() > kKind && part[kKind] == 0;
+    at += 2 + vnkReadU16BE(reinterpret_cast<const unsigned char*>(part.data()));
+  }
+  return !(simple && plain);
+}
+
 // Whether JPEG 2000 data end where they should, and tell no other kind of colours than the picture has.
 bool isWholeJPX(std::string_view data, int channels) {
   constexpr std::size_t kMethod = 4, kKind = 10, kMostBehind = 16;
   const std::size_t colours = data.find("colr");
   const bool told = colours != data.npos && colours + kKind < data.size() && data[colours + kMethod] == 1;
   const std::string_view kinds = channels == 1 ? "\x11" : channels == 3 ? "\x10\x12" : "\x0C";  // grey; RGB, YCC; CMYK
-  return (!told || kinds.find(data[colours + kKind]) != kinds.npos) && !data.starts_with("\xFF\x4F") &&
+  constexpr std::string_view kBegin = "\xFF\x4F\xFF\x51";
+  const std::size_t begin = data.find(kBegin);
+  return (!told || kinds.find(data[colours + kKind]) != kinds.npos) && begin > 0 && begin != data.npos &&
+         data.find(kBegin, begin + 1) == data.npos &&
          data.find("\xFF\xD9", data.size() - std::min(data.size(), kMostBehind)) != data.npos;
 }
 
@@ -495,11 +513,15 @@ bool DKPlainParts::isDrawnAlike(const DKPageContent* content, bool opaque) {
 // For a letter that a font lacks some programs draw the one before, and others nothing.
 bool DKPlainParts::hasLetters(const DKText* text) {
   if (text->font->kind() == DKFont::Kind::Type3 && text->gstate->fill.isPattern()) return false;
+  // The place of a letter hangs on all before it, and some programs count with few digits.
+  constexpr double kFarthest = 2e4;  // points
+  constexpr int kMost = 20'000;
   bool all = true;
+  int count = 0;
   dkTextForEachChar(text, [&](const DKPlacedChar& c) {
     const auto [known, isNew] = letters_.try_emplace({text->font, c.code, c.length}, true);
     if (isNew) known->second = dkFontShowsAlike(*text->font, c.code, c.length);
-    all &= known->second;
+    all &= known->second && ++count < kMost && std::max(std::fabs(c.matrix.e), std::fabs(c.matrix.f)) < kFarthest;
   });
   return all;
 }
@@ -748,8 +770,9 @@ bool DKPlainParts::isPicture(const DKStream* image, const DKColourSpace* space) 
     return bits == 1 && isWholeScan(image, last, width, height);
   if (last != DKN.DCTDecode) return bits == 1 || (!stencil && (bits == 2 || bits == 4 || bits == 8 || bits == 16));
   return !stencil && bits == 8 && dkStreamDecode(image, data) == 0 && data.bytes.starts_with("\xFF\xD8\xFF") &&
-         !dkDictFind(data.imageParameters, DKN.ColorTransform) && dkJPEGReadSize(data.bytes, samples) &&
-         samples.width == width && samples.height == height && std::cmp_equal(samples.components, channels);
+         tellsOneKind(data.bytes) && !dkDictFind(data.imageParameters, DKN.ColorTransform) &&
+         dkJPEGReadSize(data.bytes, samples) && samples.width == width && samples.height == height &&
+         std::cmp_equal(samples.components, channels);
 }
 
 bool DKPlainParts::isFont(const DKDict* dict) {
