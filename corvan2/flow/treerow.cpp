@@ -21,6 +21,7 @@
 #include "dkd/layout/dklists.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dkpathshape.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktreeedit.h"
@@ -527,8 +528,10 @@ class Addition {
     return true;
   }
 
-  // From the first line of the model to its last one, unless something else makes it as high.
+  // From the first line of the model to its last one, unless something else makes it as high. Names may stand a little
+  // above their figures.
   double findLower() const {
+    if (vnkRowHasOneLine(*model_)) return 0;
     const double size = vnkNodeGetTexts(*model_).front()->size;
     bool isHigh = false;
     vnkNodeForEach(*model_, [&](const VNKNode& node) {
@@ -570,10 +573,13 @@ class Addition {
     const bool joined =  // then a line below ends the list
         place > 0 && (vnkNodeIsLike(*row_, *kids[place - 1]) ||
                       std::ranges::find(list.rows, kids[place - 1].get()) != list.rows.end());
+    // Between rows of several lines the nearest one like it tells.
+    const std::size_t next = list.rows.size() > 1 ? list.rows[1]->PlaceInUp() : 0;
     const VNKNode* rule = nullptr;
     if (isRule(place + 1) && !joined)
       rule = kids[place + 1].get();
-    else if (place > 1 && isRule(place - 1) && (vnkNodeIsLike(*row_, *kids[place - 2]) || isBelowRule(list)))
+    else if (place > 1 && isRule(place - 1) &&
+             (vnkNodeIsLike(*row_, *kids[place - 2]) || (next > 0 && isRule(next - 1))))
       rule = kids[place - 1].get();
     if (like_ != row_) {
       rule = kids[like_->PlaceInUp() - 1].get();
@@ -588,12 +594,6 @@ class Addition {
       findLinesWithin(end);
     }
     findEdge(list, end);
-  }
-
-  // Whether the row that is nearest to it has a line above it, such as between rows of several lines.
-  static bool isBelowRule(const VNKTreeList& list) {
-    const VNKNode* next = list.rows.size() > 1 ? list.rows[1] : nullptr;
-    return next && next->PlaceInUp() > 0 && vnkIsLevelRule(*next->up->kids[next->PlaceInUp() - 1]);
   }
 
   // Lines between the rows that are part of a larger path.
@@ -668,6 +668,10 @@ class Addition {
           if (isOfRow(box)) below.push_back({each, 0}), thickBelow = std::max(thickBelow, thick);
         } else if (std::fabs(box.top - like.top) < kSame && std::fabs(box.bottom - like.bottom) < kSame) {
           copies_.push_back({each, like.top - cell.bottom + apart, each->kind == DKVisualKind::Path ? lower : 0});
+        } else if (lower == 0 && box.top < like.top + kSame && box.bottom > like.bottom - kSame &&
+                   each->kind == DKVisualKind::Path && dkPathIsRectangle(static_cast<DKPathObject*>(each)->path)) {
+          // Word processors fill a cell in parts: behind its text, and around that.
+          copies_.push_back({each, like.top - cell.bottom + apart});
         } else if (isUpright() && hasLinesWithin(each)) {
           for (const double line : findLevelsWithin(each, cell.top + kSame, cell.top - kSame))
             above.push_back({each, high, 0, line});

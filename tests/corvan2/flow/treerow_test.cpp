@@ -489,3 +489,21 @@ TEST(TreeRow, TheLastRowBelowOnesOfTwoLinesIsLikeTheOthers) {
   EXPECT_NEAR(made.base, 610, 0.1);
   EXPECT_EQ(rulesOf(edited.page()), (std::set<long>{695, 679, 663, 637, 621}));
 }
+
+// Names may stand a little above their figures, and the ground of a cell may be drawn in two parts.
+TEST(TreeRow, GroundsOfOneLineStayAsHighAsTheyAre) {
+  std::string content = "0.5 w ";
+  for (int y = 700; y > 630; y -= 20)
+    for (const int x : {60, 160, 260}) {
+      const std::string left = std::to_string(x);
+      content += ".9 g " + left + " " + std::to_string(y + 3) + " 100 12 re f " + left + " " + std::to_string(y - 5) +
+                 " 100 8 re f 0 g " + left + " " + std::to_string(y - 5) + " 100 20 re S BT /F 9 Tf " +
+                 at(x + 4, x == 60 ? y + 1 : y, std::to_string(x + y)) + "ET ";
+    }
+  const EditedPage edited(letterPage(content));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {66, 682}, made), 0);
+  std::map<long, int> heights;
+  for (const VNKDrawn& each : vnkPageFindDrawn(edited.page())) ++heights[std::lround(each.box.height())];
+  EXPECT_EQ(heights, (std::map<long, int>{{8, 15}, {12, 15}, {20, 15}}));
+}
