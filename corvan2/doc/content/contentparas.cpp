@@ -233,7 +233,12 @@ void VNKParaReader::readPara(DKTLStory& story, std::uint32_t para, const std::ve
   info.lineCount = static_cast<int>(lines.size());
   readLines(story, lines, turn, info);
   if (!options_.layout && options_.grounds) markNumber(story, *lines.front(), info);
-  if (info.runs.empty() && info.label.empty()) return addBlankLine(item, info.props);
+  if (info.runs.empty() && info.label.empty()) {  // white behind the paragraph above it
+    DItem* above = options_.layout || items_.content.items.empty() ? nullptr : &items_.content.items.back();
+    auto* para = above && above->frame == item.frame ? std::get_if<ParaInfo>(&above->what) : nullptr;
+    if (para && above->page == item.page) para->props.spaceAfter += info.props.leading;
+    return;
+  }
   if (options_.layout && std::ranges::all_of(lines, [this](const DKTLLine* line) { return isCovered(*line, true); }))
     vnkParaHide(items_.content, info);
   if (!options_.initials && lines.front()->first == dkTLParaStart(story, para) &&
@@ -417,15 +422,6 @@ void VNKParaReader::countFromColumn(const Rect& frame, const Rect& box, std::siz
   const bool centred = props.align == DKTLAlign::Centre || props.align == DKTLAlign::Right;
   if (centred && right > kVNKNear) props.end += right;
   if (props.align == DKTLAlign::Right) props.start = props.first = 0;  // there is room for longer lines
-}
-
-// An empty paragraph is white behind the one above it.
-void VNKParaReader::addBlankLine(const DItem& blank, const DKTLParaProps& props) {
-  if (options_.layout || items_.content.items.empty()) return;
-  DItem& above = items_.content.items.back();
-  auto* para = std::get_if<ParaInfo>(&above.what);
-  if (para && above.page == blank.page && above.frame == blank.frame)
-    para->props.spaceAfter += props.leading + props.spaceAfter;
 }
 
 // Frames below each other stand as far apart as their paragraphs do. Where much more white is between, something was

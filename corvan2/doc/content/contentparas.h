@@ -45,7 +45,6 @@ class VNKParaReader {
   bool isAcrossPage(const DItem& item) const;
   bool isBeyondPage(const Rect& box) const;
   void countFromColumn(const Rect& frame, const Rect& box, std::size_t lines, DKTLParaProps& props) const;
-  void addBlankLine(const DItem& blank, const DKTLParaProps& props);
   void keepDistance(const DItem& item, double base);
 
   VNKPageItems& items_;
