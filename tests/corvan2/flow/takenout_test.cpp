@@ -319,3 +319,25 @@ TEST(TakenOut, ASoftShadowGoesWithItsWords) {
             0);
   EXPECT_EQ(getShadows(), (std::vector<double>{692, 672, 652}));
 }
+
+// The title of the next job stands nearer to the last item than items do to each other.
+TEST(TakenOut, AJobGoesWithItsDateBelowTheItemsOfAnotherOne) {
+  std::string content;
+  const auto line = [&content](int x, int y, const std::string& words) {
+    content += "BT /F 10 Tf 1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + words + ") Tj ET ";
+  };
+  for (const int y : {700, 647}) {
+    line(50, y, "Teacher " + std::to_string(y));
+    line(450, y, "Since " + std::to_string(y));
+    for (const int down : {13, 27, 41}) line(50, y - down, "\\225"), line(62, y - down, "What was done there");
+  }
+  line(50, 580, "Education");
+  const EditedPage edited(letterPage(content));
+  std::unordered_set<const DKVisual*> job;
+  for (DKVisual* each = edited.root()->first; each; each = dkVisGetNextInTree(each, edited.root()))
+    if (each->kind == DKVisualKind::Text && each->bbox.top < 660 && each->bbox.top > 600) job.insert(each);
+  ASSERT_EQ(job.size(), 8U);
+  ASSERT_EQ(vnkPageTakeNodes(edited.page(), job), 0);
+  EXPECT_EQ(placeOf(edited.page(), u"Since 647"), "");
+  EXPECT_GT(std::stoi(placeOf(edited.page(), u"Education").substr(3)), 620);
+}
