@@ -175,13 +175,14 @@ int TextEditor::findStories(DKPage* page, std::vector<DKTLStory*>& stories) cons
 }
 
 // Finds the story of the mark again when the one that was known is gone. Asking is cheap while the page stays as it is.
-// What is marked over several pages is in the story of the first one: the last one may have another with a part of it.
+// What is marked over several pages is in the story of the first one: the last one may have another with a part of it,
+// and an empty paragraph that has gone there shows nothing by which its story could be known.
 bool TextEditor::renew() {
   const DKPage* page = mark_.page < 0 ? nullptr : dkDocGetPage(GetActiveDKDoc(), mark_.page);
   if (!page || fresh_) return false;
   const auto& frames = caret_.shape().frames;
   std::vector<int> pages{mark_.page};
-  if (mark_.length != 0 && !frames.empty() && frames.front().page >= 0 && frames.front().page < mark_.page)
+  if (!frames.empty() && frames.front().page >= 0 && frames.front().page < mark_.page)
     pages.insert(pages.begin(), frames.front().page);
   std::vector<DKTLStory*> stories;
   const auto read = [&](int index) {
@@ -194,6 +195,7 @@ bool TextEditor::renew() {
     read(index);
     if (std::ranges::any_of(stories, isOwn)) return true;
   }
+  if (mark_.length == 0) pages = {mark_.page};
   DKTLPlace place;
   selection_.story = nullptr;
   for (auto index = pages.begin(); index != pages.end() && !selection_.story; ++index) {
