@@ -58,9 +58,6 @@ class MeantPieces {
     return meant;
   }
 
-  bool isBold(const Piece& piece) const {
-    return dkFontStyleIsBold(dkFontGetStyleCode(text_.owners[piece.first]->font));
-  }
   // Dishes with notes below them, in smaller letters, are entries: the prices beside their names belong to them. So do
   // dates and places beside the title of a job, with what was done there below it.
   template <class CellOf>
@@ -71,7 +68,8 @@ class MeantPieces {
       const VNKGridCell* cell = cellOf(each);
       return cell && cell->column == column;
     };
-    const bool isTitle = isBold(name) && !isBold(note);
+    const auto styleOf = [this](const Piece& piece) { return dkFontGetStyleCode(text_.owners[piece.first]->font); };
+    const bool isTitle = dkFontStyleIsBold(styleOf(name)) && !dkFontStyleIsBold(styleOf(note));
     return (isTitle || note.box.height() < kSmaller * name.box.height()) &&
            std::ranges::any_of(own_, [&](const Piece& each) { return isIn(each) && areLevel(each, name); }) &&
            std::ranges::all_of(own_, [&](const Piece& each) {

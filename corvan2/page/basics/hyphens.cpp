@@ -228,8 +228,8 @@ bool vnkHyphenJoin(const VNKVocabulary& known, istrview before, istrview behind)
   if (ending || has(known, stemOf(begin + end))) return true;
   // Latin words aren't parted behind their first letter, but "e-mail" has a hyphen.
   if (begin.size() < 2) return begin[0] > u'z' || before.size() < 2 || !vnkIsSpace(char32_t{before[before.size() - 2]});
-  const bool hasBegin = has(known, begin) || partsNoWords(known);
-  return (!hasBegin || !has(known, end)) && !hasHyphenInDictionary(known, first, second);
+  return !((has(known, begin) || partsNoWords(known)) && has(known, end)) &&
+         !hasHyphenInDictionary(known, first, second);
 }
 
 bool vnkHyphenHasBlank(const VNKVocabulary& known, istrview before, istrview behind) {

@@ -269,9 +269,7 @@ class AlignedFinder {
   bool isRows(Rect strip) const {
     rectGrow(strip, kVNKSameWall, 0);
     const std::vector<const VNKWord*> words = wordsIn(strip);
-    const auto isProse = [this](const VNKWord* word) {
-      return prose_.Has(static_cast<std::size_t>(word - page_.words.data()));
-    };
+    const auto isProse = [&](auto* word) { return prose_.Has(static_cast<std::size_t>(word - page_.words.data())); };
     if (words.empty() || std::ranges::any_of(words, isProse)) return false;
     // Above and below a table is more white than between its lines and its rows.
     constexpr double kMostWhite = 1.5;  // ems

@@ -199,9 +199,6 @@ void joinParagraphs(Groups& bands) {
              });
     });
   };
-  const auto isBeside = [](const Node& other, const Node& line) {  // as no bullet is
-    return other != line && (other->box.left > line->box.left || other->box.width() > line->size);
-  };
   // A label with its value below a line that has nothing beside it is a row, and no next line.
   const auto beginsRow = [](const Node& text, const Nodes& band) {
     return std::ranges::any_of(band, [&text](const Node& other) {
@@ -226,7 +223,9 @@ void joinParagraphs(Groups& bands) {
   const auto goesOn = [&](std::size_t i) {
     const Nodes &band = bands[i], &next = bands[i + 1];
     return std::ranges::any_of(band, [&](const Node& line) {
-      const bool isAlone = std::ranges::none_of(band, [&](const Node& other) { return isBeside(other, line); });
+      const bool isAlone = std::ranges::none_of(band, [&line](const Node& other) {  // but for its bullet
+        return other != line && (other->box.left > line->box.left || other->box.width() > line->size);
+      });
       return std::ranges::any_of(next, [&](const Node& each) {
         return isNextLine(*line, *each) && !(isAlone && beginsRow(each, next)) &&
                !(i > 0 && isFarther(line, each, band, bands[i - 1]));
