@@ -4,6 +4,7 @@
 #include <set>
 #include <string>
 
+#include "dkd/file/dkscan.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontaliases.h"
@@ -18,6 +19,7 @@
 #include "dkd/object/dknames.h"
 #include "global/icharfold.h"
 #include "global/ichartype.h"
+#include "global/vnkchain.h"
 #include "global/vnkutils.h"
 
 namespace {
@@ -79,12 +81,40 @@ bool hasEachNameOnce(const DKFontFace& face) {
   return true;
 }
 
-// Of two encodings in a Type 1 program as well.
-bool hasSecondEncoding(std::string_view program) {
+// A Type 1 program is written in a language. Few readers know more of it than the words that all such fonts have.
+bool isPlainType1(std::string_view program) {
   constexpr std::string_view kEncoding = "/Encoding";
   const std::string_view clear = program.substr(0, program.find("eexec"));
   const std::size_t first = clear.find(kEncoding);
-  return first != clear.npos && clear.find(kEncoding, first + 1) != clear.npos;
+  if (clear.find("/PaintType 2") != clear.npos) return false;  // outlines of letters
+  if (first == clear.npos) return true;
+  if (clear.find(kEncoding, first + 1) != clear.npos) return false;
+  DKScanner scanner(clear.substr(first + kEncoding.size()));
+  VNKChain scratch;
+  scanner.SetTarget(nullptr, scratch);
+  std::string_view word;
+  std::uint64_t code = 0;
+  if (!scanner.Unsigned(code)) return scanner.Keyword(word) && word == "StandardEncoding";
+  const std::string_view codes = clear.substr(first, clear.find(" def", first) - first);
+  constexpr std::string_view kWords[] = {"dup",   "put",  "array", "for",  "{",       "{1",
+                                         "index", "exch", "}",     "put}", "readonly"};
+  for (std::size_t begin = kEncoding.size(), end = 0; begin < codes.size(); begin = end + 1) {
+    end = std::min(codes.find_first_of(" \t\r\n", begin), codes.size());
+    const std::string_view each = codes.substr(begin, end - begin);
+    if (!each.empty() && each.find('/') == each.npos && each.find_first_not_of("0123456789") != each.npos &&
+        std::ranges::find(kWords, each) == std::end(kWords))
+      return false;
+  }
+  std::size_t at = codes.find("dup");
+  for (; at != codes.npos; at = codes.find("dup", at + 3)) {
+    DKScanner entry(codes.substr(at + 3));
+    DKObj name;
+    entry.SetTarget(nullptr, scratch);
+    if (!entry.Unsigned(code) || !entry.Value(name, false) || name.type != DKType::Name || !entry.Keyword(word) ||
+        word != "put")
+      return false;
+  }
+  return true;
 }
 
 // Programs repair fonts, or take others in their place, each as it can.
@@ -99,8 +129,9 @@ bool isSoundProgram(const DKFont& font) {
   if (dkDictFind(descriptor, DKN.FontFile2))
     return outlines && !dkDictGetName(dict, DKN.Subtype)->view().ends_with("Type1") && hasAllTables(program);
   if (outlines || program.starts_with(kOpenType)) return hasAllTables(program);
+  if (dkDictGet(dict, DKN.Subtype).isName(DKN.TrueType)) return false;
   if (program.starts_with('\1')) return hasEachNameOnce(*font.face());
-  return (program.starts_with("%!") || program.starts_with('\x80')) && !hasSecondEncoding(program);
+  return (program.starts_with("%!") || program.starts_with('\x80')) && isPlainType1(program);
 }
 
 // Calls `each(bytes)` for the codes in the sections of a kind; false where one is not written in whole bytes.

@@ -8,6 +8,7 @@
 #include FT_CID_H
 #include FT_MULTIPLE_MASTERS_H
 #include FT_OUTLINE_H
+#include FT_PARAMETER_TAGS_H
 #include FT_TRUETYPE_TABLES_H
 
 #include <sys/mman.h>
@@ -65,6 +66,24 @@ bool areAboutAsLarge(const Contour& a, const Contour& b) {
   const auto isNear = [](double x, double y) { return std::fabs(x - y) <= kMost * std::max(x, y) + kRounded; };
   const Rect one = boxOf(a), other = boxOf(b);
   return isNear(one.width(), other.width()) && isNear(one.height(), other.height());
+}
+
+// Other fonts can throw dice.
+bool hangsOnChance(FT_Face face, unsigned glyph) {
+  constexpr FT_Int32 kThrows = 6;
+  std::vector<Contour> first;
+  bool same = true;
+  for (FT_Int32 seed = 1; seed <= kThrows; ++seed) {
+    FT_Int32 start = seed * 1'234'567;
+    FT_Parameter parameter{FT_PARAM_TAG_RANDOM_SEED, &start};
+    if (FT_Face_Properties(face, 1, &parameter) != 0) return false;
+    const std::vector<Contour> drawn = contoursOf(face, glyph, FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING);
+    if (seed == 1) first = drawn;
+    same &= std::ranges::equal(first, drawn, [](const Contour& a, const Contour& b) {
+      return std::ranges::equal(a, b, [](Point p, Point q) { return p.x == q.x && p.y == q.y; });
+    });
+  }
+  return !same;
 }
 
 // Instructions can ask for the size, for greys, and for the program that follows them, and make another letter then.
@@ -370,7 +389,7 @@ bool DKFontFace::KeepsItsForm(unsigned glyph) {
     unsigned size;
     double farthest;  // that a point moves, in pixels: of a large letter it can be an accent
   } kSizes[] = {{24, 4}, {600, 50}};
-  if (!isTrueType()) return true;
+  if (!isTrueType()) return !hangsOnChance(face_, glyph);
   for (const auto& [size, farthest] : kSizes) {
     if (FT_Set_Pixel_Sizes(face_, 0, size) != 0) continue;
     const std::vector<Contour> drawn = contoursOf(face_, glyph, FT_LOAD_NO_HINTING),

@@ -55,6 +55,13 @@ bool givesUnits(const DKObj& function) {
                              [&](DKName key) { return std::ranges::all_of(numbers(function.asDict(), key), isUnit); });
 }
 
+// Some programs read such a number, and others its first part.
+bool hasExponent(std::string_view program) {
+  return std::ranges::adjacent_find(program, [](char a, char b) {
+           return ((a >= '0' && a <= '9') || a == '.') && (b == 'e' || b == 'E');
+         }) != program.end();
+}
+
 }  // namespace
 
 double dkRGBGetLight(const DKRGB& colour) {
@@ -87,7 +94,7 @@ bool dkFunctionIsPlain(const DKObj& function) {
       DKStreamData data;
       DKCalculator program;
       return function.asStream() && dkStreamDecode(function.stream, data) == 0 && program.Parse(data.bytes) &&
-             program.IsPlain(inputs, outputs);
+             !hasExponent(data.bytes) && program.IsPlain(inputs, outputs);
     }
     default:
       return false;
