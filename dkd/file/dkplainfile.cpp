@@ -42,6 +42,9 @@ class PlainFile {
     if (DKScanner(text_.substr(0, behind)).SkipSpace() || !text_.substr(behind).starts_with("%PDF-") ||
         (file_->security && file_->security->forgave))
       return DKFileReading::Unclear;
+    // Some programs count from there, and others from the first byte.
+    if (behind > 0 && beginsTable(file_->xref.start) && beginsTable(file_->xref.start + behind))
+      return DKFileReading::Unclear;
     for (std::size_t at = dkFindObject(text_, behind); at != text_.npos; at = dkFindObject(text_, behind)) {
       if (!isBetweenObjects(text_.substr(behind, at - behind)) || !readObject(at, behind))
         return DKFileReading::Unclear;
@@ -66,6 +69,12 @@ class PlainFile {
   }
 
  private:
+  bool beginsTable(std::uint64_t at) const {
+    DKScanner scanner(text_.substr(std::min<std::uint64_t>(at, text_.size())));
+    std::uint64_t number = 0;
+    return scanner.Accept("xref") || (scanner.Unsigned(number) && scanner.Unsigned(number) && scanner.Accept("obj"));
+  }
+
   // Comments and tables.
   static bool isBetweenObjects(std::string_view text) {
     DKScanner scanner(text);

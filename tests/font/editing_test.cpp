@@ -436,6 +436,8 @@ TEST(TrueTypeFont, IsAlikeOnlyAsAWhole) {
   EXPECT_FALSE(isAlike(whole, "Type1"));
   EXPECT_FALSE(isAlike(whole.substr(0, whole.size() - 400), "TrueType"));
   EXPECT_FALSE(isAlike("abcd" + whole.substr(4), "TrueType"));
+  std::string twice = whole;  // the second table has the name of the first
+  EXPECT_FALSE(isAlike(twice.replace(28, 4, whole, 12, 4), "TrueType"));
 }
 
 TEST(MissingFont, ShowsAlikeWhatAllProgramsKnow) {
