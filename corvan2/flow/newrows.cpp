@@ -55,13 +55,12 @@ std::optional<Place> findPlace(DKPage* page, Point at, bool ruled) {
 }
 
 // What stands between two heights of a table.
-std::vector<istr> findTexts(DKPage* page, const Rect& rows) {
-  std::vector<istr> texts;
-  const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
-  for (const VNKLine& line : read->lines)
-    if (dkMatrixIsIdentity(read->turns[line.turn]) && rectHasPoint(rows, {(line.left + line.right) / 2, line.base}))
-      texts.push_back(vnkLineText(*read, line));
-  return texts;
+std::vector<const VNKLine*> findLines(const VNKPage& read, const Rect& rows) {
+  std::vector<const VNKLine*> lines;
+  for (const VNKLine& line : read.lines)
+    if (dkMatrixIsIdentity(read.turns[line.turn]) && rectHasPoint(rows, {(line.left + line.right) / 2, line.base}))
+      lines.push_back(&line);
+  return lines;
 }
 
 // Whether level lines part its rows, or at least begin and end it. What only white parts may be running text.
@@ -96,14 +95,22 @@ std::pair<DKPage*, Point> findHeadingBehind(DKPage* page, const Place& table) {
   if (next >= dkDocGetPageCount(page->doc) || std::ranges::any_of(read.lines, isBelow)) return {};
   DKPage* behind = dkDocGetPage(page->doc, next);
   const std::shared_ptr<const VNKPage> other = behind ? vnkPageRead(behind) : nullptr;
-  if (!other || other->grids.empty()) return {};
-  const VNKGrid& rest = *std::ranges::max_element(other->grids, {}, [](const VNKGrid& each) { return each.box.top; });
-  const auto namesOf = [](DKPage* on, const VNKGrid& table) {
-    return findTexts(on, {table.rows[0], table.box.left, table.rows[1], table.box.right});
+  Rect head{table.grid->rows[0], table.grid->box.left, table.grid->rows[1], table.grid->box.right};
+  const std::vector<const VNKLine*> names = findLines(read, head);
+  if (!other || names.size() < 2) return {};
+  // Nothing but what runs on each page stands above them there.
+  const VNKLine* first = nullptr;
+  for (const VNKLine& line : other->lines)
+    if (dkMatrixIsIdentity(other->turns[line.turn]) && (!first || line.base > first->base + kOnLine) &&
+        (!line.running || vnkLineText(*other, line) == vnkLineText(read, *names.front())))
+      first = &line;
+  if (!first) return {};
+  for (double* each : {&head.top, &head.bottom}) *each += first->base - names.front()->base;
+  const auto isSame = [&](const VNKLine* a, const VNKLine* b) {
+    return vnkLineText(read, *a) == vnkLineText(*other, *b);
   };
-  const std::vector<istr> names = namesOf(page, *table.grid);
-  if (names.size() < 2 || names != namesOf(behind, rest)) return {};
-  return {behind, rectCentre(rest.cells.front().box)};
+  if (!std::ranges::equal(names, findLines(*other, head), isSame)) return {};
+  return {behind, {(first->left + first->right) / 2, first->base + 1}};
 }
 
 // A place as people read the page that a row is on.
@@ -188,7 +195,7 @@ bool VNKNewRow::Holds(DKPage* on, Point at) const {
 }
 
 bool VNKNewRow::IsEmpty() const {
-  return findTexts(page, {top, table.left, bottom, table.right}).empty();
+  return findLines(*vnkPageRead(page), {top, table.left, bottom, table.right}).empty();
 }
 
 std::optional<VNKEmptyCell> vnkEnterCell(const VNKCellArea& cell, DKTLSelection& end) {

@@ -353,7 +353,7 @@ int type(DKDoc* doc, const Options& options, const Words& words) {
   if (!page) return VNK_OUT_OF_RANGE;
   std::vector<DKTLStory*> stories;
   if (const int error = vnkPageBeginEdit(page, stories)) return error;
-  const bool clicked = options.at.starts_with(u'@');
+  const bool clicked = options.at.starts_with(u'@') && options.at.find(u',') != istr::npos;
   DKTLSelection caret =
       clicked ? findClicked(stories, page, istrtoUTF8(options.at.substr(1))) : findPlace(stories, options.at);
   if (!caret.story) return vnkErrorSet(VNK_DOES_NOT_EXIST, "The page has no such text");

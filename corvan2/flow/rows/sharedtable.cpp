@@ -664,9 +664,10 @@ class TableReader {
     const bool centred = std::fabs(middle - (left + right) / 2) < kPixel ||
                          (table_.box.left > left + kApart && std::ranges::any_of(own().reading->galleys, isAround));
     const bool ends = std::min(std::fabs(right_ - right), std::fabs(table_.box.right - right)) < 2 * kPixel;
-    table_.free = {centred || ends ? right - left : right - table_.box.left, centred ? VNKSide::Centre
-                                                                             : ends  ? VNKSide::Right
-                                                                                     : VNKSide::Left};
+    const double most = centred || ends ? right - left : right - table_.box.left;
+    table_.free = {most, centred ? VNKSide::Centre : ends ? VNKSide::Right : VNKSide::Left};
+    // One that runs over the edge of the text, where it can be scrolled, would have broken its lines if it could.
+    if (table_.box.width() > most + kPixel) table_.free = {HUGE_VAL, VNKSide::Left};
   }
 
   const DKTLStory& story_;

@@ -344,18 +344,21 @@ const VNKNode* vnkRowFindItems(const VNKNode& row) {
     }
     return i < kids.size() && kids[i]->HasText() ? kids[i].get() : nullptr;
   };
-  const auto isSame = [](const VNKNode& a, const VNKNode& b) {
-    return vnkNodeIsLike(a, b) &&
-           vnkTextIsBold(*vnkNodeGetTexts(a).front()) == vnkTextIsBold(*vnkNodeGetTexts(b).front());
+  const auto isBold = [](const VNKNode& node) { return vnkTextIsBold(*vnkNodeGetTexts(node).front()); };
+  const auto isSame = [&isBold](const VNKNode& a, const VNKNode& b) {
+    return vnkNodeIsLike(a, b) && isBold(a) == isBold(b);
   };
-  if (row.up->kind != VNKNodeKind::Stack || countWords(row) < 2 || findNext(row, false)) return nullptr;
+  const std::ptrdiff_t names = countWords(row);
+  if (row.up->kind != VNKNodeKind::Stack || names < 2 || findNext(row, false)) return nullptr;
   const VNKNode* first = findBelow(row.PlaceInUp());
-  const VNKNode* next = first ? findBelow(first->PlaceInUp()) : nullptr;
+  if (!first || isSame(row, *first)) return nullptr;
+  const VNKNode* next = findBelow(first->PlaceInUp());
+  // A single row has as many texts as bold names stand above it.
+  if (!next || !isSame(*first, *next))
+    return names > 2 && countWords(*first) == names && isBold(row) && !isBold(*first) ? first : nullptr;
   // Grounds behind some words of a sentence part it.
-  const std::ptrdiff_t words = next ? std::min(countWords(*first), countWords(*next)) : 0;
-  return next && words > 1 && isSame(*first, *next) && !isSame(row, *first) && std::abs(words - countWords(row)) < 2
-             ? first
-             : nullptr;
+  const std::ptrdiff_t words = std::min(countWords(*first), countWords(*next));
+  return words > 1 && std::abs(words - names) < 2 ? first : nullptr;
 }
 
 const VNKNode& vnkRowGetEnd(const VNKNode& row) {

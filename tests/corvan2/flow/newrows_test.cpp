@@ -372,6 +372,16 @@ TEST(NewRows, GoOnBelowTheNamesOnTheNextPage) {
   EXPECT_NEAR(std::stoi(placeOf(next, u"Row2").substr(3)), std::stoi(first.substr(3)) - 8, 1);
 }
 
+// Tables of the same kind have the same names. The one at the head of the next page belongs to the text above it.
+TEST(NewRows, DontGoToAnotherTableWithTheSameNames) {
+  const EditedPage edited(
+      pages(ruledTable(9), "q 1 0 0 1 0 20 cm " + ruledTable(3) + "Q BT /F 5 Tf 12 62 Td (Other prices) Tj ET"));
+  const std::string first = placeOf(edited.page(1), u"Row2");
+  VNKNewRow made;
+  vnkPageAddRow(edited.page(), {120, 18}, made);
+  EXPECT_EQ(placeOf(edited.page(1), u"Row2"), first);
+}
+
 TEST(NewRows, TheFootOfAPageStaysWhenARowGoes) {
   std::string lines = "0.5 w ", texts = "BT /F 9 Tf ";
   const char* const rows[][2] = {{"Kite", "29"}, {"Heron", "20"}, {"Mink", "35"}, {"Otter", "38"}};

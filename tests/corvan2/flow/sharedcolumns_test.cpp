@@ -208,6 +208,17 @@ TEST(SharedColumns, AllLinesEndTogetherWhereATableIsAsWideAsItsTexts) {
       << "with the last wall";
 }
 
+// Browsers let it be scrolled, and its lines stay whole.
+TEST(SharedColumns, OneThatRunsOverTheEdgeOfTheTextGoesOnThere) {
+  EditedPage page(tableOf({{{"Item", "Bolts", "Nut"}},
+                           {{"Qty", "12", "4"}},
+                           {{"Note", "for all doors and windows of one house with stairs", "old"}}},
+                          {10, 29, 42, 196}));
+  Typed(page, u"Bolts").Type(u" big");
+  EXPECT_NEAR(boxOf(page, u"for").left, 44 + 4 * kLetter, 0.1);
+  EXPECT_NEAR(boxOf(page, u"stairs").top, boxOf(page, u"for").top, 0.1);
+}
+
 // Most tables of web pages have neither lines nor grounds.
 TEST(SharedColumns, TheNextColumnsMakeRoomWithoutAnyLines) {
   std::string content = "BT /F 5 Tf ";
