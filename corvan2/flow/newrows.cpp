@@ -200,7 +200,8 @@ bool VNKNewRow::IsEmpty() const {
 
 std::optional<VNKEmptyCell> vnkEnterCell(const VNKCellArea& cell, DKTLSelection& end) {
   if (cell.made) {
-    end = vnkFindTextInRow(cell.page, cell.box.left, cell.box.right, *cell.base);
+    const double right = cell.place ? std::min(cell.box.right, cell.place->to) : cell.box.right;
+    end = vnkFindTextInRow(cell.page, cell.box.left, right, *cell.base);  // not in the sign of the next one
     if (end.story) return {};
     VNKEmptyCell made = *cell.made;
     made.room = dkRectTransform(made.room, cell.turn);

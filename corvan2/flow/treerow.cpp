@@ -168,11 +168,12 @@ DKTLAlign findAlignAlone(const VNKTreeColumn& column, const Rect& list) {
   return findAlign(column, false);
 }
 
-// The lines and pictures that part its cells.
+// The lines, pictures and signs that part its cells.
 std::vector<Rect> findPartings(const VNKNode& row) {
   std::vector<Rect> partings;
   vnkNodeForEach(row, [&partings](const VNKNode& node) {
-    if (node.kind == VNKNodeKind::Drawn && node.box.height() > 6) partings.push_back(node.box);
+    const bool isSign = node.kind == VNKNodeKind::Text && !vnkTextSays(node);
+    if (isSign || (node.kind == VNKNodeKind::Drawn && node.box.height() > 6)) partings.push_back(node.box);
   });
   return partings;
 }
