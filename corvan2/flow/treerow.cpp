@@ -13,10 +13,12 @@
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/flow/tree/nodechange.h"
+#include "corvan2/page/basics/pagetags.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "corvan2/page/tree/treelists.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/document/dktag.h"
 #include "dkd/layout/dkfigures.h"
 #include "dkd/layout/dklists.h"
 #include "dkd/layout/dktlplace.h"
@@ -444,6 +446,15 @@ bool endsWithColon(const VNKTreeColumn& column) {
   return vnkTextGetLetters(*column.cells.front().text).ends_with(u':');
 }
 
+// Whether a browser has set all of a row as one paragraph, such as a round button and what is said behind it: then the
+// next one is a row, too.
+bool isParagraph(const VNKNode& row, const VNKNode& text) {
+  const auto isBox = [](const DKDict* element) { return !vnkTagIsWithinLines(dkTagGetName(element)); };
+  if (text.elements.empty() || row.elements.empty()) return false;
+  const auto box = std::find_if(text.elements.rbegin() + 1, text.elements.rend(), isBox);  // around its own letters
+  return box != text.elements.rend() && *box == row.elements.back();
+}
+
 bool endsTexts(const VNKNode& text, const VNKNode& row) {
   return std::ranges::none_of(vnkNodeGetTexts(row), [&text](const VNKNode* each) {
     const bool beside = each->box.left > text.box.right;
@@ -468,7 +479,8 @@ bool endsRow(const VNKNode& text, const VNKNode& row, bool left) {
   if (isForManyLines(row)) return false;
   const std::vector<VNKTreeColumn> columns = vnkRowGetList(row).columns;
   if (left) return columns.size() > 1 && endsTexts(text, row);
-  if (hasRoomBelow(text) || (columns.size() == 2 && (!isValue(text) || endsWithColon(columns.front())))) return false;
+  const bool isAlone = columns.size() == 2 && !isValue(text) && !isParagraph(row, text);
+  if (hasRoomBelow(text) || isAlone || (columns.size() == 2 && endsWithColon(columns.front()))) return false;
   return endsTexts(text, row);
 }
 

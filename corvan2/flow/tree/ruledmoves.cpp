@@ -260,7 +260,8 @@ double VNKTreeMoves::growTable(const VNKNode& table, const VNKNode& edited, doub
 }
 
 // A paragraph that begins below a text is a row of its own among rows of one line.
-static const VNKNode& findAbove(const VNKNode& text) {
+static const VNKNode& findAbove(const VNKNode& text, bool goes) {
+  if (goes) return text.up->kind == VNKNodeKind::Stack && text.up->up->kind == VNKNodeKind::Row ? *text.up->up : text;
   const VNKNode& row = vnkTextGetRow(text);
   return &row != &text && vnkRowHasOneLine(row) && vnkNodeGetPitch(text, text) ? row : text;
 }
@@ -290,13 +291,14 @@ void VNKTreeMoves::AddRow(const VNKNode& table, const Rect& above, double by) {
   GrowText(table, by);
 }
 
-void VNKTreeMoves::GrowText(const VNKNode& text, double by, bool begins) {
+bool VNKTreeMoves::GrowText(const VNKNode& text, double by, bool begins) {
   const VNKNode* node = &text;
   for (const VNKNode* up = text.up; up; up = up->up) {
     if (!up->table) continue;
     by = growTable(*up, *node, by);
     node = up;
   }
-  const VNKNode& above = begins && node == &text ? findAbove(text) : *node;
+  const VNKNode& above = begins && node == &text ? findAbove(text, by < 0) : *node;
   if (!begins || node != &text || !hasCellBelow(text, above, by)) Grow(above, by);
+  return &above != node;
 }

@@ -28,7 +28,9 @@ VNKStripFound VNKStripFlow::findOn(int pages) {
   const VNKNode* edited = line ? vnkTreeFindLine(tree(), *line) : nullptr;
   if (!edited) return last ? findForNote(last) : VNKStripFound::Nothing;
   VNKTreeMoves moves(tree(), foot());
-  moves.GrowText(*edited, change_.by, change_.begun.has_value());
+  const double row = story_.flow->steps->row;
+  const bool goes = row > 0 && std::fabs(row + change_.by) < kSame;
+  isRow_ = moves.GrowText(*edited, change_.by, change_.begun || goes);
   const std::vector<VNKStripLine> lines = getLines(moves);
   std::vector<Rect> texts;
   for (const VNKStripLine& line : lines)
@@ -124,7 +126,8 @@ int VNKStripFlow::Show() {
   });
   placeLines(moved.pages);
   dkTLOriginalsFollow(story_, moved.moved);
-  story_.flow->steps = std::make_shared<VNKTreeSteps>(VNKTreeSteps{.steps = {}, .laidOut = true});
+  story_.flow->steps =
+      std::make_shared<VNKTreeSteps>(VNKTreeSteps{.steps = {}, .laidOut = true, .row = isRow_ ? change_.by : 0});
   vnkFlowFitGalleys(story_);
   if (const int error = dkTLShow(story_)) return error;
   vnkStripCopyHeads(*strip_, moved);

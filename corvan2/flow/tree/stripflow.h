@@ -53,5 +53,6 @@ class VNKStripFlow {
   std::unique_ptr<VNKPageStrip> strip_;
   bool staysOnPage_ = false;
   bool isNote_ = false;                             ///< at the foot of its page, which grows upwards
+  bool isRow_ = false;                              ///< a paragraph that has begun is one, or was one that goes
   std::vector<std::optional<std::size_t>> things_;  ///< in the strip, of each line; none of a blank one
 };

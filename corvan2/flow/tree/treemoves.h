@@ -37,6 +37,7 @@ struct VNKTreeSteps {
   };
   std::vector<Step> steps;
   bool laidOut = false;  ///< its pages stand as their tree has them
+  double row = 0;        ///< the last one began a paragraph that is a row of its own, so much further down
 };
 
 /// What a line of an edited text says, behind its bullet or number; nullptr when that isn't there.
@@ -78,8 +79,8 @@ class VNKTreeMoves {
   /// A node is so much higher than it was; less than 0: lower.
   void Grow(const VNKNode& node, double by);
   /// The same for a text, which may stand in a ruled table. `begins`: a paragraph below it, which is a row of its own
-  /// among rows of one line.
-  void GrowText(const VNKNode& text, double by, bool begins = false);
+  /// among rows of one line; or it was one, and goes. Returns whether it is.
+  bool GrowText(const VNKNode& text, double by, bool begins = false);
   /// A ruled table gets a row, so high, below the one with this cell.
   void AddRow(const VNKNode& table, const Rect& above, double by);
   /// What a node holds goes down.
