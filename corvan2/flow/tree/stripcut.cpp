@@ -293,7 +293,8 @@ class Cutter {
   bool staysBeside(const VNKStripThing& thing, const Things& over) const {
     return thing.to - thing.spare < end() + kHair && !over.empty() &&
            std::ranges::none_of(over, [&thing](const auto* each) {
-             return overlapX(*each, thing) || areLevel(*each, thing) || areInOneFrame(*each, thing);
+             return overlapX(*each, thing) || areLevel(*each, thing) || areInOneFrame(*each, thing) ||
+                    (thing.para >= 0 && each->para == thing.para);
            });
   }
 

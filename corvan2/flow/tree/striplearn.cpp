@@ -138,7 +138,7 @@ void joinPages(VNKReadStrip& strip) {
           own.begin = things[*last].to + *own.gap;
           for (std::size_t i = begin; i < end; ++i)
             if (things[i].kind != VNKStripKind::Ground && things[i].from < white + kVNKStripSame)
-              things[i].inset = things[i].from;
+              things[i].inset = things[i].from, things[i].begins = strip.pages.browser;
           const int para = things[*first].para;
           const bool isOneText =
               (strip.pages.browser || white < strip.line / 2) && vnkStripIsOneText(strip, *last, *first);

@@ -114,16 +114,31 @@ void vnkStripFindBlankLines(VNKReadStrip& strip) {
   }
 }
 
+// Whether something stands between two lines, or a box begins or ends there.
+static bool isParted(const VNKReadStrip& strip, const VNKStripThing& above, const VNKStripThing& below) {
+  const auto isBetween = [&](double height) {
+    return height > above.to - kVNKStripSame && height < below.from + kVNKStripSame;
+  };
+  return std::ranges::any_of(strip.things, [&](const VNKStripThing& each) {
+    if (each.left > below.right || each.right < below.left) return false;
+    return each.kind == VNKStripKind::Ground ? isBetween(each.from) || isBetween(each.to)
+                                             : isBetween((each.from + each.to) / 2);
+  });
+}
+
 void vnkStripFindBlankLinesWithin(VNKReadStrip& strip) {
   constexpr double kPart = 0.15;                   // of a line
   std::map<const DKDict*, VNKStripThing*> lastOf;  // the last line of each text
   for (std::size_t i = 0; i < strip.things.size(); ++i) {
     VNKStripThing& thing = strip.things[i];
     if (thing.kind != VNKStripKind::Line || !strip.items[i].begins) continue;
-    const auto above = lastOf.find(vnkStripFindText(strip, strip.items[i], false));
+    auto above = lastOf.find(vnkStripFindText(strip, strip.items[i], false));
     const double line = thing.to - thing.from;
+    if (above != lastOf.end() && thing.from > above->second->to + line / 2 && isParted(strip, *above->second, thing))
+      above = lastOf.end();
     const double white = above == lastOf.end() ? 0 : (thing.from - above->second->to) / line;
     if (white > 1 - kPart && std::fabs(white - std::round(white)) < kPart) {
+      thing.begins = false;  // they have room on the page above, or go along
       thing.blank = white * line;
       thing.blanks = static_cast<int>(std::lround(white));
       thing.line = line;
@@ -274,7 +289,7 @@ void vnkStripFindWhiteOfRows(VNKReadStrip& strip) {
   for (const VNKStripThing& head : std::vector(strip.things)) {
     if (head.kind != VNKStripKind::Line || head.inset < kVNKStripSame) continue;
     for (VNKStripThing& each : strip.things)
-      if (each.kind == VNKStripKind::Line && each.inset == 0 && isAligned(each, head) &&
+      if (each.kind == VNKStripKind::Line && each.inset == 0 && !each.begins && isAligned(each, head) &&
           std::fabs(each.size - head.size) < kSameSize && hasWhite(each, head.inset))
         each.inset = head.inset;
   }
@@ -295,7 +310,7 @@ void vnkStripFindWhiteOfButtons(VNKReadStrip& strip) {
     const auto around = findThingsOn(strip, strip.items[i].page);
     for (const std::size_t button : around) {
       VNKStripThing& box = strip.things[button];
-      if (text.inset > 0 || !isButton(box, text)) continue;
+      if (text.inset > 0 || text.begins || !isButton(box, text)) continue;
       double above = -HUGE_VAL;
       for (const std::size_t j : around)
         if (strip.things[j].to < box.from + kVNKStripSame) above = std::max(above, strip.things[j].to);
