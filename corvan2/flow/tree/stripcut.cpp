@@ -32,6 +32,10 @@ bool isUprightAt(const VNKStripThing& side, const VNKStripThing& rule) {
          side.right < rule.right + kVNKNodeThin;
 }
 
+bool isRuleAt(const VNKStripThing& rule, double foot) {
+  return rule.kind == VNKStripKind::Whole && rule.to - rule.from < kVNKNodeThin && rule.to > foot - kVNKNodeThin;
+}
+
 // Whether a text stands right below a picture.
 bool isCaption(const VNKStripThing& picture, const VNKStripThing& text) {
   constexpr double kHigh = 3, kNear = 2;  // ems
@@ -79,6 +83,7 @@ class Cutter {
     // A line at its side is as high as the box.
     const bool side = ground.right - ground.left < kVNKNodeThin;
     for (auto each = begin; each != all_.end() && (*each)->from < ground.to; ++each) {
+      if (isRuleAt(**each, ground.to)) continue;  // its own
       const bool left = (*each)->left > ground.left - kHair, right = (*each)->right < ground.right + kHair;
       if ((*each)->to < ground.to + kHair && (side ? left || right : left && right) &&
           (!last || (*each)->to > last->to))

@@ -10,7 +10,6 @@
 #include "corvan2/flow/tree/stripends.h"
 #include "corvan2/flow/tree/stripfloats.h"
 #include "corvan2/flow/tree/stripframes.h"
-#include "corvan2/flow/tree/stripmargins.h"
 #include "corvan2/flow/tree/stripparagraphs.h"
 #include "corvan2/flow/tree/stripthings.h"
 #include "corvan2/flow/tree/stripwhite.h"
@@ -23,9 +22,8 @@
 namespace {
 
 // How far the first thing of a page stood below the last one of the page before. `rest`: the white below that.
-double findGap(const VNKReadStrip& strip, const std::optional<VNKStripMargins>& margins, std::size_t last,
-               std::size_t first, double rest) {
-  constexpr double kCutWhite = 20, kPixel = 1, kWhole = 0.85;  // points; of a line
+double findGap(const VNKReadStrip& strip, std::size_t last, std::size_t first, double rest) {
+  constexpr double kCutWhite = 20, kWhole = 0.85;  // points; of a line
   const double white = strip.things[first].from;
   if (!strip.pages.browser) {
     // More white than the half of a line belongs to it: an empty paragraph, which had no room on the page before.
@@ -38,20 +36,16 @@ double findGap(const VNKReadStrip& strip, const std::optional<VNKStripMargins>& 
     return vnkStripFindWhiteInRow(strip, first).value_or(std::max(gap, strip.line / 2));
   }
   if (const auto gap = vnkStripFindBoxGap(strip, last, first)) return *gap;  // grounds of cells touch each other
-  const VNKStripThing &lowest = strip.things[last], &next = strip.things[first];
-  // Of what stands level there, that which is above it.
-  for (std::size_t i = 0; i < first; ++i)
-    if (const VNKStripThing& each = strip.things[i]; strip.items[i].page == strip.items[last].page &&
-                                                     each.kind == lowest.kind && vnkStripIsNear(each.to, lowest.to) &&
-                                                     each.left < next.right && each.right > next.left) {
-      last = i;
-      break;
-    }
-  // The foot of a page may have cut white between two boxes: both parts of it are left.
-  if (white > 2 * kVNKStripSame) return rest < kCutWhite ? rest : 0;
-  const auto gap = vnkStripIsOneText(strip, last, first) ? std::nullopt : margins->FindGap(last, first);
-  // What is seen of it belongs to its line, but for what comes of whole pixels.
-  return gap ? *gap - (std::fabs(white) < kPixel ? 0 : white) : vnkStripFindGap(strip, last, first);
+  const VNKStripThing& next = strip.things[first];
+  // The foot of a page may have cut white between two boxes: both parts of it are left. Blank lines go as wholes.
+  const double line = next.to - next.from;
+  const bool isBlank = next.kind == VNKStripKind::Line && vnkStripIsNear(white, std::round(white / line) * line) &&
+                       std::ranges::none_of(std::views::iota(0U, strip.things.size()), [&](std::size_t i) {
+                         return strip.items[i].page == strip.items[first].page && strip.things[i].from < white &&
+                                strip.things[i].from > kVNKStripSame;
+                       });
+  if (white > 2 * kVNKStripSame) return rest < kCutWhite && !isBlank ? rest : 0;
+  return vnkStripFindGap(strip, last, first);
 }
 
 // Where a page began below the head of the strip, as a text tells that goes on there from the page before: its lines
@@ -84,12 +78,14 @@ std::optional<double> findTextGoingOn(const VNKReadStrip& strip, int page) {
   return last + std::max({blank, hidden, 0.0}) - text.from;
 }
 
+bool isThin(const VNKStripThing& line) {
+  return line.kind == VNKStripKind::Whole && line.to - line.from < kVNKNodeThin;
+}
+
 // Brings all to its place in the strip.
 void joinPages(VNKReadStrip& strip) {
   std::vector<VNKStripThing>& things = strip.things;
   std::vector<VNKStripItem>& items = strip.items;
-  const std::optional<VNKStripMargins> margins =
-      strip.pages.browser ? std::optional<VNKStripMargins>(strip) : std::nullopt;
   const std::optional<VNKStripBoxes> boxes = strip.pages.browser ? std::optional<VNKStripBoxes>(strip) : std::nullopt;
   constexpr double kTooHigh = 4;  // points
   constexpr double kMargin = 50;  // points; what begins farther down stands in the middle of something
@@ -132,9 +128,10 @@ void joinPages(VNKReadStrip& strip) {
           std::optional<double> known;
           if (boxes) known = findTextGoingOn(strip, page);
           if (boxes && !known) known = boxes->FindBegin(page);
-          if (!own.gap && known && *known + white > things[*last].to - kVNKStripSame)
-            own.gap = *known - things[*last].to;
-          if (!own.gap) own.gap = findGap(strip, margins, *last, *first, rest);
+          if (!own.gap && known && *known > things[*last].to - kVNKStripSame) own.gap = *known - things[*last].to;
+          if (!own.gap) own.gap = findGap(strip, *last, *first, rest);
+          // Rows that share a line have one each where a page parts them.
+          if (isThin(things[*last]) && isThin(things[*first])) own.gap = std::max(*own.gap, 0.0);
           own.begin = things[*last].to + *own.gap;
           for (std::size_t i = begin; i < end; ++i)
             if (things[i].kind != VNKStripKind::Ground && things[i].from < white + kVNKStripSame)
@@ -250,17 +247,6 @@ bool shrinkLines(VNKReadStrip& strip, const VNKStripThing& last, double end) {
   return true;
 }
 
-// Whether the line that a browser draws below a row was what had no room.
-bool isRuledBelow(const VNKReadStrip& strip, std::size_t row, double end) {
-  constexpr double kFar = 2;  // ems
-  const VNKStripThing& text = strip.things[row];
-  return text.kind == VNKStripKind::Line && text.to < end && std::ranges::any_of(strip.things, [&](const auto& rule) {
-           return rule.kind == VNKStripKind::Whole && rule.to - rule.from < kVNKNodeThin && rule.to > end &&
-                  rule.from > text.to - kVNKStripSame && rule.from < text.to + kFar * text.size &&
-                  rule.left < text.left && rule.right > text.right;
-         });
-}
-
 // Blank lines of a word processor may have had room on the page before, and the text below them none. Returns how high
 // they are, but 0 where the document has no others, or when `least` is too much. Above cells and items there are none.
 double addBlankLines(VNKReadStrip& strip, std::size_t first, double least) {
@@ -302,6 +288,27 @@ bool widenGap(VNKReadStrip& strip, std::size_t first, double room) {
   }
   for (int i = page; i < std::ssize(strip.pages.all); ++i) strip.pages[i].begin += by;
   return true;
+}
+
+// Whether a row of a table begins there that has no room above `end`: browsers don't cut these.
+bool keepRow(VNKReadStrip& strip, std::size_t first, double end) {
+  constexpr double kHigh = 0.15;  // of a page
+  const VNKStripThing& rule = strip.things[first];
+  const int page = strip.items[first].page;
+  double foot = end;
+  for (std::size_t i = 0; i < strip.things.size() && isThin(rule); ++i) {
+    const VNKStripThing& side = strip.things[i];
+    if (side.kind == VNKStripKind::Ground && strip.items[i].page == page && vnkStripIsNear(side.from, rule.from) &&
+        side.to - side.from < kHigh * strip.pages.HeightOf(page))
+      foot = std::max(foot, side.to);
+  }
+  if (foot < end + kVNKStripSame) return false;
+  bool any = false;
+  for (std::size_t i = 0; i < strip.things.size(); ++i)
+    if (VNKStripThing& each = strip.things[i]; isThin(each) && strip.items[i].page == page &&
+                                               vnkStripIsNear(each.from, rule.from) && each.keeps < foot - each.from)
+      each.keeps = foot - each.from, any = true;
+  return any;
 }
 
 // Whether the last line of a paragraph stands by itself at the head of its column.
@@ -382,11 +389,11 @@ bool explain(VNKReadStrip& strip, std::size_t wrong) {
       if (each.page == thing.page && each.kind != VNKStripKind::Ground) end = std::max(end, each.to);
     return std::exchange(thing.needs, end - thing.from + 1) == 0;
   }
-  if (strip.pages.browser && !std::exchange(strip.habits.strict, true)) return true;
   const double height = strip.pages.HeightOf(thing.page);
   const double white = strip.pages[thing.page].begin + height - thing.from;
-  if (strip.pages.browser && isRuledBelow(strip, wrong, thing.from + white) && !std::exchange(strip.habits.rules, true))
-    return true;
+  const bool isClose = thing.to - thing.spare > thing.from + white;  // only a hair was missing
+  if (strip.pages.browser && isClose && !std::exchange(strip.habits.strict, true)) return true;
+  if (strip.pages.browser && keepRow(strip, wrong, thing.from + white)) return true;
   if (thing.needs == 0 && widenGap(strip, wrong, white)) return true;
   const bool wanted =
       white > kWide * height &&

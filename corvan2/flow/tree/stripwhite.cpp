@@ -219,8 +219,7 @@ double vnkStripFindGap(const VNKReadStrip& strip, std::size_t last, std::size_t 
     if (sizeOf(i + 1) == sizeOf(next)) any.push_back(other.from - one.to);
     if (sizeOf(i + 1) == sizeOf(next) && sizeOf(i) == sizeOf(last)) gaps.push_back(other.from - one.to);
   }
-  const bool isSetIn = above.kind == VNKStripKind::Line && !vnkStripIsNear(above.left, below.left);
-  std::vector<double> like = isSetIn || !strip.pages.browser ? findLikeGaps(strip, last, next) : std::vector<double>();
+  std::vector<double> like = findLikeGaps(strip, last, next);
   std::vector<double>& known = !like.empty() ? like : gaps.empty() ? any : gaps;
   if (known.empty()) return 0.5 * strip.leading * 10;
   std::ranges::sort(known);

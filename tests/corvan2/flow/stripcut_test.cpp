@@ -57,6 +57,26 @@ TEST(StripCut, OfTwoRowsTheLowerOneGoesByItself) {
   EXPECT_EQ(things[2].page, 1);
 }
 
+// A browser has its lower line on the page where its text is.
+TEST(StripCut, ARowWhoseFootHasNoRoomGoesWithItsLine) {
+  std::vector<VNKStripThing> things{line(0, 0), line(34, 1), thing(VNKStripKind::Whole, 51, 52),
+                                    thing(VNKStripKind::Ground, 30, 52, 0, 0)};
+  vnkStripCut(things, {50}, {.feet = true});
+  EXPECT_EQ(things[1].page, 1);
+  EXPECT_EQ(things[2].page, 1);
+}
+
+// Such as the closing brackets of a program, of which none stands right above the next one.
+TEST(StripCut, LinesOfAParagraphKeepTheirOrderWhateverTheirIndents) {
+  std::vector<VNKStripThing> things{line(8, 0), line(18, 0), line(28, 0), line(38, 0),
+                                    thing(VNKStripKind::Ground, 0, 60)};
+  things[2].left = 50, things[3].right = 50;
+  vnkStripCut(things, {50}, {.feet = true});
+  EXPECT_EQ(things[1].page, 0);
+  EXPECT_EQ(things[2].page, 1);
+  EXPECT_EQ(things[3].page, 1);
+}
+
 // Nothing is cut for ever.
 TEST(StripCut, ARowMayBeHigherThanItsPage) {
   VNKStripThing high = line(35, 0);
