@@ -104,7 +104,7 @@ int change(DKTLSelection& range, const Change& edit) {
     const DKTLParaProps before = story.paras[i].props;
     DKTLParaProps props = before;
     edit(props, i);
-    props.first = std::max(props.first, 0.0);
+    props.first = std::max(props.first, std::min(before.first, 0.0));  // bullets may stand before their frame
     if (props == before) continue;
     // Of a level that nobody has made yet the signs are those of the level that it came from.
     const bool keepsSign = props.list == DKTLList::Bullets && before.list == DKTLList::Bullets &&

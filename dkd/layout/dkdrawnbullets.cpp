@@ -5,6 +5,8 @@
 #include <map>
 #include <set>
 
+#include "dkd/document/dkpage.h"
+#include "dkd/document/dktag.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkfield.h"
 #include "dkd/layout/dkpagepaths.h"
@@ -12,6 +14,7 @@
 #include "dkd/visual/dkdrawnletters.h"
 #include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dktreeedit.h"
+#include "dkd/visual/dkvistags.h"
 
 static constexpr istrview kToTick = u"\u2610";
 static constexpr double kSame = 0.5;  // points
@@ -49,6 +52,13 @@ static bool hasField(DKPage* page, const Rect& place) {
   });
 }
 
+// Whether the structure of the document says so.
+static bool isLabel(const DKPage* page, const DKVisual* drawn) {
+  static const DKName kLabel = dkNameCreate("Lbl");
+  const DKDict* element = dkVisFindTag(page, drawn);
+  return element && dkTagIs(page->doc, element, kLabel);
+}
+
 DKTLBulletPaths::DKTLBulletPaths(DKPage* page, const DKMatrix& turn) : page_(page) {
   DKMatrix upright;
   if (!calcInverseMatrix(upright, turn)) return;
@@ -73,7 +83,7 @@ const DKTLBulletPath* DKTLBulletPaths::FindBefore(Point begin, double size) cons
     const double width = each->box.width();
     if (each->box.right <= begin.x && each->box.right >= begin.x - kFarthest * size &&
         width >= (toTick ? kLeastToTick : kSmallest) * size && width <= (toTick ? kLargestToTick : kLargest) * size &&
-        hasOthersBelow(*each) && !(toTick && hasField(page_, each->drawn->bbox)))
+        (hasOthersBelow(*each) || isLabel(page_, each->drawn)) && !(toTick && hasField(page_, each->drawn->bbox)))
       return &*each;
   }
   return nullptr;

@@ -19,7 +19,8 @@ class DKTLBulletPaths {
  public:
   /// `turn`: from the upright space to that of the page.
   DKTLBulletPaths(DKPage* page, const DKMatrix& turn);
-  /// The one before a line that begins there; nullptr without one. A single one on its page may mark anything.
+  /// The one before a line that begins there; nullptr without one. A single one on its page may mark anything, unless
+  /// the document says that it is the label of an item.
   const DKTLBulletPath* FindBefore(Point begin, double size) const;
 
  private:

@@ -68,6 +68,23 @@ TEST(DrawnBullets, GoAlongWhenTheirItemIsFormatted) {
   EXPECT_NE(textOf(edited).find("\u2022 Milk Honey"), std::string::npos) << textOf(edited);
 }
 
+// It stands before the frame of its text, and goes on doing so.
+TEST(DrawnBullets, ASingleOneIsThatOfAnItemWhereTheDocumentSaysSo) {
+  PdfBuilder pdf = letterPage("/Lbl<</MCID 0>>BDC " + disc(50, 703) +
+                              "EMC /LBody<</MCID 1>>BDC BT /F 10 Tf 62 700 Td (Bread) Tj ET EMC");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/StructTreeRoot<</K 6 0 R/ParentTree<</Nums[0[5 0 R 7 0 R]]>>>>>>");
+  pdf.Replace(3, std::string("<</Type/Page/Parent 2 0 R/Contents 4 0 R/StructParents 0/Resources<<") + kFonts + ">>>>");
+  pdf.Add("<</S/Lbl/P 6 0 R/K 0>>");
+  pdf.Add("<</S/LI/K[5 0 R 7 0 R]>>");
+  pdf.Add("<</S/LBody/P 6 0 R/K 1>>");
+  const EditedPage edited(pdf);
+  typeBehind(edited.page(), u"Bread", u"\nMilk");
+  EXPECT_EQ(textOf(edited), "\u2022 Bread \u2022 Milk");
+  DKTLSelection at = placeBehind(edited.page(), u"Bread");
+  ASSERT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLSelectSetParaFormat(at, {.spaceAfter = 4}); }), 0);
+  EXPECT_TRUE(placeOf(edited.page(), u"Bread").starts_with("62 ")) << placeOf(edited.page(), u"Bread");
+}
+
 // Below a paragraph that tells how far the lines go, and gets longer with them.
 TEST(DrawnBullets, StayAtTheFirstLinesOfTheirItems) {
   const std::string text =
