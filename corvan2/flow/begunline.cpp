@@ -98,9 +98,15 @@ int VNKBegunLine::MakeRow(const DKTLSelection& caret, VNKNewRow& made, istr& wor
   words = dkTLGetStr(*caret.story, line->first, line->end);
   if (vnkIsNumber(words)) between_.reset();
   page_ = nullptr;
-  DKTLSelection range{caret.story, line->first - 1, line->end};
+  // Its lines go as they came, one by one: then all that has made room for them stands where it stood.
+  DKTLSelection range{caret.story, line->end, line->end};
   const auto take = [&range](DKTLStory&) { return dkTLSelectionDelete(range); };
-  if (const int error = vnkChangeStory(*caret.story, take)) return error;
+  while (range.last >= line->first) {
+    const std::size_t last = dkTLLineOf(*range.story, {range.last - 1, false});
+    range.first = std::max(range.story->lines[last].first, line->first);
+    if (range.first == line->first) --range.first;
+    if (const int error = vnkChangeStory(*range.story, take)) return error;
+  }
   if (const int error = vnkPageAddRow(range.story->galleys.front().page, vnkGetCaretPlace(range), made)) return error;
   const auto column = std::ranges::upper_bound(made.columns, between_.value_or(-HUGE_VAL)) - made.columns.begin();
   const std::ptrdiff_t first = made.number.empty() ? 0 : 1;

@@ -129,6 +129,13 @@ class LabelReader {
   static bool isSame(const Rect& a, const Rect& b) {
     return rectInsideTol(a, b, kVNKNear) && rectInsideTol(b, a, kVNKNear);
   }
+  // A button may have one that looks out below it.
+  bool isShadow(const Rect& box, const Rect& ground) const {
+    constexpr double kDeep = 0.5;  // ems
+    const double down = ground.top - box.top;
+    return std::fabs(down) < kDeep * static_cast<double>(line_.size) &&
+           isSame({box.top + down, box.left, box.bottom + down, box.right}, ground);
+  }
 
   bool findFillIn() {
     std::vector<Rect> texts;
@@ -179,7 +186,7 @@ class LabelReader {
   // All grounds that are the same, one over the other, and the texts on them but the edited one.
   void fill(Plate& plate) const {
     for (const VNKDrawn& each : drawn_)
-      if (isSame(each.box, plate.box)) plate.drawn.push_back(each.visual);
+      if (isShadow(each.box, plate.box)) plate.drawn.push_back(each.visual);
     forEachLine([&](const std::shared_ptr<DKTLStory>& story, const DKTLLine& line) {
       const Point middle{line.x + line.width / 2, line.y + static_cast<double>(line.size) / 4};
       if (story.get() != &story_ && &line == &story->lines.front() && rectHasPoint(plate.box, middle))
