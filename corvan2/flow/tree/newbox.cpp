@@ -28,17 +28,10 @@ struct Box {
   }
 };
 
-// Links and the like are within the lines of a box.
-const DKDict* findBox(const DKDict* text) {
-  const DKDict* box = dkDictGetDict(text, DKN.P);
-  while (box && vnkTagIsWithinLines(dkTagGetName(box))) box = dkDictGetDict(box, DKN.P);
-  return box;
-}
-
 std::vector<Box> readBoxes(const VNKReadStrip& page) {
   std::vector<Box> boxes;
   for (std::size_t i = 0; i < page.items.size(); ++i) {
-    const DKDict* element = page.items[i].begins ? findBox(page.items[i].begins) : nullptr;
+    const DKDict* element = page.items[i].begins ? vnkTagFindBox(page.items[i].begins) : nullptr;
     if (!element) continue;
     const VNKStripThing& line = page.things[i];
     auto own = std::ranges::find(boxes, element, &Box::element);
@@ -116,8 +109,8 @@ std::optional<double> vnkFindPitchOfNewBox(DKPage* page, const DKVisual* first, 
   const auto begin = static_cast<std::size_t>(find(first)), end = static_cast<std::size_t>(find(last));
   if (std::max(begin, end) >= read.items.size()) return {};
   const std::vector<Box> boxes = readBoxes(read);
-  const auto own = std::ranges::find(boxes, findBox(read.items[end].begins), &Box::element);
-  if (own == boxes.end() || findBox(read.items[begin].begins) != own->element) return {};
+  const auto own = std::ranges::find(boxes, vnkTagFindBox(read.items[end].begins), &Box::element);
+  if (own == boxes.end() || vnkTagFindBox(read.items[begin].begins) != own->element) return {};
   const VNKStripThing &head = read.things[begin], &foot = read.things[end];
   const double top = head.from + head.up, bottom = foot.from + foot.up, line = foot.to - bottom + head.up;
   // Other lines of the same box were ended by their author, or are boxes of one line. Those farther away tell nothing.

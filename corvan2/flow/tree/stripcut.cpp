@@ -5,8 +5,6 @@
 #include <unordered_map>
 #include <utility>
 
-#include "corvan2/page/tree/pagenode.h"
-
 namespace {
 
 constexpr double kHair = 0.6;  // points
@@ -30,10 +28,6 @@ bool areInOneFrame(const VNKStripThing& a, const VNKStripThing& b) {
 bool isUprightAt(const VNKStripThing& side, const VNKStripThing& rule) {
   return side.right - side.left < kVNKNodeThin && side.left > rule.left - kVNKNodeThin &&
          side.right < rule.right + kVNKNodeThin;
-}
-
-bool isRuleAt(const VNKStripThing& rule, double foot) {
-  return rule.kind == VNKStripKind::Whole && rule.to - rule.from < kVNKNodeThin && rule.to > foot - kVNKNodeThin;
 }
 
 // Whether a text stands right below a picture.
@@ -83,7 +77,7 @@ class Cutter {
     // A line at its side is as high as the box.
     const bool side = ground.right - ground.left < kVNKNodeThin;
     for (auto each = begin; each != all_.end() && (*each)->from < ground.to; ++each) {
-      if (isRuleAt(**each, ground.to)) continue;  // its own
+      if (vnkStripIsRule(**each) && (*each)->to > ground.to - kVNKNodeThin) continue;  // its own
       const bool left = (*each)->left > ground.left - kHair, right = (*each)->right < ground.right + kHair;
       if ((*each)->to < ground.to + kHair && (side ? left || right : left && right) &&
           (!last || (*each)->to > last->to))
@@ -163,8 +157,7 @@ class Cutter {
 
   // Whether an office program draws a level line above a text, such as a title, and none of a table.
   bool beginsText(const VNKStripThing& rule, const VNKStripThing& text) const {
-    if (habits_.feet || rule.kind != VNKStripKind::Whole || rule.to - rule.from >= kVNKNodeThin ||
-        text.kind != VNKStripKind::Line || text.from - rule.to > text.size)
+    if (habits_.feet || !vnkStripIsRule(rule) || text.kind != VNKStripKind::Line || text.from - rule.to > text.size)
       return false;
     const auto isSide = [&rule](const VNKStripThing* side) {
       return isUprightAt(*side, rule) && side->from < rule.to + kVNKNodeThin && side->to > rule.from - kVNKNodeThin;
@@ -177,7 +170,7 @@ class Cutter {
 
   // Whether a level line closes a row: the upright ones end there.
   bool endsRow(const VNKStripThing& rule) const {
-    if (rule.kind != VNKStripKind::Whole || rule.to - rule.from >= kVNKNodeThin) return false;
+    if (!vnkStripIsRule(rule)) return false;
     bool ends = false, begins = false;
     for (const VNKStripThing* side : grounds_) {
       if (!isUprightAt(*side, rule)) continue;
@@ -207,9 +200,7 @@ class Cutter {
     for (auto each = std::ranges::lower_bound(all_, farthest, {}, &VNKStripThing::from); each != all_.end(); ++each) {
       const VNKStripThing* rule = *each;
       if (below && rule->from > first.from + kHair) break;
-      if (rule->kind != VNKStripKind::Whole || rule->to - rule->from >= kVNKNodeThin ||
-          rule->left > first.left + kHair || rule->right < first.right - kHair)
-        continue;
+      if (!vnkStripIsRule(*rule) || rule->left > first.left + kHair || rule->right < first.right - kHair) continue;
       if (rule->to < first.from + kHair) above = rule;
       if (rule->from > first.to - kHair && !below) below = rule;
     }
@@ -277,9 +268,7 @@ class Cutter {
       if (each->from > first.from + kVNKNodeThin) break;
       if (each != &first && overlapX(*each, first)) head = each;
     }
-    if (!head || head->kind != VNKStripKind::Whole || head->to - head->from >= kVNKNodeThin ||
-        head->from > first.from - kHair)
-      return 0;
+    if (!head || !vnkStripIsRule(*head) || head->from > first.from - kHair) return 0;
     const bool goesOn = std::ranges::any_of(grounds_, [&](const VNKStripThing* side) {
       return isUprightAt(*side, *head) && side->from < head->from - kVNKNodeThin && side->to > first.from;
     });

@@ -8,6 +8,8 @@
 #include <cstdint>
 #include <vector>
 
+#include "corvan2/page/tree/pagenode.h"
+
 enum class VNKStripKind : std::uint8_t {
   Line,    ///< of text
   Whole,   ///< a picture, a level rule, a sign
@@ -43,6 +45,11 @@ struct VNKStripThing {
   double at = 0;   ///< how far below the head of that page it begins
   double end = 0;  ///< and ends on the last one
 };
+
+/// A level line, as between rows.
+inline bool vnkStripIsRule(const VNKStripThing& thing) {
+  return thing.kind == VNKStripKind::Whole && thing.to - thing.from < kVNKNodeThin;
+}
 
 struct VNKStripHabits {
   bool first = false, last = false;  ///< which line of a paragraph may stand by itself on its page

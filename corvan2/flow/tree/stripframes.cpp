@@ -13,10 +13,6 @@ bool isUpright(const VNKStripThing& thing) {
   return thing.kind == VNKStripKind::Ground && thing.right - thing.left < kVNKNodeThin;
 }
 
-bool isLevel(const VNKStripThing& thing) {
-  return thing.kind == VNKStripKind::Whole && thing.to - thing.from < kVNKNodeThin;
-}
-
 bool areAsWide(const VNKStripThing& a, const VNKStripThing& b) {
   return vnkStripIsNear(a.left, b.left) && vnkStripIsNear(a.right, b.right);
 }
@@ -30,7 +26,7 @@ struct Frame {
 std::vector<Frame> findFrames(std::span<VNKStripThing> things) {
   std::vector<VNKStripThing*> levels, uprights;
   for (VNKStripThing& each : things)
-    if (isLevel(each) || isUpright(each)) (isLevel(each) ? levels : uprights).push_back(&each);
+    if (vnkStripIsRule(each) || isUpright(each)) (vnkStripIsRule(each) ? levels : uprights).push_back(&each);
   std::ranges::stable_sort(levels, {}, &VNKStripThing::from);
   std::ranges::stable_sort(uprights, {}, &VNKStripThing::from);
   std::vector<Frame> frames;

@@ -35,7 +35,6 @@ double findGap(const VNKReadStrip& strip, std::size_t last, std::size_t first, d
     if (strip.things[last].kind == VNKStripKind::Line) return gap - white;
     return vnkStripFindWhiteInRow(strip, first).value_or(std::max(gap, strip.line / 2));
   }
-  if (const auto gap = vnkStripFindBoxGap(strip, last, first)) return *gap;  // grounds of cells touch each other
   const VNKStripThing& next = strip.things[first];
   // The foot of a page may have cut white between two boxes: both parts of it are left. Blank lines go as wholes.
   const double line = next.to - next.from;
@@ -76,10 +75,6 @@ std::optional<double> findTextGoingOn(const VNKReadStrip& strip, int page) {
   if (!vnkStripIsNear(text.from, blank)) return {};
   const double hidden = lines[element] < kMany ? 0 : std::floor((end - last) / line) * line;
   return last + std::max({blank, hidden, 0.0}) - text.from;
-}
-
-bool isThin(const VNKStripThing& line) {
-  return line.kind == VNKStripKind::Whole && line.to - line.from < kVNKNodeThin;
 }
 
 // Brings all to its place in the strip.
@@ -131,7 +126,7 @@ void joinPages(VNKReadStrip& strip) {
           if (!own.gap && known && *known > things[*last].to - kVNKStripSame) own.gap = *known - things[*last].to;
           if (!own.gap) own.gap = findGap(strip, *last, *first, rest);
           // Rows that share a line have one each where a page parts them.
-          if (isThin(things[*last]) && isThin(things[*first])) own.gap = std::max(*own.gap, 0.0);
+          if (vnkStripIsRule(things[*last]) && vnkStripIsRule(things[*first])) own.gap = std::max(*own.gap, 0.0);
           own.begin = things[*last].to + *own.gap;
           for (std::size_t i = begin; i < end; ++i)
             if (things[i].kind != VNKStripKind::Ground && things[i].from < white + kVNKStripSame)
@@ -296,7 +291,7 @@ bool keepRow(VNKReadStrip& strip, std::size_t first, double end) {
   const VNKStripThing& rule = strip.things[first];
   const int page = strip.items[first].page;
   double foot = end;
-  for (std::size_t i = 0; i < strip.things.size() && isThin(rule); ++i) {
+  for (std::size_t i = 0; i < strip.things.size() && vnkStripIsRule(rule); ++i) {
     const VNKStripThing& side = strip.things[i];
     if (side.kind == VNKStripKind::Ground && strip.items[i].page == page && vnkStripIsNear(side.from, rule.from) &&
         side.to - side.from < kHigh * strip.pages.HeightOf(page))
@@ -305,7 +300,7 @@ bool keepRow(VNKReadStrip& strip, std::size_t first, double end) {
   if (foot < end + kVNKStripSame) return false;
   bool any = false;
   for (std::size_t i = 0; i < strip.things.size(); ++i)
-    if (VNKStripThing& each = strip.things[i]; isThin(each) && strip.items[i].page == page &&
+    if (VNKStripThing& each = strip.things[i]; vnkStripIsRule(each) && strip.items[i].page == page &&
                                                vnkStripIsNear(each.from, rule.from) && each.keeps < foot - each.from)
       each.keeps = foot - each.from, any = true;
   return any;
@@ -345,25 +340,6 @@ bool breakThere(VNKReadStrip& strip, std::size_t last) {
          changeAll([](VNKStripThing& thing) {
            return std::exchange(thing.keeps, 0) > 0 || std::exchange(thing.needs, 0) > 0;
          });
-}
-
-// The white above what begins a page is what can be seen there.
-bool beginThere(VNKReadStrip& strip) {
-  std::vector<std::optional<std::size_t>> first(strip.pages.all.size());
-  for (std::size_t i = 0; i < strip.things.size(); ++i) {
-    if (strip.things[i].kind == VNKStripKind::Ground) continue;
-    std::optional<std::size_t>& own = first[static_cast<std::size_t>(strip.items[i].page)];
-    if (!own || strip.things[i].from < strip.things[*own].from) own = i;
-  }
-  bool any = false;
-  for (const std::optional<std::size_t> each : first) {
-    if (!each || strip.items[*each].page == 0) continue;
-    VNKStripThing& thing = strip.things[*each];
-    if (vnkStripIsNear(thing.at, strip.items[*each].at) || thing.begins) continue;
-    thing.begins = any = true;
-    thing.inset = strip.items[*each].at;
-  }
-  return any;
 }
 
 bool explain(VNKReadStrip& strip, std::size_t wrong) {
@@ -416,7 +392,6 @@ bool explainCut(VNKReadStrip& strip) {
     vnkStripCut(strip.things, strip.pages.GetHeights(), strip.habits);
     const std::optional<std::size_t> wrong = findWrong(strip);
     if (!wrong && standsThere(strip)) return true;
-    if (!wrong && beginThere(strip)) continue;
     if (!wrong) return false;
     if (!explain(strip, *wrong)) return false;
   }

@@ -163,7 +163,7 @@ class Mover {
   // Whether a line between two rows is parted from the upper one, which then has one, too.
   bool endsRowAbove(std::size_t i) const {
     const VNKStripThing& rule = thing(i);
-    if (rule.kind != VNKStripKind::Whole || rule.to - rule.from > kVNKNodeThin || rule.page == 0) return false;
+    if (!vnkStripIsRule(rule) || rule.page == 0) return false;
     const auto isAbove = [&rule](const VNKStripThing& each) {
       return each.kind != VNKStripKind::Ground && each.page == rule.page && (each.at + each.end) / 2 < rule.at - kLeast;
     };
@@ -178,7 +178,7 @@ class Mover {
   bool beginsRowBelow(std::size_t i) const {
     const VNKStripThing& rule = thing(i);
     const auto next = static_cast<std::size_t>(rule.page) + 1;
-    return rule.kind == VNKStripKind::Whole && rule.to - rule.from < kVNKNodeThin && next < result_.pages.size() &&
+    return vnkStripIsRule(rule) && next < result_.pages.size() &&
            std::fabs(rule.at - strip_.GetEnd(rule.page)) < kLeast && !hasHead(rule.page + 1) &&
            std::ranges::any_of(strip_.things(), [&](const VNKStripThing& side) {
              return side.kind == VNKStripKind::Ground && side.page <= rule.page && side.last > rule.page &&
@@ -302,9 +302,7 @@ class Mover {
     if (strip_.pages().browser) return strip_.GetEnd(number);  // which is that of the page
     for (std::size_t i = 0; i < strip_.things().size(); ++i) {
       const VNKStripThing& rule = thing(i);
-      if (rule.kind != VNKStripKind::Whole || rule.to - rule.from >= kVNKNodeThin || rule.left > side.right + kSame ||
-          rule.right < side.left - kSame)
-        continue;
+      if (!vnkStripIsRule(rule) || rule.left > side.right + kSame || rule.right < side.left - kSame) continue;
       if (rule.page == number) end = std::max(end, rule.at + rule.to - rule.from);
       if (rule.page == number + 1 && endsRowAbove(i)) return strip_.GetEnd(number);
     }

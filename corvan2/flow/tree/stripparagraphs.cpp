@@ -6,6 +6,7 @@
 
 #include "corvan2/flow/tree/browserlines.h"
 #include "corvan2/flow/tree/treemoves.h"
+#include "corvan2/page/basics/pagetags.h"
 #include "corvan2/page/tree/linereach.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "dkd/document/dktag.h"
@@ -68,10 +69,7 @@ bool goesOn(const VNKNode& last, const VNKNode& next, double right, double aside
 
 // The paragraph, item, heading or cell around words of a tagged document.
 const DKDict* findBlock(const VNKReadStrip& strip, const DKDict* element) {
-  constexpr std::string_view kInline[] = {"Link", "Code", "Strong", "Em", "Span"};
-  for (element = dkDictGetDict(element, DKN.P); element; element = dkDictGetDict(element, DKN.P))
-    if (const DKName tag = dkTagGetName(element); !tag || std::ranges::find(kInline, tag->view()) == std::end(kInline))
-      break;
+  element = vnkTagFindBox(element);
   const DKDict* around = element ? dkDictGetDict(element, DKN.P) : nullptr;
   return strip.lines.contains(around) ? around : element;
 }

@@ -12,10 +12,6 @@ namespace {
 
 constexpr double kSameSize = 0.1;  // points
 
-bool isRule(const VNKStripThing& thing) {
-  return thing.kind == VNKStripKind::Whole && vnkIsLevelLine({-thing.from, thing.left, -thing.to, thing.right});
-}
-
 // The numbers of all things of a page, which stand behind each other.
 auto findThingsOn(const VNKReadStrip& strip, int page) {
   const auto own = std::ranges::equal_range(strip.items, page, {}, &VNKStripItem::page);
@@ -207,7 +203,7 @@ double vnkStripFindGap(const VNKReadStrip& strip, std::size_t last, std::size_t 
   if (vnkStripIsOneText(strip, last, next)) return findPitch(strip, last, next);
   // A line that ends a row on one page begins the next one on the other.
   const VNKStripThing &above = things[last], &below = things[next];
-  if (isRule(above) && isRule(below)) return kVNKStripSame / 2;
+  if (vnkStripIsRule(above) && vnkStripIsRule(below)) return kVNKStripSame / 2;
   const auto sizeOf = [&items](std::size_t i) {
     return items[i].node->kind == VNKNodeKind::Text ? std::lround(4 * items[i].node->size) : 0;
   };
@@ -241,7 +237,7 @@ std::optional<double> vnkStripFindWhiteInRow(const VNKReadStrip& strip, std::siz
       continue;
     double white = kFar * line.size;
     for (const std::size_t j : findThingsOn(strip, strip.items[i].page))
-      if (isRule(strip.things[j]) && strip.things[j].to < line.from + kVNKStripSame &&
+      if (vnkStripIsRule(strip.things[j]) && strip.things[j].to < line.from + kVNKStripSame &&
           strip.things[j].left < line.right && strip.things[j].right > line.left)
         white = std::min(white, line.from - strip.things[j].to);
     if (white < kFar * line.size) whites.push_back(white);
@@ -249,29 +245,6 @@ std::optional<double> vnkStripFindWhiteInRow(const VNKReadStrip& strip, std::siz
   if (whites.empty()) return {};
   std::ranges::nth_element(whites, whites.begin() + static_cast<std::ptrdiff_t>(whites.size() / 2));
   return whites[whites.size() / 2];
-}
-
-std::optional<double> vnkStripFindBoxGap(const VNKReadStrip& strip, std::size_t last, std::size_t first) {
-  const std::vector<VNKStripThing>& things = strip.things;
-  const std::vector<VNKStripItem>& items = strip.items;
-  std::optional<std::size_t> box;
-  const auto isAlike = [&things](std::size_t one, std::size_t other) {
-    return things[one].kind == VNKStripKind::Ground && things[other].kind == VNKStripKind::Ground &&
-           vnkStripIsNear(things[one].left, things[other].left) &&
-           vnkStripIsNear(things[one].right, things[other].right);
-  };
-  for (std::size_t i = 0; i < things.size(); ++i)
-    if (items[i].page == items[first].page && things[i].from < things[first].from && isAlike(last, i)) box = i;
-  if (!box) return {};
-  std::optional<double> gap;
-  for (std::size_t i = 0; i < things.size(); ++i) {
-    if (!isAlike(i, last)) continue;
-    for (std::size_t j = i + 1; j < things.size() && items[j].page == items[i].page; ++j)
-      if (isAlike(j, last) && things[j].from > things[i].to - kVNKStripSame)
-        gap = std::min(gap.value_or(HUGE_VAL), things[j].from - things[i].to);
-  }
-  if (gap) *gap -= things[*box].from;
-  return gap;
 }
 
 void vnkStripFindWhiteOfRows(VNKReadStrip& strip) {

@@ -15,8 +15,6 @@ void vnkStripFindWhiteOfRows(VNKReadStrip& strip);
 double vnkStripFindGap(const VNKReadStrip& strip, std::size_t last, std::size_t next);
 /// The white between the text of a row and the line above it, as in others. None without such lines.
 std::optional<double> vnkStripFindWhiteInRow(const VNKReadStrip& strip, std::size_t text);
-/// Boxes below each other stand as far apart as others of their kind. None where a page doesn't begin with such a box.
-std::optional<double> vnkStripFindBoxGap(const VNKReadStrip& strip, std::size_t last, std::size_t first);
 /// Buttons of a browser stand in lines that are higher than they are. Nobody knows which part of the white above one is
 /// its line's, and which goes where it begins a page: each is taken for a half.
 void vnkStripFindWhiteOfButtons(VNKReadStrip& strip);

@@ -92,6 +92,12 @@ bool vnkTagIsWithinLines(DKName tag) {
   return tag && std::ranges::find(kTags, tag->view()) != std::end(kTags);
 }
 
+const DKDict* vnkTagFindBox(const DKDict* words) {
+  const DKDict* box = dkDictGetDict(words, DKN.P);
+  while (box && vnkTagIsWithinLines(dkTagGetName(box))) box = dkDictGetDict(box, DKN.P);
+  return box;
+}
+
 const DKDict* vnkTagFindBlock(DKDoc* doc, const DKDict* element) {
   for (int i = 0; element && i < kDeepest; ++i, element = dkDictGetDict(element, DKN.P))
     if (isBlock(doc, element)) return element;

@@ -16,6 +16,8 @@ using VNKPageTags = std::unordered_map<const DKVisual*, std::vector<const DKDict
 VNKPageTags vnkPageReadTags(DKPage* page);
 /// Whether elements with a tag only look otherwise than the text around them.
 bool vnkTagIsWithinLines(DKName tag);
+/// The element around that of words and all that are within its lines; nullptr without any.
+const DKDict* vnkTagFindBox(const DKDict* words);
 /// The innermost element around a text that begins a line of its own, as text within a sentence never does: a
 /// paragraph, a title, an item, a cell. nullptr without any.
 const DKDict* vnkTagFindBlock(DKDoc* doc, const DKDict* element);

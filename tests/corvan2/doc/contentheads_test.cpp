@@ -184,34 +184,33 @@ TEST(ContentHeads, LeftAndRightPagesHaveTheirOwn) {
   EXPECT_EQ(content.items.size(), 6U);
 }
 
-// Three pages with this head, and their number behind it.
-static VNKContent readWithHead(const std::string& head) {
+// What is read of the head of three pages, with their number behind it, and the stops of its tabs.
+static std::pair<std::string, std::vector<DKTLTab>> readHead(const std::string& head) {
   std::vector<std::string> pages;
   for (const char* text : {"Apples", "Pears", "Plums"})
     pages.push_back("BT /F 8 Tf 20 185 Td " + head + " (" + std::to_string(pages.size() + 1) +
                     ") Tj ET BT /F 10 Tf 20 150 Td (" + text +
                     " are the subject of this page, and of no other one) Tj ET");
-  return readPages(pages);
+  const VNKContent content = readPages(pages);
+  if (content.header.size() != 1) return {};
+  const DItem& line = content.header.front();
+  return {istrtoUTF8(textOf(line)), std::get<ParaInfo>(line.what).props.tabs.value_or(std::vector<DKTLTab>())};
 }
 
 TEST(ContentHeads, EachPartHasItsPlace) {
-  const VNKContent content = readWithHead("(Ann) Tj 105 0 Td (Problem set) Tj 75 0 Td (Dr. Hill) Tj 76 0 Td");
-  ASSERT_EQ(content.header.size(), 1U);
-  EXPECT_EQ(istrtoUTF8(textOf(content.header[0])), "Ann\tProblem set\tDr. Hill\t\uFFFC");
-  const auto& tabs = std::get<ParaInfo>(content.header[0].what).props.tabs;
-  ASSERT_TRUE(tabs && tabs->size() == 3);
-  EXPECT_NEAR((*tabs)[1].at, 180, 1);
-  EXPECT_EQ(tabs->back().kind, DKTLTabKind::End);
+  const auto [text, tabs] = readHead("(Ann) Tj 105 0 Td (Problem set) Tj 75 0 Td (Dr. Hill) Tj 76 0 Td");
+  EXPECT_EQ(text, "Ann\tProblem set\tDr. Hill\t\uFFFC");
+  ASSERT_EQ(tabs.size(), 3U);
+  EXPECT_NEAR(tabs[1].at, 180, 1);
+  EXPECT_EQ(tabs[2].kind, DKTLTabKind::End);
 }
 
 // "1  INTRODUCTION" isn't parted by the tab that leads to the number of the page.
 TEST(ContentHeads, TitlesStandBehindTheNumberOfTheirChapter) {
-  const VNKContent content = readWithHead("(1) Tj 12 0 Td (INTRODUCTION) Tj 244 0 Td");
-  ASSERT_EQ(content.header.size(), 1U);
-  EXPECT_EQ(istrtoUTF8(textOf(content.header[0])), "1\tINTRODUCTION\t\uFFFC");
-  const auto& tabs = std::get<ParaInfo>(content.header[0].what).props.tabs;
-  ASSERT_TRUE(tabs && tabs->size() == 2);
-  EXPECT_NEAR(tabs->front().at, 12, 1);
+  const auto [text, tabs] = readHead("(1) Tj 12 0 Td (INTRODUCTION) Tj 244 0 Td");
+  EXPECT_EQ(text, "1\tINTRODUCTION\t\uFFFC");
+  ASSERT_EQ(tabs.size(), 2U);
+  EXPECT_NEAR(tabs[0].at, 12, 1);
 }
 
 TEST(ContentHeads, HaveTheirLineThoughTextComesNearer) {
