@@ -84,7 +84,7 @@ VNKStripBoxes::Pair VNKStripBoxes::makePair(const Line& above, const Line& below
       if (const DKName tag = dkTagGetName(box); tag && !vnkTagIsWithinLines(tag)) side.tags.push_back(tag);
     return side;
   };
-  return {makeSide(above), makeSide(below), around, below.head - above.foot};
+  return {makeSide(above), makeSide(below), around, below.head - above.foot, below.top - above.bottom};
 }
 
 void VNKStripBoxes::readPage(const std::vector<Line>& lines) {
@@ -169,4 +169,33 @@ std::optional<double> VNKStripBoxes::FindBegin(int page) const {
   const Pair cut = makePair(last, next, around);
   const std::optional<double> pitch = findPitch(cut);
   return pitch ? std::optional(down + last.foot + *pitch - next.head) : std::nullopt;
+}
+
+// Of two margins that meet the larger one counts. So white above or below a box is its own margin where its neighbour
+// has less elsewhere, and no margin is larger than the least.
+std::optional<double> VNKStripBoxes::findMargin(const Side& box) const {
+  const auto findLeast = [this](const Side& like, Side Pair::*at) {
+    double least = HUGE_VAL;
+    for (const Pair& pair : pairs_)
+      if ((pair.*at).IsLike(like)) least = std::min(least, pair.white);
+    return least;
+  };
+  std::optional<double> own;
+  for (const Pair& pair : pairs_)
+    if ((pair.above.IsLike(box) && pair.white > findLeast(pair.below, &Pair::below) + kVNKStripSame) ||
+        (pair.below.IsLike(box) && pair.white > findLeast(pair.above, &Pair::above) + kVNKStripSame))
+      own = std::max(own.value_or(0), pair.white);
+  if (own) return own;
+  const double least = std::min(findLeast(box, &Pair::above), findLeast(box, &Pair::below));
+  return least < HUGE_VAL ? std::optional(least) : std::nullopt;
+}
+
+std::optional<double> VNKStripBoxes::FindNext(std::size_t first, std::size_t last) const {
+  const std::vector<Line>& lines = lines_.front();
+  const auto head = std::ranges::find(lines, first, &Line::thing), foot = std::ranges::find(lines, last, &Line::thing);
+  if (head == lines.end() || foot == lines.end()) return {};
+  const Pair next = makePair(*foot, *head, getAround(vnkTagFindBox(strip_.items[last].begins)));
+  if (const std::optional<double> pitch = findPitch(next)) return pitch;
+  const std::optional<double> margin = findMargin(next.below);
+  return margin ? std::optional(foot->bottom - foot->foot + *margin + head->head - head->top) : std::nullopt;
 }

@@ -17,6 +17,8 @@ class VNKStripBoxes {
   /// How far below the head of the strip a page began, as others tell that are like its first text and the last one of
   /// the page before, here or on any page of the document. None where nothing is like them.
   std::optional<double> FindBegin(int page) const;
+  /// From the baseline of the last line of a box to that of another one like it, if that stood right below.
+  std::optional<double> FindNext(std::size_t first, std::size_t last) const;
 
  private:
   /// A line of text with the fields in it, or a picture or a field by itself.
@@ -37,6 +39,7 @@ class VNKStripBoxes {
     Side above, below;
     const DKDict* around;  ///< the box that holds both
     double pitch;          ///< from the foot of the line above to the head of the one below
+    double white;          ///< between them
   };
   using Pairs = std::vector<Pair>;
   /// What all pages tell, read when somebody first asks.
@@ -49,6 +52,7 @@ class VNKStripBoxes {
   Pair makePair(const Line& above, const Line& below, const DKDict* around) const;
   const Pairs& readDocument() const;
   std::optional<double> findPitch(const Pair& cut) const;
+  std::optional<double> findMargin(const Side& box) const;
 
   const VNKReadStrip& strip_;
   std::vector<std::vector<Line>> lines_;  ///< of each page

@@ -106,15 +106,15 @@ static std::size_t countSame(const std::vector<VNKFlowMark>& before, const std::
 }
 
 // How far below a paragraph another one of its kind would begin, by what stands there now. Its own lines stand
-// `leading` apart. Headings have other white above them, though not in browsers, whose paragraphs have some, too.
-static std::optional<double> findPitch(const VNKNode& first, const VNKNode& last, double leading, bool browser) {
+// `leading` apart. Headings have other white above them.
+static std::optional<double> findPitch(const VNKNode& first, const VNKNode& last, double leading) {
   constexpr double kLess = 0.7, kMore = 1.4, kLeading = 1.2;  // times the size of the next line; ems
   if (const std::optional<double> pitch = vnkNodeGetPitch(first, last)) return pitch;
   if (!last.up || last.up->kind != VNKNodeKind::Stack) return {};
   if (const std::optional<double> pitch = vnkTextGetUsualPitch(last, leading)) return pitch;
   if (last.PlaceInUp() + 1 == last.up->kids.size()) return {};
   const VNKNode& next = *last.up->kids[last.PlaceInUp() + 1];
-  if (!browser && next.kind == VNKNodeKind::Text && vnkTextIsBold(next) && !vnkTextIsBold(last)) return {};
+  if (next.kind == VNKNodeKind::Text && vnkTextIsBold(next) && !vnkTextIsBold(last)) return {};
   if (next.kind == VNKNodeKind::Text && next.size > kLess * last.size && next.size < kMore * last.size)
     return last.base - next.base;
   return last.box.bottom - next.box.top + (next.HasText() ? last.box.height() : kLeading * last.size);
@@ -158,12 +158,12 @@ double VNKTreeFlow::findWhiteAbove(const VNKPageTree& tree, std::size_t begun) c
   const double after = dkTLSelectGetParaFormat({&story_, above.first, above.first}).spaceAfter.value_or(0);
   const double down = above.y - line.y, leading = down - after;
   DKPage* page = story_.galleys[above.galley].page;
-  const bool browser = vnkDocIsFromBrowser(page->doc);
-  std::optional<double> pitch;
-  if (browser) pitch = vnkFindPitchOfNewBox(page, before_[begin].text, before_[begun - 1].text);
-  if (pitch) return std::max(*pitch - down, -after);
-  pitch = findPitch(*first, *last, leading, browser);
-  if (pitch && !browser && hasBlankLines(*last, *pitch, leading)) pitch = leading;
+  if (vnkDocIsFromBrowser(page->doc)) {
+    const std::optional<double> pitch = vnkFindPitchOfNewBox(page, before_[begin].text, before_[begun - 1].text);
+    return pitch ? std::max(*pitch - down, -after) : 0;
+  }
+  std::optional<double> pitch = findPitch(*first, *last, leading);
+  if (pitch && hasBlankLines(*last, *pitch, leading)) pitch = leading;
   const double more = pitch ? *pitch - down : 0;
   return std::fabs(more) < kSame || more > kMost * static_cast<double>(above.size) ? 0 : std::max(more, -after);
 }
