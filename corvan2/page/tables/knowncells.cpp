@@ -5,6 +5,7 @@
 #include <cmath>
 #include <map>
 #include <optional>
+#include <set>
 #include <utility>
 
 #include "corvan2/page/basics/alike.h"
@@ -25,26 +26,36 @@ struct Extent {
   double from, to;
 };
 
-// Halfway between what ends before an edge and what begins behind it.
+// Halfway between what ends before an edge and what begins behind it, where the fewest texts reach over it.
+double findEdge(std::span<const double> ends, std::span<const double> begins) {
+  std::vector<std::pair<double, int>> steps;  // by how many more texts reach over what is behind them
+  for (const double end : ends) steps.emplace_back(end, -1);
+  for (const double begin : begins) steps.emplace_back(begin, 1);
+  std::ranges::sort(steps);
+  int over = 0, fewest = 0;
+  double edge = steps.front().first - 1;
+  for (std::size_t i = 0; i < steps.size(); ++i) {
+    over += steps[i].second;
+    if (over >= fewest) continue;
+    fewest = over;
+    edge = i + 1 < steps.size() ? (steps[i].first + steps[i + 1].first) / 2 : steps[i].first + 1;
+  }
+  return edge;
+}
 template <class GetExtent>
 std::vector<double> findEdges(std::span<const VNKKnownCell> cells, int count, double from, double to, GetExtent get) {
   const auto size = static_cast<std::size_t>(count) + 1;
-  std::vector<double> ends(size, -HUGE_VAL), begins(size, HUGE_VAL);
+  std::vector<std::vector<double>> ends(size), begins(size);
   for (const VNKKnownCell& cell : cells) {
     if (!cell.any) continue;
     const Extent extent = get(cell);
-    double& begin = begins[static_cast<std::size_t>(extent.first)];
-    double& end = ends[static_cast<std::size_t>(extent.first + extent.span)];
-    begin = std::min(begin, extent.from);
-    end = std::max(end, extent.to);
+    begins[static_cast<std::size_t>(extent.first)].push_back(extent.from);
+    ends[static_cast<std::size_t>(extent.first + extent.span)].push_back(extent.to);
   }
   std::vector<double> edges(size, from);
   edges.back() = to;
-  for (std::size_t i = 1; i + 1 < size; ++i) {
-    const bool ended = ends[i] != -HUGE_VAL, begun = begins[i] != HUGE_VAL;
-    const double edge = ended && begun ? (ends[i] + begins[i]) / 2 : ended ? ends[i] + 1 : begun ? begins[i] - 1 : from;
-    edges[i] = std::max(edges[i - 1], edge);
-  }
+  for (std::size_t i = 1; i + 1 < size; ++i)
+    edges[i] = std::max(edges[i - 1], ends[i].empty() && begins[i].empty() ? from : findEdge(ends[i], begins[i]));
   return edges;
 }
 
@@ -79,6 +90,74 @@ int closeUp(std::vector<VNKKnownCell>& cells, int VNKGridCell::*first, int VNKGr
     cell.place.*span = end - cell.place.*first;
   }
   return count - 1;
+}
+
+constexpr int kParts = 100;  // of a row, at most
+
+// Behind all that stands beside the first one of these texts, which go from top to bottom.
+std::size_t findBelow(std::span<const VNKKnownCell> texts) {
+  double bottom = texts.front().text.bottom;
+  std::size_t end = 1;
+  while (end < texts.size() && texts[end].text.top > bottom + kVNKSameWall)  // letters reach into the next line
+    bottom = std::min(bottom, texts[end++].text.bottom);
+  return end;
+}
+
+void partNewRow(std::span<VNKKnownCell> row) {
+  constexpr std::ptrdiff_t kLeast = 2;  // columns with a text below another one
+  std::vector<std::size_t> begins{0};   // of parts
+  std::set<int> above;                  // columns with text in the last part
+  for (std::size_t first = 0, end; first < row.size(); first = end) {
+    end = first + findBelow(row.subspan(first));
+    std::set<int> columns;
+    for (const VNKKnownCell& text : row.subspan(first, end - first)) columns.insert(text.place.column);
+    if (std::ranges::count_if(columns, [&above](int column) { return above.contains(column); }) >= kLeast) {
+      begins.push_back(first);
+      above.clear();
+    }
+    above.merge(columns);
+  }
+  const int last = std::min(static_cast<int>(begins.size()), kParts) - 1;
+  for (std::size_t i = 0; i < row.size(); ++i) {
+    const int part = std::min(static_cast<int>(std::ranges::upper_bound(begins, i) - begins.begin()) - 1, last);
+    VNKGridCell& place = row[i].place;
+    const int end = (place.row + place.rowSpan) * kParts;
+    place.row = place.row * kParts + part;
+    place.rowSpan = place.rowSpan == 1 && part < last ? 1 : end - place.row;
+  }
+}
+
+// Frames of a new row don't say anything yet, and get the numbers of what is nearest.
+VNKGridCell findNearest(std::span<const VNKKnownCell> texts, const Rect& text) {
+  const auto [x, y] = rectCentre(text);
+  const auto distanceTo = [](double at, double from, double to) { return std::max({from - at, at - to, 0.0}); };
+  const auto& beside = *std::ranges::min_element(
+      texts, {}, [&](const VNKKnownCell& each) { return distanceTo(y, each.text.bottom, each.text.top); });
+  const auto& below = *std::ranges::min_element(texts, {}, [&](const VNKKnownCell& each) {
+    return std::pair(each.place.columnSpan, distanceTo(x, each.text.left, each.text.right));
+  });
+  return {beside.place.row, below.place.column, 1, 1, {}};
+}
+
+// Where several columns have a text below another one in the same row, there are two: a new one, and one that was
+// numbered before that came.
+void partNewRows(std::vector<VNKKnownCell>& texts) {
+  std::ranges::sort(texts, {}, [](const VNKKnownCell& text) { return std::pair(text.place.row, -text.text.top); });
+  for (std::size_t first = 0, end; first < texts.size(); first = end) {
+    for (end = first + 1; end < texts.size() && texts[end].place.row == texts[first].place.row;) ++end;
+    partNewRow(std::span(texts).subspan(first, end - first));
+  }
+}
+
+// Several texts may stand in one cell.
+void joinSameCells(std::vector<VNKKnownCell>& texts) {
+  std::map<std::pair<int, int>, VNKKnownCell> cells;
+  for (const VNKKnownCell& text : texts) {
+    VNKKnownCell& cell = cells.try_emplace({text.place.row, text.place.column}, text).first->second;
+    cell.text = rectUnion(cell.text, text.text);
+  }
+  texts.clear();
+  for (const auto& [place, cell] : cells) texts.push_back(cell);
 }
 
 // Files may say anything, such as more cells than anybody has made.
@@ -160,28 +239,42 @@ bool vnkGridFromCells(std::span<const VNKKnownCell> cells, int rows, int columns
 }
 
 void vnkPageAddStoredTables(VNKPage& page) {
-  using Cells = std::map<CellNote, VNKKnownCell>;  // several frames may stand in one
-  std::map<std::tuple<std::int64_t, std::int64_t, std::uint16_t>, Cells> tables;
+  using Texts = std::map<std::pair<CellNote, const DKTextFrame*>, VNKKnownCell>;
+  std::map<std::tuple<std::int64_t, std::int64_t, std::uint16_t>, Texts> tables;
+  std::map<std::pair<const DKTextFrame*, std::uint16_t>, Rect> others;
   for (const VNKWord& word : page.words) {
     const DKTextFrame* frame = word.text->layout ? word.text->layout->frame : nullptr;
-    const std::optional<CellNote> note = frame && !word.blank ? readNote(frame->others) : std::nullopt;
-    DKMatrix upright;
-    if (!note || !calcInverseMatrix(upright, page.turns[word.turn])) continue;
-    const auto [of, table, row, column, rowSpan, columnSpan] = *note;
-    VNKKnownCell& cell = tables[{of, table, word.turn}][*note];
-    const Rect text{word.base + static_cast<double>(word.ascent), word.left,
-                    word.base + static_cast<double>(word.descent), word.right};
-    if (!cell.any) {
-      cell.place = {
-          static_cast<int>(row), static_cast<int>(column), static_cast<int>(rowSpan), static_cast<int>(columnSpan), {}};
-      cell.text = text;
-      cell.any = true;
+    if (!frame || word.blank) continue;
+    const Rect box{word.base + static_cast<double>(word.ascent), word.left,
+                   word.base + static_cast<double>(word.descent), word.right};
+    const std::optional<CellNote> note = readNote(frame->others);
+    if (!note) {
+      Rect& text = others[{frame, word.turn}];
+      text = rectAddRect(text, box);
+      continue;
     }
-    cell.text = rectUnion(cell.text, text);
+    const auto [of, table, row, column, rowSpan, columnSpan] = *note;
+    VNKKnownCell& text = tables[{of, table, word.turn}][{*note, frame}];
+    text.place = {
+        static_cast<int>(row), static_cast<int>(column), static_cast<int>(rowSpan), static_cast<int>(columnSpan), {}};
+    text.text = rectAddRect(text.text, box);
+    text.any = true;
   }
-  for (const auto& [key, known] : tables) {
+  for (const auto& [key, texts] : tables) {
+    DKMatrix upright;
+    if (!calcInverseMatrix(upright, page.turns[std::get<2>(key)])) continue;
     std::vector<VNKKnownCell> cells;
-    for (const auto& [note, cell] : known) cells.push_back(cell);
+    Rect all;
+    for (const auto& [note, text] : texts) {
+      cells.push_back(text);
+      all = rectAddRect(all, text.text);
+    }
+    const std::size_t known = cells.size();
+    for (const auto& [frame, text] : others)
+      if (frame.second == std::get<2>(key) && rectInside(text, all))
+        cells.push_back({findNearest(std::span(cells).first(known), text), text, true});
+    partNewRows(cells);
+    joinSameCells(cells);
     const int rows = closeUp(cells, &VNKGridCell::row, &VNKGridCell::rowSpan),
               columns = closeUp(cells, &VNKGridCell::column, &VNKGridCell::columnSpan);
     if (!haveRoom(cells, rows, columns) || !addEmpty(cells, rows, columns)) continue;

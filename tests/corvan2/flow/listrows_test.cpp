@@ -10,6 +10,7 @@
 #include "corvan2/flow/treerow.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/markedtext.h"
+#include "corvan2/page/readpage.h"
 #include "dkd/edit/dkparaformat.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontlookup.h"
@@ -363,6 +364,27 @@ TEST(ListRows, ANewRowCanBeTakenOutAgain) {
   ASSERT_EQ(vnkPageDeleteText(page, text, {first, end - first}), 0);
   EXPECT_EQ(placeOf(page, u"Row4"), before);
   EXPECT_NE(placeOf(page, u"Row3"), "");
+}
+
+// Its neighbours were numbered before it came.
+TEST(ListRows, ANewRowIsOneAfterSavingToo) {
+  EditedPage edited(PdfBuilder::Page(stripedList(), kFonts));
+  const std::vector<VNKTableArea> before = vnkPageRead(edited.page())->tables;
+  VNKNewRow made;
+  ASSERT_EQ(vnkEndTableRow(placeBehind(edited.page(), u"3.50"), made), 0);
+  for (const std::size_t column : {0, 1}) {
+    DKTLSelection at;
+    const std::optional<VNKEmptyCell> cell = vnkEnterCell(made.GetCell(column), at);
+    ASSERT_TRUE(cell);
+    DKFont* font = dkDocGetDefaultFont(edited.doc());
+    ASSERT_EQ(vnkPageNewTextBox(edited.page(), cell->room, font, 5, column ? u"9.50" : u"New", at), 0);
+    ASSERT_EQ(vnkBeginInCell(*cell, at), 0);
+  }
+  edited.SaveAndReopen(false);
+  const std::vector<VNKTableArea> tables = vnkPageRead(edited.page())->tables;
+  ASSERT_EQ(before.size(), 1U);
+  ASSERT_EQ(tables.size(), 1U);
+  EXPECT_EQ(tables[0].grid.rows.size(), before[0].grid.rows.size() + 1);
 }
 
 TEST(ListRows, ANewRowIsOneInExportsToo) {
