@@ -1,7 +1,9 @@
 #include "talvek3/writers/sheetcells.h"
 
 #include <algorithm>
+#include <map>
 #include <numeric>
+#include <set>
 #include <utility>
 
 #include "global/icharorder.h"
@@ -106,6 +108,43 @@ std::vector<SheetCell> cellsOf(const VNKTable& table, const std::vector<CharStyl
   return cells;
 }
 
+// A title, or a longer text, may end within a column of nearly all other rows: who sorts these has to find one column
+// there, not two that are one in each row. Then it ends where that column does.
+void joinColumns(SheetTable& table) {
+  constexpr std::size_t kRare = 4;  // one row in so many, at most
+  std::set<int> begins;
+  for (const SheetCell& cell : table.cells) begins.insert(cell.column);
+  for (int edge = static_cast<int>(table.columns.size()) - 1; edge > 0; --edge) {
+    std::map<int, std::pair<SheetCell*, SheetCell*>> beside;  // what ends there in a row, and what begins
+    std::size_t across = 0;
+    bool high = false;
+    for (SheetCell& cell : table.cells) {
+      const int end = cell.column + cell.columnSpan;
+      if (cell.column < edge && end > edge) across += static_cast<std::size_t>(cell.rowSpan);
+      if (cell.column != edge && end != edge) continue;
+      (end == edge ? beside[cell.row].first : beside[cell.row].second) = &cell;
+      high |= cell.rowSpan > 1;
+    }
+    const auto endsLater = [&](const SheetCell* behind) {
+      return behind && behind->columnSpan > 1 && begins.contains(edge + 1);
+    };
+    const auto endsBefore = [&](const SheetCell* before) {
+      return before && before->columnSpan > 1 && begins.contains(edge - 1);
+    };
+    if (beside.empty() || high || across < kRare * beside.size() || !std::ranges::all_of(beside, [&](const auto& row) {
+          return endsLater(row.second.second) || endsBefore(row.second.first);
+        }))
+      continue;
+    for (const auto& [row, cells] : beside) {
+      const auto [before, behind] = cells;
+      const int step = endsLater(behind) ? 1 : -1;
+      if (before) before->columnSpan += step;
+      if (behind) behind->column += step, behind->columnSpan -= step;
+    }
+    begins.erase(edge);
+  }
+}
+
 // Double lines leave columns and rows between them in which no cell begins, or only such that no letter has room in:
 // all go on over them.
 void dropUnused(SheetTable& table) {
@@ -180,6 +219,7 @@ void collect(const std::vector<DItem>& items, const std::vector<CharStyle>& styl
                       cellsOf(*table, styles)});
     partCells(*table, item.box.left, styles, tables.back());
     for (SheetCell& cell : tables.back().cells) cell.place.column = item.column.number;
+    joinColumns(tables.back());
     dropUnused(tables.back());
     turnRound(tables.back());
     for (const auto& row : table->rows)

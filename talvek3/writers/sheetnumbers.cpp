@@ -116,12 +116,11 @@ Behind findBehind(ichar sign, const std::vector<SheetCell*>& column) {
   return twice || (parted > 0 && whole > 0 && parted + whole >= kLeast) ? Behind::Thousands : Behind::Either;
 }
 
-using Columns = std::map<int, std::vector<SheetCell*>>;
+using Columns = std::map<std::pair<int, int>, std::vector<SheetCell*>>;  // by where they begin, and by their spans
 
 Columns columnsOf(SheetTable& table) {
   Columns columns;
-  for (SheetCell& cell : table.cells)
-    if (cell.columnSpan == 1) columns[cell.column].push_back(&cell);
+  for (SheetCell& cell : table.cells) columns[{cell.column, cell.columnSpan}].push_back(&cell);
   return columns;
 }
 
@@ -178,7 +177,7 @@ void sheetFindNumbers(std::vector<SheetTable>& tables, const std::string& langua
   const DKTLDateOrder order = findDateOrder(tables);
   for (SheetTable& table : tables) {
     const Columns columns = columnsOf(table);
-    std::map<int, Behind> behind;
+    std::map<Columns::key_type, Behind> behind;
     for (const auto& [number, column] : columns) behind[number] = findBehind(decimalSign, column);
     const auto has = [&behind](Behind what) {
       return std::ranges::any_of(behind, [what](const auto& each) { return each.second == what; });

@@ -207,6 +207,17 @@ TEST(Sheets, ColumnsInWhichNoCellBeginsAreNone) {
   EXPECT_EQ(sheetReadTables(content).at(0).columns, (std::vector<double>{40, 40}));
 }
 
+// A title, or a longer name, ends amid a column.
+TEST(Sheets, ColumnsOfAllOtherRowsStayOne) {
+  std::vector<std::vector<VNKTableCell>> rows = {{cell(u"Outlay", 1, 2), cell(u"in 000", 1, 2)}};
+  for (int i = 0; i < 4; ++i) rows.push_back({cell(u"Goa"), cell(u"1,250", 1, 2), cell(u"8")});
+  EXPECT_EQ(csv(withTable(rows)), "Outlay,,in 000\r\nGoa,1250,8\r\nGoa,1250,8\r\nGoa,1250,8\r\nGoa,1250,8\r\n");
+  rows[0] = {cell(u"Longer name", 1, 2), cell(u"7"), cell(u"9")};
+  EXPECT_EQ(csv(withTable(rows)).substr(0, 17), "Longer name,7,9\r\n");
+  rows.push_back({cell(u"Goa"), cell(u"1"), cell(u"2"), cell(u"8")});
+  EXPECT_EQ(csv(withTable(rows)).substr(0, 18), "Longer name,,7,9\r\n") << "two columns in one row";
+}
+
 TEST(Sheets, SymbolicLinksHaveAllTablesBelowEachOther) {
   VNKContent content = withTable({{cell(u"a;b"), cell(u"Sum")}, {cell(u"x\u2028y"), cell(u"1.50")}});
   content.items.push_back(content.items[0]);

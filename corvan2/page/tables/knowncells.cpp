@@ -28,9 +28,10 @@ struct Extent {
 
 // Halfway between what ends before an edge and what begins behind it, where the fewest texts reach over it.
 double findEdge(std::span<const double> ends, std::span<const double> begins) {
+  constexpr double kIn = kVNKSameWall / 2;    // letters reach a little into the next line
   std::vector<std::pair<double, int>> steps;  // by how many more texts reach over what is behind them
-  for (const double end : ends) steps.emplace_back(end, -1);
-  for (const double begin : begins) steps.emplace_back(begin, 1);
+  for (const double end : ends) steps.emplace_back(end - kIn, -1);
+  for (const double begin : begins) steps.emplace_back(begin + kIn, 1);
   std::ranges::sort(steps);
   int over = 0, fewest = 0;
   double edge = steps.front().first - 1;
