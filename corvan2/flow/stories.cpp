@@ -28,7 +28,7 @@ static int changeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& e
   if (std::any_of(story.pages.begin(), story.pages.end(), isGone))
     return vnkErrorSet(VNK_NO_SUCH_OBJECT, "The page has changed");
   const VNKOtherStories others(story.pages.front().page->doc, &story);
-  const VNKTextShadows shadows(story);
+  VNKTextShadows shadows(story);
   VNKModestWays ways(story);
   VNKDecimalColumn decimals(story);
   const VNKDottedLines dots(story);

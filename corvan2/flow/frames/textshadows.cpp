@@ -9,6 +9,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dksoftcopy.h"
 #include "dkd/visual/dktextreplace.h"
 #include "dkd/visual/dktextsplit.h"
 #include "dkd/visual/dktreeedit.h"
@@ -50,6 +51,27 @@ void noteChanges(DKTLStory& story) {
   for (DKTLPageSeen& seen : story.pages) seen.changeCount = seen.page->changeCount;
 }
 
+// Whether a soft one still shows its words.
+bool follow(DKTLStory& story, const VNKTextShadows::Shadow& shadow) {
+  const DKGroup* root = dkPageGetContent(shadow.page)->root;
+  bool known = false, whole = false;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    known |= each == shadow.visual;
+    whole |= each == shadow.text;
+  }
+  if (!known) return false;
+  const Rect& now = shadow.text->bbox;
+  whole = whole && dkTextGetCodeCount(shadow.text) == shadow.letters && vnkIsExactly(now.width(), shadow.place.width());
+  const Point by{now.left - shadow.place.left, now.top - shadow.place.top};
+  if (whole && std::hypot(by.x, by.y) < kVNKExactly) return true;
+  dkTLAddDamage(story, shadow.page, shadow.visual->bbox);
+  const int error = whole ? dkVisualTransform(shadow.page, shadow.visual, dkMatrixTranslation(by.x, by.y))
+                          : dkPageRemoveVisObject(shadow.page, shadow.visual);
+  if (error) vnkErrorClear();  // it stays
+  if (whole) dkTLAddDamage(story, shadow.page, shadow.visual->bbox);
+  return whole;
+}
+
 }  // namespace
 
 std::unordered_map<const DKText*, DKVisual*> vnkPageFindShadows(DKPage* page) {
@@ -67,8 +89,9 @@ std::unordered_map<const DKText*, DKVisual*> vnkPageFindShadows(DKPage* page) {
 VNKTextShadows::VNKTextShadows(DKTLStory& story) {
   constexpr std::size_t kMostLines = 12;  // of a title
   const std::unordered_set<const DKText*> own = dkTLGetTexts(story);
+  plain_ = own;
   findSoft(story, own);
-  if (story.lines.size() <= kMostLines) takeOff(story, own);
+  if (story.lines.size() <= kMostLines || !looks_.empty()) takeOff(story, own);
 }
 
 void VNKTextShadows::findSoft(const DKTLStory& story, const std::unordered_set<const DKText*>& own) {
@@ -78,7 +101,12 @@ void VNKTextShadows::findSoft(const DKTLStory& story, const std::unordered_set<c
       const DKText* text = vnkGetTextOfShadow(seen.page, each);
       if (!text || text->excluded || !own.contains(text)) continue;
       soft_.push_back({seen.page, each, text, text->bbox, dkTextGetCodeCount(text)});
-      if (isUnseen(text)) addPlain(*each, text, own);
+      plain_.erase(text);
+      if (isUnseen(text))
+        addPlain(*each, text, own);
+      else if (const auto look = findLook(text) ? std::nullopt
+                                                : dkSoftCopyGetLook(seen.page, static_cast<const DKImage*>(each), text))
+        looks_.push_back({look->colour, look->opacity, look->by, text->gstate, sizeOf(text)});
     }
   }
 }
@@ -107,6 +135,7 @@ void VNKTextShadows::takeOff(DKTLStory& story, const std::unordered_set<const DK
       if (each->kind != DKVisualKind::Text || each->excluded) continue;
       auto* text = static_cast<DKText*>(each);
       DKText* shadow = own.contains(text) ? findBelow(before, text) : nullptr;
+      if (shadow) plain_.erase(text);
       if (shadow && !own.contains(shadow)) made.emplace_back(seen.page, shadow);
       before.push_back(text);
     }
@@ -137,26 +166,8 @@ const VNKTextShadows::Look* VNKTextShadows::findLook(const DKText* text) const {
   return found == looks_.end() ? nullptr : &*found;
 }
 
-void VNKTextShadows::Follow(DKTLStory& story) const {
-  for (const Shadow& shadow : soft_) {
-    const DKGroup* root = dkPageGetContent(shadow.page)->root;
-    bool known = false, whole = false;
-    for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-      known |= each == shadow.visual;
-      whole |= each == shadow.text;
-    }
-    if (!known) continue;
-    const Rect& now = shadow.text->bbox;
-    whole =
-        whole && dkTextGetCodeCount(shadow.text) == shadow.letters && vnkIsExactly(now.width(), shadow.place.width());
-    const Point by{now.left - shadow.place.left, now.top - shadow.place.top};
-    if (whole && std::hypot(by.x, by.y) < kVNKExactly) continue;
-    dkTLAddDamage(story, shadow.page, shadow.visual->bbox);
-    const int error = whole ? dkVisualTransform(shadow.page, shadow.visual, dkMatrixTranslation(by.x, by.y))
-                            : dkPageRemoveVisObject(shadow.page, shadow.visual);
-    if (error) vnkErrorClear();  // it stays
-    if (whole) dkTLAddDamage(story, shadow.page, shadow.visual->bbox);
-  }
+void VNKTextShadows::Follow(DKTLStory& story) {
+  std::erase_if(soft_, [&story](const Shadow& shadow) { return !follow(story, shadow); });
   Cast(story);
 }
 
@@ -168,7 +179,9 @@ void VNKTextShadows::Cast(DKTLStory& story) const {
     for (DKText* text : line.texts) {
       const Look* look = findLook(text);
       const auto isBelow = [text](const DKText* other) { return isUnseen(other) || vnkTextIsShadow(other, text); };
-      if (!look || std::ranges::any_of(line.texts, isBelow)) continue;  // as the file has it
+      const bool isSoft = std::ranges::find(soft_, text, &Shadow::text) != soft_.end();
+      if (!look || isSoft || plain_.contains(text) || std::ranges::any_of(line.texts, isBelow))
+        continue;  // as the file has it
       if (const DKText* shadow = castShadow(page, text, look->colour, look->opacity, look->by))
         dkTLAddDamage(story, page, shadow->bbox);
     }

@@ -1,6 +1,6 @@
-// Shadows of titles go where their words go. Soft ones, which browsers paint as pictures, show what isn't there any
-// more when these words change, and are taken off. Others are the same words in another colour, a little beside them:
-// new words get such a shadow, too.
+// Shadows of titles go where their words go. Soft ones, which are painted as pictures, show what isn't there any more
+// when these words change, and are taken off. Others are the same words in another colour, a little beside them: new
+// words get such a shadow, too, also in place of a soft one.
 #pragma once
 
 #include <unordered_map>
@@ -18,13 +18,6 @@ std::unordered_map<const DKText*, DKVisual*> vnkPageFindShadows(DKPage* page);
 /// Stands around an edit. Shadows that earlier edits have made are off the page in the meantime.
 class VNKTextShadows {
  public:
-  explicit VNKTextShadows(DKTLStory& story);
-  /// When it has come to its pages.
-  void Follow(DKTLStory& story) const;
-  /// Gives a shadow to all words that had one and have none. Also when the edit has failed.
-  void Cast(DKTLStory& story) const;
-
- private:
   struct Shadow {
     DKPage* page;
     DKVisual* visual;
@@ -32,6 +25,14 @@ class VNKTextShadows {
     Rect place;  ///< of its words
     std::size_t letters;
   };
+
+  explicit VNKTextShadows(DKTLStory& story);
+  /// When it has come to its pages.
+  void Follow(DKTLStory& story);
+  /// Gives a shadow to all words that had one and have none. Also when the edit has failed.
+  void Cast(DKTLStory& story) const;
+
+ private:
   struct Look {
     DKColour colour;
     double opacity;
@@ -46,6 +47,7 @@ class VNKTextShadows {
   DKText* findBelow(const std::vector<DKText*>& before, const DKText* text);
   const Look* findLook(const DKText* text) const;
 
-  std::vector<Shadow> soft_;
+  std::vector<Shadow> soft_;                 ///< those that are there
+  std::unordered_set<const DKText*> plain_;  ///< texts without any
   std::vector<Look> looks_;
 };

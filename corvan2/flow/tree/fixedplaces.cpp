@@ -283,31 +283,79 @@ void vnkTreeAddFirstRow(const VNKPageTree& page, std::unordered_set<const DKVisu
     vnkNodeForEach(*row, [&fixed](const VNKNode& each) { fixed.insert(each.visuals.begin(), each.visuals.end()); });
 }
 
+namespace {
+
+// The rows at the head of a page that the one before has, too: names of columns, and what bills repeat above them.
+class RepeatedRows {
+ public:
+  using Texts = std::vector<const VNKNode*>;
+
+  RepeatedRows(const Texts& texts, const Texts& before) : texts_(texts), before_(before) {}
+
+  // Where they end: behind the names of columns, or without these behind the first ones.
+  Texts::const_iterator Find() const {
+    auto end = texts_.begin();
+    for (auto row = texts_.begin(); row != texts_.end(); row = std::max(end, endOf(row))) {
+      for (const VNKNode* twin : before_)
+        if (isSame(**row, *twin, false)) end = std::max(end, findFrom(row, twin->base - (*row)->base));
+      if (end > row && !hasNumber(row)) break;
+    }
+    return end;
+  }
+
+ private:
+  Texts::const_iterator endOf(Texts::const_iterator row) const {
+    const double middle = rectCentre((*row)->box).y;
+    return std::find_if(row, texts_.end(), [middle](const VNKNode* text) { return text->box.top < middle; });
+  }
+  bool hasNumber(Texts::const_iterator row) const {
+    return std::any_of(row, endOf(row), [](const VNKNode* text) { return vnkHasDigit(vnkTextGetLetters(*text)); });
+  }
+  static bool isSame(const VNKNode& text, const VNKNode& other, bool anyNumber) {
+    const auto read = [anyNumber](const VNKNode& node) {
+      istr letters = vnkTextGetLetters(node);
+      if (anyNumber) std::erase_if(letters, [](ichar letter) { return vnkIsDigit(letter); });
+      return letters;
+    };
+    return isNear(other.box.left, text.box.left) && isNear(other.size, text.size) && read(other) == read(text);
+  }
+  bool isThere(const VNKNode* text, double up, bool anyNumber) const {
+    return std::ranges::any_of(before_, [&](const VNKNode* other) {
+      return isNear(other->base, text->base + up) && isSame(*text, *other, anyNumber);
+    });
+  }
+  // Somebody may have changed an address or a date on the page before: above names of columns it is enough that most is
+  // the same, there or as far up as these.
+  Texts::const_iterator findFrom(Texts::const_iterator row, double up) const {
+    const auto isRepeated = [&](const VNKNode* text) { return isThere(text, up, false); };
+    auto end = endOf(row);
+    const auto same = std::count_if(
+        texts_.begin(), row, [&](const VNKNode* text) { return isThere(text, 0, true) || isThere(text, up, true); });
+    if (end - row < 2 || !std::all_of(row, end, isRepeated) || 2 * same < row - texts_.begin() ||
+        (row != texts_.begin() && hasNumber(row)))
+      return texts_.begin();
+    constexpr double kNext = 1.5;  // ems to the next line of a name
+    while (end != texts_.end()) {
+      const auto next = endOf(end);
+      const bool isLine = (*std::prev(end))->base - (*end)->base < kNext * (*end)->size;
+      if ((next - end < 2 && !isLine) || !std::all_of(end, next, isRepeated)) break;
+      end = next;
+    }
+    return end;
+  }
+
+  const Texts &texts_, &before_;
+};
+
+}  // namespace
+
 std::optional<double> vnkTreeAddTableHead(DKPage* page, const VNKPageTree& tree,
                                           std::unordered_set<const DKVisual*>& fixed, const VNKPageTree& before) {
   std::vector<const VNKNode*> texts = vnkNodeGetTexts(*tree.root);
   std::erase_if(texts, [&fixed](const VNKNode* text) { return fixed.contains(text->visuals.front()); });
   std::ranges::sort(texts, std::greater(), [](const VNKNode* text) { return text->box.top; });
-  const std::vector<const VNKNode*> others = vnkNodeGetTexts(*before.root);
-  const auto isSame = [](const VNKNode* text, const VNKNode* other) {
-    return isNear(other->box.left, text->box.left) && isNear(other->size, text->size) &&
-           vnkTextGetLetters(*other) == vnkTextGetLetters(*text);
-  };
-  auto rest = texts.begin();
-  while (rest != texts.end()) {
-    const VNKNode* first = *rest;
-    const double middle = rectCentre(first->box).y;
-    const auto end = std::find_if(rest, texts.end(), [middle](const VNKNode* text) { return text->box.top < middle; });
-    const auto isTwin = [&](const VNKNode* twin) {  // of the first text
-      return isSame(first, twin) && std::all_of(rest, end, [&](const VNKNode* text) {
-               return std::ranges::any_of(others, [&](const VNKNode* other) {
-                 return isNear(other->base - twin->base, text->base - first->base) && isSame(text, other);
-               });
-             });
-    };
-    if (end - rest < 2 || std::ranges::none_of(others, isTwin)) break;
-    for (; rest != end; ++rest) fixed.insert((*rest)->visuals.begin(), (*rest)->visuals.end());
-  }
+  const auto rest = RepeatedRows(texts, vnkNodeGetTexts(*before.root)).Find();
+  for (auto text = texts.cbegin(); text != rest; ++text) fixed.insert((*text)->visuals.begin(), (*text)->visuals.end());
   if (rest == texts.begin() || rest == texts.end()) return {};
   const double last = (*std::prev(rest))->box.bottom, middle = (last + (*rest)->box.top) / 2;
   double foot = last;                              // of its lowest ground or rule

@@ -76,18 +76,26 @@ static bool isInBox(const VNKNode& node) {
   return up->up != nullptr;
 }
 
-// Whether text of a page goes on beside itself, as in papers. What stands beside each other in a box are cells.
-static bool hasColumns(const VNKPageTree& tree) {
+// Whether text of a page goes on beside itself, as in papers: this one, or any. What stands beside each other in a box
+// are cells.
+static bool hasColumns(const VNKPageTree& tree, const VNKNode* text = nullptr) {
   constexpr std::size_t kLeast = 6;  // lines
   constexpr double kSameWidth = 0.05;
+  const auto holds = [text](const VNKNode* column) {
+    const VNKNode* up = text;
+    while (up && up != column) up = up->up;
+    return up == column;
+  };
   bool found = false;
   vnkNodeForEach(*tree.root, [&](const VNKNode& node) {
     if (node.kind != VNKNodeKind::Row || isInBox(node)) return;
-    double width = 0;
+    const VNKNode* before = nullptr;
     for (const auto& kid : node.kids) {
       if (kid->kind != VNKNodeKind::Stack || vnkNodeGetTexts(*kid).size() < kLeast) continue;
-      found |= width > 0 && std::fabs(kid->box.width() - width) < kSameWidth * width;
-      width = kid->box.width();
+      const double width = kid->box.width();
+      found |= before && std::fabs(before->box.width() - width) < kSameWidth * width &&
+               (!text || holds(before) || holds(kid.get()));
+      before = kid.get();
     }
   });
   return found;
@@ -371,7 +379,7 @@ void VNKStripPages::findLineBefore(const VNKPageTree& tree) {
 bool VNKStripPages::GoesOn(const VNKNode& text) const {
   const VNKPageTree& tree = GetEdited();
   if (isInBox(text)) return false;
-  return HasColumns() || hasColumns(tree) || (all.size() > 1 && VNKTreeMoves(tree).IsFull());
+  return HasColumns() || hasColumns(tree, &text) || (all.size() > 1 && VNKTreeMoves(tree).IsFull());
 }
 
 int VNKStripPages::FindPage(const DKPage* page, double x) const {
@@ -417,5 +425,6 @@ bool VNKStripPages::MayBeStrip() const {
            std::fabs(own.height() - first.height()) >= kSame;
   };
   return !all.empty() && !hasOtherNotes_ && !tables_ && std::ranges::none_of(all, isUnlike) &&
-         (browser || HasColumns() || std::ranges::none_of(all, hasColumns, &VNKStripPage::tree));
+         (browser || HasColumns() ||
+          std::ranges::none_of(all, [](const VNKStripPage& page) { return hasColumns(page.tree); }));
 }

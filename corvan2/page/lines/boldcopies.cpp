@@ -260,7 +260,8 @@ bool vnkTextIsShadow(const DKText* below, const DKText* above) {
   const double apart = std::hypot(above->matrix.e - below->matrix.e, above->matrix.f - below->matrix.f);
   const auto fills = [](const DKText* text) { return text->mode == 0 && text->gstate && text->gstate->fillAlpha > 0; };
   return apart > kSeen * size && apart < 2 * kBeside * size && fills(below) && fills(above) &&
-         !dkColourEqual(below->gstate->fill, above->gstate->fill);
+         (below->gstate->fillAlpha < above->gstate->fillAlpha ||
+          !dkColourEqual(below->gstate->fill, above->gstate->fill));
 }
 
 std::span<const VNKCopy> vnkWordGetCopies(const VNKPage& page, const VNKWord& word) {

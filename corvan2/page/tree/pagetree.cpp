@@ -64,9 +64,10 @@ Groups part(Nodes& nodes, bool bands, double over = 0) {
     // Borders may be thinner than that, and touch in the corner of their box.
     const double thin = std::min({kHair, node->box.width() / 2, (last - first) / 2});
     const double white = bands ? -std::max(hair, over * high) : node->kind == VNKNodeKind::Text ? kStrip : -thin;
-    // Lines go on from cell to cell.
-    const bool goesOn = bands && !groups.empty() && isRule(*node) && isRule(*groups.back().back()) &&
-                        std::fabs(node->box.top - groups.back().back()->box.top) < high;
+    // Lines go on from cell to cell, also those that are drawn with dots at their ends.
+    const bool isLevel = !groups.empty() && isRule(*groups.back().back()) &&
+                         std::fabs(node->box.top - groups.back().back()->box.top) < high;
+    const bool goesOn = bands && isRule(*node) && (isLevel || (last - first < kHair && begin(node) <= last));
     if (groups.empty() || (begin(node) >= last + white && !goesOn)) {
       first = begin(node), last = end(node);
       groups.emplace_back();
