@@ -239,11 +239,11 @@ class DocxWriter {
   }
 
   void addPara(std::string& xml, const DItem& item, const ParaInfo& para, int after, const std::string& section) {
-    constexpr double kOneLine = 1.6, kBesideText = 2;  // of its leading; points from the edges of a cell
+    constexpr double kOneLine = 1.6;  // of its leading
     const DocxStyle& style = styles_[static_cast<std::size_t>(docxStyleOf(para))];
     const bool isLine = item.turn == 0 && item.box.height() > 0 && item.box.height() < kOneLine * para.props.leading;
-    const bool staysWhole =
-        titles_.contains(&item) || para.props.keepLines || ((inCell_ || reachBeyond(item) > 0) && isLine);
+    const bool staysWhole = titles_.contains(&item) || para.props.keepLines ||
+                            ((inCell_ || reachBeyond(item) > 0) && isLine) || (inCell_ && hasLineEnds(para));
     const double beyond = staysWhole ? reachBeyond(item) : 0;
     bool newPage = para.newPage || pageBegins_.contains(&item);
     double above = newPage || &item == first_ ? whiteAbove(item) : 0;
@@ -265,12 +265,16 @@ class DocxWriter {
       xml += kNoteRun + std::string("</w:rPr>") + (sign.empty() ? "<w:footnoteRef/>" : sign) +
              "</w:r><w:r><w:t xml:space=\"preserve\"> </w:t></w:r>";
     }
-    const double room = width_ + beyond - (inCell_ ? kBesideText : 0);
+    const double room = width_ + beyond - inCellWhite_;
     fit_ = staysWhole ? docxFitToLine(para, *widths_, room)
            : widths_  ? docxFitToLines(content_, para, *widths_, room)
                       : 1;
     addRuns(xml, para, style);
     xml += "</w:p>";
+  }
+
+  static bool hasLineEnds(const ParaInfo& para) {
+    return std::ranges::any_of(para.runs, [](const TextRun& run) { return run.text.find(u'\u2028') != istr::npos; });
   }
 
   // Long lines of program text and addresses run into the margin, up to the edge of the paper.
@@ -667,15 +671,17 @@ class DocxWriter {
   }
 
   void addTable(std::string& xml, const DItem& item, const VNKTable& table) {
-    const auto addCell = [&](std::string& to, const VNKTableCell* cell, double width, bool first) {
+    const auto addCell = [&](std::string& to, const VNKTableCell* cell, double width, double white, bool first) {
       if (first)
         for (const int target : item.targets) addBookmark(to, target);
       const double outer = std::exchange(width_, width);
+      const double outerWhite = std::exchange(inCellWhite_, white);
       const bool within = std::exchange(inCell_, true);
       const std::optional<double> edge = std::exchange(cellEdge_, cell ? docxFindTextEdge(*cell) : std::nullopt);
       if (cell) addItems(to, cell->items);
       cellEdge_ = edge;
       inCell_ = within;
+      inCellWhite_ = outerWhite;
       width_ = outer;
     };
     docxWriteTable(
@@ -1042,6 +1048,7 @@ class DocxWriter {
   std::map<int, DocxFit> fits_;           ///< of full pages
   int marks_ = 0;                         ///< watermarks that were written
   bool inCell_ = false;
+  double inCellWhite_ = 0;               ///< beside the text there, in points
   std::optional<double> cellEdge_ = {};  ///< see DocxTablePlace::edge
   struct RunningPart {
     std::string file, id;

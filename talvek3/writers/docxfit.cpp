@@ -47,6 +47,13 @@ int countLines(const VNKContent& content, const ParaInfo& para, const ExportLett
   return lines + (line > 0 && line + word > room && !led);
 }
 
+// Where a tab leads to that begins there, from the start of the paragraph; 0 where its white can give way.
+double findStop(const ParaInfo& para, double from) {
+  for (const DKTLTab& tab : para.props.tabs.value_or(std::vector<DKTLTab>()))
+    if (tab.at - para.props.start > from) return tab.kind == DKTLTabKind::Start ? tab.at - para.props.start : 0;
+  return from;
+}
+
 struct Height {
   double texts = 0, white = 0;
   double all() const { return texts + white; }
@@ -154,18 +161,19 @@ double docxFitToLines(const VNKContent& content, const ParaInfo& para, const Exp
 
 double docxFitToLine(const ParaInfo& para, const ExportLetterWidths& widths, double column) {
   constexpr double kLeast = 0.7, kSpare = 0.99;
-  double width = 0, line = 0;
-  for (const TextRun& run : para.runs)
-    for (std::size_t at = 0, end; at < run.text.size(); at = end) {
-      end = std::min(run.text.find(u'\u2028', at), run.text.size() - 1) + 1;
-      line += widths.GetOwn(run.style, istrview(run.text).substr(at, end - at));
-      width = std::max(width, line);
-      if (run.text[end - 1] == u'\u2028') line = 0;
-    }
   const double indent = para.props.align == DKTLAlign::Centre ? std::abs(para.props.start - para.props.end)
                                                               : para.props.start + para.props.end;
-  const double room = (column - indent) * kSpare;
-  return width > room && width * kLeast < room ? room / width : 1;
+  double fit = 1, width = 0, begin = 0;  // of the letters since the last tab, which led to there
+  for (const TextRun& run : para.runs)
+    for (std::size_t at = 0, end; at < run.text.size(); at = end) {
+      end = std::min(run.text.find_first_of(u"\u2028\t", at), run.text.size() - 1) + 1;
+      width += widths.GetOwn(run.style, istrview(run.text).substr(at, end - at));
+      const double room = (column - indent) * kSpare - begin;
+      if (width > room && width * kLeast < room) fit = std::min(fit, room / width);
+      if (run.text[end - 1] == u'\t') begin = findStop(para, begin + width), width = 0;
+      if (run.text[end - 1] == u'\u2028') width = begin = 0;
+    }
+  return fit;
 }
 
 std::map<int, DocxFit> docxFitPages(const VNKContent& content, const ExportLetterWidths& widths,

@@ -145,7 +145,7 @@ class TableWriter {
       xml += std::string("<w:vAlign w:val=\"") + (rules.texts == VNKTableCell::Middle ? "center" : "bottom") + "\"/>";
     xml += "</w:tcPr>";
     if (cell) addWhite(xml, *cell);
-    write_(xml, cell, width, std::exchange(begins_, false));
+    write_(xml, cell, width, whiteIn(cell, width), std::exchange(begins_, false));
     if (!cell || cell->items.empty()) xml += emptyLine_;
     xml += "</w:tc>";
   }
@@ -205,6 +205,11 @@ class TableWriter {
       widest = std::max(widest, line);
     }
     return cell.items.empty() ? margin_ : std::max(margin_, std::min(kUsual, twips((width - widest) / 2 - kSpare)));
+  }
+  // Beside its text, in points.
+  double whiteIn(const VNKTableCell* cell, double width) const {
+    const bool left = table_.placed && table_.inside == 0;  // only there
+    return (cell ? findMargin(*cell, width) : margin_) * (left ? 1 : 2) / 20.0;
   }
   void addDistances(std::string& xml, const VNKTableCell& cell, double width) const {
     const auto side = [](const char* name, double white) {

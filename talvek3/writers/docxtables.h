@@ -20,9 +20,10 @@ struct DocxTablePlace {
   double white = 1;                            ///< as DocxFit::white
 };
 
-/// Writes what stands in a cell, which is so wide. `cell` is nullptr for one that only fills its row; the table begins
-/// with the `first` one.
-using DocxWriteCell = std::function<void(std::string& xml, const VNKTableCell* cell, double width, bool first)>;
+/// Writes what stands in a cell, which is so wide, with `white` beside its text. `cell` is nullptr for one that only
+/// fills its row; the table begins with the `first` one.
+using DocxWriteCell =
+    std::function<void(std::string& xml, const VNKTableCell* cell, double width, double white, bool first)>;
 
 /// `item` holds the table.
 void docxWriteTable(std::string& xml, const DItem& item, const DocxTablePlace& place, const DocxWriteCell& write);

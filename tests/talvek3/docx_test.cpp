@@ -678,6 +678,19 @@ TEST(Docx, ParagraphsKeepTheirLinesInWiderFonts) {
   EXPECT_EQ(fitTo(100), 1) << "it can't be";
 }
 
+TEST(Docx, LinesOfFormsStayWholeBehindTheirNumbers) {
+  VNKContent content = contentOf({text(u"j\tSmall employers and what they paid")});
+  content.styles = {{.family = "Liberation Sans", .size = 10}};
+  ParaInfo& para = std::get<ParaInfo>(content.items[0].what);
+  para.props.tabs.emplace().push_back({40});
+  const ExportLetterWidths widths(content, {});
+  const double width = widths.GetOwn(0, u"Small employers and what they paid");
+  EXPECT_EQ(docxFitToLine(para, widths, width + 50), 1);
+  EXPECT_LT(docxFitToLine(para, widths, width + 35), 1) << "the tab leads there anyway";
+  para.runs[0].text[1] = u'\u2028';
+  EXPECT_EQ(docxFitToLine(para, widths, width + 10), 1) << "its own line";
+}
+
 TEST(Docx, LongLinesOfProgramsRunIntoTheMargin) {
   VNKContent content = contentOf({text(u"if (apples > pears) then buy more pears"), text(u"Text")});
   content.pages = {{0, 400, 400, 50, 100, 50, 50}};

@@ -174,11 +174,10 @@ bool vnkItemsReadCells(VNKPageItems& items, VNKRunReader& runs, DKTLStory& story
     }
     vnkParaTrimEnd(info);
     if (info.runs.empty()) continue;
-    if (part.in.table && part.in.table->why == VNKTableArea::Placed) {
-      if (parts.size() == 1) info.props.spaceAfter = story.paras[para].props.spaceAfter;
-      keepIndent(story, para, part, info);
-      keepLeader(story, part, info);
-    }
+    const bool placed = part.in.table && part.in.table->why == VNKTableArea::Placed;
+    if (placed && parts.size() == 1) info.props.spaceAfter = story.paras[para].props.spaceAfter;
+    if (placed || (part.in.table && part.in.table->grid.ruled)) keepIndent(story, para, part, info);
+    if (placed) keepLeader(story, part, info);
     item.what = std::move(info);
     items.Add(std::move(item), dkPointTransform(part.start, galley.turn));
   }

@@ -193,10 +193,23 @@ void dropDots(DItem& item) {
   }
 }
 
+constexpr double kInside = 3;  // points from the edge of a cell to its text
+
+// The text of a line stands where a tab behind its label led to: below it, its paragraph would go on.
+void keepTab(const VNKTableCell& cell, DItem& item) {
+  auto* para = std::get_if<ParaInfo>(&item.what);
+  const double hanging = para ? para->props.start - para->props.first : 0;
+  if (hanging <= 0 || item.turn != 0 || para->fromRight) return;
+  para->props.first = std::max(item.box.left - cell.box.left - kInside, 0.0);
+  para->props.start = para->props.first + hanging;
+  if (!para->props.tabs) para->props.tabs.emplace();
+  para->props.tabs->insert(para->props.tabs->begin(), {para->props.start});
+}
+
 // Within a cell with lines around it, or an address, there may be names with their figures, each line of two texts:
 // these stay beside each other.
 void joinBeside(VNKTableCell& cell) {
-  constexpr double kEdge = 6, kInside = 3;  // points from the text to the cell's edges
+  constexpr double kEdge = 6;  // points from the text to the cell's edge
   const auto lineOf = [](DItem& item) {
     auto* para = std::get_if<ParaInfo>(&item.what);
     const bool one = para && !para->runs.empty() && para->label.empty() && item.turn == 0 && !para->fromRight &&
@@ -244,6 +257,8 @@ void joinBeside(VNKTableCell& cell) {
         first->box = rectAddRect(first->box, next->box);
         first->targets.insert(first->targets.end(), next->targets.begin(), next->targets.end());
       }
+    } else {
+      keepTab(cell, *first);
     }
     joined.push_back(std::move(*first));
     first = end;

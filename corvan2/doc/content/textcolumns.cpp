@@ -167,14 +167,17 @@ std::vector<Rect> vnkItemsFindLists(const VNKPageItems& items, const VNKPage& pa
   std::vector<Rect> lists =
       VNKListsBeside(page, page.mainTurn).FindAreas(text, kHigh * dkPageGetShownHeight(page.page));
   for (Rect& list : lists) list = items.GetShownBox(page, list);
-  const auto isOver = [&lists](const VNKTableArea& table) {
-    return std::ranges::count_if(lists, [&table](const Rect& list) {
-             return std::min(list.right, table.box.right) - std::max(list.left, table.box.left) > kOver &&
-                    rectOverlapY(list, table.box);
+  const auto isOver = [&lists](const Rect& box) {
+    return std::ranges::count_if(lists, [&box](const Rect& list) {
+             return std::min(list.right, box.right) - std::max(list.left, box.left) > kOver &&
+                    rectOverlapY(list, box) && !rectInside(list, box);  // a ground may be behind them all
            }) > 1;
   };
+  const auto isPicture = [&](const VNKBlock& block) {
+    return block.kind == VNKBlockKind::Picture && isOver(items.GetShownBox(page, block.box));
+  };
   if (lists.empty() || !std::ranges::all_of(lists, [&](const Rect& list) { return areAlike(list, lists[0]); }) ||
-      std::ranges::any_of(items.tables, isOver))
+      std::ranges::any_of(items.tables, isOver, &VNKTableArea::box) || std::ranges::any_of(page.blocks, isPicture))
     return {};
   return lists;
 }

@@ -143,8 +143,8 @@ TEST(TableCells, LinesOfAFormAreRowsWithTheirBoxes) {
   }
   page += grid({182, 157, 135, 107, 93, 79}, {220, 260, 284});
   EXPECT_EQ(textsOf(tableIn(readPages({page}))),
-            u"||Dollars|Cents|\n1 Wildlife fund of the county|1||00|\n2 Trust fund|2||00|\nPart II\tOther funds||||\n"
-            u"3 Parks fund\t3|||00|\n4 Schools|4||00|\n5 Total|5||00|\n");
+            u"||Dollars|Cents|\n1\tWildlife fund of the county|1||00|\n2\tTrust fund|2||00|\nPart II\tOther funds||||\n"
+            u"3 Parks fund\t3|||00|\n4\tSchools|4||00|\n5\tTotal|5||00|\n");
 }
 
 // Many programs draw a line across a table piece by piece, one for each column.
