@@ -111,7 +111,7 @@ const std::unordered_map<std::string_view, DKInterpreter::Operator>& DKInterpret
   return table;
 }
 
-void DKInterpreter::Run(std::string_view program, const DKDict* resources) {
+void DKInterpreter::Run(std::string_view program, const DKDict* resources, std::span<const std::size_t> seams) {
   if (resources) resources_.push_back(resources);
   const DKDict* const outerOwn = std::exchange(own_, resources);
   DKScanner scanner(program);
@@ -119,6 +119,18 @@ void DKInterpreter::Run(std::string_view program, const DKDict* resources) {
   DKScanner* outer = std::exchange(scanner_, &scanner);
   const auto& table = operators();
   std::string_view word;
+  // Whether two streams meet within a text in brackets.
+  const auto isTorn = [&](std::size_t begin) {
+    const auto seam = std::ranges::upper_bound(seams, begin);
+    if (seam == seams.end() || *seam >= scanner.position()) return false;
+    int depth = 0;
+    for (std::size_t i = begin; i < *seam; ++i)
+      if (depth > 0 && program[i] == '\\')
+        ++i;
+      else if (program[i] == '(' || (program[i] == ')' && depth > 0))
+        depth += program[i] == '(' ? 1 : -1;
+    return depth > 0;
+  };
   while (scanner.SkipSpace() && budget_ > 0 && !(progress_ && progress_->Poll())) {
     if (scanner.Keyword(word)) {
       auto found = table.find(word);
@@ -137,14 +149,15 @@ void DKInterpreter::Run(std::string_view program, const DKDict* resources) {
       if (found != table.end()) operands_.clear();
       continue;
     }
+    const std::size_t begin = scanner.position();
     if (*scanner.at() == '[' && showsArray()) {
-      doubt(!content_.open.text || !ops_.empty() || !operands_.empty());
+      doubt(!content_.open.text || !ops_.empty() || !operands_.empty() || isTorn(begin));
       operands_.clear();
       continue;
     }
     DKObj value;
     if (!scanner.Value(value, false)) break;
-    doubt(value.type == DKType::Word);
+    doubt(value.type == DKType::Word || isTorn(begin));
     if (value.type == DKType::Word) continue;  // a stray bracket
     if (operands_.size() >= kMostOperands) operands_.clear();
     operands_.push_back(value);

@@ -27,7 +27,8 @@ class DKInterpreter {
   void SetProgress(VNKProgress* progress) { progress_ = progress; }
 
   /// What the program names is looked for in its own resources (or nullptr), then in those of the content around it.
-  void Run(std::string_view program, const DKDict* resources);
+  /// `seams`: where streams meet in it, in order. Some programs put other bytes there.
+  void Run(std::string_view program, const DKDict* resources, std::span<const std::size_t> seams = {});
   void SetOuterResources(std::vector<const DKDict*> resources) { resources_ = std::move(resources); }
   void DrawForm(DKStream* form, const DKObj& layer);
   /// Closes what is still open.

@@ -293,7 +293,8 @@ istr digitsOf(const istr& text) {
 // Who copies an account or has a sum read aloud gets what the font says.
 bool saysOtherDigits(DKFont& font, std::uint32_t code, int length) {
   constexpr std::size_t kMost = 1024;  // codes of a map
-  if (!dkDictFind(font.dict(), DKN.ToUnicode)) return false;
+  if (!dkDictFind(font.dict(), DKN.ToUnicode))
+    return font.embedded() && vnkHasDigit(font.Unicode(code, length)) && !dkFontDrawsWhatItSays(font, code, length);
   const istr said = font.toUnicode().Unicode(code);
   if (font.kind() == DKFont::Kind::Simple) {
     // What a map leaves out has a name there.

@@ -70,7 +70,7 @@ bool areAboutAsLarge(const Contour& a, const Contour& b) {
 
 // Other fonts can throw dice.
 bool hangsOnChance(FT_Face face, unsigned glyph) {
-  constexpr FT_Int32 kThrows = 6;
+  constexpr FT_Int32 kThrows = 30;
   std::vector<Contour> first;
   bool same = true;
   for (FT_Int32 seed = 1; seed <= kThrows; ++seed) {

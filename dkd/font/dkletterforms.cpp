@@ -187,10 +187,12 @@ class CommonLetters {
   static constexpr std::size_t kFigures = 10;
 
   bool isFigure(const DKGlyphOutline& outline, std::size_t figure, bool surely) const {
-    constexpr double kMost = 1.45, kSame = 0.12, kStep = 0.17;  // the last one: ten degrees
+    constexpr double kMost = 1.6, kSame = 0.12, kStep = 0.17;  // the last one: ten degrees
+    constexpr double kTallest = 1.2;                           // ems
     const std::string_view built = Cells(outline).FindFigures();
     const bool known = built.find(kLetters[figure]) != built.npos;
-    if (!known && surely) return false;
+    const auto [low, high] = std::ranges::minmax_element(outline.points, {}, &Point::y);
+    if ((!known && surely) || high->y - low->y > kTallest) return false;
     std::array<double, kFigures> least;
     least.fill(1e9);
     for (int turn = -2; turn <= 2; ++turn) {
@@ -203,8 +205,7 @@ class CommonLetters {
     }
     return std::ranges::all_of(built, [&](char each) {
       const std::size_t other = kLetters.find(each);
-      return alike_[figure][other] || (known && least[figure] <= kMost * least[other]) ||
-             (!surely && least[other] > kSame);
+      return (known && alike_[figure][other]) || least[figure] <= kMost * least[other] || least[other] > kSame;
     });
   }
 

@@ -11,6 +11,7 @@
 #include "dkd/file/dkstream.h"
 #include "dkd/form/dkfield.h"
 #include "dkd/form/dklink.h"
+#include "dkd/form/dkonelook.h"
 #include "dkd/object/dknames.h"
 #include "dkd/object/dknumtree.h"
 #include "global/vnkutils.h"
@@ -170,6 +171,12 @@ bool dkDocChangesItself(DKDoc* doc) {
       const DKDict *own = dkDictGetDict(annot, DKN.AA), *inherited = dkFieldGetInherited(annot, DKN.AA).asDict();
       for (const char* event : {"PO", "PC", "PV", "PI"})
         if (own && actions.Change(dkDictGet(own, dkNameCreate(event)))) return true;
+      // What shows nothing and takes no words is a page for whoever clicks there or passes by.
+      const DKFieldKind kind = dkAcroFormGetKind(annot);
+      const bool field = dkDictGet(annot, DKN.Subtype).isName(DKN.Widget);
+      if ((!field || (kind == DKFieldKind::Button && dkAnnotHasEmptyLook(annot))) &&
+          (actions.Change(dkDictGet(annot, DKN.A)) || actions.ChangeAny(own)))
+        return true;
       if (inherited && actions.Change(dkDictGet(inherited, DKN.F))) return true;  // some run these, too
     }
   }

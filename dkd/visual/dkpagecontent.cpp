@@ -17,7 +17,7 @@
 #include "global/vnkprogress.h"
 
 // All content streams of a page are one program; an operator may even begin in one and end in the next.
-bool dkPageGetProgram(const DKPage* page, std::string& program) {
+bool dkPageGetProgram(const DKPage* page, std::string& program, std::vector<std::size_t>* seams) {
   const DKObj contents = dkDictGet(page->dict, DKN.Contents);
   bool whole = true;
   const auto add = [&](const DKObj& value) {
@@ -38,6 +38,7 @@ bool dkPageGetProgram(const DKPage* page, std::string& program) {
       program.shrink_to_fit();
       whole = false;
     }
+    if (seams) seams->push_back(program.size());
     program += '\n';
   };
   if (const DKArray* array = contents.asArray()) {
@@ -54,14 +55,15 @@ DKPageContent* dkPageGetContent(DKPage* page, VNKProgress* progress) {
     // needs the objects it reads them itself, and what it got is what counts.
     auto content = std::make_unique<DKPageContent>();
     std::string program;
-    const bool whole = dkPageGetProgram(page, program);
+    std::vector<std::size_t> seams;
+    const bool whole = dkPageGetProgram(page, program, &seams);
     DKInterpreter interpreter(page->doc, *content);
     interpreter.SetProgress(progress);
     interpreter.SetPaper(page->cropBox);
     const std::vector<const DKDict*> outer = dkPageGetOuterResources(page);
     interpreter.SetOuterResources(outer);
     if (dkPageHasValidStructure(page)) interpreter.ReadLayout();
-    interpreter.Run(program, page->resources);
+    interpreter.Run(program, page->resources, seams);
     interpreter.Finish();
     if (progress && progress->cancelled()) return nullptr;
     if (page->content) return page->content.get();

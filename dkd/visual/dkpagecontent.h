@@ -42,8 +42,9 @@ struct DKPageContent {
   std::shared_ptr<const void> life = std::make_shared<char>();
 };
 
-/// All operators of a page: its content streams are one program. False when some could not be read.
-bool dkPageGetProgram(const DKPage* page, std::string& program);
+/// All operators of a page: its content streams are one program. False when some could not be read. `seams`: where in
+/// it each stream ends.
+bool dkPageGetProgram(const DKPage* page, std::string& program, std::vector<std::size_t>* seams = nullptr);
 
 /// The objects of a page, read when they are first asked for. nullptr only when `progress` stopped the reading; the
 /// next call begins anew.

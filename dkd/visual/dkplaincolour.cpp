@@ -107,6 +107,22 @@ bool dkFunctionStaysIn(const DKObj& function, const DKObj& space) {
          (DKFunction::Load(function) && givesUnits(function));
 }
 
+bool dkInksAreSteady(const DKColourSpace& space) {
+  constexpr int kSteps = 64;
+  constexpr double kLighter = 0.02, kLeap = 0.25;
+  for (std::size_t ink = 0; ink < space.components; ++ink) {
+    std::vector<double> amounts(space.components);
+    double darkest = dkRGBGetLight(space.ToRGB(amounts.data()));
+    for (int i = 1; i <= kSteps; ++i) {
+      amounts[ink] = static_cast<double>(i) / kSteps;
+      const double light = dkRGBGetLight(space.ToRGB(amounts.data()));
+      if (light > darkest + kLighter || light < darkest - kLeap) return false;
+      darkest = std::min(darkest, light);
+    }
+  }
+  return true;
+}
+
 bool dkShadingIsPlain(const DKDict* shading) {
   constexpr double kLeast = 1e-3;
   const std::int64_t kind = dkDictGetInt(shading, DKN.ShadingType);

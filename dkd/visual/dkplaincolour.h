@@ -13,6 +13,8 @@ double dkRGBGetLight(const DKRGB& colour);
 bool dkFunctionIsPlain(const DKObj& function);
 /// What it gives are colours of that space: some programs cut off what is beyond them, and others go on.
 bool dkFunctionStaysIn(const DKObj& function, const DKObj& space);
+/// The more there is of an ink, the darker it gets, step by step: some programs take its full colour and thin that.
+bool dkInksAreSteady(const DKColourSpace& space);
 /// It has an extent, and colours along all of that.
 bool dkShadingIsPlain(const DKDict* shading);
 /// Black is dark and white is light, and colours are what their device has: some programs pass over profiles.

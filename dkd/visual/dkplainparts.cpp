@@ -417,29 +417,6 @@ bool tellsOneWidth(const DKArray* widths, std::size_t size) {
   return one;
 }
 
-// Some programs put other bytes between the streams of a page.
-bool endsWithinText(const DKStream* stream) {
-  DKStreamData data;
-  if (dkStreamDecode(stream, data) != 0) return false;
-  const std::string_view bytes = data.bytes;
-  const auto isWord = [bytes](std::size_t at, std::string_view word) {
-    const std::size_t end = at + word.size();
-    return bytes.substr(at, word.size()) == word && (at == 0 || dkIsSpace(static_cast<unsigned char>(bytes[at - 1]))) &&
-           (end == bytes.size() || dkIsSpace(static_cast<unsigned char>(bytes[end])));
-  };
-  int depth = 0;
-  for (std::size_t i = 0; i < bytes.size(); ++i) {
-    const char c = bytes[i];
-    if (depth == 0 && isWord(i, "ID"))
-      while (i + 1 < bytes.size() && !isWord(i, "EI")) ++i;  // the data of a picture can have any signs
-    else if (depth > 0 && c == '\\')
-      ++i;
-    else if (c == '(' || (c == ')' && depth > 0))
-      depth += c == '(' ? 1 : -1;
-  }
-  return depth > 0;
-}
-
 // Whether one of these fields names it as what shows it, which needn't name the field.
 bool isKid(const DKDict* widget, const DKArray* fields) {
   for (std::uint32_t i = 0; i < dkArrayGetCount(fields); ++i) {
@@ -458,10 +435,8 @@ bool DKPlainParts::Has(DKPage* page) {
   const DKObj* own = dkDictFind(page->dict, DKN.Resources);
   // Behind a part that is missing some show nothing more.
   const DKArray* contents = dkDictGetArray(page->dict, DKN.Contents);
-  if (contents && !std::all_of(contents->begin(), contents->end(), [this](const DKObj& each) {
-        const DKObj part = dkDocResolve(doc_, each);
-        return part.asStream() && !endsWithinText(part.stream);
-      }))
+  if (contents && !std::all_of(contents->begin(), contents->end(),
+                               [this](const DKObj& each) { return dkDocResolve(doc_, each).asStream(); }))
     return false;
   double box[4];
   if ((!annots && !dkDictGet(page->dict, DKN.Annots).isNull()) ||
@@ -644,7 +619,7 @@ bool DKPlainParts::isColourSpace(const DKObj& value) {
     for (; !rest.empty(); ++count)
       if (!is(dkArrayGet(array, count), takeUntil(rest, ' '))) return false;
     if (family == DKN.Indexed && !hasAllColours(array)) return false;
-    if (family == DKN.Separation && !isInkAsNamed(array)) return false;
+    if ((family == DKN.Separation || family == DKN.DeviceN) && !areInksAsNamed(array)) return false;
     if (name == "ICCBased" && !isProfile(array)) return false;
     if ((family == DKN.Separation || family == DKN.DeviceN) &&
         !dkFunctionStaysIn(dkArrayGet(array, 3), dkArrayGet(array, 2)))
@@ -654,14 +629,14 @@ bool DKPlainParts::isColourSpace(const DKObj& value) {
   return false;
 }
 
-// Some programs know these two inks, and don't ask what else stands for them.
-bool DKPlainParts::isInkAsNamed(const DKArray* space) const {
+// Some programs know two inks, and don't ask what else stands for them.
+bool DKPlainParts::areInksAsNamed(const DKArray* space) const {
   constexpr float kDark = 0.5;
-  if (!dkArrayGet(space, 1).isName(dkNameCreate("All")) && !dkArrayGet(space, 1).isName(dkNameCreate("Black")))
-    return true;
-  const DKColourSpace* ink = dkColourLoadSpace(doc_, DKObj(const_cast<DKArray*>(space)), nullptr);
+  const DKColourSpace* inks = dkColourLoadSpace(doc_, DKObj(const_cast<DKArray*>(space)), nullptr);
+  const DKName name = dkArrayGet(space, 1).asName();
   const double full = 1;
-  return ink && ink->ToRGB(&full).g < kDark;
+  return inks && dkInksAreSteady(*inks) &&
+         !(name && (name == dkNameCreate("All") || name == dkNameCreate("Black")) && inks->ToRGB(&full).g >= kDark);
 }
 
 bool DKPlainParts::isProfile(const DKArray* space) const {

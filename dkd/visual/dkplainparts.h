@@ -31,7 +31,7 @@ class DKPlainParts {
   bool isPart(const DKObj& value, std::string_view kind);
   bool isSound(const DKObj& value, std::string_view kind);
   bool isColourSpace(const DKObj& value);
-  bool isInkAsNamed(const DKArray* space) const;
+  bool areInksAsNamed(const DKArray* space) const;
   bool hasAllColours(const DKArray* indexed) const;
   bool isProfile(const DKArray* space) const;
   bool isMask(const DKDict* mask);

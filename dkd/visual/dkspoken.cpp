@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <map>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -27,6 +28,8 @@ namespace {
 
 constexpr int kDeepest = 100;
 const std::array kSaid = {dkNameCreate("ActualText"), dkNameCreate("E")};
+const DKName kAlt = dkNameCreate("Alt"), kSound = dkNameCreate("Phoneme"), kFigure = dkNameCreate("Figure"),
+             kFormula = dkNameCreate("Formula");
 
 const DKDict* propertiesOf(DKDoc* doc, const DKMark* mark) {
   return mark->type == DKMark::BeginWithProperties ? dkDocResolve(doc, mark->properties).asDict() : nullptr;
@@ -187,6 +190,17 @@ istr inkOf(const std::vector<const DKText*>& texts) {
   return ink;
 }
 
+std::set<istr> numbersOf(istrview text) {
+  std::set<istr> numbers;
+  istr number;
+  for (const ichar c : IstrFolded(text).text() + u' ')
+    if (vnkIsDigit(c))
+      number += c;
+    else if (!number.empty())
+      numbers.insert(std::exchange(number, {}));
+  return numbers;
+}
+
 // Without signs, which many programs say otherwise, and small capitals.
 istr wordsOf(istrview text) {
   const IstrFolded folded(text);
@@ -240,18 +254,25 @@ DKSpokenTexts dkPageGetSpoken(const DKPage* page) {
   return found;
 }
 
+// Pictures and abbreviations are told in other words, but with the numbers that stand there.
+static bool keepsNumbers(DKName key, istrview said, istrview shown) {
+  const std::set<istr> told = numbersOf(said), known = numbersOf(shown);
+  return known.empty() || (key != kSound && std::ranges::includes(known, told));
+}
+
 bool dkPageSaysWhatItShows(DKPage* page) {
-  static const DKName kAlt = dkNameCreate("Alt"), kFigure = dkNameCreate("Figure"), kFormula = dkNameCreate("Formula");
   const DKGroup* root = dkPageGetContent(page)->root;
   std::map<std::pair<const DKDict*, DKName>, istr> shown;
   bool alike = true;
-  const auto add = [&](const DKDict* dict, const std::vector<const DKText*>& texts) {
+  const auto describes = [](const DKDict* dict, DKName key) {
     const DKName role = dkDictGetName(dict, DKN.S);
-    for (const DKName key : {kSaid[0], kAlt}) {
+    return key == kSound || key == kSaid[1] || (key == kAlt && (role == kFigure || role == kFormula));
+  };
+  const auto add = [&](const DKDict* dict, const std::vector<const DKText*>& texts) {
+    for (const DKName key : {kSaid[0], kSaid[1], kAlt, kSound}) {
       const DKObj said = dkDictGet(dict, key);
-      const bool describes = key == kAlt && (role == kFigure || role == kFormula);
-      if (said.type != DKType::String || describes) continue;
-      if (wordsOf(dkString2ichar(said.asString())).empty())
+      if (said.type != DKType::String) continue;
+      if (wordsOf(dkString2ichar(said.asString())).empty() && !describes(dict, key))
         alike = alike && std::ranges::all_of(texts, [&](const DKText* text) { return isDrawnTwice(root, text); });
       else
         shown[{dict, key}] += inkOf(texts);
@@ -265,9 +286,11 @@ bool dkPageSaysWhatItShows(DKPage* page) {
     for (int depth = 0; element && depth < kDeepest; element = dkDictGetDict(element, DKN.P), ++depth)
       add(element, open.texts);
   });
-  return alike && std::ranges::all_of(shown, [](const auto& each) {
+  return alike && std::ranges::all_of(shown, [&](const auto& each) {
            const auto& [dict, key] = each.first;
-           const istr words = wordsOf(each.second), said = wordsOf(dkString2ichar(dkDictGet(dict, key).asString()));
+           const istr text = dkString2ichar(dkDictGet(dict, key).asString());
+           if (describes(dict, key)) return keepsNumbers(key, text, each.second);
+           const istr words = wordsOf(each.second), said = wordsOf(text);
            // The letters of a word can be told with blanks beside them.
            const bool blank = std::ranges::none_of(each.second, vnkIsSeen) && (said.size() > 1 || vnkHasDigit(said));
            return words == said || each.second.empty() || (words.empty() && !blank);

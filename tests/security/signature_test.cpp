@@ -1171,6 +1171,40 @@ TEST_F(Signatures, AllProgramsDrawTheSame) {
   }
 }
 
+// Hidden words by themselves are usual, and so are descriptions of pictures.
+TEST_F(Signatures, WhatNobodySeesIsNoPartOfALine) {
+  const std::string price = "BT /F 9 Tf 9 50 Td (Price: 900) Tj ET ", behind = " BT /F 9 Tf 58 50 Td ",
+                    noughts = "(000) Tj ET ";
+  for (const auto& [content, where] : {std::pair(price + behind + noughts, ""),
+                                       {price + "1 g" + behind + noughts, "unclear"},
+                                       {price + behind + "3 Tr " + noughts, "unclear"},
+                                       {price + behind + "7 Tr " + noughts, "unclear"},
+                                       {price + behind + noughts + "1 g 56 48 30 12 re f", "unclear"},
+                                       {price + "q 0 0 9 9 re W n" + behind + noughts + "Q", "unclear"},
+                                       {price + "1 g BT /F 9 Tf 9 20 Td (here) Tj ET", ""}}) {
+    const std::string file = PdfBuilder::Page(content, "/Font<</F " + kHelvetica + ">>").File();
+    EXPECT_EQ(changedBy(file, file), where) << content;
+  }
+}
+
+TEST_F(Signatures, ADescriptionTellsNoOtherNumbers) {
+  for (const auto& [element, where] : {std::pair("/S/Figure/Alt(A price of 900)", ""),
+                                       {"/S/Figure/Alt(A price)", ""},
+                                       {"/S/Figure/Alt(200)", "unclear"},
+                                       {"/S/Span/E(200)", "unclear"},
+                                       {"/S/Span/Phoneme(two hundred)", "unclear"}}) {
+    PdfBuilder pdf = PdfBuilder::Page("/X<</MCID 0>>BDC BT /F 9 Tf 9 9 Td (900) Tj ET EMC");
+    pdf.Replace(3,
+                "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 4 0 R/StructParents 0/Resources<</Font<</F " +
+                    kHelvetica + ">>>>>>");
+    pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/StructTreeRoot 5 0 R>>");
+    pdf.Add("<</Type/StructTreeRoot/K 6 0 R/ParentTree<</Nums[0[6 0 R]]>>>>");
+    pdf.Add("<</Type/StructElem/P 5 0 R/Pg 3 0 R/K 0" + std::string(element) + ">>");
+    const std::string file = pdf.File();
+    EXPECT_EQ(changedBy(file, file), where) << element;
+  }
+}
+
 TEST_F(Signatures, AllPartsOfAPageAreThere) {
   for (const auto& [parts, where] : {std::pair("4 0 R 4 0 R", ""), {"9 0 R 4 0 R", "unclear"}}) {
     PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
@@ -1200,6 +1234,8 @@ TEST_F(Signatures, AllProgramsDrawTheSameParts) {
   const std::string page = "/XObject<</I 5 0 R>>",
                     font = "/Font<</F<</Subtype/Type1/BaseFont/Helvetica/Encoding<</Differences[";
   const std::string ink = "/ColorSpace<</C[/Separation/Black/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 ";
+  const std::string levels = "/FunctionType 0/Domain[0 1]/Range[0 1]/Size[3]/BitsPerSample 8",
+                    spot = "/ColorSpace<</C[/Separation/Spot/DeviceGray 5 0 R]>>";
   const std::string palette = "/Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace";
   const std::string calculated = "/FunctionType 4/Domain[0 1]/Range[0 1 0 1 0 1]",
                     tint = "/ColorSpace<</C[/Separation/Red/DeviceRGB 5 0 R]>>",
@@ -1261,8 +1297,8 @@ TEST_F(Signatures, AllProgramsDrawTheSameParts) {
         {form, "", "/ExtGState<</G<</CA null>>>>", "/G gs", "unclear"},
         {form, "", "/Font<</F<</Subtype/Type1>>>>", "BT ET", "unclear"},
         {form, "", "/ColorSpace<</C[/ICCBased]>>", "0 g", "unclear"},
-        {calculated, "{dup 0.5 mul 0}", tint, "0 g", ""},
-        {calculated, "{dup 5e-1 mul 0}", tint, "0 g", "unclear"},
+        {calculated, "{1 exch sub dup 0.5 mul 0}", tint, "0 g", ""},
+        {calculated, "{1 exch sub dup 5e-1 mul 0}", tint, "0 g", "unclear"},
         {calculated, "{dup 1 0 div 0}", tint, "0 g", "unclear"},
         {calculated, "{exch 0 0}", tint, "0 g", "unclear"},
         {calculated, "{dup 0 gt {1}{0} ifelse 0}", tint, "0 g", "unclear"},
@@ -1286,6 +1322,8 @@ TEST_F(Signatures, AllProgramsDrawTheSameParts) {
         {form, "", "/ExtGState<</G<</OP true/OPM 1>>>>", "/G gs 0 0 0 0 k 0 0 9 9 re f", "unclear"},
         {form, "", ink + "0]/C1[0 0 0 1]>>]>>", "0 g", ""},
         {form, "", ink + "1]/C1[0 0 0 0]>>]>>", "0 g", "unclear"},
+        {levels, std::string("\xFF\x80\0", 3), spot, "0 g", ""},
+        {levels, std::string("\xFF\0\xFF", 3), spot, "0 g", "unclear"},
         {form, "", font + "65/A]>>>>>>", "BT/F 9 Tf(A)Tj ET", ""},
         {form, "", font + "65/g57]>>>>>>", "BT/F 9 Tf(A)Tj ET", "unclear"},
         {form, "", font + "65/enspace]>>>>>>", "BT/F 9 Tf(A)Tj ET", "unclear"},
@@ -1349,6 +1387,23 @@ TEST_F(Signatures, APageChangesForThoseWhoAskItToOnly) {
     pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R" + keys + ">>");
     const std::string file = pdf.File();
     EXPECT_EQ(changedBy(file, file), where) << keys;
+  }
+}
+
+TEST_F(Signatures, OnlyAButtonDoesWhatAClickAsksFor) {
+  for (const auto& [annot, where] : {std::pair("/Subtype/Link/A<</S/URI/URI(a)>>", ""),
+                                     {"/Subtype/Link/A<</S/ResetForm>>", "unclear"},
+                                     {"/Subtype/Widget/FT/Btn/Ff 65536/T(a)/A<</S/ResetForm>>", "unclear"},
+                                     {"/Subtype/Widget/FT/Btn/Ff 65536/T(a)/AP<</N 5 0 R>>/A<</S/ResetForm>>", ""},
+                                     {"/Subtype/Widget/FT/Btn/Ff 65536/T(a)/AA<</E<</S/Hide/T(b)>>>>", "unclear"}}) {
+    PdfBuilder pdf = PdfBuilder::Page("");
+    pdf.Replace(3,
+                "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 4 0 R"
+                "/Annots[<</Type/Annot/Rect[9 9 99 50]" +
+                    std::string(annot) + ">>]>>");
+    pdf.AddStream("/Subtype/Form/BBox[0 0 90 41]", "0 0 9 9 re f");
+    const std::string file = pdf.File();
+    EXPECT_EQ(changedBy(file, file), where) << annot;
   }
 }
 
