@@ -251,7 +251,9 @@ double addBlankLines(VNKReadStrip& strip, std::size_t first, double least) {
   double line = 0;
   for (const VNKStripThing& each : strip.things)
     if (each.blanks > 0) line = each.blank / each.blanks;
-  if (line <= 0 || text.blanks > 0 || text.row || node.kind != VNKNodeKind::Text || least > kMost * line ||
+  const VNKNode* up = &node;
+  while (up && up->kind != VNKNodeKind::Row) up = up->up;
+  if (line <= 0 || text.blanks > 0 || up || node.kind != VNKNodeKind::Text || least > kMost * line ||
       dkTLIsLabel(vnkTextGetLetters(node).substr(0, 1)))
     return 0;
   text.blanks = std::max(static_cast<int>(std::ceil(least / line)), 1);

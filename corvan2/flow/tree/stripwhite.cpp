@@ -235,11 +235,17 @@ std::optional<double> vnkStripFindWhiteInRow(const VNKReadStrip& strip, std::siz
     if (line.kind != VNKStripKind::Line || goesOn || std::fabs(line.size - next.size) > kSameSize ||
         !vnkStripIsNear(line.left, next.left))
       continue;
-    double white = kFar * line.size;
-    for (const std::size_t j : findThingsOn(strip, strip.items[i].page))
-      if (vnkStripIsRule(strip.things[j]) && strip.things[j].to < line.from + kVNKStripSame &&
-          strip.things[j].left < line.right && strip.things[j].right > line.left)
-        white = std::min(white, line.from - strip.things[j].to);
+    double rule = -HUGE_VAL, first = line.from;  // of its row: texts may stand in the middle of their cells
+    const auto page = findThingsOn(strip, strip.items[i].page);
+    for (const std::size_t j : page)
+      if (const VNKStripThing& each = strip.things[j]; vnkStripIsRule(each) && each.to < line.from + kVNKStripSame &&
+                                                       each.left < line.right && each.right > line.left)
+        rule = std::max(rule, each.to);
+    for (const std::size_t j : page)
+      if (const VNKStripThing& each = strip.things[j];
+          each.kind == VNKStripKind::Line && each.from > rule - kVNKStripSame)
+        first = std::min(first, each.from);
+    const double white = first - rule;
     if (white < kFar * line.size) whites.push_back(white);
   }
   if (whites.empty()) return {};

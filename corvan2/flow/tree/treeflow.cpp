@@ -96,8 +96,9 @@ static std::size_t countSame(const std::vector<VNKFlowMark>& before, const std::
   std::size_t same = 0;
   while (same + 1 < std::min(before.size(), now.size())) {
     const VNKFlowMark &was = before[before.size() - 1 - same], &is = now[now.size() - 1 - same];
-    const double width = was.width - was.signsWidth - (is.width - is.signsWidth);  // drawn bullets become letters
-    if (std::fabs(was.y - is.y - by) > kSame || was.length - was.signs != is.length - is.signs ||
+    const bool drawn = was.signs == 0;  // bullets become letters
+    const double width = was.width - (is.width - (drawn ? is.signsWidth : 0));
+    if (std::fabs(was.y - is.y - by) > kSame || was.length != is.length - (drawn ? is.signs : 0) ||
         was.begins != is.begins || std::fabs(width) > kSame)
       break;
     ++same;

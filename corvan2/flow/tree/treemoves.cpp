@@ -226,6 +226,7 @@ bool vnkDrawnTouchesOthers(const VNKNode& root, const VNKNode& drawn, double nea
 VNKTreeMoves::VNKTreeMoves(const VNKPageTree& tree, std::optional<double> cut) : tree_(&tree), cut_(cut) {
   constexpr double kMostMargin = 60;  // points
   constexpr double kFeet = 0.25;      // of the paper
+  constexpr double kAbove = 6;        // points of white
   const Rect& paper = tree.root->box;
   Rect all = paper;
   bool any = false;
@@ -237,7 +238,7 @@ VNKTreeMoves::VNKTreeMoves(const VNKPageTree& tree, std::optional<double> cut) :
   for (const Rect& fixed : tree.fixed)
     if (any && fixed.bottom < all.bottom && fixed.top < paper.bottom + kFeet * paper.height())
       feet_ = std::max(feet_, fixed.top);
-  foot_ = std::max(foot_, feet_);
+  foot_ = std::max(foot_, feet_ + kAbove);
 }
 
 void VNKTreeMoves::Shift(const VNKNode& node, double down) {

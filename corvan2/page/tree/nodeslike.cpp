@@ -115,9 +115,9 @@ std::optional<double> vnkNodeGetPitch(const VNKNode& first, const VNKNode& last)
     if (!pitch || isSame > same || (isSame == same && down < *pitch)) pitch = down, same = isSame;
   };
   if (const VNKNode* next = vnkNodeFindLike(foot, true))
-    add(next, vnkNodeGetBase(foot, true) - vnkNodeGetBase(*next, true));
+    add(next, vnkNodeGetBase(foot, false) - vnkNodeGetBase(*next, true));
   if (const VNKNode* above = vnkNodeFindLike(top, false))
-    add(above, vnkNodeGetBase(*above, false) - vnkNodeGetBase(top, false));
+    add(above, vnkNodeGetBase(*above, false) - vnkNodeGetBase(top, true));
   return pitch;
 }
 
