@@ -16,6 +16,7 @@
 #include "dkd/form/dkfieldlook.h"
 #include "dkd/form/dkfieldvalue.h"
 #include "dkd/form/dkonelook.h"
+#include "dkd/visual/dkplaincolour.h"
 #include "global/icharorder.h"
 #include "global/ichartype.h"
 #include "rip/rippainter.h"
@@ -95,6 +96,17 @@ bool hasBlanksOf(istrview value, istrview shown, const std::vector<double>& gaps
   return true;
 }
 
+// Sound programs write letters, grounds and lines there. All else, such as pictures, patterns and what shines through,
+// is drawn by some programs in ways of their own.
+bool isUsual(const DKVisual* visual, const DKStream* look) {
+  const auto* text = visual->kind == DKVisualKind::Text ? static_cast<const DKText*>(visual) : nullptr;
+  const auto* group = visual->kind == DKVisualKind::Group ? static_cast<const DKGroup*>(visual) : nullptr;
+  const bool drawn = text || visual->kind == DKVisualKind::Path;
+  return (drawn || visual->kind == DKVisualKind::Mark || (group && (!group->form || group->form == look))) &&
+         dkVisualIsOpaque(visual) && !(drawn && visual->gstate->fill.isPattern()) &&
+         !(text && (text->mode != 0 || text->font->kind() == DKFont::Kind::Type3));
+}
+
 class FieldPicture {
  public:
   FieldPicture(DKDoc* doc, const DKDict* widget, const DKDict* before, DKStream* look, const Rect& place,
@@ -162,6 +174,8 @@ FieldPicture::FieldPicture(DKDoc* doc, const DKDict* widget, const DKDict* befor
   ground_ = backgroundOf(before);
   findGrounds();
   sound_ = addLetters(doc) && !shared.flawed;
+  for (const DKVisual* v = content_->root->first; v; v = dkVisGetNextInTree(v, content_->root))
+    sound_ &= isUsual(v, look);
   findLines();
 }
 

@@ -226,6 +226,7 @@ class Looks {
     const std::size_t before = line.size() - std::min<std::size_t>(line.size(), 3);
     return (line.ends_with(u"20") || line.ends_with(u"19")) && !(line.size() > 2 && vnkIsDigit(line[before]));
   }
+  // Two noughts make a hundred times as much of a price.
   bool hasYearBehind(const RipBox& cell) const {
     const RipBox behind{cell.right, cell.top, cell.right + cell.height(), cell.bottom};
     for (int i = 0; i < dkPageGetAnnotCount(now_); ++i) {
@@ -233,7 +234,8 @@ class Looks {
       Rect place;
       if (!annot || !open_.contains(annot->ref) || !dkAnnotGetRect(annot, place)) continue;
       const istr value = dkAcroFormGetValue(annot);
-      if (value.size() == 2 && vnkAreDigits(value) && !ripBoxIntersect(behind, toPicture(place)).empty()) return true;
+      const bool year = value.size() == 2 && vnkAreDigits(value) && value[0] != u'0';
+      if (year && !ripBoxIntersect(behind, toPicture(place)).empty()) return true;
     }
     return false;
   }

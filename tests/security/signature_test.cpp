@@ -785,8 +785,9 @@ TEST_F(Signatures, AFilledFieldShowsItsValueOnly) {
       {"/FT/Tx", "", "trailer", "\\376\\377\\0009\\0000\\0000\\006\\034"},             // with a sign that nobody sees
       {"/FT/Tx", "q BT /F 9 Tf 7 Tr 40 4 Td (000) Tj ET 0 0 80 16 re f Q", kChanged},  // an area cut to letters
       {"/FT/Tx", "[1 99] 0 d 2 w 0 1 m 80 1 l S", kChanged},                           // a point of a frame
-      {"/FT/Tx", "0 w 30 4 m 30 11 l S", kChanged},                                    // thin, but seen by all
-      {"/FT/Tx", "BT /F 9 Tf 17 7 Td (00) Tj ET", kChanged, "00200"},                  // cents
+      {"/FT/Tx", "BI/W 1/H 1/CS/G/BPC 8/F/AHx ID FF> EI", kChanged},
+      {"/FT/Tx", "0 w 30 4 m 30 11 l S", kChanged},                    // thin, but seen by all
+      {"/FT/Tx", "BT /F 9 Tf 17 7 Td (00) Tj ET", kChanged, "00200"},  // cents
       {"/FT/Tx/Ff 4096", "", "trailer", "20000"},
       {"/FT/Tx/Ff 4096", "", "", "200 and more"},
       {"/FT/Tx/AA<</F<</S/JavaScript/JS(AFNumber_Format\\(0,0,0,0,'',true\\))>>>>", "", "", "199.6"},
