@@ -19,7 +19,7 @@
 #include "dkd/file/dkxrefrepair.h"
 #include "dkd/object/dknames.h"
 #include "dkd/security/dksecurity.h"
-#include "dkd/visual/dkplainparts.h"
+#include "dkd/visual/dkplainpicture.h"
 #include "global/vnkchain.h"
 #include "global/vnkfile.h"
 #include "global/vnkprogress.h"

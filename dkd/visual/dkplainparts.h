@@ -10,11 +10,9 @@
 
 #include "dkd/object/dkobj.h"
 
-class DKColourSpace;
 class DKFont;
 struct DKPage;
 struct DKPageContent;
-struct DKStreamData;
 struct DKText;
 
 class DKPlainParts {
@@ -37,7 +35,6 @@ class DKPlainParts {
   bool isMask(const DKDict* mask);
   static bool isTile(const DKDict* tile);
   bool isProgram(DKStream* stream, std::string_view kind);
-  bool isPicture(const DKStream* image, const DKColourSpace* space = nullptr);
   bool isDrawnAlike(const DKPageContent* content, bool opaque = false);
   bool hasLetters(const DKText* text);
   bool isFont(const DKDict* font);
@@ -55,7 +52,3 @@ class DKPlainParts {
   std::map<std::tuple<const DKFont*, std::uint32_t, int>, bool> letters_;             // by their codes
   std::map<const DKArray*, std::set<const DKDict*>> lists_;                           // of layers
 };
-
-/// Whether the data of a stream, when it is a picture, are as many as that has pixels. Programs fill up the rest with
-/// white, black or nothing.
-bool dkPictureIsWhole(const DKStream* stream, const DKStreamData& data);
