@@ -77,23 +77,28 @@ RipColour mostOf(const std::vector<RipColour>& colours, double share, const RipC
 }
 
 // Two numbers with a blank between them are no longer one, and the reverse. `gaps`: in front of each letter, in heights
-// of it; 0 in front of those that stand elsewhere.
+// of it; 0 in front of those that stand elsewhere. Figures of Chinese fonts have as much room as all other signs.
 bool hasBlanksOf(istrview value, istrview shown, const std::vector<double>& gaps) {
-  constexpr double kLeast = 0.12, kMost = 0.35;
+  constexpr double kLeast = 0.12, kMost = 0.35, kWidest = 0.7, kEven = 1.2;
   if (dkTextWithoutBlanks(value) != shown) return true;
+  std::vector<double> within;
+  double between = kWidest;  // numbers
   bool blank = false;
   std::size_t at = 0;
   for (const ichar c : value) {
     if (!dkTextWithoutBlanks({&c, 1}).empty()) {
       const bool figures = at > 0 && vnkIsDigit(shown[at - 1]) && vnkIsDigit(c);
-      if (figures && gaps[at] > 0 && (blank ? gaps[at] < kLeast : gaps[at] > kMost)) return false;
+      if (figures && gaps[at] > 0 && blank) between = std::min(between, gaps[at]);
+      if (figures && gaps[at] > 0 && !blank) within.push_back(gaps[at]);
       ++at;
       blank = false;
     } else {
       blank = true;
     }
   }
-  return true;
+  const double even = within.empty() ? 0 : kEven * std::ranges::min(within);
+  return between >= kLeast &&
+         std::ranges::all_of(within, [&](double gap) { return gap <= std::clamp(even, kMost, kWidest); });
 }
 
 // Sound programs write letters, grounds and lines there. All else, such as pictures, patterns and what shines through,

@@ -755,6 +755,7 @@ TEST_F(Signatures, AFilledFieldShowsItsValueOnly) {
       {"/FT/Tx", "3 Tr", kChanged},
       {"/FT/Tx", "5 Tz", kChanged},
       {"/FT/Tx", "90 Tc", kChanged},
+      {"/FT/Tx", "5 Tc", ""},                                           // each figure in the same room
       {"/FT/Tx", "-2 Tc", kChanged},                                    // a point within a zero
       {"/FT/Tx", "0 g 0 0 80 16 re f", kChanged},                       // black on black
       {"/FT/Tx", "0 G 9 w 0 0 80 16 re S 1 w", kChanged},               // a frame as broad as a letter
