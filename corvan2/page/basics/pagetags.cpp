@@ -39,6 +39,24 @@ VNKPageTags vnkPageReadTags(DKPage* page) {
 
 static constexpr int kDeepest = 100;
 
+const VNKTagOrder& vnkDocGetTagOrder(DKDoc* doc) {
+  struct Known {
+    VNKTagOrder order;
+  };
+  VNKTagOrder& order = dkDocCache<Known>(doc).order;
+  if (!order.empty()) return order;
+  std::vector<const DKDict*> next{nullptr};  // the root
+  while (!next.empty()) {
+    const DKDict* element = next.back();
+    next.pop_back();
+    if (!order.try_emplace(element, static_cast<int>(order.size())).second) continue;
+    const std::vector<DKObj> kids = dkTagGetKids(doc, element);
+    for (std::size_t i = kids.size(); i-- > 0;)
+      if (dkTagLeafGetMCID(kids[i]) < 0 && kids[i].asDict()) next.push_back(kids[i].asDict());
+  }
+  return order;
+}
+
 // How many boxes stand beside each other in an element, each with texts or boxes of its own; 0 where text does.
 static std::size_t countBoxes(DKDoc* doc, const DKDict* row) {
   const auto isElement = [](const DKObj& kid) { return dkTagLeafGetMCID(kid) < 0 && kid.asDict(); };

@@ -14,6 +14,9 @@ struct DKVisual;
 /// The elements of each of them, from the outer one to that which it belongs to. Nothing for documents without tags.
 using VNKPageTags = std::unordered_map<const DKVisual*, std::vector<const DKDict*>>;
 VNKPageTags vnkPageReadTags(DKPage* page);
+/// The places of all elements in the order in which people read them.
+using VNKTagOrder = std::unordered_map<const DKDict*, int>;
+const VNKTagOrder& vnkDocGetTagOrder(DKDoc* doc);
 /// Whether elements with a tag only look otherwise than the text around them.
 bool vnkTagIsWithinLines(DKName tag);
 /// The element around that of words and all that are within its lines; nullptr without any.

@@ -19,14 +19,7 @@ struct Part {
 // The smallest element around all texts, with those around it.
 std::vector<const DKDict*> findCommon(const Nodes& nodes) {
   std::vector<const DKDict*> common;
-  bool isFirst = true;
-  for (const Node& node : nodes) {
-    if (!node->HasText()) continue;
-    if (std::exchange(isFirst, false))
-      common = node->elements;
-    else
-      vnkElementsMeet(common, node->elements);
-  }
+  for (const Node& node : nodes) vnkElementsMeet(common, node->elements);
   return common;
 }
 
@@ -56,7 +49,7 @@ std::vector<Part> findParts(Nodes& nodes, std::size_t depth) {
   std::vector<Part> parts;
   Nodes drawn;
   for (Node& node : nodes) {
-    if (!node->HasText()) {
+    if (node->elements.empty()) {
       drawn.push_back(std::move(node));
       continue;
     }
@@ -99,7 +92,7 @@ bool standBeside(std::vector<Part>& row) {
 
 std::vector<std::vector<Nodes>> vnkNodesPartByElements(Nodes& nodes) {
   const std::size_t depth = findCommon(nodes).size();
-  const auto isPart = [depth](const Node& node) { return !node->HasText() || node->elements.size() > depth; };
+  const auto isPart = [depth](const Node& node) { return node->elements.empty() || node->elements.size() > depth; };
   if (depth == 0 || !std::ranges::all_of(nodes, isPart)) return {};
   std::vector<std::vector<Part>> rows = findRows(findParts(nodes, depth));
   const bool tell = std::ranges::all_of(rows, standBeside) && (rows.size() > 1 || rows.front().size() > 1);

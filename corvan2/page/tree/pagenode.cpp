@@ -8,6 +8,8 @@ std::size_t VNKNode::PlaceInUp() const {
 }
 
 void vnkElementsMeet(std::vector<const DKDict*>& elements, const std::vector<const DKDict*>& others) {
+  if (elements.empty()) elements = others;
+  if (others.empty()) return;
   const auto end = std::ranges::mismatch(elements, others).in1;
   elements.erase(end, elements.end());
 }

@@ -49,7 +49,7 @@ struct VNKNode {
   std::size_t PlaceInUp() const;
 };
 
-/// Keeps those that are around others, too.
+/// Keeps those that are around others, too. Texts without any tell nothing, such as the one for a missing picture.
 void vnkElementsMeet(std::vector<const DKDict*>& elements, const std::vector<const DKDict*>& others);
 
 /// Calls `visit` for a node and all below it.

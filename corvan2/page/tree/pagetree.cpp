@@ -34,10 +34,7 @@ Node makeNode(VNKNodeKind kind, const Rect& box) {
 
 void add(VNKNode& node, Node kid) {
   node.box = node.kids.empty() && node.kind != VNKNodeKind::Card ? kid->box : rectUnion(node.box, kid->box);
-  if (kid->HasText() && node.HasText())
-    vnkElementsMeet(node.elements, kid->elements);
-  else if (kid->HasText())
-    node.elements = kid->elements;
+  vnkElementsMeet(node.elements, kid->elements);
   node.first = std::min(node.first, kid->first);
   node.last = std::max(node.last, kid->last);
   kid->up = &node;

@@ -2,8 +2,8 @@
 //
 // Each thing goes into the smallest box that holds it. In a box, white bands part a stack and white strips part a row.
 // White may run through by chance, such as between two lists beside each other: programs draw a page in the order of
-// their own tree, so a group is a node only when its texts are drawn one behind the other. Browsers write that tree into
-// the file, and then it is asked first.
+// their own tree, so a group is a node only when its texts are drawn one behind the other. Browsers write that tree
+// into the file, and then it is asked first.
 #pragma once
 
 #include <memory>

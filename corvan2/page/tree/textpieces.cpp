@@ -170,6 +170,20 @@ void joinHints(std::vector<Piece>& pieces) {
   std::erase_if(pieces, [](const Piece& piece) { return !piece.node; });
 }
 
+// Browsers draw what is see-through or has a place of its own after all else. The elements of their page tell what it
+// follows there.
+void orderAsElements(DKDoc* doc, std::vector<Piece>& drawn) {
+  const VNKTagOrder& order = vnkDocGetTagOrder(doc);
+  std::vector<std::pair<int, VNKNode*>> texts;  // others follow what was drawn before them
+  for (const Piece& piece : drawn) {
+    const auto place = piece.node->elements.empty() ? order.end() : order.find(piece.node->elements.back());
+    const int before = texts.empty() ? 0 : texts.back().first;
+    texts.emplace_back(place == order.end() ? before : place->second, piece.node.get());
+  }
+  std::ranges::stable_sort(texts, {}, &std::pair<int, VNKNode*>::first);
+  for (std::size_t i = 0; i < texts.size(); ++i) texts[i].second->first = static_cast<int>(i);
+}
+
 // Boxes of a narrow page stand below each other, though their tags are those of rows with several cells.
 void forgetStacked(std::vector<std::unique_ptr<VNKNode>>& nodes) {
   std::map<const DKDict*, std::map<const DKDict*, std::pair<double, double>>> rows;  // how wide the texts of cells are
@@ -239,6 +253,7 @@ std::vector<std::unique_ptr<VNKNode>> vnkPageReadPieces(DKPage* page, const std:
     blanks.clear();
     drawn.push_back(std::move(piece));
   }
+  if (!tags.empty()) orderAsElements(page->doc, drawn);
   for (Piece& piece : drawn)
     if (!pieces.empty() && isOnePiece(pieces.back(), piece, true, rules))
       join(pieces.back(), piece);

@@ -8,10 +8,11 @@
 
 namespace {
 
-// Two lines of two texts each, drawn line by line. `boxes`: in which one of two each text stands.
-EditedPage pageOf(const std::array<int, 4>& boxes) {
-  std::string content;
-  for (int i = 0; i < 4; ++i)
+// Two lines of two texts each, drawn line by line unless `order` says otherwise. `boxes`: in which one of two each text
+// stands. `more`: what has no element.
+EditedPage pageOf(const std::array<int, 4>& boxes, std::string content = "",
+                  const std::array<int, 4>& order = {0, 1, 2, 3}) {
+  for (const int i : order)
     content += "/P<</MCID " + std::to_string(i) + ">>BDC BT /F 10 Tf " + std::to_string(i % 2 ? 300 : 60) + " " +
                std::to_string(i < 2 ? 700 : 680) + " Td (Text " + std::to_string(i) + ") Tj ET EMC ";
   PdfBuilder pdf = letterPage(content);
@@ -45,4 +46,16 @@ TEST(ElementParts, AreColumnsOrRowsAsTheirElementsAre) {
 // A text that stands beside two others, as they do when they run around it, is in no column.
 TEST(ElementParts, GiveWayToWhiteWhereTextRunsAroundSomething) {
   EXPECT_EQ(kindOf(pageOf({0, 1, 1, 1})), VNKNodeKind::Stack);
+}
+
+// Browsers draw fields after the texts beside them, or before.
+TEST(ElementParts, TellWhatIsARowThoughItsTextsAreDrawnApart) {
+  const EditedPage edited = pageOf({0, 0, 1, 1}, "50 670 m 50 712 l S ", {0, 2, 1, 3});
+  ASSERT_EQ(kindOf(edited), VNKNodeKind::Row);
+  const VNKPageTree tree = vnkPageMakeTree(edited.page());
+  EXPECT_EQ(tree.root->kids.front()->kids.back()->kind, VNKNodeKind::Stack);
+}
+
+TEST(ElementParts, TellThemselvesBesideATextThatHasNone) {
+  EXPECT_EQ(kindOf(pageOf({0, 0, 1, 1}, "BT /F 10 Tf 60 690 Td (Missing) Tj ET ", {0, 2, 1, 3})), VNKNodeKind::Stack);
 }
