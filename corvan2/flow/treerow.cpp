@@ -315,20 +315,6 @@ void describe(const VNKNode& row, double base, VNKTreeRow& made) {
   made.columns.push_back(ruled ? ruled->right : made.table.right + kOnLine);
 }
 
-// Whether it is a ground behind some words of a sentence. Buttons stand beside other ones.
-bool isWithinSentence(const VNKNode& card) {
-  constexpr double kBlank = 0.6;  // ems
-  if (card.kind != VNKNodeKind::Card || !card.HasText() || !card.up || card.up->kind != VNKNodeKind::Row) return false;
-  const double most = kBlank * vnkNodeGetTexts(card).front()->size;
-  const auto isBeside = [&](VNKNodeKind kind) {
-    return std::ranges::any_of(card.up->kids, [&](const auto& kid) {
-      return kid.get() != &card && kid->kind == kind &&
-             std::max(kid->box.left - card.box.right, card.box.left - kid->box.right) < most;
-    });
-  };
-  return isBeside(VNKNodeKind::Text) && !isBeside(VNKNodeKind::Card);
-}
-
 // Whether signs such as "->" are words of their cell. Bullets begin one.
 bool isOfWords(const VNKNode& sign, const VNKNode& row) {
   const istr letters = vnkTextGetLetters(sign);
@@ -344,7 +330,7 @@ std::vector<DKVisual*> findLooks(const VNKNode& row) {
   const std::vector<VNKTreeColumn> columns = vnkRowGetList(row).columns;
   std::vector<DKVisual*> looks;
   vnkNodeForEach(row, [&](const VNKNode& node) {
-    if (isWithinSentence(node) || (node.kind == VNKNodeKind::Text && !vnkTextSays(node) && isOfWords(node, row)))
+    if (vnkIsWithinSentence(node) || (node.kind == VNKNodeKind::Text && !vnkTextSays(node) && isOfWords(node, row)))
       return;
     const auto isHere = [&node](const VNKTreeColumn& column) {
       return column.left < node.box.right && column.right > node.box.left;

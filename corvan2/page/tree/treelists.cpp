@@ -49,6 +49,13 @@ bool areTaggedRows(const VNKNode& row, const VNKNode& other) {
          std::ranges::all_of(texts, isHead) == std::ranges::all_of(others, isHead);
 }
 
+// A text with the ground that it has in a sentence.
+Rect findReach(const VNKNode& text, const VNKNode& row) {
+  for (const VNKNode* up = text.up; &text != &row && up != &row; up = up->up)
+    if (vnkIsWithinSentence(*up)) return up->box;
+  return findWords(text);
+}
+
 // Those of a row from left to right. Some may have several lines.
 std::vector<VNKTreeCell> readCells(const VNKNode& row) {
   constexpr double kWhite = 0.45, kLevel = 0.35;  // ems
@@ -69,12 +76,13 @@ std::vector<VNKTreeCell> readCells(const VNKNode& row) {
     const bool isBelow =
         !cells.empty() && text->up != &row && text->up->kind == VNKNodeKind::Stack && text->up == cells.back().text->up;
     const std::optional<bool> told = cells.empty() ? std::nullopt : areInOneCell(*cells.back().text, *text);
-    if (cells.empty() || !told.value_or(isBelow || (!behindSign && text->box.left - cells.back().box.right < white))) {
-      cells.push_back({findWords(*text), text->base, text->size, text});
+    const Rect box = findReach(*text, row);
+    if (cells.empty() || !told.value_or(isBelow || (!behindSign && box.left - cells.back().box.right < white))) {
+      cells.push_back({box, text->base, text->size, text});
       continue;
     }
     VNKTreeCell& cell = cells.back();
-    cell.box = rectUnion(cell.box, text->box);
+    cell.box = rectUnion(cell.box, box);
     if (text->base > cell.base + kLevel * size) cell.base = text->base, cell.text = text;
   }
   return cells;
@@ -242,6 +250,19 @@ std::vector<DKVisual*> vnkTextGetSigns(const VNKNode& text) {
     if (each->kind == DKVisualKind::Text && rectCentre(each->bbox).x < begin && begin < HUGE_VAL)
       signs.push_back(each), end = std::max(end, each->bbox.right);
   return begin - end > kApart * text.size ? signs : std::vector<DKVisual*>();
+}
+
+bool vnkIsWithinSentence(const VNKNode& card) {
+  constexpr double kBlank = 0.6;  // ems
+  if (card.kind != VNKNodeKind::Card || !card.HasText() || !card.up || card.up->kind != VNKNodeKind::Row) return false;
+  const double most = kBlank * vnkNodeGetTexts(card).front()->size;
+  const auto isBeside = [&](VNKNodeKind kind) {
+    return std::ranges::any_of(card.up->kids, [&](const auto& kid) {
+      return kid.get() != &card && kid->kind == kind &&
+             std::max(kid->box.left - card.box.right, card.box.left - kid->box.right) < most;
+    });
+  };
+  return isBeside(VNKNodeKind::Text) && !isBeside(VNKNodeKind::Card);
 }
 
 bool vnkIsLevelRule(const VNKNode& node) {

@@ -29,6 +29,9 @@ std::vector<DKVisual*> vnkTextGetSigns(const VNKNode& text);
 /// What parts the rows of a list.
 bool vnkIsLevelRule(const VNKNode& node);
 
+/// Whether something stands on the ground of a button or a field among the words of a sentence. Buttons stand beside
+/// other ones.
+bool vnkIsWithinSentence(const VNKNode& card);
 /// Whether two texts below each other are labels of their own: other text stands between them, or something drawn
 /// beside each, such as the lines of a legend and the charts of a figure.
 bool vnkTextsAreParted(const VNKNode& text, const VNKNode& below);
