@@ -225,6 +225,19 @@ class LineFinder {
     return own != tags_->end() && other != tags_->end() &&
            vnkTagsAreBeside(page_.page->doc, own->second.back(), other->second.back());
   }
+  // Whether a browser has set one of them in a field, and the other in the paragraph around that: white in a field
+  // parts nothing.
+  bool areAroundField(const VNKLine& line, const VNKWord& next) const {
+    static const DKName kField = dkNameCreate("Form");
+    if (!vnkDocIsFromBrowser(page_.page->doc)) return false;
+    if (!tags_) tags_ = vnkPageReadTags(page_.page);
+    const auto own = tags_->find(word(line.words.back()).text), other = tags_->find(next.text);
+    if (own == tags_->end() || other == tags_->end()) return false;
+    const DKDict *field = dkTagFindAncestor(page_.page->doc, own->second.back(), kField),
+                 *nextField = dkTagFindAncestor(page_.page->doc, other->second.back(), kField);
+    return !field != !nextField && vnkTagFindBox(field ? field : own->second.back()) ==
+                                       vnkTagFindBox(nextField ? nextField : other->second.back());
+  }
   template <typename Next>
   bool isWallBetween(const VNKLine& line, const Next& next) const {
     return std::ranges::any_of(obstacles(next.turn).walls, [&](const Rect& wall) {
@@ -261,12 +274,13 @@ class LineFinder {
     return quoted ? kOverQuote : vnkHasWhiteBehind(char32_t{text.back()}) ? kOverComma : kOverlap;
   }
   bool goesOn(const VNKLine& line, const VNKWord& next) const {
-    if (line.turn != next.turn || arePartedBefore(line, next)) return false;
+    if (line.turn != next.turn || (arePartedBefore(line, next) && !areAroundField(line, next))) return false;
     // Lines beside an initial and below it aren't raised or lowered signs of it.
     const double size = std::min(std::max(line.size, next.size), kLargest * std::min(line.size, next.size));
     const double gap = white_.Between(line.turn, line.base, line.right, next.left);
     const double blank = braces_.IsAround(word(line.words.back()), next.size, u"}") ? next.size : size;
-    if (gap > kSureGap * blank || next.left < line.left - kTouching * size) return false;
+    if (gap > kSureGap * blank && !areAroundField(line, next)) return false;
+    if (next.left < line.left - kTouching * size) return false;
     if (gap < -overlapBehind(line, next) * size) return vnkLineRunsOver(page_, line, next);
     if (isLabelOnBar(line, next, gap)) return false;
     if (isInitialOf(line, {next.left, next.base, next.size})) return true;

@@ -113,12 +113,21 @@ double VNKTaggedLines::GetLeading(const VNKLine& line, const VNKSurroundings& ar
   return heights_.Find(*style) * heights_.pixel();
 }
 
+// Whether neither of them stands in the box around the other, as words in a sentence do.
+static bool areInTwoBoxes(const DKDict* own, const DKDict* other) {
+  const auto holds = [](const DKDict* box, const DKDict* words) {
+    while (words && words != box) words = dkDictGetDict(words, DKN.P);
+    return words == box;
+  };
+  return !holds(vnkTagFindBox(own), other) && !holds(vnkTagFindBox(other), own);
+}
+
 std::optional<bool> VNKTaggedLines::GoesOn(const VNKLine& above, const VNKLine& next) const {
   const DKDict *own = elementOf(above, true), *other = elementOf(next, false);
   if (!own || !other || kept_.contains(own) || kept_.contains(other)) return {};
   if (own == other) return true;
   DKDoc* doc = page_.page->doc;
-  if (vnkTagFindBlock(doc, own) != vnkTagFindBlock(doc, other) ||
+  if (vnkTagFindBlock(doc, own) != vnkTagFindBlock(doc, other) || areInTwoBoxes(own, other) ||
       (above.sentenceEnd && !next.lower && areNeighbours(own, other)))
     return false;
   return {};
