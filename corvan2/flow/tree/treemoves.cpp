@@ -147,7 +147,11 @@ bool isInMiddle(const VNKNode& row) {
 // Whether a part of a row has as much white above as below it, beside a higher one.
 bool isInMiddleOf(const VNKNode& row, const VNKNode& node) {
   const double above = row.box.top - node.box.top, below = node.box.bottom - row.box.bottom;
-  return above > kSame && std::fabs(above - below) < kSame && node.kind != VNKNodeKind::Card;
+  const auto isHigher = [&node](const auto& kid) {
+    return !isUprightRule(*kid) && kid->box.height() > node.box.height() + kSame;
+  };
+  return above > kSame && std::fabs(above - below) < kSame && node.kind != VNKNodeKind::Card &&
+         std::ranges::any_of(row.kids, isHigher);
 }
 
 // Whether a part of a row has as much white around it as its card gives, beside a picture that fills that to its foot.

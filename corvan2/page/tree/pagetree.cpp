@@ -5,6 +5,7 @@
 #include <cmath>
 #include <map>
 #include <ranges>
+#include <set>
 #include <span>
 #include <utility>
 
@@ -141,11 +142,24 @@ bool isNextLine(const VNKNode& line, const VNKNode& next) {
           std::fabs(line.box.right - next.box.right) < kOver);
 }
 
+// The boxes of a browser's page whose texts stand in each group, of those in the smallest one around all.
+std::vector<std::set<const DKDict*>> findBoxes(const Groups& groups) {
+  std::vector<const DKDict*> around;
+  for (const Nodes& group : groups)
+    for (const Node& node : group) vnkElementsMeet(around, node->elements);
+  std::vector<std::set<const DKDict*>> boxes(groups.size());
+  for (std::size_t i = 0; i < groups.size(); ++i)
+    for (const Node& node : groups[i])
+      if (node->elements.size() > around.size()) boxes[i].insert(node->elements[around.size()]);
+  return boxes;
+}
+
 // Groups that weren't drawn one behind the other belong together, with what is between them. `turns`: only those that
 // were drawn in turns, with what was drawn in between: some programs draw what has a place of its own later.
 void joinAsDrawn(Groups& groups, bool turns) {
   std::vector<Span> spans;
   std::vector<bool> joined(groups.size());
+  std::vector<std::set<const DKDict*>> boxes = findBoxes(groups);
   for (const Nodes& group : groups) spans.push_back(spanOf(group));
   const auto hasLineAcross = [&](std::size_t text, std::size_t columns) {  // also above it in its paragraph
     while (!runsAcross(groups[text], groups[columns])) {
@@ -155,7 +169,13 @@ void joinAsDrawn(Groups& groups, bool turns) {
     }
     return true;
   };
+  // White runs through a box by chance where others stand beside it.
+  const auto isBoxCut = [&](std::size_t i, std::size_t j) {
+    return std::max(boxes[i].size(), boxes[j].size()) > 1 &&
+           std::ranges::any_of(boxes[i], [&](const DKDict* box) { return boxes[j].contains(box); });
+  };
   const auto belong = [&](std::size_t i, std::size_t j) {
+    if (!turns && isBoxCut(i, j)) return true;
     if (!spans[i].Crosses(spans[j])) return false;
     if (!turns || takeTurns(groups[i], groups[j])) return true;
     const auto isWithin = [&](std::size_t one, std::size_t columns) {
@@ -167,10 +187,12 @@ void joinAsDrawn(Groups& groups, bool turns) {
     for (std::size_t k = i + 1; k <= j; ++k) {
       std::ranges::move(groups[k], std::back_inserter(groups[i]));
       spans[i] = {std::min(spans[i].first, spans[k].first), std::max(spans[i].last, spans[k].last)};
+      boxes[i].merge(boxes[k]);
     }
     const auto from = static_cast<std::ptrdiff_t>(i) + 1, to = static_cast<std::ptrdiff_t>(j) + 1;
     groups.erase(groups.begin() + from, groups.begin() + to);
     spans.erase(spans.begin() + from, spans.begin() + to);
+    boxes.erase(boxes.begin() + from, boxes.begin() + to);
     joined.erase(joined.begin() + from, joined.begin() + to);
     joined[i] = true;
   };
