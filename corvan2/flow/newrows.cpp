@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <vector>
 
 #include "corvan2/flow/countedrows.h"
@@ -130,25 +131,38 @@ const VNKLine* findLineAt(const VNKPage& read, const DKMatrix& turn, Point at) {
   return found == read.lines.end() ? nullptr : &*found;
 }
 
+// All lines of the texts that begin in a row, in the frames at a place.
+void forEachLine(const VNKNewRow& made, double x, const std::function<void(const DKTLLine& line)>& visit) {
+  std::vector<DKTLStory*> stories;
+  if (vnkPageBeginEdit(made.page, stories)) return vnkErrorClear();
+  for (const DKTLStory* story : stories) {
+    std::uint32_t end = 0;  // of a paragraph that begins in the row
+    for (const DKTLLine& line : story->lines) {
+      const DKTLGalley& galley = story->galleys[line.galley];
+      if (galley.page != made.page || !vnkIsTurnedAlike(galley.turn, made.turn)) continue;
+      if (vnkIsNear(line.y, made.base) && x > galley.box.left && x < galley.box.right)
+        end = story->paras[dkTLParaOf(*story, line.first)].end;
+      if (line.first < end) visit(line);
+    }
+  }
+}
+
 // Where a row ends that may have grown since it was made.
 double findBottom(const VNKNewRow& made, Point from) {
   const std::optional<Place> place = dkMatrixIsIdentity(made.turn) ? findPlace(made.page, from, false) : std::nullopt;
   if (place && std::fabs(place->GetCell().box.top - made.top) < (made.top - made.bottom) / 2)
     return std::min(made.bottom, place->GetCell().box.bottom);
   double bottom = made.bottom;  // a long text of its own may have more lines
-  std::vector<DKTLStory*> stories;
-  if (vnkPageBeginEdit(made.page, stories)) return vnkErrorClear(), bottom;
-  for (const DKTLStory* story : stories) {
-    std::uint32_t end = 0;  // of a paragraph that begins in the row
-    for (const DKTLLine& line : story->lines) {
-      const DKTLGalley& galley = story->galleys[line.galley];
-      if (galley.page != made.page || !vnkIsTurnedAlike(galley.turn, made.turn)) continue;
-      if (vnkIsNear(line.y, made.base) && from.x > galley.box.left && from.x < galley.box.right)
-        end = story->paras[dkTLParaOf(*story, line.first)].end;
-      if (line.first < end) bottom = std::min(bottom, dkTLLineGetBox(line).bottom);
-    }
-  }
+  forEachLine(made, from.x, [&](const DKTLLine& line) { bottom = std::min(bottom, dkTLLineGetBox(line).bottom); });
   return bottom;
+}
+
+// The baseline of its last line.
+double findLast(const VNKNewRow& made) {
+  double last = made.base;
+  for (const VNKRowPlace& place : made.places)
+    forEachLine(made, (place.left + place.right) / 2, [&last](const DKTLLine& line) { last = std::min(last, line.y); });
+  return last;
 }
 
 }  // namespace
@@ -156,7 +170,10 @@ double findBottom(const VNKNewRow& made, Point from) {
 VNKCellArea VNKNewRow::GetCell(std::size_t column) const {
   VNKCellArea cell{page, table, {top, columns[column], bottom, columns[column + 1]}, base};
   if (column < places.size()) cell.place = places[column];
-  if (column < cells.size()) cell.made = cells[column];
+  if (column < cells.size()) {
+    cell.made = cells[column];
+    cell.base = cell.made->room.top - cell.made->letters.size.value_or(0);
+  }
   cell.turn = turn;
   return cell;
 }
@@ -269,7 +286,8 @@ static VNKNewRow findMoved(const VNKNewRow& made) {
   VNKNewRow moved = made;
   if (made.cells.empty()) return moved;
   const VNKRowPlace& first = made.places.front();
-  const std::optional<VNKTreeRow> now = vnkFindTreeRow(made.page, {first.left + 1, first.base + 1}, made.base);
+  const std::optional<VNKTreeRow> now =
+      vnkFindTreeRow(made.page, {first.left + 1, first.base + 1}, made.base, findLast(made));
   // A row that is only begun may be read with the text beside its list.
   const bool isSame = now && now->cells.size() == made.cells.size() && now->places.front().left < first.right &&
                       now->places.front().right > first.left;

@@ -275,6 +275,8 @@ void describe(const VNKNode& row, double base, VNKTreeRow& made) {
   made.table.right = findSide(stack, true);
   made.table.bottom = std::min(made.table.bottom, made.bottom);
   const bool leaders = hasLeaders(row);
+  // Other letters may stand lower than those beside them.
+  const auto isTold = [](const VNKTreeCell& cell) { return cell.lower.has_value(); };
   for (std::size_t i = 0; i < list.columns.size(); ++i) {
     const VNKTreeColumn& column = list.columns[i];
     const VNKTreeCell& cell = column.cells.front();
@@ -299,7 +301,10 @@ void describe(const VNKNode& row, double base, VNKTreeRow& made) {
       if (looks->leading > 0) empty.leading = looks->leading;
     }
     if (!empty.letters.size) empty.letters.size = cell.size;
-    empty.room.top = base + *empty.letters.size;
+    const auto told = std::ranges::find_if(column.cells, isTold);
+    const double own = base - (told == column.cells.end() ? 0 : *told->lower);
+    empty.room.top = own + *empty.letters.size;
+    made.bottom = std::min(made.bottom, own - kDeep * *empty.letters.size);
     empty.opacity = findOpacity(*cell.text);
     empty.align = place.align;
     if (leaders)
@@ -716,14 +721,15 @@ bool vnkEndsTreeRow(const DKTLSelection& caret, Point at, bool left) {
   return Addition(page, at, findEnded).IsSound();
 }
 
-std::optional<VNKTreeRow> vnkFindTreeRow(DKPage* page, Point above, double base) {
+std::optional<VNKTreeRow> vnkFindTreeRow(DKPage* page, Point above, double base, double last) {
   const VNKPageTree tree = vnkPageMakeTree(page);
   const VNKNode* text = findText(tree, above);
   const VNKNode* row = findRow(text);
   if (!row && text) row = findRowBeside(*text);
   if (!row) return {};
   VNKTreeRow now{.page = page, .turn = tree.turn};
-  describe(*row, base, now);
+  const bool inMiddle = vnkTextFindCellRow(tree, *vnkNodeGetTexts(*row).front()).inMiddle;
+  describe(*row, inMiddle ? (base + last) / 2 : base, now);
   return now;
 }
 

@@ -31,7 +31,8 @@ std::optional<VNKTreeRow> vnkPageFindNextRow(DKPage* page, Point at);
 /// `tight`: the page may end with as little white as printers need.
 int vnkPageAddTreeRow(DKPage* page, Point at, VNKTreeRow& made, bool tight);
 /// A long text in the first cells of such a row may have made their columns wider, and moved the others: where its
-/// cells are now, below the text at a place as people read the page. None where it is no row any more.
-std::optional<VNKTreeRow> vnkFindTreeRow(DKPage* page, Point above, double base);
+/// cells are now, below the text at a place as people read the page. `last`: the baseline of its last line by now. None
+/// where it is no row any more.
+std::optional<VNKTreeRow> vnkFindTreeRow(DKPage* page, Point above, double base, double last);
 /// Behind the text that stands between two edges at a height, as people read the page; no story without any.
 DKTLSelection vnkFindTextInRow(DKPage* page, double left, double right, double base);

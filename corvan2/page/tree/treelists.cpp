@@ -56,6 +56,11 @@ Rect findReach(const VNKNode& text, const VNKNode& row) {
   return findWords(text);
 }
 
+bool hasOneLine(const VNKTreeCell& cell) {
+  constexpr double kLevel = 0.35;  // ems
+  return cell.base - cell.last < kLevel * cell.size;
+}
+
 // Those of a row from left to right. Some may have several lines.
 std::vector<VNKTreeCell> readCells(const VNKNode& row) {
   constexpr double kWhite = 0.45, kLevel = 0.35;  // ems
@@ -78,12 +83,17 @@ std::vector<VNKTreeCell> readCells(const VNKNode& row) {
     const std::optional<bool> told = cells.empty() ? std::nullopt : areInOneCell(*cells.back().text, *text);
     const Rect box = findReach(*text, row);
     if (cells.empty() || !told.value_or(isBelow || (!behindSign && box.left - cells.back().box.right < white))) {
-      cells.push_back({box, text->base, text->size, text});
+      cells.push_back({box, text->base, text->size, text, text->base});
       continue;
     }
     VNKTreeCell& cell = cells.back();
     cell.box = rectUnion(cell.box, box);
+    cell.last = std::min(cell.last, text->base);
     if (text->base > cell.base + kLevel * size) cell.base = text->base, cell.text = text;
+  }
+  if (std::ranges::all_of(cells, hasOneLine)) {
+    const double highest = vnkNodeGetBase(row, true);
+    for (VNKTreeCell& cell : cells) cell.lower = std::max(highest - cell.base, 0.0);
   }
   return cells;
 }
@@ -300,13 +310,6 @@ bool vnkTextsAreParted(const VNKNode& text, const VNKNode& below) {
   return sample && next && std::fabs(*sample - *next) < kSame;
 }
 
-// Whether one of its cells has a single line.
-static bool hasLine(const VNKNode& row) {
-  constexpr double kHigh = 1.5;  // ems
-  return std::ranges::any_of(readCells(row),
-                             [](const VNKTreeCell& cell) { return cell.box.height() < kHigh * cell.size; });
-}
-
 const VNKNode* vnkNodeFindRow(const VNKNode& text, bool signs) {
   for (const VNKNode* node = &text; node->up; node = node->up) {
     if (node->up->kind != VNKNodeKind::Stack) continue;
@@ -317,7 +320,8 @@ const VNKNode* vnkNodeFindRow(const VNKNode& text, bool signs) {
           next && areTaggedRows(*node, *next) && std::max(words, countWords(*next)) > 1)
         return node;
     if (words == 0 || (words == 1 && !isDrawnFor(*node, signs) && !isParted(*node))) continue;
-    if (words == 2 && !hasLine(*node)) return nullptr;  // perhaps texts beside each other
+    if (words == 2 && std::ranges::none_of(readCells(*node), hasOneLine))
+      return nullptr;  // perhaps texts beside each other
     for (const bool below : {true, false})
       if (const VNKNode* like = findNext(*node, below)) {
         const std::ptrdiff_t others = countWords(*like);
@@ -477,5 +481,5 @@ double vnkRowGetPitch(const VNKNode& row, double leading) {
 }
 
 bool vnkRowHasOneLine(const VNKNode& row) {
-  return vnkNodeGetBase(row, true) - vnkNodeGetBase(row, false) < 0.35 * vnkNodeGetTexts(row).front()->size;
+  return std::ranges::all_of(readCells(row), hasOneLine);
 }

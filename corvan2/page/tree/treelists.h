@@ -12,6 +12,8 @@ struct VNKTreeCell {
   Rect box;
   double base = 0, size = 0;      ///< of its first line
   const VNKNode* text = nullptr;  ///< the first one
+  double last = 0;                ///< the baseline of its last line
+  std::optional<double> lower{};  ///< than the highest one of its row, where each cell has a single line
 };
 
 struct VNKTreeColumn {

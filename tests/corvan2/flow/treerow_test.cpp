@@ -507,3 +507,25 @@ TEST(TreeRow, GroundsOfOneLineStayAsHighAsTheyAre) {
   for (const VNKDrawn& each : vnkPageFindDrawn(edited.page())) ++heights[std::lround(each.box.height())];
   EXPECT_EQ(heights, (std::map<long, int>{{8, 15}, {12, 15}, {20, 15}}));
 }
+
+// Code in the first column stands lower than the text beside it.
+TEST(TreeRow, ItsCellsStandAsHighAsThoseAboveThem) {
+  std::string content = "BT /F 9 Tf ";
+  for (int y = 700; y > 640; y -= 20) content += at(60, y - 5, "Boat " + std::to_string(y)) + at(300, y, "noon");
+  const EditedPage edited(letterPage(content + "ET"));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {302, 682}, made), 0);
+  ASSERT_EQ(made.cells.size(), 2U);
+  EXPECT_NEAR(*made.GetCell(0).base, 655, 0.1);
+  EXPECT_NEAR(*made.GetCell(1).base, 660, 0.1);
+  EXPECT_EQ(placeOf(edited.page(), u"Boat 660"), "60 632");
+}
+
+TEST(TreeRow, ASentenceWithAButtonIsNone) {
+  std::string content;
+  for (int y = 700; y > 640; y -= 20)
+    content += "0.9 g 99 " + std::to_string(y - 4) + " 42 15 re f 0 g BT /F 9 Tf " + at(60, y, "Press the") +
+               at(106, y, "button") + at(144, y, "now " + std::to_string(y)) + "ET ";
+  const EditedPage edited(letterPage(content));
+  EXPECT_FALSE(vnkEndsTableRow(placeBehind(edited.page(), u"now 680")));
+}

@@ -63,6 +63,22 @@ TEST(TaggedLines, OfTwoElementsBesideEachOtherAreTwo) {
   EXPECT_EQ(read(touching).lines.size(), 2U) << "tables may have no white between their columns";
 }
 
+// White in a field parts no sentence.
+TEST(TaggedLines, GoOnBehindAField) {
+  const auto countLines = [](const std::string& box) {
+    PdfBuilder pdf = tagged("/P<</MCID 0>>BDC " + line(60, 700, "Show") + "EMC /P<</MCID 1>>BDC " +
+                                line(90, 700, "20") + "EMC /P<</MCID 2>>BDC " + line(170, 700, "of them") + "EMC",
+                            3);
+    pdf.Replace(5, "<</S/NonStruct/P 8 0 R/K 0>>");
+    pdf.Replace(6, "<</S/" + box + "/P 8 0 R/K 1>>");
+    pdf.Replace(7, "<</S/NonStruct/P 8 0 R/K 2>>");
+    pdf.Add("<</S/P/K[5 0 R 6 0 R 7 0 R]>>");
+    return read(EditedPage(pdf)).lines.size();
+  };
+  EXPECT_EQ(countLines("Form"), 1U);
+  EXPECT_GT(countLines("NonStruct"), 1U);
+}
+
 // It would hang beside the number of an item.
 TEST(TaggedLines, GoOnBelowANumberThatIsNoItem) {
   const EditedPage edited(
