@@ -170,19 +170,6 @@ void joinHints(std::vector<Piece>& pieces) {
   std::erase_if(pieces, [](const Piece& piece) { return !piece.node; });
 }
 
-// What a style sheet writes before or behind a text has no element: it stands beside that, and has the same ones.
-void giveElements(std::vector<Piece>& drawn) {
-  constexpr double kLevel = 0.35;  // ems
-  for (std::size_t i = 0; i < drawn.size(); ++i) {
-    VNKNode& text = *drawn[i].node;
-    if (!text.elements.empty()) continue;
-    for (const std::size_t beside : {i - 1, i + 1})
-      if (text.elements.empty() && beside < drawn.size() && drawn[beside].way == drawn[i].way &&
-          std::fabs(drawn[beside].level - drawn[i].level) < kLevel * text.size)
-        text.elements = drawn[beside].node->elements;
-  }
-}
-
 // Browsers draw what is see-through or has a place of its own after all else. The elements of their page tell what it
 // follows there.
 void orderAsElements(DKDoc* doc, std::vector<Piece>& drawn) {
@@ -266,7 +253,7 @@ std::vector<std::unique_ptr<VNKNode>> vnkPageReadPieces(DKPage* page, const std:
     blanks.clear();
     drawn.push_back(std::move(piece));
   }
-  if (!tags.empty()) giveElements(drawn), orderAsElements(page->doc, drawn);
+  if (!tags.empty()) orderAsElements(page->doc, drawn);
   for (Piece& piece : drawn)
     if (!pieces.empty() && isOnePiece(pieces.back(), piece, true, rules))
       join(pieces.back(), piece);
