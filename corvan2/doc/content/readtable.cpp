@@ -398,8 +398,11 @@ void settleOnLines(const VNKPage& page, const DKMatrix& toGrid, VNKGrid& grid) {
         const double begin = upright ? word.left : word.base + word.descent,
                      end = upright ? word.right : word.base + word.ascent;
         if (end < low || begin > high || !rectHasPoint(grid.box, vnkWordGetMiddle(word))) continue;
-        if (end < edge + kVNKNear) low = std::max(low, end - kVNKNear);
-        if (begin > edge - kVNKNear) high = std::min(high, begin + kVNKNear);
+        // Where lines are set close, letters reach over it.
+        if (begin + end < 2 * edge)
+          low = std::max(low, std::min(end, edge) - kVNKNear);
+        else
+          high = std::min(high, std::max(begin, edge) + kVNKNear);
       }
       const VNKWall* nearest = nullptr;
       for (const VNKWall& line : lines)

@@ -9,6 +9,7 @@
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/tables/figurelines.h"
+#include "corvan2/page/tables/ruledcells.h"
 #include "dkd/layout/dkfigures.h"
 #include "global/ichartype.h"
 
@@ -241,21 +242,8 @@ class FigureParter {
     for (int row = static_cast<int>(grid_.rows.size()) - 2; row >= 0; --row) {
       const std::vector<double> edges = findRowEdges(row);
       if (edges.empty()) continue;
-      const int more = static_cast<int>(edges.size());
-      grid_.rows.insert(grid_.rows.begin() + row + 1, edges.begin(), edges.end());
-      std::vector<VNKGridCell> cells;
-      for (std::size_t i = 0; i < grid_.cells.size(); ++i) {
-        VNKGridCell cell = grid_.cells[i];
-        if (cell.row == row && cell.rowSpan == 1 && !namesSeveral(cells_[i], edges)) {
-          for (int part = 0; part < more; ++part, ++cell.row) cells.push_back(cell);
-        } else if (cell.row > row) {
-          cell.row += more;
-        } else if (cell.row + cell.rowSpan > row) {
-          cell.rowSpan += more;
-        }
-        cells.push_back(cell);
-      }
-      finish(std::move(cells));
+      vnkGridPartRow(grid_, row, edges, [&](std::size_t cell) { return namesSeveral(cells_[cell], edges); });
+      readCells();
       any = true;
     }
     return any;
@@ -287,10 +275,13 @@ class FigureParter {
       return std::ranges::any_of(lines, [&line](const Line& other) { return other.IsBeside(line); });
     };
     // A row may have several values: what tells them apart stands behind its name.
-    const Lines* names = *std::ranges::find_if(all, [](const Lines* lines) { return lines->size() > 1; });
-    if (names == figures || names->size() < figures->size()) return {};
+    const auto isSingle = [](const Lines* lines) { return lines->size() == 1; };
+    const Lines* names = *std::ranges::find_if_not(all, isSingle);
+    if (names == figures || names->size() < figures->size() ||
+        2 * std::ranges::count_if(all, isSingle) > std::ssize(all))
+      return {};
     std::vector<const Lines*> others(std::ranges::find(all, names) + 1, all.end());
-    std::erase_if(others, [](const Lines* lines) { return lines->size() == 1; });  // a bracket stands amid all of them
+    std::erase_if(others, isSingle);  // a bracket stands amid all of them
     for (const Lines* each : others)
       if (!std::ranges::all_of(*each, [&](const Line& line) { return isAmong(line, *figures); })) return {};
     const auto areAsMany = [figures](const Lines* lines) { return lines->size() == figures->size(); };
@@ -310,13 +301,6 @@ class FigureParter {
       if (isAmong(first ? below : above, *figures)) edges.push_back((above.bottom + below.top) / 2);
     }
     return edges.size() + 1 == figures->size() ? edges : std::vector<double>();
-  }
-
-  void finish(std::vector<VNKGridCell> cells) {
-    std::ranges::stable_sort(cells, {}, [](const VNKGridCell& cell) { return std::pair(cell.row, cell.column); });
-    grid_.cells = std::move(cells);
-    vnkGridFinish(grid_);
-    readCells();
   }
 
   const VNKPage& page_;

@@ -11,6 +11,7 @@
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/basics/walls.h"
+#include "corvan2/page/tables/ruledcells.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkgalleyio.h"
@@ -128,16 +129,17 @@ void partNewRow(std::span<VNKKnownCell> row) {
   }
 }
 
-// Frames of a new row don't say anything yet, and get the numbers of what is nearest.
-VNKGridCell findNearest(std::span<const VNKKnownCell> texts, const Rect& text) {
+// Frames of a new row don't say anything yet: it counts to the row above it.
+VNKGridCell findPlace(std::span<const VNKKnownCell> texts, const Rect& text) {
   const auto [x, y] = rectCentre(text);
-  const auto distanceTo = [](double at, double from, double to) { return std::max({from - at, at - to, 0.0}); };
-  const auto& beside = *std::ranges::min_element(
-      texts, {}, [&](const VNKKnownCell& each) { return distanceTo(y, each.text.bottom, each.text.top); });
-  const auto& below = *std::ranges::min_element(texts, {}, [&](const VNKKnownCell& each) {
-    return std::pair(each.place.columnSpan, distanceTo(x, each.text.left, each.text.right));
-  });
-  return {beside.place.row, below.place.column, 1, 1, {}};
+  VNKGridCell place;
+  double nearest = HUGE_VAL;
+  for (const VNKKnownCell& each : texts) {
+    if (each.text.top > y) place.row = std::max(place.row, each.place.row);
+    const double away = std::max({each.text.left - x, x - each.text.right, 0.0});
+    if (each.place.columnSpan == 1 && away < nearest) nearest = away, place.column = each.place.column;
+  }
+  return place;
 }
 
 // Where several columns have a text below another one in the same row, there are two: a new one, and one that was
@@ -273,7 +275,7 @@ void vnkPageAddStoredTables(VNKPage& page) {
     const std::size_t known = cells.size();
     for (const auto& [frame, text] : others)
       if (frame.second == std::get<2>(key) && rectInside(text, all))
-        cells.push_back({findNearest(std::span(cells).first(known), text), text, true});
+        cells.push_back({findPlace(std::span(cells).first(known), text), text, true});
     partNewRows(cells);
     joinSameCells(cells);
     const int rows = closeUp(cells, &VNKGridCell::row, &VNKGridCell::rowSpan),
@@ -290,24 +292,6 @@ void vnkPageAddStoredTables(VNKPage& page) {
     });
     page.grids.push_back(std::move(grid));
   }
-}
-
-// What stands in a row below this height gets a row of its own. Cells of several rows stay whole.
-static void partRow(VNKGrid& grid, int row, double at) {
-  grid.rows.insert(grid.rows.begin() + row + 1, at);
-  std::vector<VNKGridCell> below;
-  for (VNKGridCell& cell : grid.cells) {
-    if (cell.row > row) {
-      ++cell.row;
-    } else if (cell.row == row && cell.rowSpan == 1) {
-      below.push_back(cell);
-      ++below.back().row;
-    } else if (cell.row + cell.rowSpan > row) {
-      ++cell.rowSpan;
-    }
-  }
-  grid.cells.insert(grid.cells.end(), below.begin(), below.end());
-  std::ranges::sort(grid.cells, {}, [](const VNKGridCell& cell) { return std::pair(cell.row, cell.column); });
 }
 
 void vnkGridPartTypedRows(const VNKPage& page, VNKGrid& grid) {
@@ -336,9 +320,9 @@ void vnkGridPartTypedRows(const VNKPage& page, VNKGrid& grid) {
          ++end)
       top = std::max(top, begins[end].top);
     const auto row = static_cast<std::size_t>(begin.row);
-    if (end - first > 1 && top < grid.rows[row] && top > grid.rows[row + 1]) partRow(grid, begin.row, top);
+    if (end - first > 1 && top < grid.rows[row] && top > grid.rows[row + 1])
+      vnkGridPartRow(grid, begin.row, std::array{top});
   }
-  vnkGridFinish(grid);
 }
 
 static void storeNote(DKTLGalley& frame, const CellNote& note) {

@@ -22,7 +22,7 @@ class RowSplitter {
     const bool parted = grid_.rows.size() > kFewRows + 1;
     for (int row = static_cast<int>(grid_.rows.size()) - 2; row >= 0; --row) {
       const std::vector<double> edges = findEdges(row, parted);
-      if (!edges.empty()) split(row, edges);
+      if (!edges.empty()) vnkGridPartRow(grid_, row, edges);
     }
   }
 
@@ -154,36 +154,31 @@ class RowSplitter {
     return edges;
   }
 
-  void split(int row, const std::vector<double>& edges) {
-    const int more = static_cast<int>(edges.size());
-    grid_.rows.insert(grid_.rows.begin() + row + 1, edges.begin(), edges.end());
-    std::vector<VNKGridCell> cells;
-    for (VNKGridCell cell : grid_.cells) {
-      if (cell.row == row && cell.rowSpan == 1) {
-        for (int i = 0; i <= more; ++i) {
-          cells.push_back(cell);
-          cells.back().row = row + i;
-        }
-        continue;
-      }
-      if (cell.row > row)
-        cell.row += more;
-      else if (cell.row + cell.rowSpan > row)
-        cell.rowSpan += more;
-      cells.push_back(cell);
-    }
-    std::ranges::stable_sort(cells, [](const VNKGridCell& a, const VNKGridCell& b) {
-      return a.row != b.row ? a.row < b.row : a.column < b.column;
-    });
-    grid_.cells = std::move(cells);
-    vnkGridFinish(grid_);
-  }
-
   const VNKPage& page_;
   VNKGrid& grid_;
 };
 
 }  // namespace
+
+void vnkGridPartRow(VNKGrid& grid, int row, std::span<const double> edges,
+                    const std::function<bool(std::size_t)>& stays) {
+  const int more = static_cast<int>(edges.size());
+  grid.rows.insert(grid.rows.begin() + row + 1, edges.begin(), edges.end());
+  std::vector<VNKGridCell> cells;
+  for (std::size_t i = 0; i < grid.cells.size(); ++i) {
+    VNKGridCell cell = grid.cells[i];
+    if (cell.row == row && cell.rowSpan == 1 && !(stays && stays(i)))
+      for (int part = 0; part < more; ++part, ++cell.row) cells.push_back(cell);
+    else if (cell.row > row)
+      cell.row += more;
+    else if (cell.row + cell.rowSpan > row)
+      cell.rowSpan += more;
+    cells.push_back(cell);
+  }
+  std::ranges::stable_sort(cells, {}, [](const VNKGridCell& cell) { return std::pair(cell.row, cell.column); });
+  grid.cells = std::move(cells);
+  vnkGridFinish(grid);
+}
 
 void vnkGridPartCells(const VNKPage& page, VNKGrid& grid) {
   RowSplitter(page, grid).Run();
