@@ -67,11 +67,24 @@ bool areBeside(const Word& a, const Word& b) {
   return 2 * common > std::min(aHigh - aLow, bHigh - bLow) && gap < kNear * std::max(aHigh - aLow, bHigh - bLow);
 }
 
+// Whether texts make a difference there. What was recognised in a scan lies over something drawn.
+bool isSeenOrDrawn(RipSurface& whole, RipSurface& without, const RipBox& place, bool& seen) {
+  constexpr int kSeen = 16, kDrawn = 40;  // of 255: of a letter on its ground, and of a scan
+  int least = 255, most = 0;
+  for (int y = place.top; y < place.bottom; ++y)
+    for (int x = place.left; x < place.right; ++x) {
+      const std::uint8_t *with = whole.at(x, y), *ground = without.at(x, y);
+      for (int i = 0; i < 3; ++i) seen |= std::abs(with[i] - ground[i]) >= kSeen;
+      least = std::min<int>(least, ground[1]);
+      most = std::max<int>(most, ground[1]);
+    }
+  return seen || place.empty() || most - least >= kDrawn;
+}
+
 }  // namespace
 
 bool dkPageCopiesWhatItShows(DKPage* page, VNKProgress* progress) {
-  constexpr double kScale = 2, kMostPixels = 1e6;
-  constexpr int kSeen = 16, kDrawn = 40;  // of 255: of a letter on its ground, and of a scan
+  constexpr double kScale = 2, kMostPixels = 1e6, kMostWork = 2e8;  // no page that people read has as many words
   const double width = dkPageGetShownWidth(page), height = dkPageGetShownHeight(page);
   RipParams params;
   params.page = page;
@@ -79,25 +92,23 @@ bool dkPageCopiesWhatItShows(DKPage* page, VNKProgress* progress) {
   params.scaleX = params.scaleY = std::min(kScale, std::sqrt(kMostPixels / std::max(width * height, 1.0)));
   const DKMatrix toPicture =
       dkMatrixConcat(dkPageGetMatrix(page), {params.scaleX, 0, 0, -params.scaleY, 0, height * params.scaleY});
+  const RipBox paper = ripPageBox(page, params.scaleX, params.scaleY);
   std::vector<Word> words = wordsOf(dkPageGetContent(page), toPicture);
-  std::unique_ptr<RipSurface> whole, without;
-  if (words.empty() || ripRender(params, whole) != 0) return true;
-  params.texts = false;
-  if (ripRender(params, without) != 0) return true;
-  std::vector<Word> hidden;
-  for (Word& word : words) {
-    const RipBox box = ripBoxIntersect(word.place, whole->box());
-    int least = 255, most = 0;
-    for (int y = box.top; y < box.bottom; ++y)
-      for (int x = box.left; x < box.right; ++x) {
-        const std::uint8_t *with = whole->at(x, y), *ground = without->at(x, y);
-        for (int i = 0; i < 3; ++i) word.seen |= std::abs(with[i] - ground[i]) >= kSeen;
-        least = std::min<int>(least, ground[1]);
-        most = std::max<int>(most, ground[1]);
-      }
-    if (!word.seen && !box.empty() && most - least < kDrawn) hidden.push_back(word);
+  if (words.empty()) return true;
+  double work = 0;
+  for (const Word& word : words) {
+    const RipBox place = ripBoxIntersect(word.place, paper);
+    work += static_cast<double>(place.width()) * place.height();
   }
-  return std::ranges::none_of(hidden, [&](const Word& word) {
-    return std::ranges::any_of(words, [&](const Word& other) { return other.seen && areBeside(word, other); });
-  });
+  std::unique_ptr<RipSurface> whole, without;
+  if (work > kMostWork || ripRender(params, whole) != 0) return false;
+  params.texts = false;
+  if (ripRender(params, without) != 0) return false;
+  std::vector<Word> hidden;
+  for (Word& word : words)
+    if (!isSeenOrDrawn(*whole, *without, ripBoxIntersect(word.place, paper), word.seen)) hidden.push_back(word);
+  return static_cast<double>(hidden.size()) * static_cast<double>(words.size()) < kMostWork &&
+         std::ranges::none_of(hidden, [&](const Word& word) {
+           return std::ranges::any_of(words, [&](const Word& other) { return other.seen && areBeside(word, other); });
+         });
 }
