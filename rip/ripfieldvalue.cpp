@@ -403,7 +403,9 @@ bool dkFieldShowsItsValue(DKDoc* doc, const DKDict* widget, const DKDict* before
   DKStream* look = dkAnnotGetAppearance(widget);
   Rect place;
   DKMatrix fit;
-  if (!look || !dkAnnotGetRect(widget, place) || !dkLookFit(look, place, fit)) return true;
+  // Each program would draw the value by its own rules.
+  if (!look) return dkAcroFormGetValue(widget).empty();
+  if (!dkAnnotGetRect(widget, place) || !dkLookFit(look, place, fit)) return true;
   FieldPicture picture(doc, widget, before, look, place, fit);
   return picture.ShowsOnlyLetters() && picture.SaysItsValue();
 }

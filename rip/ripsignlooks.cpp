@@ -166,14 +166,44 @@ class Looks {
     const RipBox other = ripFindOtherSign(now, whole, with(kMargin), scale_, letters, places);
     return other.empty() ? ripFindContinued(now, whole, with(kRow), scale_, letters, places) : other;
   }
+  // Lines and frames are there to write on, but what leans is a cross or a tick.
+  static bool leans(const DKPath& path) {
+    constexpr double kLeast = 2;  // points
+    const Point* point = path.points;
+    for (std::uint32_t i = 0; i < path.opCount; ++i) {
+      if (path.ops[i] == DKPath::Line &&
+          std::min(std::fabs(point->x - point[-1].x), std::fabs(point->y - point[-1].y)) > kLeast)
+        return true;
+      point += path.ops[i] == DKPath::Close ? 0 : path.ops[i] == DKPath::Curve ? 3 : 1;
+    }
+    return false;
+  }
+  RipBox findCoveredCross(RipSurface& without, RipSurface& with, const RipBox& place) const {
+    constexpr int kInk = 128, kHidden = 100;  // of 255
+    const DKGroup* root = dkPageGetContent(now_)->root;
+    for (const DKVisual* each = root; each; each = dkVisGetNextInTree(each, root)) {
+      if (each->kind != DKVisualKind::Path || !leans(static_cast<const DKPathObject*>(each)->path)) continue;
+      const RipBox box = ripBoxIntersect(toPicture(each->bbox), place);
+      int ink = 0, hidden = 0;
+      for (int y = box.top; y < box.bottom; ++y)
+        for (int x = box.left; x < box.right; ++x) {
+          const int before = without.at(x, y)[1], after = with.at(x, y)[1];
+          ink += before < kInk;
+          hidden += before < kInk && after > before + kHidden;
+        }
+      if (hidden > 0 && 4 * hidden >= ink) return box;
+    }
+    return {};
+  }
   // Drawings that something later hides.
   RipBox findCovered(RipSurface& without, RipSurface& with) const {
     RipBox covered;
     for (int i = 0; i < dkPageGetAnnotCount(now_) && covered.empty(); ++i) {
       const DKDict* annot = dkPageGetAnnot(now_, i);
       Rect rect;
-      if (annot && later_.widgets.contains(annot->ref) && dkAnnotGetRect(annot, rect))
-        covered = ripFindCovered(without, with, toPicture(rect), scale_);
+      if (!annot || !later_.widgets.contains(annot->ref) || !dkAnnotGetRect(annot, rect)) continue;
+      covered = ripFindCovered(without, with, toPicture(rect), scale_);
+      if (covered.empty()) covered = findCoveredCross(without, with, toPicture(rect));
     }
     return covered;
   }

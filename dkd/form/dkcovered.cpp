@@ -141,13 +141,15 @@ bool isMarked(const Rect& line, const Thing& thing) {
          middle < line.top;
 }
 
-// Two corners above, and two below, or the reverse. Otherwise some programs draw a line upright, as a figure.
+// Two corners above, and then two below. Otherwise some programs draw a line upright, as a figure, or through a word.
 bool areLevel(const DKDict* annot) {
   constexpr double kSlope = 0.1;
   const DKArray* numbers = dkDictGetArray(annot, DKN.QuadPoints);
   const auto at = [numbers](std::uint32_t i) { return dkArrayGet(numbers, i).asReal(); };
   for (std::uint32_t i = 0; i + 4 <= dkArrayGetCount(numbers); i += 4)
-    if (std::fabs(at(i + 1) - at(i + 3)) > kSlope * std::fabs(at(i) - at(i + 2))) return false;
+    if (std::fabs(at(i + 1) - at(i + 3)) > kSlope * std::fabs(at(i) - at(i + 2)) ||
+        (i % 8 == 4 && at(i + 1) > at(i - 3)))
+      return false;
   return true;
 }
 
@@ -232,7 +234,10 @@ Rect placeOf(const DKPage* page, const DKDict* annot) {
   Rect place = {}, reach = dkAnnotGetReach(annot);
   dkAnnotGetRect(annot, place);
   const Point corner{place.left, place.top};
-  if (note) reach = rectUnion(reach, {corner.y, corner.x, corner.y - kIcon, corner.x + kIcon});
+  // The icon hangs from the upper corner. Where it has no room, some let it stand there.
+  constexpr double kRoom = 16;
+  const double above = place.height() < kRoom ? kIcon : 0;
+  if (note) reach = rectUnion(reach, {corner.y + above, corner.x, corner.y - kIcon, corner.x + kIcon});
   // Some turn what is to stand upright about its corner, and others have notes upright that needn't be.
   if (page->rotation != 0 && (note || (dkDictGetInt(annot, DKN.F) & DK_ANNOT_NO_ROTATE))) {
     const double size = std::max(place.width(), place.height());
@@ -249,6 +254,7 @@ Rect placeOf(const DKPage* page, const DKDict* annot) {
     if (dkDictGet(annot, DKN.Subtype).isName(DKN.FreeText)) {
       const double size = dkTextStyleRead(dkDictGet(annot, DKN.DA).asString()).size;
       if (size > place.height()) more += size;
+      reach = rectUnion(reach, dkAnnotGetRectForText(annot, place));  // some don't end the text where its box ends
     }
     rectGrow(reach, more, more);
   }
@@ -345,8 +351,12 @@ istr wordsWithoutLook(const DKDict* annot) {
   if (dkAnnotGetAppearance(annot)) return {};
   if (dkDictGet(annot, DKN.Subtype).isName(DKN.Stamp))
     return name && !dkStampFind(name->view()) ? utf8toistr(name->view()) : istr();
-  if (dkDictGet(annot, DKN.Subtype).isName(DKN.FreeText))
-    return dkMarkupGetText(dkDictGet(annot, dkNameCreate("RC")));
+  if (dkDictGet(annot, DKN.Subtype).isName(DKN.Popup)) return dkAnnotGetContents(dkDictGetDict(annot, DKN.Parent));
+  if (dkDictGet(annot, DKN.Subtype).isName(DKN.FreeText)) {
+    const istr text = dkMarkupGetText(dkDictGet(annot, dkNameCreate("RC"))), plain = dkAnnotGetContents(annot);
+    return text.empty() || plain.empty() || text == plain ? text + (text.empty() ? plain : istr())
+                                                          : text + u' ' + plain;
+  }
   return dkDictGet(annot, dkNameCreate("Cap")).asBool() ? dkAnnotGetContents(annot) : istr();
 }
 
@@ -401,9 +411,10 @@ void takeMarks(DKPage* page, const std::set<DKRef>& added, const std::vector<Thi
   }
 }
 
+// Some programs draw open windows on the page.
 bool isSeen(const DKDict* annot) {
-  const std::int64_t flags = dkDictGetInt(annot, DKN.F);
-  return !(flags & DK_ANNOT_HIDDEN) && !dkDictGet(annot, DKN.Subtype).isName(DKN.Popup);
+  return !(dkDictGetInt(annot, DKN.F) & DK_ANNOT_HIDDEN) &&
+         (!dkDictGet(annot, DKN.Subtype).isName(DKN.Popup) || dkDictGet(annot, dkNameCreate("Open")).asBool());
 }
 
 }  // namespace

@@ -1,16 +1,20 @@
 #include "dkd/form/dkonelook.h"
-#include "dkd/document/dkdoc.h"
 
 #include <algorithm>
+#include <cmath>
 #include <iterator>
 #include <utility>
 
+#include "dkd/document/dkdoc.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/file/dkscan.h"
 #include "dkd/file/dkstream.h"
+#include "dkd/font/dkfont.h"
 #include "dkd/font/dkletterforms.h"
 #include "dkd/form/dkannot.h"
 #include "dkd/form/dkannotitem.h"
 #include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkboxtext.h"
 #include "dkd/form/dkfield.h"
 #include "dkd/form/dkfieldformat.h"
 #include "dkd/form/dkselfchange.h"
@@ -18,6 +22,7 @@
 #include "dkd/object/dknames.h"
 #include "dkd/object/dknumtree.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkplaincolour.h"
 #include "dkd/visual/dktextchars.h"
 #include "global/ezxml.h"
 #include "global/icharfold.h"
@@ -97,6 +102,9 @@ bool isFormatOf(istrview shown, istrview value, istrview scripts) {
     };
     return a == b || (a.size() == 2 && isYearOf(a, b)) || (b.size() == 2 && isYearOf(b, a));
   };
+  // The third of April is no fourth of March.
+  const auto endsWithYear = [](const std::vector<istr>& date) { return date.size() == 3 && date[2].size() == 4; };
+  if (endsWithYear(held) && endsWithYear(numbers) && !isSame(held[0], numbers[0])) return false;
   const bool grouped = shown.find_first_of(u".,") == shown.npos && digitsOf(shown) == digitsOf(value);
   for (const istr& number : numbers) {
     const auto found = std::ranges::find_if(held, [&](const istr& each) { return isSame(number, each); });
@@ -213,6 +221,37 @@ bool dkFieldMayShow(const DKDict* field, istrview shown, bool inOrder) {
   return isSameReading(shown, whole, inOrder) || ((flags & DK_FIELD_MULTILINE) && isBeginOf(shown, value));
 }
 
+bool dkStyleIsPlain(std::string_view style) {
+  constexpr std::string_view kKnown[] = {"Tf", "g", "rg", "k"};
+  DKScanner scanner(style);
+  VNKChain scratch;
+  scanner.SetTarget(nullptr, scratch);
+  for (DKObj token; scanner.Value(token, false);)
+    if (token.type == DKType::Word && std::ranges::find(kKnown, token.name->view()) == std::end(kKnown)) return false;
+  return true;
+}
+
+bool dkFieldIsWrittenPlainly(const DKDict* field) {
+  constexpr double kSmallest = 3, kLargest = 1.5, kLegible = 0.3;  // points; heights of the field; of its ground
+  DKObj look = dkFieldGetInherited(field, DKN.DA);
+  if (look.isNull()) look = dkDictGet(dkDictGetDict(field->doc->catalog, DKN.AcroForm), DKN.DA);
+  if (!dkStyleIsPlain(look.asString())) return false;
+  const DKTextStyle style = dkTextStyleRead(look.asString());
+  const DKArray* ground = dkDictGetArray(dkDictGetDict(field, DKN.MK), dkNameCreate("BG"));
+  const double paper = dkRGBGetLight(dkArrayToRGB(ground).value_or(DKRGB{1, 1, 1}));
+  Rect place = {};
+  dkArrayToRect(dkDictGetArray(field, DKN.Rect), place);
+  DKFont* font = dkTextStyleFindFont(field->doc, style, dkFieldGetInherited(field, DKN.DR).asDict());
+  const std::int64_t most = dkFieldGetInherited(field, DKN.MaxLen).asInt();
+  const istr value = dkAcroFormGetValue(field);
+  const auto isItself = [font](ichar c) {
+    return !isDigit(c) || !font || font->kind() != DKFont::Kind::Simple || font->Unicode(c, 1) == istr(1, c);
+  };
+  return (style.size == 0 || (style.size >= kSmallest && style.size <= kLargest * place.height())) &&
+         std::fabs(dkRGBGetLight(dkTextStyleGetColour(style)) - paper) > kLegible &&
+         (most <= 0 || std::cmp_less_equal(value.size(), most)) && std::ranges::all_of(value, isItself);
+}
+
 bool dkFieldHoldsItems(const DKDict* field) {
   const DKFieldKind kind = dkAcroFormGetKind(field);
   if (kind != DKFieldKind::Combo && kind != DKFieldKind::List) return true;
@@ -245,10 +284,14 @@ bool dkPageShowsOneLook(DKPage* page) {
   for (int i = 0; i < dkPageGetAnnotCount(page); ++i) {
     const DKDict* annot = dkPageGetAnnot(page, i);
     if (!isLookChosen(annot)) return false;
-    DKStream* stored = dkDictGet(annot, DKN.Subtype).isName(DKN.Widget) ? dkAnnotGetAppearance(annot) : nullptr;
-    if (!stored) continue;
+    if (!dkDictGet(annot, DKN.Subtype).isName(DKN.Widget)) continue;
+    DKStream* stored = dkAnnotGetAppearance(annot);
     const bool redrawn = dkAnnotIsDrawnByReader(page->doc, annot);
     const DKFieldKind kind = dkAcroFormGetKind(annot);
+    if (redrawn && (kind == DKFieldKind::Text || kind == DKFieldKind::Combo) && !dkAcroFormGetValue(annot).empty() &&
+        !dkFieldIsWrittenPlainly(annot))
+      return false;
+    if (!stored) continue;
     if ((dkFieldIsBox(kind) || kind == DKFieldKind::Button) && !showsOneThing(annot)) return false;
     if (!redrawn && kind != DKFieldKind::Text && kind != DKFieldKind::Combo) continue;
     const istr shown = lettersOf(readLook(annot, stored).get());

@@ -1,6 +1,8 @@
 // Whether comments and fields look the same to everybody.
 #pragma once
 
+#include <string_view>
+
 #include "global/ichar.h"
 
 struct DKDict;
@@ -15,6 +17,12 @@ bool dkPageShowsOneLook(DKPage* page);
 bool dkAnnotHasEmptyLook(const DKDict* annot);
 /// Where one can't write anything else, a list has what was chosen, and its place there says the same.
 bool dkFieldHoldsItems(const DKDict* field);
+
+/// Whether a default appearance names a font, a size and a colour only: some programs run all that stands there.
+bool dkStyleIsPlain(std::string_view style);
+/// What those have who draw its value by themselves: a font, a size and a colour in which it can be read, and no more,
+/// for some pass that over.
+bool dkFieldIsWrittenPlainly(const DKDict* field);
 
 constexpr ichar kDKFalseLetter = 0xFFFD;  ///< one that looks like another
 /// Letters that are joined, or drawn in another order than they are read.

@@ -732,7 +732,7 @@ TEST_F(Signatures, NothingHangsOnWhoDrawsIt) {
       {3, "[5 0 R", "[5 0 R 10 0 R", ""},
       {3, "[5 0 R", "[5 0 R 11 0 R", "trailer"},
       {1, "<<>>", "<</G 6 0 R>>", ""},
-      {1, "<<>>", "<</F 6 0 R>>", "Root/AcroForm/DR/Font"},
+      {1, "<<>>", "<</F 6 0 R>>", "trailer"},
       {3, "[5 0 R", "[5 0 R 7 0 R", "trailer"},
       {3, "[5 0 R", "[5 0 R<</Subtype/Widget/FT/Sig/F 4/Rect[0 0 9 9]>>", "Root/Pages/0/Annots/1"},
   };
@@ -931,11 +931,8 @@ TEST_F(Signatures, WhatHoldsAnywayMayBeWrittenDown) {
   const std::string frameless = rewritten(file, 5, "/BC[0]", "", true);
   EXPECT_EQ(changedBy(rewritten(frameless, 5, "/F 4", "/F 4/BS<</S/S/W 2>>", true), frameless), "");
 
-  // Who draws a value by himself goes by the default look.
   const std::string bare = rewritten(file, 5, "/AP<</N 6 0 R>>", "/DA(/F 9 Tf)", true);
-  for (const auto& [look, where] :
-       {std::pair("/F 12 Tf 0 g", std::string()), {"/F 9 Tf 1 g", field + "DA"}, {"/F 90 Tf", field + "DA"}})
-    EXPECT_EQ(changedBy(rewritten(bare, 5, "/DA(/F 9 Tf", "/V(2)/DA(" + std::string(look), true), bare), where) << look;
+  EXPECT_EQ(changedBy(rewritten(bare, 5, "/DA", "/V(2)/DA", true), bare), field + "AP") << "left to others";
 
   const std::string certified = rewritten(file, 1, "/Pages", "/Perms<</DocMDP 5 0 R>>/Pages", true);
   EXPECT_EQ(changedBy(rewritten(certified, 1, "/Perms<</DocMDP 5 0 R>>", "", true), certified), "Root/Perms");
@@ -966,6 +963,8 @@ TEST_F(Signatures, AFieldHasOneValueForAll) {
   } cases[] = {
       {"1 00", "/NeedAppearances true", "", ""},
       {"900", "/NeedAppearances true", "", "unclear"},
+      {"1 00", "/NeedAppearances true", "/MaxLen 3", "unclear"},
+      {"1 00", "/NeedAppearances true", "/MK<</BG[0]>>", "unclear"},  // black on black
       {"1 00", "", "", ""},
       {"900", "", "", "unclear"},
       {"100.00", "", "/AA<</F<</S/JavaScript/JS(AFNumber_Format\\(0,0,0,0,'',false\\))>>>>", ""},
