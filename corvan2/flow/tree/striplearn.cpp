@@ -96,8 +96,9 @@ void joinPages(VNKReadStrip& strip) {
     std::size_t end = begin;
     std::optional<std::size_t> first, lowest;
     for (; end < things.size() && items[end].page == page; ++end) {
-      // Also the foot of a card.
+      // Also the foot of a card, but not the side of a table, which ends with the line below that.
       if (things[end].kind == VNKStripKind::Ground && (!lowest || things[end].to > things[*lowest].to) &&
+          things[end].right - things[end].left > kVNKNodeThin &&
           things[end].to < strip.pages.HeightOf(page) - kVNKStripSame)
         lowest = end;
       if (things[end].kind == VNKStripKind::Ground) continue;
@@ -243,23 +244,25 @@ bool shrinkLines(VNKReadStrip& strip, const VNKStripThing& last, double end) {
 }
 
 // Blank lines of a word processor may have had room on the page before, and the text below them none. Returns how high
-// they are, but 0 where the document has no others, or when `least` is too much. Above cells and items there are none.
+// they are, but 0 where the document has no others, or when `least` is too much. Above cells and items there are none,
+// and above footnotes these are the reason.
 double addBlankLines(VNKReadStrip& strip, std::size_t first, double least) {
   constexpr int kMost = 2;
   VNKStripThing& text = strip.things[first];
   const VNKNode& node = *strip.items[first].node;
-  double line = 0;
-  for (const VNKStripThing& each : strip.things)
-    if (each.blanks > 0) line = each.blank / each.blanks;
-  const VNKNode* up = &node;
-  while (up && up->kind != VNKNodeKind::Row) up = up->up;
-  if (line <= 0 || text.blanks > 0 || up || node.kind != VNKNodeKind::Text || least > kMost * line ||
-      dkTLIsLabel(vnkTextGetLetters(node).substr(0, 1)))
+  const double line = strip.line + strip.spacing;
+  const VNKNode* row = &node;
+  while (row && row->kind != VNKNodeKind::Row) row = row->up;
+  const bool hasNotes = strip.pages.notes.TopAtFirst(strip.pages.NotesOf(strip.items[first].page - 1)).has_value();
+  const auto hasBlanks = [](const VNKStripThing& each) { return each.blanks > 0; };
+  if (row || hasNotes || node.kind != VNKNodeKind::Text || least > kMost * line ||
+      dkTLIsLabel(vnkTextGetLetters(node).substr(0, 1)) || std::ranges::none_of(strip.things, hasBlanks))
     return 0;
-  text.blanks = std::max(static_cast<int>(std::ceil(least / line)), 1);
-  text.blank = text.blanks * line;
+  const int blanks = std::max(static_cast<int>(std::ceil(least / line)), 1);
+  text.blanks += blanks;
+  text.blank += blanks * line;
   text.line = strip.line;
-  return text.blank;
+  return blanks * line;
 }
 
 // A browser drops the white above what begins a page. It was so much that this had no room on the page before.
@@ -377,6 +380,7 @@ bool explain(VNKReadStrip& strip, std::size_t wrong) {
       white > kWide * height &&
       !strip.pages.notes.TopAtFirst(strip.pages.NotesOf(strip.items[wrong].page));  // or its note had none
   const double needs = wanted ? HUGE_VAL : white + 1;
+  if (wanted && !strip.pages.browser) thing.begins = true, thing.inset = strip.items[wrong].at;
   return std::exchange(thing.needs, needs) < needs;
 }
 

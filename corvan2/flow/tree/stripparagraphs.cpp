@@ -35,15 +35,15 @@ double widthOfFirstWord(const VNKNode& text) {
   return begin ? end - *begin : 0;
 }
 
-// Where the lines end that begin near a text, of its letters.
+// Where the lines end that begin near a text, of its letters. They fill at least half of their column.
 double findRight(const VNKNode& text) {
   constexpr double kNear = 8;  // ems
-  double right = text.box.right;
-  if (text.up)
-    for (const auto& kid : text.up->kids)
-      if (kid->kind == VNKNodeKind::Text && std::fabs(kid->size - text.size) < 0.05 * text.size &&
-          std::fabs(kid->box.left - text.box.left) < kNear * text.size)
-        right = std::max(right, kid->box.right);
+  if (!text.up) return text.box.right;
+  double right = std::max(text.box.right, (text.box.left + text.up->box.right) / 2);
+  for (const auto& kid : text.up->kids)
+    if (kid->kind == VNKNodeKind::Text && std::fabs(kid->size - text.size) < 0.05 * text.size &&
+        std::fabs(kid->box.left - text.box.left) < kNear * text.size)
+      right = std::max(right, kid->box.right);
   return right;
 }
 

@@ -208,10 +208,12 @@ double vnkStripFindGap(const VNKReadStrip& strip, std::size_t last, std::size_t 
     return items[i].node->kind == VNKNodeKind::Text ? std::lround(4 * items[i].node->size) : 0;
   };
   std::vector<double> gaps, any;
+  double spacing = strip.spacing;  // below paragraphs like the last one
   for (std::size_t i = 0; i + 1 < things.size(); ++i) {
     const VNKStripThing &one = things[i], &other = things[i + 1];
     if (one.kind == VNKStripKind::Ground || other.kind == VNKStripKind::Ground || one.para == other.para) continue;
     if (items[i].page != items[i + 1].page || other.from < one.to - kVNKStripSame) continue;
+    if (sizeOf(i) == sizeOf(last) && sizeOf(i + 1) == sizeOf(last)) spacing = std::min(spacing, other.from - one.to);
     if (sizeOf(i + 1) == sizeOf(next)) any.push_back(other.from - one.to);
     if (sizeOf(i + 1) == sizeOf(next) && sizeOf(i) == sizeOf(last)) gaps.push_back(other.from - one.to);
   }
@@ -219,8 +221,11 @@ double vnkStripFindGap(const VNKReadStrip& strip, std::size_t last, std::size_t 
   std::vector<double>& known = !like.empty() ? like : gaps.empty() ? any : gaps;
   if (known.empty()) return 0.5 * strip.leading * 10;
   std::ranges::sort(known);
-  const auto blank = std::ranges::lower_bound(known, strip.line);  // more white has blank lines
-  if (!strip.pages.browser && blank != known.begin()) known.erase(blank, known.end());
+  // White of several blank lines tells nothing.
+  const auto several = std::ranges::upper_bound(known, strip.line + 2 * strip.spacing + kVNKStripSame);
+  if (!strip.pages.browser && several == known.begin() && above.kind == VNKStripKind::Line && !below.title)
+    return std::max(spacing, 0.0);
+  if (!strip.pages.browser && several != known.begin()) known.erase(several, known.end());
   const double usual = known[known.size() / 2];
   return below.title ? std::max(usual, findWhiteBelow(strip, next)) : usual;
 }

@@ -155,25 +155,12 @@ double findHeight(const Run& run, bool browser) {
   return top - bottom + (more < less + kFar ? more : less);
 }
 
-// From the head of the first line of a node, or to the foot of the last one, as an office program has them.
-double findEdge(const VNKNode& node, bool head) {
-  const std::vector<const VNKNode*> texts = vnkNodeGetTexts(node);
-  double edge = head ? -HUGE_VAL : HUGE_VAL;
-  for (const VNKNode* text : texts) {
-    const std::optional<VNKLineReach> reach = vnkTextGetReach(*text);
-    const double up = reach ? reach->up : text->box.top - text->base;
-    const double down = reach ? reach->down : text->base - text->box.bottom;
-    edge = head ? std::max(edge, text->base + up) : std::min(edge, text->base - down);
-  }
-  return texts.empty() || node.kind == VNKNodeKind::Card ? (head ? node.box.top : node.box.bottom) : edge;
-}
-
 // The same for paragraphs of office programs: blank lines above or below are no part of them, nor is the white of a
 // title. What is less is their own.
 double findHeightOfParagraph(const Run& run) {
-  const double top = findEdge(run.At(run.first), true), bottom = findEdge(run.At(run.end - 1), false);
-  const double above = run.first > 0 ? findEdge(run.At(run.first - 1), false) - top : HUGE_VAL;
-  const double below = run.end < run.stack->kids.size() ? bottom - findEdge(run.At(run.end), true) : HUGE_VAL;
+  const double top = vnkNodeGetEdge(run.At(run.first), true), bottom = vnkNodeGetEdge(run.At(run.end - 1), false);
+  const double above = run.first > 0 ? vnkNodeGetEdge(run.At(run.first - 1), false) - top : HUGE_VAL;
+  const double below = run.end < run.stack->kids.size() ? bottom - vnkNodeGetEdge(run.At(run.end), true) : HUGE_VAL;
   // Tables want no white, so that above one belongs to the paragraph.
   const auto isTable = [&run](std::size_t i) { return i < run.stack->kids.size() && run.At(i).table; };
   if (isTable(run.end)) return top - bottom + below + (isTable(run.first - 1) && above < top - bottom ? above : 0);

@@ -14,6 +14,7 @@
 #include "corvan2/flow/tree/newbox.h"
 #include "corvan2/flow/tree/overlays.h"
 #include "corvan2/flow/tree/treemoves.h"
+#include "corvan2/page/tree/linereach.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkparaformat.h"
@@ -107,18 +108,17 @@ static std::size_t countSame(const std::vector<VNKFlowMark>& before, const std::
 }
 
 // How far below a paragraph another one of its kind would begin, by what stands there now. Its own lines stand
-// `leading` apart. Headings have other white above them.
+// `leading` apart. Headings have other white above them: then the new one has none, nor below a text at the end.
 static std::optional<double> findPitch(const VNKNode& first, const VNKNode& last, double leading) {
-  constexpr double kLess = 0.7, kMore = 1.4, kLeading = 1.2;  // times the size of the next line; ems
   if (const std::optional<double> pitch = vnkNodeGetPitch(first, last)) return pitch;
   if (!last.up || last.up->kind != VNKNodeKind::Stack) return {};
   if (const std::optional<double> pitch = vnkTextGetUsualPitch(last, leading)) return pitch;
-  if (last.PlaceInUp() + 1 == last.up->kids.size()) return {};
-  const VNKNode& next = *last.up->kids[last.PlaceInUp() + 1];
-  if (next.kind == VNKNodeKind::Text && vnkTextIsBold(next) && !vnkTextIsBold(last)) return {};
-  if (next.kind == VNKNodeKind::Text && next.size > kLess * last.size && next.size < kMore * last.size)
-    return last.base - next.base;
-  return last.box.bottom - next.box.top + (next.HasText() ? last.box.height() : kLeading * last.size);
+  const std::optional<VNKLineReach> reach = vnkTextGetReach(last);
+  const VNKNode* next =
+      last.PlaceInUp() + 1 < last.up->kids.size() ? last.up->kids[last.PlaceInUp() + 1].get() : nullptr;
+  if (!next || (next->kind == VNKNodeKind::Text && vnkTextIsBold(*next) && !vnkTextIsBold(last)))
+    return reach && &first == &last ? std::optional(reach->up + reach->down) : std::nullopt;
+  return vnkNodeGetEdge(last, true) - vnkNodeGetEdge(*next, true);
 }
 
 // Whether the white below a paragraph is as high as whole lines: then these are blank, and a new one has none.

@@ -28,3 +28,12 @@ std::optional<VNKLineReach> vnkTextGetReach(const VNKNode& text) {
   }
   return reach;
 }
+
+double vnkNodeGetEdge(const VNKNode& node, bool head) {
+  double edge = head ? node.box.top : node.box.bottom;
+  if (node.kind == VNKNodeKind::Card) return edge;
+  for (const VNKNode* text : vnkNodeGetTexts(node))
+    if (const std::optional<VNKLineReach> reach = vnkTextGetReach(*text))
+      edge = head ? std::max(edge, text->base + reach->up) : std::min(edge, text->base - reach->down);
+  return edge;
+}

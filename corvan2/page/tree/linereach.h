@@ -16,3 +16,5 @@ struct VNKLineReach {
 std::optional<VNKLineReach> vnkFontGetReach(const DKFont* font);
 /// In points, by all fonts of a line.
 std::optional<VNKLineReach> vnkTextGetReach(const VNKNode& text);
+/// Where the first line of a node begins, or its last one ends, as an office program has them.
+double vnkNodeGetEdge(const VNKNode& node, bool head);

@@ -264,6 +264,35 @@ TEST(StripCut, AFigureInAFrameOfLinesGoesWithItsCaption) {
   EXPECT_NE(placeOf(edited.page(1), u"Drawn"), "");
 }
 
+// Two of them had room where one mostly parts paragraphs, and the next text had none.
+TEST(StripCut, BlankLinesAtTheFootOfAPageGoOnWhenTheTextAboveThemGetsLonger) {
+  const auto page = [](int begin, int end) {
+    std::string content = "BT /F 10 Tf ";
+    for (int i = begin; i < end; ++i)
+      if (i % 4 < 3)
+        content += "1 0 0 1 50 " + std::to_string(760 - 14 * (i - begin)) + " Tm (" + std::to_string(i) +
+                   (i % 4 == 2 ? " ends it.) Tj "
+                               : " goes on with words that reach to the end of their line, all of them do) Tj ");
+    return content + "ET";
+  };
+  const EditedPage edited(twoPages(page(100, 147), page(202, 215)));
+  EXPECT_EQ(placeOf(edited.page(1), u"202 ends"), "50 757");
+  typeBehind(edited.page(), u"102 ends it.",
+             u" And so it goes on, with more words than this line has room for, so that the text gets one more");
+  EXPECT_EQ(placeOf(edited.page(1), u"202 ends"), "50 743");
+}
+
+TEST(StripCut, LinesOfAProgramThatDoNotFillTheirColumnAreParagraphs) {
+  const EditedPage edited(letterPage(
+      "BT /F 10 Tf 14 TL 50 700 Td (A text that is as wide as all of the others are, for it goes on in the next line) "
+      "Tj T* (and ends there.) Tj /F 8 Tf 20 -20 Td 11 TL (begin) Tj T* (something) Tj T* (end) Tj ET"));
+  VNKReadStrip strip{{edited.page(), 0, nullptr, {}}};
+  ASSERT_TRUE(vnkStripRead(strip));
+  std::string paras;
+  for (const VNKStripThing& thing : strip.things) paras += std::to_string(thing.para);
+  EXPECT_EQ(paras, "00123");
+}
+
 // Browsers show their pages through a window, and cut them at its foot.
 // A text that goes on below it tells that its program has put it there.
 TEST(StripCut, AFigureAtTheHeadOfAPageStaysThere) {
