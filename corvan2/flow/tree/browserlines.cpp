@@ -4,6 +4,10 @@
 #include <cmath>
 #include <utility>
 
+#include "corvan2/page/basics/pagetags.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/object/dknames.h"
+
 static std::vector<const DKVisual*> getVisuals(const VNKReadStrip& strip) {
   std::vector<const DKVisual*> all;
   for (const VNKStripItem& item : strip.items)
@@ -22,6 +26,7 @@ VNKBrowserLines::VNKBrowserLines(const VNKReadStrip& strip) : strip_(strip), hei
     paragraphs_.emplace(
         para, Paragraph{std::ranges::max_element(styles, {}, [](const auto& each) { return each.second; })->first});
   findPitches();
+  compareItems();
   heights_.Settle();
   for (auto& [para, own] : paragraphs_) own.height = heights_.Find(own.style, own.pitch);
 }
@@ -42,6 +47,27 @@ void VNKBrowserLines::findPitches() {
     heights_.Add(own->second.style, pitch);
     own->second.pitch = std::min(own->second.pitch.value_or(HUGE_VAL), pitch);
   }
+}
+
+// Single lines of items tell how high lines are where nothing else does.
+void VNKBrowserLines::compareItems() {
+  constexpr double kMost = 2.5;  // times the size
+  DKDoc* doc = strip_.pages.all.front().page->doc;
+  std::map<const DKDict*, const VNKNode*> last;  // words of each list
+  std::vector<std::pair<Style, double>> pitches;
+  int page = -1;
+  for (std::size_t i = 0; i < strip_.things.size(); ++i) {
+    const VNKStripItem& words = strip_.items[i];
+    if (std::exchange(page, words.page) != words.page) last.clear();
+    const DKDict* item = words.ends ? vnkTagFindItem(doc, words.ends) : nullptr;
+    const auto own = item ? paragraphs_.find(strip_.things[i].para) : paragraphs_.end();
+    if (own == paragraphs_.end()) continue;
+    const VNKNode* above = std::exchange(last[dkDictGetDict(item, DKN.P)], words.node);
+    const double pitch = above ? above->base - words.node->base : 0;
+    if (pitch > words.node->size && pitch < kMost * words.node->size && !heights_.Knows(own->second.style))
+      pitches.emplace_back(own->second.style, pitch / heights_.pixel());
+  }
+  for (const auto& [style, pitch] : pitches) heights_.Add(style, pitch);
 }
 
 // Words in another font or size make their line higher where they reach beyond the rest.

@@ -17,6 +17,7 @@ class VNKBrowserLines {
  private:
   using Style = VNKLineHeights::Style;
   void findPitches();
+  void compareItems();
 
   const VNKReadStrip& strip_;
   struct Paragraph {

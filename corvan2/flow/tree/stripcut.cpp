@@ -219,17 +219,22 @@ class Cutter {
     for (const VNKStripThing* line : rest_) {
       if (line->para < 0 || line->from < next - kHair) continue;
       if (line->from > next + kHair) break;
-      int above = 0, below = 0;
-      double last = next, before = -HUGE_VAL;
+      std::vector<double> above;
+      int below = 0;
+      double before = -HUGE_VAL;
       for (const VNKStripThing* each : all_) {
         if (each->para != line->para || each->from < std::max(begin_ - kHair, before + kHair)) continue;
         before = each->from;
-        each->from < next - kHair ? (++above, last = each->from) : ++below;
+        if (each->from < next - kHair)
+          above.push_back(before);
+        else
+          ++below;
       }
-      // Browsers rather leave the last line of three alone than the first one.
-      const int least = habits_.feet ? 2 : 1;
-      if (above == 1 ? !fits_ && !habits_.first : above > least && below == 1 && !habits_.last)
-        earlier = std::min(earlier, last);
+      const int few = habits_.feet ? line->together : 2, own = static_cast<int>(above.size());
+      // Browsers rather leave the last lines alone than the first ones.
+      const int stay = own < few ? 0 : std::max(own - std::max(few - below, 0), habits_.feet ? few : 1);
+      if (own > stay && !(own < few ? fits_ || habits_.first : habits_.last))
+        earlier = std::min(earlier, above[static_cast<std::size_t>(stay)]);
     }
     return earlier;
   }

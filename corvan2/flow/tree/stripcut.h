@@ -26,6 +26,7 @@ struct VNKStripThing {
   const void* row = nullptr;  ///< the same for what stands on one line, such as a formula with its fractions
   int frame = -1;             ///< the same for all of a table or a figure that stays whole
   double up = 0;              ///< of a line: so far its upper end is from its baseline
+  int together = 2;           ///< so many lines of its paragraph stand together on a page of a browser
   bool title = false;         ///< stands above some of its text
   double needs = 0;           ///< so much room below its head; HUGE_VAL: it begins a page
   double keeps = 0;           ///< likewise, for what is below it

@@ -25,28 +25,29 @@ std::vector<Rect> findClips(DKPage* page) {
   return clips;
 }
 
-// Browsers show each part of their endless page through a window that has one place on all papers. Clips of its content
-// are smaller, those that went along with it lie elsewhere, and those of a last page are on no other one.
+// Browsers show each part of their endless page through a window that has one place on all papers, but for a few that
+// nothing sticks out of. Clips of its content are smaller; on a single page they don't hold all.
 std::optional<Rect> findWindow(const VNKReadStrip& strip) {
   const VNKStripPages& pages = strip.pages;
   if (!pages.browser) return {};
+  std::vector<std::vector<Rect>> clips;
+  if (pages.before) clips.push_back(findClips(pages.before));
+  for (const VNKStripPage& page : pages.all) clips.push_back(findClips(page.page));
+  const auto isOnMost = [&clips](const Rect& box) {
+    const auto isOn = [&box](const std::vector<Rect>& page) {
+      return std::ranges::any_of(page, [&box](const Rect& each) { return rectEqual(each, box); });
+    };
+    return 2 * std::ranges::count_if(clips, isOn) > std::ssize(clips);
+  };
+  const double paper = pages.all.front().page->cropBox.height();  // see-through things may have a clip as high as that
   std::optional<Rect> window;
-  const auto holdsAll = [&strip](const Rect& box) {
-    constexpr double kMost = 2 * kVNKStripSame;  // what is cut away but for its edge is there, too
-    return std::ranges::all_of(strip.items, [&box](const VNKStripItem& item) {
-      const Rect& thing = item.pieces.empty() ? item.node->box : item.pieces.front().box;
-      return thing.top < box.top + kMost && thing.bottom > box.bottom - kMost && thing.left > box.left - kMost &&
-             thing.right < box.right + kMost;
-    });
+  for (const std::vector<Rect>& page : clips)
+    for (const Rect& box : page)
+      if ((!window || rectArea(box) > rectArea(*window)) && box.height() < paper - 1 && isOnMost(box)) window = box;
+  const auto isIn = [&window](const VNKStripItem& item) {
+    return rectInsideTol(item.pieces.empty() ? item.node->box : item.pieces.front().box, *window, 2 * kVNKStripSame);
   };
-  const std::vector<Rect> before = pages.before ? findClips(pages.before) : std::vector<Rect>();
-  const auto isBefore = [&before](const Rect& box) {
-    return before.empty() || std::ranges::any_of(before, [&box](const Rect& each) { return rectEqual(each, box); });
-  };
-  for (const VNKStripPage& page : pages.all)
-    for (const Rect& box : findClips(page.page))
-      if ((!window || rectArea(box) < rectArea(*window)) && holdsAll(box) && isBefore(box)) window = box;
-  return window;
+  return window && clips.size() == 1 && !std::ranges::all_of(strip.items, isIn) ? std::nullopt : window;
 }
 
 // Text ends as near to notes as on any page, or a little nearer: where it ends higher up, there was no room for a line.

@@ -1,5 +1,6 @@
 #include "corvan2/flow/tree/stripthings.h"
 
+#include "corvan2/flow/tree/paperrules.h"
 #include "corvan2/flow/tree/stripfields.h"
 #include "corvan2/flow/tree/stripparagraphs.h"
 #include "corvan2/page/basics/pagetags.h"
@@ -31,8 +32,10 @@ const VNKNode* findRow(const VNKReadStrip& strip, const VNKNode& node) {
 }
 
 void addGround(VNKReadStrip& strip, const VNKNode& node, DKVisual* visual, int page, const VNKPageTags& tags) {
+  constexpr double kSeen = 0.1;  // points
   Rect box;
   if (!vnkGetDrawnBox(strip.pages[page].page, visual, box)) box = node.box;
+  if (strip.pages.browser && box.height() < kSeen) return;  // a box that ended right where its page did
   const bool cut = isCut(visual, box, strip.pages.browser || node.kind != VNKNodeKind::Drawn);
   const double left = strip.pages.LeftOf(page);
   strip.things.push_back(
@@ -96,6 +99,6 @@ bool vnkStripFindThings(VNKReadStrip& strip) {
   if (strip.things.empty()) return false;
   strip.typeset = !strip.pages.browser && isTypeset(strip);
   vnkStripFindParagraphs(strip);
-  if (strip.pages.browser) vnkStripFindFields(strip);
+  if (strip.pages.browser) vnkStripFindFields(strip), vnkStripFollowPaperRules(strip);
   return true;
 }

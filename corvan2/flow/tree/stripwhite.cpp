@@ -287,13 +287,21 @@ void vnkStripFindWhiteOfButtons(VNKReadStrip& strip) {
            std::fabs(text.from + text.to - box.from - box.to) < 2 * kVNKStripSame && box.to - box.from > kVNKNodeThin &&
            box.to - box.from < kLine * text.size;
   };
+  // Words with a ground of their own, such as names in program text, don't make their line higher.
+  const auto isWithinText = [](const VNKStripThing& box, const VNKStripThing& text, const VNKStripThing& other) {
+    return other.kind == VNKStripKind::Line && other.para == text.para && other.from < box.to && other.to > box.from &&
+           std::max(box.left - other.right, other.left - box.right) < text.size &&
+           (other.right < box.left + kVNKStripSame || other.left > box.right - kVNKStripSame);
+  };
   for (std::size_t i = 0; i < strip.things.size(); ++i) {
     VNKStripThing& text = strip.things[i];
     if (text.kind != VNKStripKind::Line) continue;
     const auto around = findThingsOn(strip, strip.items[i].page);
     for (const std::size_t button : around) {
       VNKStripThing& box = strip.things[button];
-      if (text.inset > 0 || text.begins || !isButton(box, text)) continue;
+      if (text.inset > 0 || text.begins || !isButton(box, text) ||
+          std::ranges::any_of(around, [&](std::size_t j) { return isWithinText(box, text, strip.things[j]); }))
+        continue;
       double above = -HUGE_VAL;
       for (const std::size_t j : around)
         if (strip.things[j].to < box.from + kVNKStripSame) above = std::max(above, strip.things[j].to);

@@ -86,8 +86,16 @@ bool isPicture(const VNKNode& card) {
   });
 }
 
+// Whether nothing on the page begins higher than a card.
+bool beginsPage(const VNKNode& card) {
+  const VNKNode* highest = &card;
+  while (highest->up && highest->up->up) highest = highest->up;
+  return highest->box.top < card.box.top + kSame;
+}
+
 // The white below the content of a card as far as it is no more than above or beside: else its author gave it a height.
-double padOf(const VNKNode& card) {
+// One that was `cut` above has had more there.
+double padOf(const VNKNode& card, bool cut) {
   constexpr double kMost = 24;  // points
   if (isPicture(card)) return 0;
   double left = contentOf(card).box.left - card.box.left;
@@ -100,7 +108,7 @@ double padOf(const VNKNode& card) {
   const double above = std::min(card.box.top - contentOf(card).box.top, kMost);
   const double below = contentOf(card).box.bottom - card.box.bottom;
   const double around = std::max(above, left);
-  return below - around > kGivenWhite ? std::max(around, 0.0) : below;
+  return below - around > kGivenWhite && !cut ? std::max(around, 0.0) : below;
 }
 
 // Whether a card has so much more white below its content than above that.
@@ -392,7 +400,7 @@ static double whiteBelowLast(const VNKNode& stack) {
 
 // Returns how much higher it gets. Its lines may end anywhere below what has grown, which ended `at` this height.
 double VNKTreeMoves::growCard(const VNKNode& card, double by, double at) {
-  const double foot = contentOf(card).box.bottom - padOf(card);
+  const double foot = contentOf(card).box.bottom - padOf(card, tree_->goesOn && beginsPage(card));
   by = card.box.bottom - std::min(foot - by, foot > card.box.bottom + kLeast ? card.box.bottom : HUGE_VAL);
   lengthen(card, by, at + kSame / 2);
   return by;
@@ -427,7 +435,7 @@ double VNKTreeMoves::growRow(const VNKNode& row, const VNKNode& node, double by,
   for (const auto& kid : row.kids) {
     if (kid->kind != VNKNodeKind::Card) continue;
     const double below = contentOf(*kid).box.bottom - kid->box.bottom;
-    if (below < least) least = below, pad = padOf(*kid);
+    if (below < least) least = below, pad = padOf(*kid, false);
     even &= std::fabs(kid->box.bottom - row.box.bottom) < kSame;
   }
   const bool level = even && haveLevelFeet(row);

@@ -116,6 +116,14 @@ const DKDict* vnkTagFindBox(const DKDict* words) {
   return box;
 }
 
+const DKDict* vnkTagFindItem(DKDoc* doc, const DKDict* words) {
+  static const DKName kItem = dkNameCreate("LI"), kLabel = dkNameCreate("Lbl");
+  const DKDict* item = words ? dkDictGetDict(words, DKN.P) : nullptr;
+  if (!item || !dkTagIs(doc, item, kItem)) return nullptr;
+  const auto isLabel = [doc](const DKObj& kid) { return kid.asDict() && dkTagIs(doc, kid.asDict(), kLabel); };
+  return std::ranges::any_of(dkTagGetKids(doc, item), isLabel) ? item : nullptr;
+}
+
 const DKDict* vnkTagFindBlock(DKDoc* doc, const DKDict* element) {
   for (int i = 0; element && i < kDeepest; ++i, element = dkDictGetDict(element, DKN.P))
     if (isBlock(doc, element)) return element;

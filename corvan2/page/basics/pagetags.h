@@ -24,6 +24,9 @@ const DKDict* vnkTagFindBox(const DKDict* words);
 /// The innermost element around a text that begins a line of its own, as text within a sentence never does: a
 /// paragraph, a title, an item, a cell. nullptr without any.
 const DKDict* vnkTagFindBlock(DKDoc* doc, const DKDict* element);
+/// The item of a list around its words, where it has a bullet or a number; nullptr for others. Such items have no white
+/// between them, as those of menus do.
+const DKDict* vnkTagFindItem(DKDoc* doc, const DKDict* words);
 /// Whether two texts that a browser has put on one line stand beside each other in boxes of their own. The sign of an
 /// item stands before its first paragraph, and items may follow each other in a line.
 bool vnkTagsAreBeside(DKDoc* doc, const DKDict* text, const DKDict* next);

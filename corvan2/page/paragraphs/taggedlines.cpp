@@ -45,7 +45,7 @@ const DKDict* VNKTaggedLines::elementOf(const VNKLine& line, bool last) const {
 
 // A browser keeps the lines of program text. Some of those would have had room for more.
 void VNKTaggedLines::findBreaks() {
-  constexpr double kMostPitch = 2.5;  // times the size; more leads to another column
+  constexpr double kLeastPitch = 0.9, kMostPitch = 2.5;  // times the size; more leads to another column
   std::map<const DKDict*, std::vector<const VNKLine*>> texts;
   for (const VNKLine& line : page_.lines)
     for (const bool last : {false, true})
@@ -59,7 +59,8 @@ void VNKTaggedLines::findBreaks() {
       const VNKLine &above = *lines[i - 1], &next = *lines[i];
       longest = std::max({longest, above.right - above.left, next.right - next.left});
       if (elementOf(above, true) != element || elementOf(next, false) != element) continue;
-      if (const double pitch = above.base - next.base; pitch > 0 && pitch < kMostPitch * next.size)
+      if (const double pitch = above.base - next.base;
+          pitch > kLeastPitch * next.size && pitch < kMostPitch * next.size)
         if (const auto style = styleOf(next)) heights_.Add(*style, pitch / heights_.pixel()), hasHeights_ = true;
       breaks.push_back({std::min(above.left, next.left), (above.left + above.right) / 2, above.right - above.left,
                         widthWithNext(above, next)});
@@ -71,16 +72,10 @@ void VNKTaggedLines::findBreaks() {
   }
 }
 
-// Items of a list have no margins, so single lines of theirs tell how high lines are. Entries of menus have no bullets.
+// Single lines of items tell how high lines are, too.
 void VNKTaggedLines::compareItems() {
-  static const DKName kItem = dkNameCreate("LI"), kLabel = dkNameCreate("Lbl");
   constexpr double kMostPitch = 2.5;  // times the size
-  DKDoc* doc = page_.page->doc;
-  const auto findItem = [&](const VNKLine& line) {
-    const DKDict* element = elementOf(line, true);
-    const DKDict* item = element ? dkDictGetDict(element, DKN.P) : nullptr;
-    return item && dkTagIs(doc, item, kItem) ? item : nullptr;
-  };
+  const auto findItem = [&](const VNKLine& line) { return vnkTagFindItem(page_.page->doc, elementOf(line, true)); };
   for (std::size_t i = 1; i < page_.lines.size(); ++i) {
     const VNKLine &above = page_.lines[i - 1], &next = page_.lines[i];
     const DKDict *own = findItem(above), *other = findItem(next);
@@ -88,10 +83,7 @@ void VNKTaggedLines::compareItems() {
     if (!own || !other || own == other || dkDictGetDict(own, DKN.P) != dkDictGetDict(other, DKN.P) || pitch <= 0 ||
         pitch > kMostPitch * next.size)
       continue;
-    const std::vector<DKObj> kids = dkTagGetKids(doc, other);
-    const auto isLabel = [&](const DKObj& kid) { return kid.asDict() && dkTagIs(doc, kid.asDict(), kLabel); };
-    const auto style = std::ranges::any_of(kids, isLabel) ? styleOf(next) : std::nullopt;
-    if (style) heights_.Add(*style, pitch / heights_.pixel());
+    if (const auto style = styleOf(next)) heights_.Add(*style, pitch / heights_.pixel());
   }
 }
 
