@@ -340,13 +340,24 @@ class Addition {
   // to before.
   bool hasAllObjects() const {
     const std::vector<DKXRefEntry>& entries = now_->xref.entries;
+    std::set<std::uint32_t> gone;
     for (std::uint32_t i = 0; i < entries.size(); ++i) {
       // Some programs unpack what others have packed. Then nothing leads to the stream any more.
       if (entries[i].kind == DKXRefEntry::Free && containers_.contains(i)) continue;
       const auto added = places_.find(i);
+      if (added != places_.end() && entries[i].kind == DKXRefEntry::Free) {
+        gone.insert(i);
+        continue;
+      }
       if (added == places_.end() ? !isAsBefore(i) : !isAt(entries[i], added->second)) return false;
     }
-    return places_.empty() || places_.rbegin()->first < entries.size();
+    return (places_.empty() || places_.rbegin()->first < entries.size()) && (gone.empty() || !leadsToAny(gone));
+  }
+  // What was added and taken away again, such as a comment.
+  bool leadsToAny(const std::set<std::uint32_t>& gone) const {
+    return !dkDocFollow(now_, readByAll(now_), [&](const DKObj& each) {
+      return each.type == DKType::Ref && gone.contains(dkRefNumber(each.ref)) ? DKWay::Out : DKWay::Into;
+    });
   }
   bool isAt(const DKXRefEntry& entry, const Place& place) const {
     return place.container > 0
