@@ -94,38 +94,41 @@ int closeUp(std::vector<VNKKnownCell>& cells, int VNKGridCell::*first, int VNKGr
   return count - 1;
 }
 
-constexpr int kParts = 100;  // of a row, at most
-
-// Behind all that stands beside the first one of these texts, which go from top to bottom.
-std::size_t findBelow(std::span<const VNKKnownCell> texts) {
-  double bottom = texts.front().text.bottom;
-  std::size_t end = 1;
-  while (end < texts.size() && texts[end].text.top > bottom + kVNKSameWall)  // letters reach into the next line
-    bottom = std::min(bottom, texts[end++].text.bottom);
-  return end;
-}
-
-void partNewRow(std::span<VNKKnownCell> row) {
-  constexpr std::ptrdiff_t kLeast = 2;  // columns with a text below another one
-  std::vector<std::size_t> begins{0};   // of parts
-  std::set<int> above;                  // columns with text in the last part
-  for (std::size_t first = 0, end; first < row.size(); first = end) {
-    end = first + findBelow(row.subspan(first));
-    std::set<int> columns;
-    for (const VNKKnownCell& text : row.subspan(first, end - first)) columns.insert(text.place.column);
-    if (std::ranges::count_if(columns, [&above](int column) { return above.contains(column); }) >= kLeast) {
-      begins.push_back(first);
-      above.clear();
-    }
-    above.merge(columns);
+// Where several columns have a text below another one in the same row, there are two.
+void partRows(std::vector<Rect> texts, VNKGrid& grid) {
+  constexpr std::ptrdiff_t kLeast = 2;
+  struct Text {
+    Rect box;
+    int column;
+  };
+  std::map<int, std::vector<Text>, std::greater<>> rows;  // from below: the numbers of those above hold
+  std::ranges::sort(texts, std::greater(), &Rect::top);
+  for (const Rect& text : texts) {
+    const int number = vnkGridFindCell(grid, rectCentre(text));
+    if (number < 0) continue;
+    const VNKGridCell& cell = grid.cells[static_cast<std::size_t>(number)];
+    if (cell.rowSpan == 1) rows[cell.row].push_back({text, cell.column});
   }
-  const int last = std::min(static_cast<int>(begins.size()), kParts) - 1;
-  for (std::size_t i = 0; i < row.size(); ++i) {
-    const int part = std::min(static_cast<int>(std::ranges::upper_bound(begins, i) - begins.begin()) - 1, last);
-    VNKGridCell& place = row[i].place;
-    const int end = (place.row + place.rowSpan) * kParts;
-    place.row = place.row * kParts + part;
-    place.rowSpan = place.rowSpan == 1 && part < last ? 1 : end - place.row;
+  for (const auto& [row, own] : rows) {
+    std::vector<double> edges;
+    std::set<int> above;
+    double bottom = own.front().box.bottom;
+    for (std::size_t first = 0, end; first < own.size(); first = end) {
+      const double edge = (bottom + own[first].box.top) / 2;
+      bottom = own[first].box.bottom;
+      std::set<int> columns;
+      for (end = first; end < own.size() && own[end].box.top > bottom + kVNKSameWall; ++end) {  // letters touch others
+        bottom = std::min(bottom, own[end].box.bottom);
+        columns.insert(own[end].column);
+      }
+      if (std::ranges::count_if(columns, [&above](int column) { return above.contains(column); }) >= kLeast) {
+        edges.push_back(edge);
+        above.clear();
+      }
+      above.merge(columns);
+      end = std::max(end, first + 1);
+    }
+    if (!edges.empty()) vnkGridPartRow(grid, row, edges);
   }
 }
 
@@ -140,16 +143,6 @@ VNKGridCell findPlace(std::span<const VNKKnownCell> texts, const Rect& text) {
     if (each.place.columnSpan == 1 && away < nearest) nearest = away, place.column = each.place.column;
   }
   return place;
-}
-
-// Where several columns have a text below another one in the same row, there are two: a new one, and one that was
-// numbered before that came.
-void partNewRows(std::vector<VNKKnownCell>& texts) {
-  std::ranges::sort(texts, {}, [](const VNKKnownCell& text) { return std::pair(text.place.row, -text.text.top); });
-  for (std::size_t first = 0, end; first < texts.size(); first = end) {
-    for (end = first + 1; end < texts.size() && texts[end].place.row == texts[first].place.row;) ++end;
-    partNewRow(std::span(texts).subspan(first, end - first));
-  }
 }
 
 // Several texts may stand in one cell.
@@ -276,7 +269,8 @@ void vnkPageAddStoredTables(VNKPage& page) {
     for (const auto& [frame, text] : others)
       if (frame.second == std::get<2>(key) && rectInside(text, all))
         cells.push_back({findPlace(std::span(cells).first(known), text), text, true});
-    partNewRows(cells);
+    std::vector<Rect> boxes;  // a new row counts to the one above it up to here
+    for (const VNKKnownCell& text : cells) boxes.push_back(text.text);
     joinSameCells(cells);
     const int rows = closeUp(cells, &VNKGridCell::row, &VNKGridCell::rowSpan),
               columns = closeUp(cells, &VNKGridCell::column, &VNKGridCell::columnSpan);
@@ -285,6 +279,7 @@ void vnkPageAddStoredTables(VNKPage& page) {
     grid.turn = std::get<2>(key);
     grid.stored = {std::get<0>(key), std::get<1>(key)};
     if (!vnkGridFromCells(cells, rows, columns, vnkPageFindWalls(page, grid.turn), grid)) continue;
+    partRows(std::move(boxes), grid);
     std::erase_if(page.grids, [&](const VNKGrid& other) {
       const bool same = other.turn == grid.turn && rectOverlap(other.box, grid.box);
       grid.ruled |= same && other.ruled;
@@ -295,34 +290,18 @@ void vnkPageAddStoredTables(VNKPage& page) {
 }
 
 void vnkGridPartTypedRows(const VNKPage& page, VNKGrid& grid) {
-  struct Begin {
-    int row;
-    double base, top, size;
-  };
-  std::vector<Begin> begins;  // of all paragraphs but the first ones of their cells
+  std::vector<Rect> texts;
   for (const VNKGalley& galley : page.galleys) {
     if (galley.turn != grid.turn || !galley.frame) continue;
-    const VNKLine& head = page.lines[galley.lines.front()];
-    const int cell = vnkGridFindCell(grid, {(head.left + head.right) / 2, (head.top + head.bottom) / 2});
-    if (cell < 0 || grid.cells[static_cast<std::size_t>(cell)].rowSpan > 1) continue;
-    for (std::size_t i = 1; i < galley.paras.size(); ++i) {
-      const VNKLine& line = page.lines[galley.lines[galley.paras[i].first]];
-      begins.push_back({grid.cells[static_cast<std::size_t>(cell)].row, line.base, line.top, line.size});
+    for (const VNKPara& para : galley.paras) {
+      Rect& text = texts.emplace_back();
+      for (std::uint32_t i = para.first; i < para.end; ++i) {
+        const VNKLine& line = page.lines[galley.lines[i]];
+        text = rectAddRect(text, {line.top, line.left, line.bottom, line.right});
+      }
     }
   }
-  // From below, so that the numbers of the rows above hold.
-  std::ranges::sort(begins, {}, &Begin::base);
-  for (std::size_t first = 0, end; first < begins.size(); first = end) {
-    const Begin& begin = begins[first];
-    double top = begin.top;
-    for (end = first + 1; end < begins.size() && begins[end].row == begin.row &&
-                          begins[end].base - begin.base < kVNKAligned * begin.size;
-         ++end)
-      top = std::max(top, begins[end].top);
-    const auto row = static_cast<std::size_t>(begin.row);
-    if (end - first > 1 && top < grid.rows[row] && top > grid.rows[row + 1])
-      vnkGridPartRow(grid, begin.row, std::array{top});
-  }
+  partRows(std::move(texts), grid);
 }
 
 static void storeNote(DKTLGalley& frame, const CellNote& note) {
