@@ -539,7 +539,8 @@ class Comparison {
       const Step look(*this, "AP");
       if (progress_ && progress_->PollStep()) return;  // each is drawn
       if (box ? !dkDictFind(after, DKN.AP)
-              : !signature && !(dkFieldHoldsItems(after) && dkFieldShowsItsValue(now_, after, before)))
+              : !signature && !(dkFieldHoldsItems(after) && dkFieldIsWrittenPlainly(after) &&
+                                dkFieldShowsItsValue(now_, after, before)))
         differs();
     }
     if (!signature && value) {

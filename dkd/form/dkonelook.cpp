@@ -268,8 +268,10 @@ bool dkFieldHoldsItems(const DKDict* field) {
     return at < items.size() && (std::ranges::find(values, items[at].value) != values.end() ||
                                  std::ranges::find(values, items[at].text) != values.end());
   };
+  // For a value that two items have some programs show the first, and others the last.
+  const auto isTwice = [&](const istr& value) { return std::ranges::count(items, value, &DKFieldOption::value) > 1; };
   const bool free = kind == DKFieldKind::Combo && (dkFieldGetFlags(field) & DK_FIELD_FREE_TEXT);
-  return (free || std::ranges::all_of(values, isItem)) &&
+  return (free || std::ranges::all_of(values, isItem)) && std::ranges::none_of(values, isTwice) &&
          (!places || std::all_of(places->begin(), places->end(), isChosen));
 }
 

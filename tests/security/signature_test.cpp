@@ -790,6 +790,9 @@ TEST_F(Signatures, AFilledFieldShowsItsValueOnly) {
       {"/FT/Tx", "0 w 30 4 m 30 11 l S", kChanged},                    // thin, but seen by all
       {"/FT/Tx", "BT /F 9 Tf 17 7 Td (00) Tj ET", kChanged, "00200"},  // cents
       {"/FT/Tx/Ff 4096", "", "trailer", "20000"},
+      {"/FT/Tx", "", kChanged, "200      "},  // shown by itself, its end is out of view
+      {"/FT/Tx/Ff 4096", "", kChanged, "\\n200"},
+      {"/FT/Ch/Ff 131072/Opt[[(200)(200)][(200)(900)]]", "", kChanged},
       {"/FT/Tx/Ff 4096", "", "", "200 and more"},
       {"/FT/Tx/AA<</F<</S/JavaScript/JS(AFNumber_Format\\(0,0,0,0,'',true\\))>>>>", "", "", "199.6"},
       {"/FT/Tx/AA<</F<</S/JavaScript/JS(AFNumber_Format\\(2,0,0,0,'',true\\))>>>>", "", "trailer", "2"},
