@@ -398,11 +398,10 @@ void settleOnLines(const VNKPage& page, const DKMatrix& toGrid, VNKGrid& grid) {
         const double begin = upright ? word.left : word.base + word.descent,
                      end = upright ? word.right : word.base + word.ascent;
         if (end < low || begin > high || !rectHasPoint(grid.box, vnkWordGetMiddle(word))) continue;
-        // Where lines are set close, letters reach over it.
-        if (begin + end < 2 * edge)
-          low = std::max(low, std::min(end, edge) - kVNKNear);
-        else
-          high = std::min(high, std::max(begin, edge) + kVNKNear);
+        // Letters of lines that are set close reach over edges of rows; what runs over columns stands in all of them.
+        const double over = upright ? kVNKNear : (end - begin) / 2;
+        if (end < edge + over) low = std::max(low, std::min(end, edge) - kVNKNear);
+        if (begin > edge - over) high = std::min(high, std::max(begin, edge) + kVNKNear);
       }
       const VNKWall* nearest = nullptr;
       for (const VNKWall& line : lines)
