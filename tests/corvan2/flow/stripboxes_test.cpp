@@ -3,6 +3,7 @@
 #include "corvan2/page/tree/nodeslike.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dktag.h"
+#include "dkd/form/dkannotlist.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkvisflags.h"
 #include "tests/corvan2/flowingpages.h"
@@ -170,4 +171,29 @@ TEST(StripBoxes, TheHeadOfATableThatIsPrintedAgainStays) {
   EXPECT_EQ(placeOf(edited.page(1), u"Name"), "50 800");
   EXPECT_EQ(placeOf(edited.page(1), u"Someone5"), "50 776");
   EXPECT_EQ(placeOf(edited.page(1), u"Someone6"), "50 752");
+}
+
+// Style sheets that write the address of a link behind it keep titles and short paragraphs whole, too.
+TEST(StripBoxes, AddressesBehindLinksTellWhatElseAPageHasForPaper) {
+  const auto findPages = [](const std::string& link) {
+    Printed printed;
+    printed.Add(0, "P", 50, 798, linesOf(42));
+    printed.Add(0, "P", 50, 198, {link});
+    printed.Add(0, "H2", 50, 170, {"Title"});
+    printed.Add(0, "P", 50, 142, {"First words of three lines", "second words", "third words"});
+    printed.Add(1, "P", 50, 803, {"Late"});
+    const EditedPage edited(printed.Make());
+    dkDocSetInfo(edited.doc(), "Producer", u"Skia/PDF m150");
+    DKDict* annot = dkDocCreateLinkAnnot(edited.doc(), {208, 48, 194, 300});
+    dkAnnotAddAction(annot, "URI");
+    dkAnnotSetURL(annot, "https://example.com/more");
+    EXPECT_EQ(dkPageAddAnnot(edited.page(), annot), 0);
+    Typed(edited, u"103 goes").Type(kSentence, 4);
+    std::string pages;
+    for (const istrview text : {u"Title", u"First", u"second", u"third"})
+      pages += placeOf(edited.page(), text).empty() ? '1' : '0';
+    return pages;
+  };
+  EXPECT_EQ(findPages("More (https://example.com/more)"), "1111");
+  EXPECT_EQ(findPages("More of that"), "0001");
 }
