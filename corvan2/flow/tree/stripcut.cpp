@@ -315,7 +315,7 @@ class Cutter {
       ++ground.last;
     ground.at = ground.from - begins_[static_cast<std::size_t>(ground.page)];
     const auto last = static_cast<std::size_t>(ground.last);
-    ground.end = std::min(ground.to - begins_[last], heightOf(last));
+    ground.end = ground.footless ? heightOf(last) : std::min(ground.to - begins_[last], heightOf(last));
   }
 
   const std::vector<double>& heights_;
