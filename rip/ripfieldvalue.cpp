@@ -80,9 +80,6 @@ RipColour mostOf(const std::vector<RipColour>& colours, double share, const RipC
 // of it; 0 in front of those that stand elsewhere. Figures of Chinese fonts have as much room as all other signs.
 bool hasBlanksOf(istrview value, istrview shown, const std::vector<double>& gaps) {
   constexpr double kLeast = 0.12, kMost = 0.35, kWidest = 0.7, kEven = 1.2;
-  // Some programs show the value itself in a box to type in: many blanks, or lines, push its end out of that.
-  constexpr istrview kManyBlanks = u"    ";
-  if (value.find(kManyBlanks) != value.npos || value.starts_with(u'\n') || value.starts_with(u'\r')) return false;
   if (dkTextWithoutBlanks(value) != shown) return true;
   std::vector<double> within;
   double between = kWidest;  // numbers

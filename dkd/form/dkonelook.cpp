@@ -247,7 +247,11 @@ bool dkFieldIsWrittenPlainly(const DKDict* field) {
   const auto isItself = [font](ichar c) {
     return !isDigit(c) || !font || font->kind() != DKFont::Kind::Simple || font->Unicode(c, 1) == istr(1, c);
   };
-  return (style.size == 0 || (style.size >= kSmallest && style.size <= kLargest * place.height())) &&
+  // In a box to type in many blanks push the end of a value out of view, and so do lines.
+  constexpr istrview kManyBlanks = u"    ";
+  const bool begins = value.empty() || !vnkIsSpace(value[0]) || value[0] == u' ';
+  return begins && value.find(kManyBlanks) == value.npos &&
+         (style.size == 0 || (style.size >= kSmallest && style.size <= kLargest * place.height())) &&
          std::fabs(dkRGBGetLight(dkTextStyleGetColour(style)) - paper) > kLegible &&
          (most <= 0 || std::cmp_less_equal(value.size(), most)) && std::ranges::all_of(value, isItself);
 }

@@ -558,6 +558,12 @@ bool DKPlainParts::isProgram(DKStream* stream, std::string_view kind) {
   const auto content = dkContentFromStream(doc_, stream, lettersUse_, {});
   const DKLeftOpen& open = content->open;
   const bool uncoloured = kind == "Tiling" && dkDictGetInt(stream->dict, DKN.PaintType) == 2;
+  // Who copies a look gets its letters.
+  for (const DKVisual* each = content->root; each; each = dkVisGetNextInTree(each, content->root))
+    if (each->kind == DKVisualKind::Mark &&
+        dkDictFind(dkDocResolve(doc_, static_cast<const DKMark*>(each)->properties).asDict(),
+                   dkNameCreate("ActualText")))
+      return false;
   return !content->forgave && isDrawnAlike(content.get(), kind != "Look") &&
          open.marks + open.saves + open.restores == 0 && !open.text && !(kind == "Tiling" && hasText(*content)) &&
          !(uncoloured && content->coloured) && (kind == "Letter" ? staysInBox(stream, *content) : !content->uncoloured);
