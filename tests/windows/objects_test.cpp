@@ -12,6 +12,7 @@
 
 #include "commandnames.h"
 #include "corvan2/flow/frames/beginedit.h"
+#include "dkd/content/dkimageinfo.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/object/dknames.h"
@@ -514,6 +515,38 @@ TEST_F(Objects, PathsClipOtherObjects) {
   ASSERT_TRUE(run(Cmd::ConvertFromClip));
   ASSERT_EQ(root()->first->kind, DKVisualKind::Group) << "only the innermost clip goes";
   EXPECT_EQ(first()->kind, DKVisualKind::Path);
+}
+
+// A click takes their whole group, but only one of them was meant.
+TEST_F(Objects, AClickedPictureOfAGroupIsReplacedAndCropped) {
+  const PdfBuilder pdf = PdfBuilder::Page(
+      "/VelnoGroup <<>> BDC q 40 0 0 40 20 20 cm BI /W 1 /H 1 /BPC 8 /CS /G ID x EI Q "
+      "q 40 0 0 40 120 20 cm BI /W 1 /H 1 /BPC 8 /CS /G ID x EI Q EMC");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("pictures.pdf", pdf.File()))));
+  ASSERT_TRUE(run(Cmd::ObjectTool));
+  QTest::qWait(50);
+  const auto at = [&](double x, double y) { return view().DocToClient(view().column().FromPage(0, {x, y}).toPoint()); };
+  const auto images = [&] { return dkPageGetImageArray(view().GetCurrentDKPage(), true); };
+  const DKStream *first = images().at(0)->stream, *last = images().at(1)->stream;
+  QImage image(4, 4, QImage::Format_RGB32);
+  image.fill(Qt::red);
+  const QString path = QString::fromStdString(folder().file("new.bmp"));
+  ASSERT_TRUE(image.save(path));
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at(140, 40));
+  answering({chooseFile(path)}, [&] { EXPECT_TRUE(run(Cmd::ReplaceExisting)); });
+  EXPECT_EQ(images().at(0)->stream, first);
+  EXPECT_NE(images().at(1)->stream, last);
+  ASSERT_TRUE(run(Cmd::Ungroup));
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at(190, 90));
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at(40, 40));
+  ASSERT_TRUE(run(Cmd::ConvertToClip));
+  QTest::mousePress(view().viewport(), Qt::LeftButton, {}, at(30, 10));
+  QTest::mouseMove(view().viewport(), at(50, 30));
+  QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, at(90, 70));
+  Rect seen;
+  ASSERT_TRUE(dkVisGetVisibleRect(view().GetCurrentDKPage(), images().at(0), seen));
+  EXPECT_NEAR(seen.left, 30, 1);
+  EXPECT_NEAR(seen.right, 60, 1);
 }
 
 TEST_F(Objects, CroppedObjectsAreGroupedAndStaySelected) {

@@ -328,11 +328,10 @@ class RepeatedRows {
   // the same, there or as far up as these.
   Texts::const_iterator findFrom(Texts::const_iterator row, double up) const {
     const auto isRepeated = [&](const VNKNode* text) { return isThere(text, up, false); };
+    const auto isKnown = [&](const VNKNode* text) { return isThere(text, 0, true) || isThere(text, up, true); };
     auto end = endOf(row);
-    const auto same = std::count_if(
-        texts_.begin(), row, [&](const VNKNode* text) { return isThere(text, 0, true) || isThere(text, up, true); });
-    if (end - row < 2 || !std::all_of(row, end, isRepeated) || 2 * same < row - texts_.begin() ||
-        (row != texts_.begin() && hasNumber(row)))
+    if (end - row < 2 || (row != texts_.begin() && hasNumber(row)) || !std::all_of(row, end, isRepeated) ||
+        2 * std::count_if(texts_.begin(), row, isKnown) < row - texts_.begin())
       return texts_.begin();
     constexpr double kNext = 1.5;  // ems to the next line of a name
     while (end != texts_.end()) {

@@ -79,6 +79,19 @@ TEST(SavedEdits, ANewRowHasTheDashedLineWithItsDots) {
   EXPECT_EQ(lines, (std::array{3, 3, 3, 3, 3}));
 }
 
+// Word processors draw the sides of a box line by line, also beside the white between them.
+TEST(SavedEdits, SidesOfABoxGoOnBesideANewLine) {
+  std::string content = "BT /F 9 Tf " + at(60, 702, "Begins on Monday") + at(60, 676, "Lasts a week") + "ET ";
+  for (const char* x : {"54", "300"}) content += std::string(x) + " 686 0.5 26 re f " + x + " 673 0.5 13 re f ";
+  const EditedPage edited(letterPage(content + "54 712 246.5 0.5 re f 54 672.5 246.5 0.5 re f"));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {62, 679}, made), 0);
+  double sides = 0;
+  for (const DKVisual* each = edited.root()->first; each; each = dkVisGetNextInTree(each, edited.root()))
+    if (each->kind == DKVisualKind::Path && each->bbox.width() < 1) sides += each->bbox.height();
+  EXPECT_NEAR(sides, 2 * (26 + 13 + 26), 1);
+}
+
 // Word processors paint such a shadow as a picture, which shows the old words.
 TEST(SavedEdits, ChangedWordsKeepASoftShadow) {
   PdfBuilder pdf = letterPage("q 63 0 0 40 52 686 cm /I Do Q BT /F 20 Tf " + at(60, 700, "Salad") + "ET",

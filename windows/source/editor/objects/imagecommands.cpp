@@ -87,7 +87,8 @@ ImageCommands::ImageCommands(CMainFrame& frame, ObjectTool& tool) : frame_(frame
   Command(Cmd::ExtractToFile, &Me::OnExtract, &Me::OnUpdateExtract);
 }
 
-// Those in selected groups and forms too, for many programs put each picture into a form of its own.
+// Those in selected groups and forms too, for many programs put each picture into a form of its own. The one that was
+// clicked comes first.
 std::vector<DKImage*> ImageCommands::images() const {
   std::vector<DKImage*> images;
   const auto add = [&](DKVisual* each) {
@@ -99,7 +100,18 @@ std::vector<DKImage*> ImageCommands::images() const {
     const auto* group = static_cast<const DKGroup*>(selected);
     for (DKVisual* each = group->first; each; each = dkVisGetNextInTree(each, group)) add(each);
   }
+  const auto clicked =
+      std::find_if(images.rbegin(), images.rend(), [this](const DKImage* each) { return tool_.IsClicked(each); });
+  if (clicked != images.rend()) std::rotate(images.begin(), std::prev(clicked.base()), clicked.base());
   return images;
+}
+
+// Of several ones that are selected it has to be clear which is meant.
+DKImage* ImageCommands::clicked() const {
+  const std::vector<DKImage*> all = images();
+  if (all.size() == 1 || tool_.IsClicked(all[0])) return all[0];
+  showErrorMessage(translated("Several images are selected. Click the one that you mean."));
+  return nullptr;
 }
 
 // The same, and what shapes are filled with.
@@ -268,7 +280,7 @@ void ImageCommands::OnInsert() {
 }
 
 void ImageCommands::OnReplace() {
-  insert("Replace Image", tool_.GetKeptPage(), images()[0]);
+  if (DKImage* image = clicked()) insert("Replace Image", tool_.GetKeptPage(), image);
 }
 
 // The new image is selected, so that it can be moved and scaled at once.

@@ -29,6 +29,7 @@ class ImageCommands : public CCmdTarget {
 
  private:
   std::vector<DKImage*> images() const;
+  DKImage* clicked() const;
   std::vector<DKImage> pictures() const;
   void OnUpdateImage(CCmdUI& ui);
   void OnUpdateExtract(CCmdUI& ui);

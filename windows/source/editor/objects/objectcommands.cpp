@@ -356,12 +356,26 @@ static bool isClipped(const DKVisual* visual) {
 
 void ObjectCommands::OnUpdateMakeClip(CCmdUI& ui) {
   const std::vector<DKVisual*>& selected = tool_.GetChangeable();
-  ui.Enable(selected.size() > 1 && std::any_of(selected.begin(), selected.end(), isPath));
+  ui.Enable(selected.size() == 1 || (selected.size() > 1 && std::any_of(selected.begin(), selected.end(), isPath)));
+}
+
+// A single object has no other one that could tell its new shape.
+void ObjectCommands::cropToFrame(DKVisual* object) {
+  SetStatusText(translated("Drag a frame around the part that stays"));
+  tool_.takesFrame = [this, object](const Rect& frame) {
+    Rect part;
+    if (tool_.selected() != std::vector{object} || !rectIntersect(part, frame, object->bbox)) return;
+    tool_.EditPage(tool_.GetKeptPage(), "Convert To Clip", [&](DKPage* page) {
+      DKGroup* clip = nullptr;
+      return dkVisClipToRect(page, object, object, part, clip);
+    });
+  };
 }
 
 // The topmost path clips the others.
 void ObjectCommands::OnMakeClip() {
   std::vector<DKVisual*> objects = tool_.GetSelectedInOrder();
+  if (objects.size() == 1) return cropToFrame(objects.front());
   const auto mask = std::find_if(objects.rbegin(), objects.rend(), isPath);
   auto* path = static_cast<DKPathObject*>(*mask);
   objects.erase(std::next(mask).base());

@@ -47,6 +47,7 @@ class ObjectCommands : public CCmdTarget {
   void OnHide();
   void OnShowAll();
   void OnMakeClip();
+  void cropToFrame(DKVisual* object);
   void OnReleaseClip();
   void OnAddToClip();
   void OnRemoveFromClip();

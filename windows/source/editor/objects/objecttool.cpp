@@ -104,6 +104,7 @@ void ObjectTool::ForgetUnseen() {
 
 void ObjectTool::Leave() {
   endHover();
+  takesFrame = {};
   if (drag_ == Drag::Guide) frame_.GetSwitches().DropGuide();
   drag_ = Drag::None;
   SetSelected({});
@@ -162,6 +163,14 @@ void ObjectTool::Select(QPoint client, bool add) {
   if (toldParas_) SetStatusText(translated("This text box has several paragraphs. Click one again to take only that."));
 }
 
+bool ObjectTool::IsClicked(const DKVisual* visual) const {
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  Point at;
+  Rect seen;
+  return page() && view.PointToPageSpace(view.DocToClient(pressed_), at) == page_ && rectHasPoint(visual->bbox, at) &&
+         dkVisGetVisibleRect(page(), visual, seen) && rectHasPoint(seen, at);
+}
+
 void ObjectTool::selectAgain(const DocSelection& selection) {
   DKPage* page = selection.places.empty() ? nullptr : dkDocGetPage(GetActiveDKDoc(), selection.page);
   if (!page || frame_.GetSevoView().GetToolCommands() != this) return SetSelected({});
@@ -195,7 +204,7 @@ void ObjectTool::endHover() {
 }
 
 // Objects that the marked rectangle touches. It may begin and end beside the page, and be as flat as a line.
-void ObjectTool::selectMarked(bool add) {
+void ObjectTool::takeMarked(bool add) {
   const CTalvekSevoView& view = frame_.GetSevoView();
   const QRect drawn = QRect(pressed_, view.ClientToDoc(now_)).normalized().adjusted(-2, -2, 2, 2);
   QRectF area;
@@ -203,6 +212,11 @@ void ObjectTool::selectMarked(bool add) {
   DKMatrix toPage;
   if (index < 0 || !calcInverseMatrix(toPage, dkPageGetMatrix(dkDocGetPage(GetActiveDKDoc(), index)))) return Leave();
   const Rect marked = dkRectTransform(toRect(area), toPage);
+  if (const auto takes = std::exchange(takesFrame, {})) {
+    SetStatusText({});
+    if (index == page_) takes(marked);
+    return;
+  }
   const std::vector<DKVisual*> before = add && index == page_ ? selected_ : std::vector<DKVisual*>();
   const std::unordered_set<const DKVisual*> known(before.begin(), before.end());
   const bool whole = GetOEMDLL().GetMainFrameOD().SelectsWholeObjects();
@@ -393,6 +407,11 @@ void ObjectTool::press(QMouseEvent& event) {
   twice_ = event.type() == QEvent::MouseButtonDblClick;
   selects_ = false;
   pressed_ = view.ClientToDoc(now_);
+  if (takesFrame) {
+    drag_ = Drag::Mark;
+    selects_ = true;
+    return;
+  }
   grip_ = around().HitTest(view, now_);
   const bool handle = CSevoSelectRect::IsHandle(grip_);
   guide_ = handle ? ViewSwitches::Guide() : frame_.GetSwitches().GuideAt(now_);
@@ -513,7 +532,7 @@ void ObjectTool::endDrag(Qt::KeyboardModifiers keys) {
 void ObjectTool::release(QMouseEvent& event) {
   const bool moved = hasMoved();
   const Drag drag = drag_;
-  if (drag == Drag::Mark && moved) selectMarked(event.modifiers() & Qt::ShiftModifier);
+  if (drag == Drag::Mark && moved) takeMarked(event.modifiers() & Qt::ShiftModifier);
   if (drag == Drag::Guide && !frame_.GetSwitches().PlaceGuide(guide_, now_))
     Select(now_, event.modifiers() & Qt::ShiftModifier);
   // Only now, for the second press can as well begin a drag.
@@ -607,6 +626,7 @@ int ObjectTool::GetPermission(int tool) const {
 const char* ObjectTool::GetContextMenu(int tool, QPoint client) {
   if (tool != CTalvekSevoView::ObjectTool) return nullptr;
   if (const char* menu = above_ ? above_->GetContextMenu(tool, client) : nullptr) return SetSelected({}), menu;
+  pressed_ = frame_.GetSevoView().ClientToDoc(client);
   Select(client, false);
   return "object";
 }

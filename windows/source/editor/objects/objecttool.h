@@ -95,6 +95,11 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   /// Takes the selected objects off their page. They stay selected when that is refused.
   void Remove(const char* name);
 
+  /// Whether the last click was on an object, such as one of a selected group.
+  bool IsClicked(const DKVisual* visual) const;
+  /// The next frame that is drawn on the page with the selection is for somebody else, in page space. Escape ends that.
+  std::function<void(const Rect& frame)> takesFrame;
+
   /// Selects the topmost object at a point of the window; with `add` it joins the others, or leaves them.
   void Select(QPoint client, bool add);
   /// Keys must not change what the user no longer sees.
@@ -134,7 +139,7 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   void nudge(double x, double y);
   void selectAgain(const struct DocSelection& selection);
   void selectOnPage(int index, const std::function<bool(const DKVisual* each)>& wanted);
-  void selectMarked(bool add);
+  void takeMarked(bool add);
   void press(QMouseEvent& event);
   void release(QMouseEvent& event);
   bool hasMoved() const;
