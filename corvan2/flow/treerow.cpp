@@ -65,15 +65,6 @@ const VNKNode* findTextAt(const VNKPageTree& tree, Point onPage) {
   return findText(tree, dkPointTransform(onPage, findUpright(tree.turn)));
 }
 
-// Whether lines part several texts of a row from others, but not from each other: a list in a cell.
-bool isWithinCell(const VNKNode& row) {
-  const std::vector<const VNKNode*> texts = vnkNodeGetTexts(row);
-  const VNKNode* table = vnkNodeFindTable(row);
-  if (!table || texts.size() < 2 || vnkRowGetList(row).rows.size() < 2) return false;
-  const Rect cell = table->table->FindCell(texts.front()->box);
-  return std::ranges::all_of(texts, [&cell](const VNKNode* text) { return rectHasPoint(cell, rectCentre(text->box)); });
-}
-
 // Whether rows are the cells of one column, beside others that reach over several of them: one more would part what
 // stands below from its own row.
 bool isOneColumn(const VNKNode& row) {
@@ -106,7 +97,7 @@ const VNKNode& findWholeRow(const VNKNode& row) {
 const VNKNode* findRow(const VNKNode* text, bool signs = true) {
   if (!text) return nullptr;
   const VNKNode *ruled = vnkNodeFindRuledRow(*text), *row = vnkNodeFindRow(*text, signs);
-  const VNKNode* found = ruled && !(row && isWithinCell(*row)) ? ruled : row;
+  const VNKNode* found = ruled ? ruled : row;
   return found && (found == ruled || !isOneColumn(*found)) ? &findWholeRow(*found) : nullptr;
 }
 
@@ -232,14 +223,6 @@ void keepToCell(const VNKTreeColumn& column, const Rect& box, VNKRowPlace& place
   place.to = box.right - (place.align == DKTLAlign::Centre ? 0 : white - kBeside);
 }
 
-// Whether dots lead from a name to its value.
-bool hasLeaders(const VNKNode& row) {
-  constexpr double kSign = 2.5;  // ems
-  return std::ranges::any_of(vnkNodeGetTexts(row), [](const VNKNode* text) {
-    return !vnkTextSays(*text) && text->box.width() > kSign * text->size;
-  });
-}
-
 // Words with a soft shadow are there once more, and nobody sees these.
 double findOpacity(const VNKNode& text) {
   double opacity = 0;
@@ -252,9 +235,7 @@ void describe(const VNKNode& row, double base, VNKTreeRow& made) {
   constexpr double kOnLine = 1, kSpare = 1, kDeep = 0.25;  // points; ems below the baseline
   const std::vector<Rect> partings = findPartings(row);
   VNKTreeList list = vnkRowGetList(row);
-  const auto findCellOf = [within = isWithinCell(row)](const VNKTreeColumn& column) {
-    return within ? std::nullopt : findRuledCell(column.cells.front());
-  };
+  const auto findCellOf = [](const VNKTreeColumn& column) { return findRuledCell(column.cells.front()); };
   // Labels in a cell are no column.
   const auto isInCellBefore = [&](const VNKTreeColumn& before, const VNKTreeColumn& column) {
     const std::optional<Rect> cell = findCellOf(before);
@@ -275,7 +256,6 @@ void describe(const VNKNode& row, double base, VNKTreeRow& made) {
   made.table = stack.box;
   made.table.right = findSide(stack, true);
   made.table.bottom = std::min(made.table.bottom, made.bottom);
-  const bool leaders = hasLeaders(row);
   // Other letters may stand lower than those beside them.
   const auto isTold = [](const VNKTreeCell& cell) { return cell.lower.has_value(); };
   for (std::size_t i = 0; i < list.columns.size(); ++i) {
@@ -308,10 +288,6 @@ void describe(const VNKNode& row, double base, VNKTreeRow& made) {
     made.bottom = std::min(made.bottom, own - kDeep * *empty.letters.size);
     empty.opacity = findOpacity(*cell.text);
     empty.align = place.align;
-    if (leaders)
-      if (const std::optional<VNKEmptyCell> known = vnkPageGetEmptyCell(made.page, made.table, empty.room);
-          known && !known->leaders.empty())
-        empty.leaders = known->leaders, empty.room.left = known->room.left;
     const double left = i == 0 ? column.left : empty.room.left;
     made.columns.push_back(ruled ? ruled->left : left - kOnLine);  // the caret of an empty cell is there
     made.places.push_back(place);
@@ -321,23 +297,12 @@ void describe(const VNKNode& row, double base, VNKTreeRow& made) {
   made.columns.push_back(ruled ? ruled->right : made.table.right + kOnLine);
 }
 
-// Whether signs such as "->" are words of their cell. Bullets begin one.
-bool isOfWords(const VNKNode& sign, const VNKNode& row) {
-  const istr letters = vnkTextGetLetters(sign);
-  if (!sign.tagged.cell) return false;
-  if (!letters.empty() && letters.front() <= u'~' && !dkTLIsLabel(letters)) return true;
-  return std::ranges::any_of(vnkNodeGetTexts(row), [&sign](const VNKNode* text) {
-    return text->tagged.cell == sign.tagged.cell && vnkTextSays(*text) && text->box.left < sign.box.left;
-  });
-}
-
 // What is drawn for a row, and its signs. Its words are typed anew.
 std::vector<DKVisual*> findLooks(const VNKNode& row) {
   const std::vector<VNKTreeColumn> columns = vnkRowGetList(row).columns;
   std::vector<DKVisual*> looks;
   vnkNodeForEach(row, [&](const VNKNode& node) {
-    if (vnkIsWithinSentence(node) || (node.kind == VNKNodeKind::Text && !vnkTextSays(node) && isOfWords(node, row)))
-      return;
+    if (vnkIsWithinSentence(node)) return;
     const auto isHere = [&node](const VNKTreeColumn& column) {
       return column.left < node.box.right && column.right > node.box.left;
     };
@@ -440,15 +405,6 @@ bool endsWithColon(const VNKTreeColumn& column) {
   return vnkTextGetLetters(*column.cells.front().text).ends_with(u':');
 }
 
-// Whether a browser has set all of a row as one paragraph, such as a round button and what is said behind it: then the
-// next one is a row, too.
-bool isParagraph(const VNKNode& row, const VNKNode& text) {
-  const auto isBox = [](const DKDict* element) { return !vnkTagIsWithinLines(dkTagGetName(element)); };
-  if (text.elements.empty() || row.elements.empty()) return false;
-  const auto box = std::find_if(text.elements.rbegin() + 1, text.elements.rend(), isBox);  // around its own letters
-  return box != text.elements.rend() && *box == row.elements.back();
-}
-
 bool endsTexts(const VNKNode& text, const VNKNode& row) {
   return std::ranges::none_of(vnkNodeGetTexts(row), [&text](const VNKNode* each) {
     const bool beside = each->box.left > text.box.right;
@@ -473,7 +429,7 @@ bool endsRow(const VNKNode& text, const VNKNode& row, bool left) {
   if (isForManyLines(row)) return false;
   const std::vector<VNKTreeColumn> columns = vnkRowGetList(row).columns;
   if (left) return columns.size() > 1 && endsTexts(text, row);
-  const bool isAlone = columns.size() == 2 && !isValue(text) && !isParagraph(row, text);
+  const bool isAlone = columns.size() == 2 && !isValue(text);
   if (hasRoomBelow(text) || isAlone || (columns.size() == 2 && endsWithColon(columns.front()))) return false;
   return endsTexts(text, row);
 }
@@ -525,7 +481,7 @@ class Addition {
     const VNKNode* table = vnkNodeFindTable(*row_);
     const VNKTreeList list = vnkRowGetList(*like_);
     if (list.columns.empty()) return false;
-    const bool ruled = table && !isWithinCell(*row_) && vnkNodeFindRuledRow(*vnkNodeGetTexts(*row_).front());
+    const bool ruled = table && vnkNodeFindRuledRow(*vnkNodeGetTexts(*row_).front());
     if (!ruled)
       findInList(list, nodes);
     else if (!findInTable(*table, nodes))

@@ -18,23 +18,6 @@ bool isUprightRule(const VNKNode& node) {
   return node.kind == VNKNodeKind::Drawn && node.box.width() < 6 && node.box.height() > 3 * node.box.width();
 }
 
-// Whether a line is as high as the words beside it, such as between the entries of a menu.
-bool isBetweenWords(const VNKNode& node) {
-  constexpr double kMostly = 0.8;
-  return isUprightRule(node) && node.up && std::ranges::any_of(node.up->kids, [&node](const auto& kid) {
-           return kid->kind == VNKNodeKind::Text && kid->box.height() > kMostly * node.box.height();
-         });
-}
-
-// Whether something is about as wide as it is high, and no higher than the words beside it, as signs before them are.
-bool isSign(const VNKNode& node) {
-  constexpr double kWide = 1.6;  // times its height
-  return node.box.width() < kWide * node.box.height() && !isUprightRule(node) && node.up &&
-         std::ranges::any_of(node.up->kids, [&node](const auto& kid) {
-           return kid->kind == VNKNodeKind::Text && kid->box.height() > node.box.height() - kSame;
-         });
-}
-
 // Whether a card is the ground of a few words in a text, such as those of program code: it has round corners, and no
 // more white above its letters than they have themselves.
 bool isChip(const VNKNode& card) {
@@ -46,12 +29,6 @@ bool isChip(const VNKNode& card) {
          std::ranges::any_of(card.visuals, [](const DKVisual* each) {
            return each->kind == DKVisualKind::Path && !dkPathIsRectangle(static_cast<const DKPathObject*>(each)->path);
          });
-}
-
-// Photos beside a text keep their shape.
-bool isPhoto(const VNKNode& node) {
-  return !isUprightRule(node) &&
-         std::ranges::any_of(node.visuals, [](const DKVisual* each) { return each->kind == DKVisualKind::Image; });
 }
 
 const VNKNode& contentOf(const VNKNode& card) {
@@ -376,8 +353,7 @@ void VNKTreeMoves::lengthenFoot(const VNKNode& node, const VNKNode& row, double 
   if (std::fabs(node.box.bottom - row.box.bottom) >= kSame || isChip(node)) return;
   const bool asHigh = std::fabs(node.box.top - row.box.top) < kSame;
   if (node.kind == VNKNodeKind::Card) lengthenFoot(contentOf(node), row, by);
-  if (node.kind == VNKNodeKind::Card ||
-      (node.kind == VNKNodeKind::Drawn && asHigh && !isBetweenWords(node) && !isSign(node) && !isPhoto(node)))
+  if (node.kind == VNKNodeKind::Card || (node.kind == VNKNodeKind::Drawn && asHigh))
     lengthen(node, by);
   else if (isLevelRule(node))
     Shift(node, by);
