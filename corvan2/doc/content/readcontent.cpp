@@ -42,7 +42,6 @@
 #include "corvan2/doc/content/pricelists.h"
 #include "corvan2/doc/content/readfields.h"
 #include "corvan2/doc/content/readtable.h"
-#include "corvan2/doc/content/tablesbeside.h"
 #include "corvan2/doc/content/textcolumns.h"
 #include "corvan2/doc/content/textsbeside.h"
 #include "corvan2/doc/content/worksheets.h"
@@ -423,7 +422,6 @@ class ContentReader {
   void findTables(const VNKPage& page) {
     const double blank = options_.limits.cellBlank;
     items_.tables = blank == kCellBlank ? page.tables : vnkPageFindTables(page, blank);
-    vnkPagePartTablesBeside(page, items_.shown, items_.tables);
     items_.turns = page.turns;
     std::erase_if(items_.tables, [&](const VNKTableArea& each) {
       return std::ranges::any_of(page.blocks, [&](const VNKBlock& block) {

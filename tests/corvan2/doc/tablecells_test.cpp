@@ -201,28 +201,6 @@ TEST(TableCells, ATitleBetweenTwoTablesIsInNoneOfThem) {
   for (const std::size_t table : {0U, 2U}) EXPECT_TRUE(std::holds_alternative<VNKTable>(content.items[table].what));
 }
 
-// Some of their words stand level with each other.
-TEST(TableCells, OfTablesBesideEachOtherStayApart) {
-  std::string page;
-  const auto row = [&page](double x, double y, const char* animal, const char* sound) {
-    page += text(x, y, animal) + text(x + 60, y, sound);
-  };
-  for (const double y : {180.0, 166.0, 138.0, 124.0}) page += line(18, y, 140);
-  row(20, 170, "Animal", "Says"), row(20, 156, "Dog", "Wow-"), row(20, 128, "Cat", "Meow");
-  page += text(80, 142, "wow-wow");
-  for (const double y : {182.0, 166.0, 152.0, 124.0}) page += line(160, y, 282);
-  row(162, 170, "Animal", "Says"), row(162, 156, "Cow", "Moo"), row(162, 142, "Fox", "Ring-"),
-      row(162, 128, "Goat", "Baa");
-  const VNKContent content = readPages({page});
-  int tables = 0;
-  const auto count = [&tables](const DItem& item) {
-    const auto* table = std::get_if<VNKTable>(&item.what);
-    tables += table && !table->placed && table->columns.size() == 2;
-  };
-  for (const DItem& item : content.items) count(item);
-  EXPECT_EQ(tables, 2);
-}
-
 TEST(TableCells, WordsInPlaceOfFiguresStandAsTheseDo) {
   std::string page = grid({180, 166, 152, 138, 124, 110}, {20, 160, 220, 280}) + text(24, 170, "Region") +
                      text(176, 170, "2012") + text(236, 170, "2007");
