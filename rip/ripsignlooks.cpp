@@ -171,7 +171,7 @@ class Looks {
     constexpr double kLeast = 2;  // points
     const Point* point = path.points;
     for (std::uint32_t i = 0; i < path.opCount; ++i) {
-      if (path.ops[i] == DKPath::Line &&
+      if (i > 0 && path.ops[i] == DKPath::Line &&
           std::min(std::fabs(point->x - point[-1].x), std::fabs(point->y - point[-1].y)) > kLeast)
         return true;
       point += path.ops[i] == DKPath::Close ? 0 : path.ops[i] == DKPath::Curve ? 3 : 1;

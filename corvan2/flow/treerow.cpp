@@ -14,12 +14,10 @@
 #include "corvan2/flow/stories.h"
 #include "corvan2/flow/tree/nodechange.h"
 #include "corvan2/page/basics/alike.h"
-#include "corvan2/page/basics/pagetags.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "corvan2/page/tree/treelists.h"
 #include "dkd/document/dkpage.h"
-#include "dkd/document/dktag.h"
 #include "dkd/layout/dkfigures.h"
 #include "dkd/layout/dklists.h"
 #include "dkd/layout/dktlplace.h"
@@ -96,9 +94,9 @@ const VNKNode& findWholeRow(const VNKNode& row) {
 // `signs`: see vnkNodeFindRow.
 const VNKNode* findRow(const VNKNode* text, bool signs = true) {
   if (!text) return nullptr;
-  const VNKNode *ruled = vnkNodeFindRuledRow(*text), *row = vnkNodeFindRow(*text, signs);
-  const VNKNode* found = ruled ? ruled : row;
-  return found && (found == ruled || !isOneColumn(*found)) ? &findWholeRow(*found) : nullptr;
+  if (const VNKNode* ruled = vnkNodeFindRuledRow(*text)) return &findWholeRow(*ruled);
+  const VNKNode* row = vnkNodeFindRow(*text, signs);
+  return row && !isOneColumn(*row) ? &findWholeRow(*row) : nullptr;
 }
 
 // The same for what is said of a row below it.

@@ -15,13 +15,15 @@
 namespace {
 
 // Whether the words of a link end with its address in brackets.
-bool saysAddress(const DKPage* page, const DKDict* link, const std::vector<const DKVisual*>& texts) {
+bool saysAddress(DKPage* page, const DKDict* link) {
   const std::string target = dkDictReadLink(page->doc, link).target;
   Rect box;
   if (target.empty() || !dkAnnotGetRect(link, box)) return false;
   istr letters;
-  for (const DKVisual* text : texts)
-    if (rectHasPoint(box, rectCentre(text->bbox))) letters += vnkVisualGetLetters(text);
+  const DKGroup* root = dkPageGetContent(page)->root;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
+    if (each->kind == DKVisualKind::Text && rectHasPoint(box, rectCentre(each->bbox)))
+      letters += vnkVisualGetLetters(each);
   const std::size_t open = letters.rfind(u'(');
   if (open == istr::npos || letters.back() != u')' || letters.size() < open + 3) return false;
   return target.find(istrtoUTF8(letters.substr(open + 1, letters.size() - open - 2))) != std::string::npos;
@@ -29,12 +31,8 @@ bool saysAddress(const DKPage* page, const DKDict* link, const std::vector<const
 
 bool hasAddresses(DKPage* page) {
   constexpr int kMost = 40;  // links
-  std::vector<const DKVisual*> texts;
-  const DKGroup* root = dkPageGetContent(page)->root;
-  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
-    if (each->kind == DKVisualKind::Text) texts.push_back(each);
   for (int i = 0; i < std::min(dkPageGetAnnotCount(page), kMost); ++i)
-    if (saysAddress(page, dkPageGetAnnot(page, i), texts)) return true;
+    if (saysAddress(page, dkPageGetAnnot(page, i))) return true;
   return false;
 }
 
