@@ -29,7 +29,7 @@ std::optional<DKSoftLook> dkSoftCopyGetLook(DKPage* page, const DKImage* image, 
   Rect letters;
   if (!dkTextGetInk(text, letters)) return {};
   const std::shared_ptr<const DKPixels> soft = dkImageLoad(page->doc, image, 1e4, 1e4);
-  if (!soft || soft->alpha.empty() || soft->channels != 3) return {};
+  if (!soft || soft->alpha.empty() || soft->rgb.empty() || soft->channels != 3) return {};
   const int most = *std::ranges::max_element(soft->alpha);
   int left = soft->width, right = 0, top = soft->height, bottom = 0;
   for (int y = 0; y < soft->height; ++y)

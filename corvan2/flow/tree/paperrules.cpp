@@ -71,8 +71,8 @@ void vnkStripFollowPaperRules(VNKReadStrip& strip) {
     const bool isParagraph = find(kParagraph) != nullptr;
     thing.title = thing.kind == VNKStripKind::Line && std::ranges::any_of(kTitles, find);
     if (isParagraph || thing.title) thing.together = kTogether;
-    for (const DKName tag : kWhole)
-      if (const DKDict* box = isParagraph ? nullptr : find(tag))
-        thing.frame = whole.try_emplace(box, frames + static_cast<int>(whole.size())).first->second;
+    const auto tag = isParagraph ? kWhole.end() : std::ranges::find_if(kWhole, find);  // a row has program text, too
+    if (tag != kWhole.end())
+      thing.frame = whole.try_emplace(find(*tag), frames + static_cast<int>(whole.size())).first->second;
   }
 }
