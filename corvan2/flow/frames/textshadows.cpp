@@ -23,11 +23,12 @@ double sizeOf(const DKText* text) {
   return text->size * std::hypot(text->matrix.c, text->matrix.d);
 }
 
-// Without layout of its own: it belongs to the words above it.
-DKText* castShadow(DKPage* page, DKText* text, const DKColour& colour, double opacity, const Point& by) {
+// Below all of its line, for letters may be texts of their own. Without layout: it belongs to the words above it.
+DKText* castShadow(DKPage* page, DKText* text, const DKText* line, const DKColour& colour, double opacity,
+                   const Point& by) {
   auto* shadow = static_cast<DKText*>(dkVisCopy(page, text));
   shadow->layout = nullptr;
-  if (dkVisInsertAfter(page, text->parent, text->prev, shadow) ||
+  if (dkVisInsertAfter(page, line->parent, line->prev, shadow) ||
       dkVisualTransform(page, shadow, dkMatrixTranslation(by.x, by.y))) {
     vnkErrorClear();
     return nullptr;
@@ -113,7 +114,7 @@ void VNKTextShadows::findSoft(const DKTLStory& story, const std::unordered_set<c
 
 // In place of a soft one, which has its words below those that are seen.
 void VNKTextShadows::addPlain(const DKVisual& soft, const DKText* below, const std::unordered_set<const DKText*>& own) {
-  constexpr double kHalf = 0.5, kNear = 0.2;  // ems
+  constexpr double kSoft = 0.5, kNear = 0.2;  // of its opacity; ems
   const auto isAbove = [below](const DKText* text) {
     const double apart = std::hypot(text->matrix.e - below->matrix.e, text->matrix.f - below->matrix.f);
     return !isUnseen(text) && !text->excluded && text->gstate &&
@@ -122,7 +123,8 @@ void VNKTextShadows::addPlain(const DKVisual& soft, const DKText* below, const s
   const auto words = std::ranges::find_if(own, isAbove);
   if (words == own.end()) return;
   const Point by{below->matrix.e - (*words)->matrix.e, below->matrix.f - (*words)->matrix.f};
-  looks_.push_back({soft.gstate->fill, kHalf, by, (*words)->gstate, sizeOf(below)});
+  if (std::hypot(by.x, by.y) < kVNKRounding) return;  // a plain one would be hidden there
+  looks_.push_back({soft.gstate->fill, kSoft * soft.gstate->fillAlpha, by, (*words)->gstate, sizeOf(below)});
 }
 
 // Those of the file are the story's own, and go with its lines.
@@ -149,7 +151,7 @@ void VNKTextShadows::takeOff(DKTLStory& story, const std::unordered_set<const DK
 
 // The shadow of a title may be drawn as a whole, before any of its words.
 DKText* VNKTextShadows::findBelow(const std::vector<DKText*>& before, const DKText* text) {
-  constexpr std::ptrdiff_t kFarthest = 40;  // texts
+  constexpr std::ptrdiff_t kFarthest = 200;  // texts
   const auto isBelow = [text](const DKText* other) { return isSameBelow(other, text); };
   const auto first = before.end() - std::min(kFarthest, std::ssize(before));
   const auto found = std::find_if(first, before.end(), isBelow);
@@ -182,7 +184,7 @@ void VNKTextShadows::Cast(DKTLStory& story) const {
       const bool isSoft = std::ranges::find(soft_, text, &Shadow::text) != soft_.end();
       if (!look || isSoft || plain_.contains(text) || std::ranges::any_of(line.texts, isBelow))
         continue;  // as the file has it
-      if (const DKText* shadow = castShadow(page, text, look->colour, look->opacity, look->by))
+      if (const DKText* shadow = castShadow(page, text, line.texts.front(), look->colour, look->opacity, look->by))
         dkTLAddDamage(story, page, shadow->bbox);
     }
   }

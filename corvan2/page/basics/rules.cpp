@@ -111,18 +111,22 @@ bool vnkTextIsBlank(const DKVisual* visual) {
 }
 
 const DKText* vnkGetTextOfShadow(const DKPage* page, const DKVisual* visual) {
+  constexpr int kMostBetween = 200;  // texts: an edit puts those of its lines in a row
   const bool isImage = visual->kind == DKVisualKind::Image;
   if (!isImage && (visual->kind != DKVisualKind::Path || !visual->gstate->softMask)) return nullptr;
-  const DKVisual* next = dkVisGetNextInTree(visual, nullptr);
-  while (next && (next->kind == DKVisualKind::Mark || vnkTextIsBlank(next))) next = dkVisGetNextInTree(next, nullptr);
-  if (!next || next->kind != DKVisualKind::Text) return nullptr;
-  const auto* text = static_cast<const DKText*>(next);
-  if (isImage) return dkImageIsSoftCopy(page->doc, static_cast<const DKImage*>(visual), text) ? text : nullptr;
-  if (text->gstate->fillAlpha != 0) return nullptr;
-  // While its words are edited their first text is empty.
-  const bool isOn = text->excluded ? rectHasPoint(visual->bbox, {text->matrix.e, text->matrix.f})
-                                   : rectOverlap(text->bbox, visual->bbox);
-  return isOn ? text : nullptr;
+  const DKVisual* next = visual;
+  for (int i = 0; i < kMostBetween; ++i) {
+    do next = dkVisGetNextInTree(next, nullptr);
+    while (next && (next->kind == DKVisualKind::Mark || vnkTextIsBlank(next)));
+    if (!next || next->kind != DKVisualKind::Text) return nullptr;
+    const auto* text = static_cast<const DKText*>(next);
+    if (isImage) return dkImageIsSoftCopy(page->doc, static_cast<const DKImage*>(visual), text) ? text : nullptr;
+    // While its words are edited their first text is empty.
+    const bool isOn = text->excluded ? rectHasPoint(visual->bbox, {text->matrix.e, text->matrix.f})
+                                     : rectOverlap(text->bbox, visual->bbox);
+    if (text->gstate->fillAlpha == 0 && isOn) return text;
+  }
+  return nullptr;
 }
 
 std::vector<VNKDrawn> vnkPageFindDrawn(const DKPage* page, double least, std::size_t most) {

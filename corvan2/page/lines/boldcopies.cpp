@@ -227,7 +227,8 @@ class CopyFinder {
     return a->layout && b->layout && a->layout->frame != b->layout->frame;
   }
   static bool areAtOnePlace(const VNKWord& word, const VNKWord& below) {
-    return !areTwoTexts(word.text, below.text) && word.turn == below.turn && word.text->font == below.text->font &&
+    return !areTwoTexts(word.text, below.text) && word.turn == below.turn &&
+           (word.text->font == below.text->font || isUnseenCopy(below.text, word.text)) &&
            std::fabs(word.size - below.size) < kSameSize && std::fabs(word.left - below.left) < kBeside * word.size &&
            std::fabs(word.right - below.right) < kBeside * word.size &&
            std::fabs(word.base - below.base) < kBeside * word.size;

@@ -112,3 +112,29 @@ TEST(SavedEdits, ChangedWordsKeepASoftShadow) {
       texts += istrtoUTF8(letters) + (each->gstate->fillAlpha < 1 ? " below " : "");
   EXPECT_EQ(texts, "SaladNizza below SaladNizza");
 }
+
+// Browsers paint it through a mask, below words that can't be seen. These may have a font of their own.
+TEST(SavedEdits, SoftShadowsOfBrowsersLeaveNothingBehind) {
+  const auto line = [](int x, int y, const std::string& words) {
+    const std::string shadow = "/M gs " + std::to_string(x - 2) + " " + std::to_string(y - 6) + " 200 26 re f /N gs ";
+    return shadow + "BT /G 20 Tf " + at(x, y, words) + "ET /A gs BT /F 20 Tf " + at(x, y, words) + "ET ";
+  };
+  PdfBuilder pdf = letterPage(line(60, 700, "Salad with olives") + line(60, 676, "and nuts"),
+                              "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"
+                              "/G<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>>>"
+                              "/ExtGState<</N<</ca 0/SMask/None>>/A<</ca 1>>/M<</SMask<</S/Luminosity/G 5 0 R>>>>>>");
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 612 792]/Group<</S/Transparency/CS/DeviceGray>>",
+                "0.3 g 0 0 612 792 re f");
+  EditedPage edited(pdf);
+  Typed typed(edited, u"olives");
+  for (const char16_t* more : {u" and", u" feta", u" cheese"}) typed.Type(more);
+  edited.SaveAndReopen(false);
+  int soft = 0;
+  std::string seen;
+  for (const DKVisual* each = edited.root()->first; each; each = dkVisGetNextInTree(each, edited.root())) {
+    soft += each->kind == DKVisualKind::Path && each->gstate->softMask;
+    if (each->kind == DKVisualKind::Text && each->gstate->fillAlpha > 0) seen += istrtoUTF8(vnkVisualGetLetters(each));
+  }
+  EXPECT_EQ(soft, 0);
+  EXPECT_EQ(seen, "Saladwitholivesandfetacheeseandnuts");
+}
