@@ -272,9 +272,13 @@ double VNKTaggedLines::FindEdge(std::span<const std::uint32_t> lines, const VNKL
     const auto goesOn = [&shape](const Rect& next) {  // as the borders of cells do
       return vnkIsNear(next.left, shape.right) && vnkIsNear(next.bottom, shape.bottom);
     };
+    // Under a link such a line is as long as its words.
+    const auto isUnder = [&shape](const VNKLine& line) {
+      return shape.top < line.base && shape.bottom > line.bottom && vnkIsNear(shape.right, line.right);
+    };
     if (rectInsideTol(box, shape, kVNKNear)) return;
     if ((centred ? vnkIsNear((shape.left + shape.right) / 2, middle) : vnkIsNear(shape.left, box.left)) &&
-        std::ranges::none_of(obstacles.rules, goesOn))
+        std::ranges::none_of(obstacles.rules, goesOn) && std::ranges::none_of(page_.lines, isUnder))
       ++drawn[std::lround(centred ? shape.width() : shape.right)];
   };
   if (!centred) std::ranges::for_each(obstacles.pictures, addDrawn);  // names below a portrait are often wider
