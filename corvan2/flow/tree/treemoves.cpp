@@ -155,11 +155,19 @@ bool isInMiddleOfSheet(const VNKNode& paper) {
   return above > kWide && std::fabs(above - below) < 2 * kSame;
 }
 
-// Whether a cell has its text in the middle: more white is around that than others leave.
+// Whether a cell has its text in the middle: more white is around that than others leave, and no longer or shorter text
+// beside it begins at the same height.
 bool hasMiddle(const VNKNode& card, double tight) {
   constexpr double kMore = 6;  // points
-  const double above = card.box.top - contentOf(card).box.top, below = contentOf(card).box.bottom - card.box.bottom;
-  return above > tight + kMore && std::fabs(above - below) < 2 * kSame;
+  const Rect& content = contentOf(card).box;
+  const double above = card.box.top - content.top, below = content.bottom - card.box.bottom;
+  const auto beginsThere = [&content](const auto& kid) {
+    return kid->kind == VNKNodeKind::Card && contentOf(*kid).kind == VNKNodeKind::Stack &&
+           std::fabs(contentOf(*kid).box.top - content.top) < kSame &&
+           std::fabs(contentOf(*kid).box.height() - content.height()) > 2 * kSame;
+  };
+  return above > tight + kMore && std::fabs(above - below) < 2 * kSame &&
+         std::ranges::none_of(card.up->kids, beginsThere);
 }
 
 // Whether a short rule has only smaller text below it.

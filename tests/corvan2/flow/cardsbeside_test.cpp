@@ -47,6 +47,19 @@ TEST(CardsBeside, OneKeepsItsTextWhileTheOtherGrows) {
   EXPECT_NE(placeOf(page.page(), u"Delivery"), below);
 }
 
+// A short text with as much white above as below it stands there by chance where the next one begins at its height.
+TEST(CardsBeside, AShortTextStaysAtTheHeightOfTheLongerOne) {
+  const EditedPage page(
+      letterPage("0.8 w 46 686 250 110 re S 310 686 250 110 re S BT /F 9 Tf 13 TL 60 751 Td "
+                 "(A bakery) Tj T* (with bread) Tj T* (and rolls) Tj ET BT /F 9 Tf 13 TL 324 751 Td "
+                 "(A tailor) Tj T* (with suits) Tj T* (and shirts) Tj T* (and gloves) Tj ET "
+                 "BT /F 9 Tf 46 660 Td (Below them) Tj ET"));
+  const std::string other = placeOf(page.page(), u"bakery"), below = placeOf(page.page(), u"Below");
+  Typed(page, u"gloves").Type(u"\nand hats\nand ties\nand more");
+  EXPECT_EQ(placeOf(page.page(), u"bakery"), other);
+  EXPECT_NE(placeOf(page.page(), u"Below"), below);
+}
+
 // The price of the sum is the widest: it begins where the frames of the labels above end.
 TEST(CardsBeside, RowsOfABillGrowWithTheirCard) {
   std::string content = ".9 g 40 600 250 127 re f 305 600 250 127 re f 40 520 515 60 re f 0 g ";
