@@ -16,10 +16,17 @@ namespace {
 
 using Words = std::unordered_set<istr>;
 
+// Lines may have accents by themselves, before their letters.
 void addWords(istrview text, Words& words) {
   istr word;
-  for (const ichar c : istrLower(text) + u' ') {
-    if (vnkIsAlnum(char32_t{c})) {
+  const istr lower = istrLower(text) + u' ';
+  for (std::size_t i = 0; i < lower.size(); ++i) {
+    const ichar c = lower[i];
+    const char32_t both = i + 1 < lower.size() ? vnkAddAccent(char32_t{c}, char32_t{lower[i + 1]}) : 0;
+    if (both > 0 && both < 0x10000) {
+      word += static_cast<ichar>(both);
+      ++i;
+    } else if (vnkIsAlnum(char32_t{c})) {
       word += c;
     } else if (!word.empty()) {
       words.insert(std::exchange(word, {}));

@@ -45,6 +45,11 @@ TEST(MissedWords, LinesOfWhichNothingIsLeftComeBackWhereTheyStood) {
   EXPECT_EQ(textOf(content.items[1]), u"Tides today");
 }
 
+TEST(MissedWords, AccentsByThemselvesBelongToTheirLetters) {
+  const EditedPage edited(pagesOf({"BT /F 10 Tf 20 170 Td (Eingef\\310ugt) Tj ET"}));
+  EXPECT_EQ(withMissedLines(edited, *vnkPageRead(edited.page()), {{u"Eingef\u00FCgt", 180, 168}}).items.size(), 1U);
+}
+
 TEST(MissedWords, LinesWithoutBlanksAreWithinTheirText) {
   const EditedPage edited(PdfBuilder::Page(
       "BT /F 10 Tf 12 TL 20 170 Td (abcde) Tj T* (fghij) Tj ET",
