@@ -54,20 +54,26 @@ class NumberFinder {
     }
     // They end or begin at one place; between two columns they may have their middle there.
     constexpr double kMiddle = 0.5;
+    std::set<const VNKWord*> listed;  // beside program text
     for (const double part : {1.0, 0.0, kMiddle}) {
       std::map<std::pair<int, long>, std::vector<Number>> columns;
       std::map<std::pair<int, long>, std::vector<VNKWord*>> steps;
       for (VNKWord& word : page_.words) {
         const int value = valueOf(vnkWordText(page_, word));
-        if (value == 0) continue;
+        if (value == 0 || listed.contains(&word)) continue;
         const std::pair place(word.turn, std::lround(std::lerp(word.left, word.right, part) / kVNKSamePlace));
         steps[place].push_back(&word);
         if (const auto beside = word.countsLines || part == kMiddle ? std::nullopt : findLine(word))
           columns[place].push_back({&word, value, *beside, isProgram(word)});
       }
-      for (auto& [place, numbers] : columns)
-        if (countOn(numbers) && !areSaidAgain(numbers))
-          for (const Number& each : numbers) each.word->countsLines = true;
+      for (auto& [place, numbers] : columns) {
+        const bool program = areOfProgram(numbers);
+        const bool count = !program && countOn(numbers) && !areSaidAgain(numbers);
+        for (const Number& each : numbers) {
+          if (program) listed.insert(each.word);
+          each.word->countsLines |= count;
+        }
+      }
       for (auto& [place, numbers] : steps) findRulers(numbers);
     }
   }
@@ -178,10 +184,12 @@ class NumberFinder {
             (*std::ranges::max_element(run, {}, &VNKWord::right))->right};
   }
 
+  static bool areOfProgram(const std::vector<Number>& numbers) {
+    return numbers.size() >= kFewest && 2 * std::ranges::count(numbers, true, &Number::program) > std::ssize(numbers);
+  }
   // Whether they grow from line to line: by one, or by as many as there are lines between them.
   bool countOn(std::vector<Number>& numbers) const {
     if (numbers.size() < kFewest) return false;
-    if (2 * std::ranges::count(numbers, true, &Number::program) > std::ssize(numbers)) return false;
     std::ranges::stable_sort(numbers, std::greater<>(), [](const Number& each) { return each.word->base; });
     std::size_t counted = 0;
     for (std::size_t i = 1; i < numbers.size(); ++i) {

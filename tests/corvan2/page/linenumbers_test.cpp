@@ -108,14 +108,19 @@ TEST(LineNumbers, ThatStandAtBothEndsOfTheirLinesAreText) {
 }
 
 // What begins with the name of a command is no listed program: the numbers of a manuscript stay apart from it. Those of
-// a listing that fills the page go where its lines go.
+// a listing that fills the page go where its lines go, also where its last ones are remarks.
 TEST(LineNumbers, StayBesideSentencesWithNamesOfCommandsAndGoWithListedPrograms) {
-  for (const auto& [font, counted] : {std::pair("/F", kLines), {"/T", 0}}) {
+  constexpr int kProgram = 15;
+  const struct {
+    const char *first, *others;
+    int counted;
+  } kCases[] = {{"/F", "/F", kLines}, {"/T", "/T", 0}, {"/T", "/F", 0}};
+  for (const auto& [first, others, counted] : kCases) {
     std::string content = "BT ";
     for (int i = 1; i <= kLines; ++i) {
-      const std::string y = std::to_string(heightOf(i));
-      content += "/F 6 Tf 1 0 0 1 30 " + y + " Tm (" + std::to_string(i) + ") Tj /T 10 Tf 1 0 0 1 60 " + y +
-                 " Tm (command) Tj " + font + " 10 Tf 1 0 0 1 106 " + y + " Tm (" +
+      const std::string y = std::to_string(heightOf(i)), font = i > kProgram ? others : first;
+      content += "/F 6 Tf 1 0 0 1 " + std::to_string(i < 10 ? 33 : 30) + ' ' + y + " Tm (" + std::to_string(i) +
+                 ") Tj /T 10 Tf 1 0 0 1 60 " + y + " Tm (command) Tj " + font + " 10 Tf 1 0 0 1 106 " + y + " Tm (" +
                  std::string(1, static_cast<char>('a' + i)) + " text goes on and on) Tj ";
     }
     PdfBuilder pdf =
@@ -123,6 +128,7 @@ TEST(LineNumbers, StayBesideSentencesWithNamesOfCommandsAndGoWithListedPrograms)
                                              ">>/T<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>");
     pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 400 400]>>");
     const EditedPage edited(pdf);
-    EXPECT_EQ(std::ranges::count(vnkPageAnalyse(edited.page()).lines, true, &VNKLine::countsLines), counted) << font;
+    EXPECT_EQ(std::ranges::count(vnkPageAnalyse(edited.page()).lines, true, &VNKLine::countsLines), counted)
+        << first << others;
   }
 }
