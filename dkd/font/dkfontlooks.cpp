@@ -13,6 +13,7 @@
 #include "dkd/file/dkstream.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontcodes.h"
+#include "dkd/font/dkfontembed.h"
 #include "dkd/font/dkfontface.h"
 #include "dkd/font/dkfontnames.h"
 #include "dkd/font/dkinstalledfonts.h"
@@ -252,22 +253,18 @@ const DKFontLooks& dkInstalledFontGetLooks(const DKInstalledFont& font) {
   return known->second;
 }
 
-// Programs make up names for fonts that they only have as outlines or dots, or whose names they don't pass on:
-// "CairoFont-1-0", "F3", "TT5".
-static bool hasMadeUpName(const DKFont* font) {
-  constexpr std::size_t kLongest = 4;
-  const std::string_view name = font->wish().name;
-  return name.starts_with("CairoFont") ||
-         (name.size() <= kLongest && name.find_first_of("0123456789") != std::string_view::npos) || name.empty();
+// The names of installed fonts tell, and files get their letters one by one.
+static bool doLettersTell(const DKFont* font) {
+  return !dkFontIsFromFile(font);
 }
 
 bool dkFontLooksBold(const DKFont* font) {
-  constexpr double kBold = 0.1;  // ems: few plain letters have more
-  return hasMadeUpName(font) && dkFontGetLooks(font).stem > kBold;
+  constexpr double kBold = 0.103;  // ems: no plain letters have more
+  return doLettersTell(font) && dkFontGetLooks(font).stem > kBold;
 }
 
 bool dkFontLooksItalic(const DKFont* font) {
-  return hasMadeUpName(font) && dkFontGetLooks(font).leans;
+  return doLettersTell(font) && dkFontGetLooks(font).leans;
 }
 
 bool dkFontLooksUpright(const DKFont* font) {

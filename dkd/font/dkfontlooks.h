@@ -24,7 +24,7 @@ const DKFontLooks& dkFontGetLooks(const DKFont* font);
 /// Of an installed font, likewise.
 const DKFontLooks& dkInstalledFontGetLooks(const DKInstalledFont& font);
 
-/// Whether letters of a font whose name says nothing look bold or italic.
+/// Many names don't tell: "F3", "LinLibertineTB".
 bool dkFontLooksBold(const DKFont* font);
 bool dkFontLooksItalic(const DKFont* font);
 /// Whether letters stand upright, whatever their file says.

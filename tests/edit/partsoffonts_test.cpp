@@ -146,6 +146,20 @@ TEST(PartsOfFonts, ATitleBolderThanItsTypefaceGetsOneFontForAllLettersAsHeavyAsI
   EXPECT_EQ(looksOfTitle(titleWithStems("60")).size(), 1U) << "a light title with some heavy letters";
 }
 
+// Names such as "LinLibertineTB" don't say it.
+TEST(PartsOfFonts, LettersTellWhetherTheyAreBold) {
+  for (const auto& [stem, bold] : {std::pair("90", false), {"130", true}}) {
+    PdfBuilder pdf =
+        PdfBuilder::Page("BT /L 20 Tf 10 80 Td (till) Tj ET", "/Font<</L" + partOf("HarbourTypeTB", "til", 400) + ">>");
+    const std::string width = stem;
+    EXPECT_EQ(pdf.AddStream("", "400 0 0 0 400 700 d1 0 0 m " + width + " 0 l " + width + " 700 l 0 700 l h f"), 5);
+    const EditedPage page(pdf);
+    std::vector<DKTLStory*> stories;
+    ASSERT_EQ(vnkPageBeginEdit(page.page(), stories), 0);
+    EXPECT_EQ(dkFontStyleIsBold(dkFontGetStyleCode(stories.at(0)->styles[0].font)), bold) << stem;
+  }
+}
+
 // A program for books calls its blank one that no line ends at. What is typed has blanks as wide as that.
 TEST(PartsOfFonts, TypedBlanksAreAsWideAsThoseOfTheText) {
   PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 50 Td (One two three) Tj ET",
