@@ -177,12 +177,15 @@ bool VNKListsBeside::findByPages(const VNKPage& page, std::uint16_t turn, const 
 // Each has several titles, and these begin below each other.
 bool VNKListsBeside::findByTitles(const VNKPage& page, const Words& words, const VNKObstacles& drawn, double size) {
   constexpr double kLarger = 1.22;  // notes and names often have 10 and 12 points
+  constexpr double kNarrowest = 3;  // ems; the title of a page may stand a little farther in
   std::map<long, Words> titles;     // by where they begin
   for (const VNKWord* title : findTitles(page, words, size, kLarger))
     titles[std::lround(title->left / kVNKNear)].push_back(title);
   std::erase_if(titles, [](const auto& each) { return each.second.size() < 2; });
   if (std::ranges::any_of(titles, [&drawn](const auto& each) { return areOnCards(each.second, drawn); })) return false;
   for (const auto& [place, own] : titles) begins_.push_back(own.front()->left);
+  const auto areNear = [size](double left, double right) { return right - left < kNarrowest * size; };
+  if (std::ranges::adjacent_find(begins_, areNear) != begins_.end()) return false;
   noteTitles(titles);
   bottom_ = findEnd(words, drawn, last_, size);
   return begins_.size() > 1 && std::ranges::all_of(titles, [this](const auto& each) {

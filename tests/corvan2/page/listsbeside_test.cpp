@@ -44,6 +44,15 @@ TEST(ListsBeside, HaveRowsAtHeightsOfTheirOwn) {
   EXPECT_EQ(VNKListsBeside(*vnkPageRead(table.page()), 0).count(), 0);
 }
 
+// Headings begin with larger capitals, and the title of the page stands a little farther in.
+TEST(ListsBeside, AreAsWideAsAFewWords) {
+  const std::string titles = "BT /F 7 Tf " + textOf({{12, 92, "Harbour"}, {12, 84, "Office"}, {10, 70, "T"}}) +
+                             textOf({{10, 40, "T"}}) + "/F 5 Tf " + textOf({{15, 70, "IDES"}, {15, 40, "UGS"}});
+  const std::string items = textOf({{10, 60, "High"}, {60, 60, "4.2"}, {10, 50, "Low"}, {60, 50, "0.7"}});
+  const EditedPage edited(PdfBuilder::Page(titles + items + textOf({{10, 30, "Bugsier"}}) + "ET", kFonts));
+  EXPECT_EQ(VNKListsBeside(*vnkPageRead(edited.page()), 0).count(), 0);
+}
+
 TEST(ListsBeside, WithALineBelowEachTitleAreTwoTables) {
   std::string rules;
   for (const int y : {87, 47})
