@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <functional>
+#include <span>
 
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/textbands.h"
@@ -51,7 +52,22 @@ static bool arePartedAt(const VNKTextEdges& edges, const VNKLineText& last, cons
          std::ranges::any_of(edges.names, isEnd);
 }
 
-static void addWord(const VNKPage& page, const VNKWord& word, const VNKTextEdges& edges, VNKFigureLine& line) {
+// "2006 - 2010", whose dash stands as far from one year as from the other.
+static bool isRange(const VNKPage& page, std::span<const VNKWord* const> words) {
+  constexpr istrview kDashes = u"-\u2013\u2212";
+  constexpr double kMost = 0.9, kSame = 0.1;  // ems of white
+  if (words.size() < 3) return false;
+  const VNKWord &from = *words[0], &dash = *words[1], &to = *words[2];
+  const double before = dash.left - from.right, behind = to.left - dash.right;
+  const istrview sign = vnkWordText(page, dash);
+  return sign.size() == 1 && kDashes.find(sign[0]) != istrview::npos && vnkIsNumber(vnkWordText(page, from)) &&
+         vnkIsNumber(vnkWordText(page, to)) && std::max(before, behind) < kMost * dash.size &&
+         std::fabs(before - behind) < kSame * dash.size;
+}
+
+// `goesOn`: it belongs to the text before it, whatever is between them.
+static void addWord(const VNKPage& page, const VNKWord& word, bool goesOn, const VNKTextEdges& edges,
+                    VNKFigureLine& line) {
   constexpr double kApart = 0.4, kTyped = 0.9;  // ems of white, more than a blank has
   constexpr double kTouches = 0.1;              // ems between letters that were placed one by one
   const VNKLineText text = readWord(page, word);
@@ -61,7 +77,7 @@ static void addWord(const VNKPage& page, const VNKWord& word, const VNKTextEdges
   line.size = std::max(line.size, word.size);
   const double apart = word.follows && vnkPageIsFixedFont(page, word.text->font) ? kTyped : kApart;
   VNKLineText* last = line.texts.empty() ? nullptr : &line.texts.back();
-  if (!last || word.left - last->right >= apart * word.size || arePartedAt(edges, *last, text))
+  if (!last || (!goesOn && (word.left - last->right >= apart * word.size || arePartedAt(edges, *last, text))))
     return line.texts.push_back(text);
   last->words += word.left - last->right > kTouches * word.size;
   last->right = std::max(last->right, word.right);
@@ -81,7 +97,11 @@ std::vector<VNKFigureLine> vnkFindFigureLines(const VNKPage& page, std::vector<c
     std::sort(words.begin() + static_cast<std::ptrdiff_t>(first), words.begin() + static_cast<std::ptrdiff_t>(end),
               [](const VNKWord* a, const VNKWord* b) { return a->left < b->left; });
     VNKFigureLine& line = lines.emplace_back(VNKFigureLine{HUGE_VAL, -HUGE_VAL, HUGE_VAL, 0, {}});
-    for (std::size_t i = first; i < end; ++i) addWord(page, *words[i], edges, line);
+    const std::span<const VNKWord* const> own(words.data() + first, end - first);
+    for (std::size_t i = 0; i < own.size(); ++i) {
+      const bool goesOn = (i > 0 && isRange(page, own.subspan(i - 1))) || (i > 1 && isRange(page, own.subspan(i - 2)));
+      addWord(page, *own[i], goesOn, edges, line);
+    }
   }
   return lines;
 }

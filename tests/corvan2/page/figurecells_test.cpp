@@ -17,6 +17,22 @@ TEST(FigureCells, FiguresBesideEachOtherAreColumnsWithoutALine) {
             "Name|2024|2025\nApples|1,510|20.5\nPears|1,511|21.5\nPlums|1,512|22.5\nNuts|1,513|23.5\n\n");
 }
 
+TEST(FigureCells, YearsWithADashBetweenThemAreOneText) {
+  constexpr double kSize = 8, kDigits = 4 * 0.556 * kSize, kDash = 0.333 * kSize, kBlank = 0.45 * kSize;
+  std::string content;
+  const char* const names[] = {"Baker in a small town", "Cook on a ferry", "Owner of a cafe", "Teacher for bakers"};
+  for (int i = 0; i < 4; ++i) {
+    const int y = 232 - 20 * i;
+    content += text(20, y, std::to_string(2001 + i)) + text(20 + kDigits + kBlank, y, "-") +
+               text(20 + kDigits + kDash + 2 * kBlank, y, std::to_string(2011 + i)) + text(120, y, names[i]);
+  }
+  for (int i = 0; i < 5; ++i) content += line(15, 245 - 20 * i, 215);
+  content += upright(15, 165, 245) + upright(100, 165, 245) + upright(215, 165, 245);
+  EXPECT_EQ(rowsOf(content),
+            "2001 - 2011|Baker in a small town\n2002 - 2012|Cook on a ferry\n2003 - 2013|Owner of a cafe\n"
+            "2004 - 2014|Teacher for bakers\n\n");
+}
+
 TEST(FigureCells, ASignOfMoneyStaysWithItsFigure) {
   std::string content;
   const char* const names[] = {"Apples", "Pears", "Plums", "Nuts"};
