@@ -196,6 +196,8 @@ std::optional<DKTLFigure> dkTLReadFigure(istrview text, ichar decimalSign) {
       before.empty() || kTriangles.find(before.front()) == istrview::npos ? istr() : istr(1, before[0]);
   before.remove_prefix(triangle.size());
   const bool plus = takeSign(before, u"+");
+  constexpr double kPhone = 1e9;  // such numbers begin with that of a country
+  if (plus && !figure.grouped && number.value > kPhone) return {};
   // Behind a number a dash can also mean that something goes on: "1998-".
   const bool minus = takeSign(before, kMinus) ||
                      (number.decimals > 0 && behind.find_first_of(kMinus) == 0 && takeSign(behind, kMinus));

@@ -139,6 +139,10 @@ TEST(Sheets, DatesAreDatesWhereNobodyCanMistakeThem) {
   EXPECT_EQ(numbersOf({u"3/4/2026", u"6/25/2026"}), "46085 46198");
 }
 
+TEST(Sheets, PhonesAreNoNumbers) {
+  EXPECT_EQ(numbersOf({u"+493012345678", u"+3,000,000,000"}), "- 3000000000");
+}
+
 TEST(Sheets, RaisedFiguresStayRaised) {
   VNKContent content = withTable({{cell(u"Head"), cell(u"b")}, {cell(u"10"), cell(u"12")}});
   content.styles.push_back({.family = "Arial", .size = 10, .script = 1});
