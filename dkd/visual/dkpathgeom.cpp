@@ -170,6 +170,24 @@ static void forEachPiece(const DKPath& path, const Point* points, const Use& use
   }
 }
 
+// Some programs draw all lines of a table as one path of thin shapes: one of them goes as a whole.
+static double findLineTop(const DKPath& path, const Point* points, double height) {
+  constexpr double kThin = 4, kSame = 0.01;  // points
+  const auto isBegun = [&path](std::uint32_t op) { return op == path.opCount || path.ops[op] == DKPath::Move; };
+  double top = height;
+  for (std::uint32_t op = 0, first = 0, point = 0; op < path.opCount; ++op) {
+    point += path.ops[op] == DKPath::Curve ? 3 : path.ops[op] == DKPath::Close ? 0 : 1;
+    if (!isBegun(op + 1)) continue;
+    const auto [low, high] =
+        std::minmax_element(points + first, points + point, [](Point a, Point b) { return a.y < b.y; });
+    const bool isOnly = first == 0 && point == path.pointCount;
+    if (!isOnly && low->y < height && high->y >= height && high->y - low->y < kThin)
+      top = std::max(top, high->y + kSame);
+    first = point;
+  }
+  return top;
+}
+
 double dkPathGetLengthenHeight(const DKPath& path, const Point* points, double height) {
   constexpr double kLargest = 16, kSame = 0.01;  // points
   const auto findTop = [&](double at, bool curves) {
@@ -181,6 +199,7 @@ double dkPathGetLengthenHeight(const DKPath& path, const Point* points, double h
     });
     return top;
   };
+  height = findLineTop(path, points, height);
   // Some programs draw a small corner in several pieces, or as many short lines.
   for (double at = height; at < height + kLargest;) {
     const double top = findTop(at, false);

@@ -3,6 +3,7 @@
 
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dkpathshape.h"
 #include "global/vnkfile.h"
 #include "tests/support/drawnpage.h"
@@ -25,6 +26,15 @@ class PathShape : public testing::Test {
 };
 
 }  // namespace
+
+// A rule of many that are one path goes as a whole; the side of a box gets longer anywhere.
+TEST_F(PathShape, LinesOfATableStayAsThinAsTheyAre) {
+  const DKPath& lines = Paths("10 90 100 1.5 re 10 70 100 1.5 re f")[0]->path;
+  EXPECT_NEAR(dkPathGetLengthenHeight(lines, lines.points, 71), 71.5, 0.1);
+  EXPECT_EQ(dkPathGetLengthenHeight(lines, lines.points, 80), 80);
+  const DKPath& box = Paths("10 10 100 90 re f")[0]->path;
+  EXPECT_EQ(dkPathGetLengthenHeight(box, box.points, 71), 71);
+}
 
 TEST_F(PathShape, CountsSegments) {
   const auto stats = [&](const char* content) { return pathSegmentStats(Paths(content)[0]->path); };

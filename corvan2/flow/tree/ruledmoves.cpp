@@ -242,7 +242,7 @@ double VNKTreeMoves::growTable(const VNKNode& table, const VNKNode& edited, doub
     if (std::fabs(down) > kLeast) down_[cell.text] += down;
   }
   vnkNodeForEach(table, [&](const VNKNode& node) {
-    if (node.kind == VNKNodeKind::Text || node.visuals.empty()) return;
+    if (node.kind == VNKNodeKind::Text || (node.visuals.empty() && &node != &table)) return;
     const Rect& box = node.box;
     const double pad = box.height() > 2 * kPad ? kPad : kSame;
     if (box.top < foot + kSame)

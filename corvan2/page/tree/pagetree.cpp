@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <map>
+#include <optional>
 #include <ranges>
 #include <set>
 #include <span>
@@ -89,17 +90,22 @@ Span spanOf(const Nodes& nodes) {
   return span;
 }
 
-// Whether the drawing goes from one group to the other, back, and there again, as it does for columns.
+// Whether the drawing goes from one group to the other, back, and there again, as it does for columns. Each text comes
+// with the group that it is in.
+bool takeTurns(std::vector<std::pair<int, bool>> drawn) {
+  std::ranges::sort(drawn);
+  int turns = 0;
+  for (std::size_t i = 1; i < drawn.size(); ++i) turns += drawn[i].second != drawn[i - 1].second;
+  return turns > 2;
+}
+
 bool takeTurns(const Nodes& one, const Nodes& other) {
   std::vector<std::pair<int, bool>> drawn;
   for (const Node& node : one)
     if (node->HasText()) drawn.emplace_back(node->first, false);
   for (const Node& node : other)
     if (node->HasText()) drawn.emplace_back(node->first, true);
-  std::ranges::sort(drawn);
-  int turns = 0;
-  for (std::size_t i = 1; i < drawn.size(); ++i) turns += drawn[i].second != drawn[i - 1].second;
-  return turns > 2;
+  return takeTurns(std::move(drawn));
 }
 
 // Whether a line between two groups runs along both.
@@ -436,6 +442,44 @@ bool canHold(const VNKNode& node) {
   return node.kind == VNKNodeKind::Drawn && std::min(node.box.width(), node.box.height()) > 2 * kVNKRuleThin;
 }
 
+// Whether the ground behind one column of a table begins or ends where another one does. A single one beside a list is
+// a box.
+bool isBesideGround(const VNKNode& ground, const Nodes& things) {
+  const auto meet = [](double a, double b) { return std::fabs(a - b) < kOver; };
+  return std::ranges::any_of(things, [&](const Node& thing) {
+    const Rect &own = ground.box, &other = thing->box;
+    return thing.get() != &ground && canHold(*thing) && rectOverlapY(own, other) &&
+           (meet(own.left, other.right) || meet(own.right, other.left) || meet(own.left, other.left) ||
+            meet(own.right, other.right));
+  });
+}
+
+// Such a ground belongs to all the rows, whose texts are drawn in turns there and beside it. Nothing where none are.
+std::optional<Rect> findRows(const Rect& column, const Nodes& texts) {
+  const auto isIn = [&column](const Node& text) { return rectInsideTol(text->box, column, kOver); };
+  Span own;
+  for (const Node& text : texts)
+    if (isIn(text)) own = {std::min(own.first, text->first), std::max(own.last, text->last)};
+  std::vector<std::pair<int, bool>> drawn;
+  Rect rows = column;
+  for (const Node& text : texts) {
+    const double middle = rectCentre(text->box).y;
+    if (!own.Holds({text->first, text->last}) || middle > column.top || middle < column.bottom) continue;
+    drawn.emplace_back(text->first, isIn(text));
+    rows.left = std::min(rows.left, text->box.left), rows.right = std::max(rows.right, text->box.right);
+  }
+  return takeTurns(std::move(drawn)) ? std::optional(rows) : std::nullopt;
+}
+
+void widenColumns(const Nodes& things, const Nodes& texts) {
+  std::vector<std::pair<VNKNode*, Rect>> columns;
+  for (const Node& thing : things) {
+    const std::optional<Rect> rows = canHold(*thing) && !thing->table ? findRows(thing->box, texts) : std::nullopt;
+    if (rows && isBesideGround(*thing, things)) columns.emplace_back(thing.get(), *rows);
+  }
+  for (const auto& [ground, rows] : columns) ground->box = rows;
+}
+
 // Lines around a box are its own, and so are pictures behind all of it.
 void takeEdges(VNKNode& box, Nodes& things) {
   const Rect around = box.box;
@@ -768,6 +812,7 @@ class Builder {
     for (Node& thing : things)
       if (unseen_.contains(thing.get()) && !isCell(*thing) && giveToFirst(*thing, texts)) thing = nullptr;
     std::erase_if(things, [&](const Node& thing) { return !thing || giveToText(*thing, texts, rules); });
+    widenColumns(things, texts);
     // The largest ones first, and what was drawn first of those of one size.
     std::ranges::stable_sort(things, std::greater<>(), [](const Node& node) { return rectArea(node->box); });
     Nodes boxes;
@@ -879,7 +924,8 @@ class Builder {
 }  // namespace
 
 bool vnkDocIsFromBrowser(DKDoc* doc) {
-  return istristr(dkDocGetInfo(doc, "Producer"), u"skia") != istr::npos;
+  const istr producer = dkDocGetInfo(doc, "Producer");
+  return istristr(producer, u"skia") != istr::npos && istristr(producer, u"docs") == istr::npos;  // a word processor
 }
 
 bool vnkPageIsSheet(const DKPage* page) {

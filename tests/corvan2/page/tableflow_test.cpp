@@ -1,6 +1,7 @@
 // Rows of tables stay rows when they go down or on to the next page.
 #include <array>
 
+#include "corvan2/doc/replace/deleterow.h"
 #include "corvan2/page/readpage.h"
 #include "tests/corvan2/flowingpages.h"
 
@@ -209,4 +210,46 @@ TEST(TableFlow, ItemsOfAListAreNoHeadings) {
   EXPECT_NE(placeOf(edited.page(), u"Consent"), "");
   EXPECT_EQ(placeOf(edited.page(), u"Please"), "");
   EXPECT_NE(placeOf(edited.page(1), u"Please"), "");
+}
+
+// As word processors draw them: each cell has its own lines.
+TEST(TableFlow, TheLastRowGrowsAsAnyOtherThoughItsLinesAreInPieces) {
+  std::string content = "BT /F 10 Tf 1 0 0 1 72 560 Tm (What is below the table) Tj ET ";
+  for (int row = 0; row < 3; ++row) {
+    const int foot = 700 - 40 * row;
+    content += "BT /F 10 Tf 1 0 0 1 77 " + std::to_string(foot + 28) + " Tm (Name" + std::to_string(row) +
+               ") Tj 1 0 0 1 207 " + std::to_string(foot + 28) + " Tm (Some words of this row) Tj 0 -12 TD (and more" +
+               std::to_string(row) + ") Tj 0 -12 TD (and end) Tj ET ";
+    for (const int left : {72, 202})
+      for (const int edge : {foot, foot + 40})
+        content += std::to_string(left) + " " + std::to_string(edge) + " 130 0.5 re f ";
+    for (const int side : {72, 202, 332})
+      content += std::to_string(side) + " " + std::to_string(foot) + " 0.5 40 re f ";
+  }
+  const EditedPage edited(letterPage(content));
+  const auto heightOf = [&edited](istrview word) {
+    const std::string place = placeOf(edited.page(), word);
+    return std::stoi(place.substr(place.find(' ')));
+  };
+  const int below = heightOf(u"What is below");
+  Typed typed(edited, u"more2");
+  typed.Type(kSentence);
+  EXPECT_EQ(typed.Size(), 10);
+  EXPECT_LE(heightOf(u"What is below"), below - 12);
+}
+
+// Some programs draw one ground behind the names of a table, and another one behind its figures.
+TEST(TableFlow, GroundsBehindColumnsPartNoRows) {
+  std::string content = "0.9 g 70 600 130 105 re f 1 1 0.8 rg 200 600 200 105 re f 0 g BT /F 10 Tf ";
+  for (int row = 0; row < 7; ++row) {
+    const std::string y = std::to_string(693 - 15 * row) + " Tm ", number = std::to_string(row);
+    content += "1 0 0 1 75 " + y + "(Town" + number + ") Tj 1 0 0 1 210 " + y + "(1" + number + ".50) Tj 1 0 0 1 300 " +
+               y + "(2" + number + ".25) Tj ";
+  }
+  const EditedPage edited(letterPage(content + "1 0 0 1 75 560 Tm (Below) Tj ET"));
+  const std::string name = placeOf(edited.page(), u"Town3"), figure = placeOf(edited.page(), u"23.25");
+  ASSERT_EQ(vnkPageDeleteRow(edited.page(), {80, 696 - 45}), 0);
+  EXPECT_EQ(placeOf(edited.page(), u"23.25"), "");
+  EXPECT_EQ(placeOf(edited.page(), u"Town4"), name);
+  EXPECT_EQ(placeOf(edited.page(), u"24.25"), figure);
 }
