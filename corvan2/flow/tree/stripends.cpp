@@ -61,8 +61,11 @@ void findWhiteAboveNotes(VNKReadStrip& strip, const std::vector<double>& feet) {
   // Fonts that tell how far they reach end where their page does; of others only the usual size is known.
   const bool isExact = pages.last.down > 0;
   pages.foot = std::min(pages.foot, pages.last.base - (isExact ? pages.last.down : down));
-  // Where no page is full, text ends above the margin.
-  if (!isExact || !pages.filled) pages.foot = std::min(pages.foot, pages.lowest + kVNKBlockDown * size - down);
+  // Where no page is full, text ends above the margin. Columns are full that end together so near to it.
+  const double lowest = pages.lowest + kVNKBlockDown * size - down, foot = std::ranges::min(feet);
+  const auto isLowest = [foot](double each) { return vnkStripIsNear(each, foot); };
+  const bool areFull = std::ranges::count_if(feet, isLowest) > 1 && foot - lowest < 2 * line;
+  if (pages.filled ? !isExact : !areFull) pages.foot = std::min(pages.foot, lowest);
   double most = line, least = 0;
   std::vector<double> whites;
   for (std::size_t i = 0; i < pages.all.size(); ++i)
@@ -78,9 +81,14 @@ void findWhiteAboveNotes(VNKReadStrip& strip, const std::vector<double>& feet) {
 void findColumnEnds(VNKReadStrip& strip) {
   VNKStripPages& pages = strip.pages;
   std::vector<double> tops(pages.all.size(), -HUGE_VAL), feet(pages.all.size(), HUGE_VAL);
+  std::vector<bool> initials(pages.all.size());  // a large one begins the column, and reaches up higher than its line
   for (std::size_t i = 0; i < strip.things.size(); ++i) {
+    const VNKStripThing& thing = strip.things[i];
     const auto page = static_cast<std::size_t>(strip.items[i].page);
-    tops[page] = std::max(tops[page], -strip.things[i].from);
+    if (-thing.from > tops[page]) {
+      tops[page] = -thing.from;
+      initials[page] = thing.kind == VNKStripKind::Line && thing.to - thing.from > 2 * strip.line;
+    }
     feet[page] = std::min(feet[page], strip.things[i].spare - strip.things[i].to);
   }
   pages.top = std::ranges::max(tops);
@@ -88,7 +96,7 @@ void findColumnEnds(VNKReadStrip& strip) {
     VNKStripPage& own = pages.all[i];
     double top = own.under ? -HUGE_VAL : pages.top;
     for (std::size_t j = 0; j < pages.all.size() && own.under; ++j)
-      if (pages.all[j].page == own.page) top = std::max(top, tops[j]);
+      if (pages.all[j].page == own.page && (j == i || !initials[j])) top = std::max(top, tops[j]);
     // No white stands at the head of a column: beside a title of the first one it begins lower.
     if (tops[i] < top - strip.line) top = tops[i];
     if (top > -HUGE_VAL && top < pages.top) own.top = top;

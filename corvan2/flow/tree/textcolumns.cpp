@@ -22,6 +22,7 @@ class Reader {
     result_.loneFirst = around.loneFirst;
     result_.loneLast = around.loneLast;
     vnkPageFindBlocks(read_, around);
+    leaveOutSidePrint();
   }
 
   VNKTextPage Run() {
@@ -70,6 +71,37 @@ class Reader {
            (isAcross(column) &&
             std::ranges::all_of(column.blocks, [this](std::uint32_t i) { return block(i).placed; }) &&
             std::ranges::all_of(read_.columns, [&](const VNKColumn& each) { return each.box.top >= column.box.top; }));
+  }
+
+  // Whether a text is small print at the side of the longest one, such as who wrote it: that keeps its place on the
+  // paper.
+  bool isSidePrint(const VNKGalley& galley, const VNKGalley& longest) const {
+    constexpr double kSmaller = 0.9, kNarrow = 0.7;
+    const auto isSmaller = [&](const VNKGalley& each) {
+      return read_.lines[each.lines.back()].size < kSmaller * read_.lines[longest.lines.back()].size;
+    };
+    const auto isInColumn = [&](const VNKGalley& each) {
+      return rectOverlapX(each.box, galley.box) && rectOverlapY(each.box, longest.box) && !isSmaller(each);
+    };
+    return rectOverlapY(galley.box, longest.box) && isSmaller(galley) &&
+           galley.box.width() < kNarrow * longest.box.width() && std::ranges::none_of(read_.galleys, isInColumn);
+  }
+
+  void leaveOutSidePrint() {
+    std::unordered_set<std::uint32_t> print;
+    const auto longest =
+        std::ranges::max_element(read_.galleys, {}, [](const VNKGalley& galley) { return galley.lines.size(); });
+    for (const VNKGalley& galley : read_.galleys)
+      if (isSidePrint(galley, *longest)) print.insert(galley.lines.begin(), galley.lines.end());
+    for (VNKColumn& column : read_.columns) {
+      std::size_t gone = 0;
+      for (const std::uint32_t i : column.blocks)
+        gone += std::erase_if(read_.blocks[i].lines, [&print](std::uint32_t line) { return print.contains(line); });
+      if (gone == 0) continue;
+      std::erase_if(column.blocks, [this](std::uint32_t i) { return block(i).lines.empty(); });
+      if (!column.blocks.empty()) column.box.left = findLeft(column);
+    }
+    std::erase_if(read_.columns, [](const VNKColumn& column) { return column.blocks.empty(); });
   }
 
   // Whether it stands above or below others that are beside each other.

@@ -421,6 +421,23 @@ static bool endsWithFigure(const VNKNode& column) {
   return last != column.kids.rend() && last - column.kids.rbegin() <= kMost && (*last)->kind == VNKNodeKind::Card;
 }
 
+// The parts of a row, also of rows in it, without notes in smaller letters at the side of the page.
+static std::vector<const VNKNode*> findColumns(const VNKNode& row, const VNKNode& text) {
+  constexpr double kSmaller = 0.9, kNarrow = 0.7;
+  std::vector<const VNKNode*> columns;
+  for (const auto& kid : row.kids) {
+    if (kid->kind == VNKNodeKind::Row) {
+      std::ranges::copy(findColumns(*kid, text), std::back_inserter(columns));
+      continue;
+    }
+    const std::vector<const VNKNode*> texts = vnkNodeGetTexts(*kid);
+    const auto isSmall = [&text](const VNKNode* each) { return each->size < kSmaller * text.size; };
+    const bool isNote = kid->box.width() < kNarrow * text.box.width() && std::ranges::all_of(texts, isSmall);
+    if (texts.empty() || !isNote) columns.push_back(kid.get());
+  }
+  return columns;
+}
+
 // Whether a text stands in columns of running text that end at one height, up to so many lines: what is longer in one
 // goes on in the others.
 static bool isInLevelColumns(const VNKNode& text, double lines) {
@@ -432,15 +449,18 @@ static bool isInLevelColumns(const VNKNode& text, double lines) {
     column = column->up;
   }
   if (!column->up) return false;
-  const auto isLevel = [&](const auto& other) {
+  const VNKNode* row = column->up;
+  while (row->up && row->up->kind == VNKNodeKind::Row) row = row->up;
+  const std::vector<const VNKNode*> columns = findColumns(*row, text);
+  const auto isLevel = [&](const VNKNode* other) {
     return other->kind == VNKNodeKind::Stack && vnkNodeGetTexts(*other).size() >= kLeast &&
            std::fabs(other->box.width() - column->box.width()) < kSameWidth * column->box.width() &&
            std::fabs(other->box.top - column->box.top) < text.size / 2 &&
            std::fabs(other->box.bottom - column->box.bottom) < lines * text.size;
   };
-  const auto hasFigure = [](const auto& other) { return endsWithFigure(*other); };
-  return column->box.width() > kWide * text.size && column->up->kids.size() > 1 &&
-         std::ranges::all_of(column->up->kids, isLevel) && !std::ranges::all_of(column->up->kids, hasFigure);
+  const auto hasFigure = [](const VNKNode* other) { return endsWithFigure(*other); };
+  return column->box.width() > kWide * text.size && columns.size() > 1 && std::ranges::all_of(columns, isLevel) &&
+         !std::ranges::all_of(columns, hasFigure);
 }
 
 // Whether something stands below the columns of a text, as the next section does.

@@ -117,3 +117,23 @@ TEST(TextColumns, KeepTheWhiteBetweenParagraphs) {
   EXPECT_EQ(placeOf(edited.page(), u"151").substr(0, 3), "308");
   EXPECT_EQ(heightOf(u"150") - heightOf(u"151"), 18) << "from the last line of one to the next one";
 }
+
+// On an only page columns are full that end together at its foot. Who wrote the text stands beside it, in small print.
+TEST(TextColumns, GoOnBesideSmallPrintAndBelowAnInitial) {
+  const std::string print =
+      "/F 7 Tf 8 TL 1 0 0 1 36 700 Tm (Ann Example) Tj 1 0 0 1 36 86 Tm (Ann Example is) Tj T* "
+      "(an economist) Tj T* (in the office.) Tj ";
+  EditedPage edited(
+      letterPage("BT /F 20 Tf 1 0 0 1 120 740 Tm (All that is new in the world this year) Tj /F 9 Tf 1 0 0 1 400 39 Tm "
+                 "(Monthly Review) Tj " +
+                 print +
+                 "/F 10 Tf 12 TL /F 36 Tf 1 0 0 1 120 676 Tm (T) Tj /F 10 Tf 1 0 0 1 145 700 Tm (his is "
+                 "where the text of it begins) Tj 1 0 0 1 145 688 Tm (and it goes on with some words) Tj 1 "
+                 "0 0 1 145 676 Tm (beside its large initial letter) Tj " +
+                 linesAt(120, 664, 0, 50) + linesAt(360, 700, 50, 53) + "ET"));
+  const std::string right = placeOf(edited.page(), u"150"), left = placeOf(edited.page(), u"economist");
+  Typed(edited, u"103 goes").Type(istr(kSentence) + istr(kSentence));
+  EXPECT_EQ(placeOf(edited.page(), u"148"), right);
+  EXPECT_EQ(placeOf(edited.page(), u"economist"), left);
+  EXPECT_EQ(dkDocGetPageCount(edited.doc()), 2);
+}
