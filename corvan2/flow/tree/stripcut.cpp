@@ -118,13 +118,19 @@ class Cutter {
     return next;
   }
 
+  // Whether a thing stands below a cut. The letters of a row may begin a hair below the upper end of the line above it,
+  // which closes the other row.
+  bool isBelow(const VNKStripThing& thing, double cut) const {
+    return thing.from > cut - kHair && !(thing.from < cut - kHair / 6 && endsRow(thing));
+  }
+
   double findEarlier(double next) const {
-    const auto first = std::ranges::find_if(rest_, [next](const auto* each) { return each->from > next - kHair; });
+    const auto first = std::ranges::find_if(rest_, [&](const auto* each) { return isBelow(*each, next); });
     if ((*first)->needs == HUGE_VAL) return next;
     double earlier = next;
     const VNKStripThing* above = nullptr;
     for (const VNKStripThing* each : rest_) {
-      if (each->from > next - kHair) break;
+      if (isBelow(*each, next)) break;
       const double end = each->to - each->spare;  // that white may lie beside the next line
       if ((end > next + kHair && areLevel(*each, **first)) || (each->row && each->row == (*first)->row) ||
           areInOneFrame(*each, **first))
@@ -245,7 +251,7 @@ class Cutter {
     Things over;
     double last = begin_;
     for (VNKStripThing* each : rest_) {
-      const bool belongs = each->from > next - kHair && (each->needs == HUGE_VAL || !staysBeside(*each, over));
+      const bool belongs = isBelow(*each, next) && (each->needs == HUGE_VAL || !staysBeside(*each, over));
       if (belongs) {
         over.push_back(each);
         continue;

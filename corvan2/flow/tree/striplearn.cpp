@@ -355,6 +355,7 @@ bool explain(VNKReadStrip& strip, std::size_t wrong) {
     const double end = strip.pages[page].begin + strip.pages.HeightOf(page);
     if (thing.kind == VNKStripKind::Line && thing.to - thing.spare > end && shrinkLines(strip, thing, end)) return true;
     if (strip.pages.browser || strip.known) return breakThere(strip, wrong);
+    if (std::exchange(strip.habits.whole, false)) return true;
     const bool begins = std::ranges::none_of(strip.things, [&thing](const auto& each) {
       return each.para == thing.para && each.from < thing.from - kVNKStripSame;
     });
@@ -447,6 +448,7 @@ bool vnkStripRead(VNKReadStrip& strip, const std::optional<VNKCutHabits>& known)
   vnkStripFindEnds(strip, known ? std::optional(known->foot) : std::nullopt);
   strip.habits.first = pages.loneFirst;
   strip.habits.last = pages.loneLast;
+  strip.habits.whole = !pages.browser;  // until one is cut
   strip.known = known.has_value();
   if (known) known->TellTo(strip.habits), vnkStripTakeForText(strip, known->texts);
   pages.ReadCut(strip.habits);

@@ -43,11 +43,11 @@ TEST(StripCut, FormulasStayWhole) {
   EXPECT_EQ(cut(things), "0:0 1:0 1:8 1:22 1:40 ");
 }
 
-// Each cell may have its own piece of the line between them.
+// Each cell may have its own piece of the line between them, and letters begin within its thickness.
 TEST(StripCut, OfTwoRowsTheLowerOneGoesByItself) {
   const auto rule = [](double at, double left) { return thing(VNKStripKind::Whole, at, at, left, left + 50); };
   const auto side = [](double from, double at) { return thing(VNKStripKind::Ground, from, from + 20, at, at); };
-  VNKStripThing one = line(21, 0), other = line(41, 1);
+  VNKStripThing one = line(21, 0), other = line(40.3, 1);
   one.right = other.right = 40;
   std::vector<VNKStripThing> things{line(0, 2),    one,          other,        rule(20, 0),  rule(20, 50),
                                     rule(40, 0),   rule(40, 50), rule(60, 0),  rule(60, 50), side(20, 50),
@@ -55,6 +55,7 @@ TEST(StripCut, OfTwoRowsTheLowerOneGoesByItself) {
   vnkStripCut(things, {50}, {});
   EXPECT_EQ(things[1].page, 0);
   EXPECT_EQ(things[2].page, 1);
+  EXPECT_EQ(things[5].page, 0) << "it closes the upper one";
 }
 
 // A browser has its lower line on the page where its text is.
