@@ -151,7 +151,10 @@ double findHeight(const Run& run, bool browser) {
   if (run.end == run.stack->kids.size() || (isRow(run.first - 1) && isRow(run.first) && !isRow(run.end)))
     return white + top - bottom;
   const auto [less, more] = std::minmax({white, bottom - run.At(run.end).box.top});
-  if (browser) return top - bottom + less;  // margins of its neighbours hide its own, or are one with them
+  // Margins of its neighbours hide its own, or are one with them. Above a list stands a blank line, or a title.
+  const VNKNode& node = run.At(run.first);
+  const bool isItem = node.kind == VNKNodeKind::Row && vnkSignFindWords(*node.kids.front());
+  if (browser || isItem) return top - bottom + less;
   return top - bottom + (more < less + kFar ? more : less);
 }
 

@@ -266,6 +266,19 @@ TEST(TakenOut, ABlankLineAboveAParagraphStays) {
   EXPECT_EQ(placeOf(edited.page(), u"/home").substr(4), place.substr(3));
 }
 
+TEST(TakenOut, TheFirstItemLeavesTheWhiteAboveItsList) {
+  const EditedPage edited(
+      letterPage("BT /F 10 Tf 1 0 0 1 72 700 Tm (It has these parts.) Tj 1 0 0 1 90 670 Tm (\\267) Tj 1 0 0 1 108 670 "
+                 "Tm (The role "
+                 "of all) Tj 1 0 0 1 90 658 Tm (\\267) Tj 1 0 0 1 108 658 Tm (What they need, which) Tj 1 0 0 1 108 "
+                 "646 Tm (is more "
+                 "than one line) Tj 1 0 0 1 90 634 Tm (\\267) Tj 1 0 0 1 108 634 Tm (An end) Tj ET"));
+  const std::string place = placeOf(edited.page(), u"The role");
+  const DKPageText text = vnkPageGetMarkedText(edited.page());
+  ASSERT_EQ(vnkPageDeleteText(edited.page(), text, {text.text.find(u"The role"), 15}), 0);
+  EXPECT_EQ(placeOf(edited.page(), u"What they"), place);
+}
+
 TEST(TakenOut, AnItemTakesItsBulletAlongThoughItHoldsOthers) {
   const EditedPage edited(
       PdfBuilder::Page("BT /F 5 Tf 1 0 0 1 10 80 Tm (\\267) Tj 8 0 Td (Gardens) Tj 0 -6 Td (\\267) Tj 8 0 Td (Ponds) "
