@@ -7,11 +7,13 @@
 //     frame X Y X Y   drags from the first place to the second one
 //     file 3114 PATH  a command that asks for a file
 //
-// The file is saved in its place, so give it a copy.
+// The file is saved in its place, so give it a copy. Messages are told and closed, and a place that isn't there ends
+// the job.
 //
 //     jobs FILE < SCRIPT
 #include <QKeySequence>
 #include <QTest>
+#include <QTimer>
 #include <cstdio>
 #include <iostream>
 #include <string>
@@ -52,6 +54,14 @@ int work(const QString& file) {
   if (!window.frame().OpenFile(file)) return 1;
   window.run(Cmd::TextEditTool);
   view.SetZoom(1.5, CTalvekSevoView::Custom);
+  QTimer messages;
+  QObject::connect(&messages, &QTimer::timeout, [] {
+    auto* message = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
+    if (!message) return;
+    std::printf("message: %s\n", message->text().toUtf8().constData());
+    message->reject();
+  });
+  messages.start(200);
   int index = 0;
   for (std::string line; std::getline(std::cin, line);) {
     const std::string what = line.substr(0, line.find(' ')), rest = line.substr(std::min(line.size(), what.size() + 1));
@@ -90,7 +100,7 @@ int work(const QString& file) {
       const DKTLSelection found = findWords(stories, utf8toistr(rest), page);
       if (!found.story) {
         std::printf("not there: %s\n", rest.c_str());
-        continue;
+        return 1;
       }
       const auto place = [&](std::uint32_t at, bool behind) {
         return shownAt(view, index, letterAt(page, *found.story, at, behind));
