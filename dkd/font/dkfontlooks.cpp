@@ -272,7 +272,9 @@ bool dkFontLooksUpright(const DKFont* font) {
   return looks.known() && !looks.leans;
 }
 
+// The pen of some italics is nearly as thick everywhere: then their file tells.
 bool dkFontHasSerifs(const DKFont* font) {
   const DKFontLooks& looks = dkFontGetLooks(font);
-  return looks.known() ? looks.serif : font->wish().serif || dkFontNameLooksSerif(font->wish().name);
+  if (looks.known() && (looks.serif || !looks.leans)) return looks.serif;
+  return font->wish().serif || dkFontNameLooksSerif(font->wish().name);
 }

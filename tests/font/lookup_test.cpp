@@ -131,6 +131,23 @@ TEST_F(FontLookup, ItalicsTellWhetherTheyGoWithSerifs) {
   }
 }
 
+// The letters of some are as thick everywhere as those without serifs.
+TEST_F(FontLookup, FlagsTellWhatTheLettersOfItalicsDoNot) {
+  const auto installed = std::ranges::find(dkGetInstalledFontList(), "Carlito-Italic", &DKInstalledFont::name);
+  ASSERT_NE(installed, dkGetInstalledFontList().end());
+  const std::shared_ptr<DKFontFace> face = DKFontFace::FromFile(installed->path, installed->index);
+  for (const auto& [flags, serif] : {std::pair("98", true), std::pair("96", false)}) {
+    PdfBuilder pdf = PdfBuilder::Page("", "/Font<</A 5 0 R>>");
+    pdf.Add(std::string("<</Type/Font/Subtype/TrueType/BaseFont/ABCDEF+Unheard-Italic/Encoding/WinAnsiEncoding/") +
+            "FontDescriptor<</Type/FontDescriptor/FontName/ABCDEF+Unheard-Italic/FontFile2 6 0 R/Flags " + flags +
+            ">>>>");
+    pdf.AddStream("", std::string(face->program()));
+    std::unique_ptr<DKDoc> document;
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, document), 0);
+    EXPECT_EQ(dkFontHasSerifs(dkDocGetFont(document.get(), DKObj::Ref(dkRefMake(5, 0)))), serif) << flags;
+  }
+}
+
 TEST_F(FontLookup, NamesTellLookAndFamily) {
   const auto font = [](const char* name, const char* letter) {
     return std::string("<</Type/Font/Subtype/TrueType/BaseFont/ABCDEF+") + name + "/Encoding<</Differences[1/" +
