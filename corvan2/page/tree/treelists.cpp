@@ -333,8 +333,10 @@ const VNKNode* vnkNodeFindRow(const VNKNode& text, bool signs) {
 }
 
 const VNKNode* vnkNodeFindLoneRow(const VNKNode& text) {
+  constexpr std::ptrdiff_t kCells = 4;  // texts of several lines beside each other are columns, but so many are cells
   for (const VNKNode* node = &text; node->up; node = node->up)
-    if (node->up->kind != VNKNodeKind::Row && countWords(*node) > 1) return vnkRowHasOneLine(*node) ? node : nullptr;
+    if (const std::ptrdiff_t words = countWords(*node); node->up->kind != VNKNodeKind::Row && words > 1)
+      return vnkRowHasOneLine(*node) || words >= kCells ? node : nullptr;
   return nullptr;
 }
 
@@ -474,6 +476,10 @@ double vnkRowGetPitch(const VNKNode& row, double leading) {
   if (place + 1 < kids.size() && kids[place + 1]->HasText()) add(row, *kids[place + 1]);
   const VNKNode& text = *vnkNodeGetTexts(row).front();
   if (pitch && *pitch < kMost * text.size) return *pitch;
+  // Between two lines the next one stands as far below the lower one as this one does below the upper one.
+  if (place > 0 && place + 1 < kids.size() && vnkIsLevelRule(*kids[place - 1]) && vnkIsLevelRule(*kids[place + 1]))
+    return kids[place - 1]->box.bottom - vnkNodeGetBase(row, true) + vnkNodeGetBase(row, false) -
+           kids[place + 1]->box.bottom;
   // A picture stands on its line, which has room for letters below that.
   const auto isPicture = [&text](const auto& kid) { return !kid->HasText() && kid->box.height() > text.box.height(); };
   const double below = std::ranges::any_of(row.kids, isPicture) ? kVNKLettersDown * text.size : 0;

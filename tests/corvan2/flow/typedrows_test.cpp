@@ -642,6 +642,24 @@ TEST(OwnRow, HasTheColumnsThatFullerRowsShow) {
   }
 }
 
+// A bill may have only one thing, whose texts have several lines.
+TEST(OwnRow, StandsBelowALoneOneAsThatBelowItsLine) {
+  const EditedPage edited(pageOf({{60, 700, "Memory cards"},
+                                  {60, 688, "FSN 72516"},
+                                  {60, 676, "and more"},
+                                  {200, 700, "Class 10"},
+                                  {200, 688, "48 MB"},
+                                  {380, 700, "1"},
+                                  {430, 700, "278.61"},
+                                  {500, 700, "319.00"},
+                                  {430, 640, "Total 319.00"}},
+                                 "60 717 480 0.7 re f 60 668 480 0.7 re f"));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {440, 702}, made), 0);
+  EXPECT_NEAR(made.base, 700 - 717 + 668, 1);
+  EXPECT_EQ(made.places.size(), 5U);
+}
+
 // Below the sums of a receipt stands a table of taxes in smaller print.
 TEST(OwnRow, HasNoColumnsOfSmallerPrint) {
   std::string content = "BT /F 9 Tf ";
