@@ -316,7 +316,7 @@ TEST_F(Typing, TabFindsTheNextCellBehindABlankAtTheRight) {
   EXPECT_NE(text().find("2955"), std::string::npos) << text();
 }
 
-TEST_F(Typing, DeleteRowTakesTheRowOfTheCaretOnly) {
+TEST_F(Typing, RowsComeBelowTheOneOfTheCaretAndGo) {
   std::string content = "0.5 w ";
   for (const char* edge : {"90", "80", "70", "60"}) content += "10 " + std::string(edge) + " m 110 " + edge + " l S ";
   for (const char* side : {"10", "70", "110"}) content += std::string(side) + " 60 m " + side + " 90 l S ";
@@ -326,6 +326,13 @@ TEST_F(Typing, DeleteRowTakesTheRowOfTheCaretOnly) {
   open((content + "BT /F 6 Tf 12 30 Td (Below the table) Tj ET").c_str());
   click("Below");
   EXPECT_FALSE(run(Cmd::DeleteRow));
+  EXPECT_FALSE(run(Cmd::InsertRow));
+  click("Seals", 2);
+  EXPECT_TRUE(run(Cmd::InsertRow));
+  type("Wolves");
+  key(Qt::Key_Tab);
+  type("3.75");
+  EXPECT_NE(text().find("Wolves/3.75"), std::string::npos) << text();
   click("7.25", 2);
   EXPECT_TRUE(run(Cmd::DeleteRow));
   EXPECT_EQ(text().find("Bears"), std::string::npos);

@@ -666,8 +666,9 @@ bool VNKTreeMoves::IsSound(const std::unordered_set<const DKVisual*>& own) const
       if (std::min(one.now.top, other.now.top) < cut_.value_or(-HUGE_VAL)) continue;  // it goes on to the next page
       if (one.text || other.text) {
         const Thing &text = one.text ? one : other, &thing = one.text ? other : one;
-        if ((thing.text || thing.rule) && liesOn(text.now, thing.now, 0.25) && !liesOn(text.before, thing.before, 0.2))
+        if ((thing.text || thing.rule) && liesOn(text.now, thing.now, 0.25) && !liesOn(text.before, thing.before, 0.2)) {
           return false;
+        }
       } else if (touch(one.before, other.before, 0) && !touch(one.now, other.now, kTouch) &&
                  !metAtNewRow(one.before, other.before)) {
         return false;

@@ -149,6 +149,11 @@ bool TableKeys::HasRow() const {
   return caret && std::ranges::any_of(caret->story->galleys, &DKTLGalley::cell);
 }
 
+void TableKeys::InsertRow() {
+  const TextEditor::Mark mark = editor_.GetMark();
+  if (DKPage* page = dkDocGetPage(GetActiveDKDoc(), mark.page)) addBelow(page, mark.at);
+}
+
 void TableKeys::DeleteRow() {
   const TextEditor::Mark mark = editor_.GetMark();
   DKPage* page = dkDocGetPage(GetActiveDKDoc(), mark.page);

@@ -27,6 +27,8 @@ class TableKeys {
   bool TakeEmptyRow();
   /// Whether the caret is in a cell of a table. Asked with each idle pass.
   bool HasRow() const;
+  /// Another row comes below that one, and the caret goes there.
+  void InsertRow();
   /// That one goes, with all that is in it.
   void DeleteRow();
   /// Return has begun a line more of a text. Tab behind its words makes them a row.

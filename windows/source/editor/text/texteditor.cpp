@@ -101,6 +101,7 @@ TextEditor::TextEditor(CMainFrame& frame, bool textPlus)
   CommandRange(Cmd::PasteAsPlainText, Cmd::PasteAsPlainText, &Me::OnPaste, &Me::OnUpdatePaste);
   Command(Cmd::DeleteSelection, &Me::OnDelete, &Me::OnUpdateSelected);
   Command(Cmd::DeleteRow, &Me::OnDeleteRow, &Me::OnUpdateRow);
+  Command(Cmd::InsertRow, &Me::OnInsertRow, &Me::OnUpdateRow);
   Command(Cmd::SelectAll, &Me::OnSelectAll, &Me::OnUpdateEdit);
   Command(Cmd::SelectNone, &Me::OnSelectNone, &Me::OnUpdateSelected);
   for (const int id : {Cmd::ObjectColours, Cmd::ColourOfObjects}) Command(id, &Me::OnColour, &Me::OnUpdateColour);
@@ -743,6 +744,11 @@ void TextEditor::OnUpdateSelected(CCmdUI& ui) {
 
 void TextEditor::OnUpdateRow(CCmdUI& ui) {
   ui.Enable(IsOpen() && !textPlus_ && frame_.GetActiveDocument().CheckPermission(permission_) && tableKeys_.HasRow());
+}
+
+void TextEditor::OnInsertRow() {
+  EndTyping();
+  tableKeys_.InsertRow();
 }
 
 void TextEditor::OnDeleteRow() {

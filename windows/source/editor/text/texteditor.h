@@ -195,6 +195,7 @@ class TextEditor : public QObject, public CCmdTarget {
   void OnUpdateEdit(CCmdUI& ui);
   void OnUpdatePaste(CCmdUI& ui);
   void OnUpdateSelected(CCmdUI& ui);
+  void OnInsertRow();
   void OnDeleteRow();
   void OnUpdateRow(CCmdUI& ui);
 
