@@ -75,7 +75,10 @@ std::optional<VNKFillInLine> VNKFillInLine::Find(const DKTLStory& story, std::si
   const bool hasField = found.findField(story, field);
   if (!hasField && vnkPageIsForm(galley.page)) return {};  // its other lines are sides of cells
   const Rect rule = found.findRule(drawn, hasField ? &field : nullptr);
-  if (!hasField && !found.rule_) return {};
+  const auto isOn = [&](const Rect& text) {
+    return rectOverlapX(text, rule) && text.top > rule.top && text.bottom < rule.top + found.size_ / 2;
+  };
+  if (!hasField && (!found.rule_ || std::ranges::count_if(texts, isOn) > 1)) return {};  // or it runs below a row
   if (!hasField) field = rule;
   const double white = found.rule_ ? std::min(found.whiteTo(field), found.whiteTo(rule)) : found.whiteTo(field);
   found.most_ = field.width() / 2;

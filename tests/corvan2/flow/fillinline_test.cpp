@@ -1,4 +1,5 @@
 // Labels with a line to fill in behind them.
+#include "corvan2/page/basics/rules.h"
 #include "dkd/form/dkannotlist.h"
 #include "tests/corvan2/flowingpages.h"
 
@@ -116,6 +117,17 @@ TEST(FillInLine, BeginsBehindALongerLabelWithoutAField) {
       PdfBuilder::Page("0.5 w BT /F 5 Tf 10 62 Td (Town) Tj ET 26 60 m 180 60 l S 8 60 m 26 60 l S ", kCourier));
   Typed(row, u"Town").Type(u" or city");
   EXPECT_EQ(lineOf(row), 26);
+}
+
+// The last figure of a row may end beyond the line below it.
+TEST(FillInLine, IsNoneBelowARow) {
+  std::string content = "0.5 w 40 697 m 530 697 l S BT /F 10 Tf ";
+  for (const auto& [x, text] : {std::pair("40", "Communications"), {"330", "24.99"}, {"430", "5.00"}, {"526", "2"}})
+    content += "1 0 0 1 " + std::string(x) + " 700 Tm (" + text + ") Tj ";
+  const EditedPage edited(letterPage(content + "1 0 0 1 514 712 Tm (0.00) Tj 1 0 0 1 514 724 Tm (9.99) Tj ET"));
+  const Rect before = vnkPageFindDrawn(edited.page()).front().box;
+  Typed(edited, u"2").Type(u"9.50");
+  EXPECT_TRUE(rectEqual(vnkPageFindDrawn(edited.page()).front().box, before));
 }
 
 // Browsers draw each dot by itself, and half a dot more somewhere between them.
