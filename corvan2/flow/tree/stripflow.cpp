@@ -146,6 +146,7 @@ void VNKStripFlow::placeLines(const std::vector<DKPage*>& pages) {
     const auto first = std::ranges::find(story_.lines, change_.galley, &DKTLLine::galley);
     return vnkFlowBeginAt(story_, change_.galley, *first);
   }
+  const std::size_t known = story_.galleys.size();
   int above = -1;  // page
   double down = 0;
   for (std::size_t i = 0; i < story_.lines.size(); ++i) {
@@ -176,8 +177,9 @@ void VNKStripFlow::placeLines(const std::vector<DKPage*>& pages) {
   }
   for (std::uint32_t i = 0; i < story_.galleys.size(); ++i) {
     const auto first = std::ranges::find(story_.lines, i, &DKTLLine::galley);
+    const bool isNew = i >= known;  // perhaps on a new page
     if (first != story_.lines.end() &&
-        strip_->pages().FindPage(story_.galleys[i].page, sidesOf(story_, *first).left) >= 0)
+        (isNew || strip_->pages().FindPage(story_.galleys[i].page, sidesOf(story_, *first).left) >= 0))
       vnkFlowBeginAt(story_, i, *first);
   }
 }

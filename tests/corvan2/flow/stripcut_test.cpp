@@ -353,6 +353,19 @@ TEST(StripCut, ASinglePageThatIsFullGoesOnToANewOneAndComesBack) {
   EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 2)), 0);
 }
 
+// Its text begins below a box, and the next page has none.
+TEST(StripCut, WhatGoesOnToANewPageStaysAtItsHeadWhileOneTypes) {
+  std::string content = "0.5 w 50 420 490 370 re S BT /F 16 Tf 60 760 Td (Agenda) Tj ET BT /F 10 Tf 50 390 Td 13 TL ";
+  for (int i = 100; i < 126; ++i) content += "(Matter " + std::to_string(i) + " is new) Tj T* ";
+  const EditedPage edited(letterPage(content + "ET"));
+  Typed typed(edited, u"Matter 104 is new");
+  typed.Type(kSentence, 14);
+  ASSERT_EQ(dkDocGetPageCount(edited.doc()), 2);
+  const std::string last = placeOf(edited.page(1), u"Matter 125");
+  ASSERT_NE(last, "");
+  EXPECT_GT(std::stoi(last.substr(last.find(' '))), 700) << last;
+}
+
 TEST(StripCut, ColumnsOfAnOnlyPageShareWhatIsTyped) {
   const EditedPage edited(letterPage(textOf(0, 12) + textOf(12, 12, 310)));
   const std::string head = placeOf(edited.page(), u"112");
