@@ -208,6 +208,15 @@ std::optional<Rect> findRuledCell(const VNKTreeCell& cell) {
   return table->table->FindCell(cell.box);
 }
 
+// Whether lines part some columns of a list, or it has none: they may part only its rows.
+bool hasPartedColumns(const VNKTreeList& list) {
+  constexpr std::size_t kFewest = 3;  // a label may stand beside its value in one cell
+  const std::optional<Rect> first = findRuledCell(list.columns.front().cells.front());
+  return list.columns.size() < kFewest || std::ranges::any_of(list.columns, [&first](const VNKTreeColumn& column) {
+           return !first || !rectHasPoint(*first, rectCentre(column.cells.front().box));
+         });
+}
+
 // Texts keep as far from the lines of their cell as the one above them does.
 void keepToCell(const VNKTreeColumn& column, const Rect& box, VNKRowPlace& place) {
   constexpr double kMost = 4, kSame = 1.5;  // points
@@ -233,7 +242,10 @@ void describe(const VNKNode& row, double base, VNKTreeRow& made) {
   constexpr double kOnLine = 1, kSpare = 1, kDeep = 0.25;  // points; ems below the baseline
   const std::vector<Rect> partings = findPartings(row);
   VNKTreeList list = vnkRowGetList(row);
-  const auto findCellOf = [](const VNKTreeColumn& column) { return findRuledCell(column.cells.front()); };
+  const bool parted = hasPartedColumns(list);
+  const auto findCellOf = [parted](const VNKTreeColumn& column) {
+    return parted ? findRuledCell(column.cells.front()) : std::nullopt;
+  };
   // Labels in a cell are no column.
   const auto isInCellBefore = [&](const VNKTreeColumn& before, const VNKTreeColumn& column) {
     const std::optional<Rect> cell = findCellOf(before);

@@ -56,6 +56,39 @@ void dropEdgesOnGrounds(const std::vector<VNKDrawn>& drawn, const VNKGrid& grid,
   }
 }
 
+// A heading may have several rows, which some of its names reach over.
+void joinHeading(const VNKGrid& grid, std::vector<double>& edges) {
+  int end = 1;
+  for (const VNKGridCell& cell : grid.cells)
+    if (cell.rowSpan > 1 && cell.row < std::max(end, 2)) end = std::max(end, cell.row + cell.rowSpan);
+  if (end + 1 >= std::ssize(grid.rows)) return;
+  const double top = grid.rows.front(), foot = grid.rows[static_cast<std::size_t>(end)];
+  std::erase_if(edges, [top, foot](double edge) { return edge < top - kOnEdge && edge > foot + kOnEdge; });
+}
+
+bool isOfGrid(const VNKPage& read, const VNKGrid& grid, const VNKLine& line) {
+  return line.place.grid >= 0 && &read.grids[static_cast<std::size_t>(line.place.grid)] == &grid;
+}
+
+// What a row that was taken out has left above the next line belongs to the row above it. It is lower than most rows,
+// which may be empty, too.
+void dropRests(const VNKPage& read, const VNKGrid& grid, std::vector<double>& edges) {
+  constexpr double kLow = 0.6;
+  std::vector<double> heights;
+  for (std::size_t i = 1; i < edges.size(); ++i) heights.push_back(edges[i - 1] - edges[i]);
+  const auto middle = heights.begin() + std::ssize(heights) / 2;
+  std::ranges::nth_element(heights, middle);
+  for (std::size_t i = 2; i < edges.size();) {
+    const auto isThere = [&](const VNKLine& line) {
+      return isOfGrid(read, grid, line) && line.base < edges[i - 1] && line.base > edges[i];
+    };
+    if (edges[i - 1] - edges[i] > kLow * *middle || std::ranges::any_of(read.lines, isThere))
+      ++i;
+    else
+      edges.erase(edges.begin() + static_cast<std::ptrdiff_t>(i) - 1);
+  }
+}
+
 // Some programs draw the grounds of all rows as one path, often cell by cell: each row gets its own.
 int partGrounds(DKPage* page, const VNKGrid& grid) {
   for (const VNKDrawn& each : vnkPageFindDrawn(page)) {
@@ -104,13 +137,41 @@ void addInner(const std::vector<VNKDrawn>& drawn, Band& band) {
   }
 }
 
+// Word processors fill the cells of a row in parts of one colour: behind the text, and around that. Nothing where these
+// leave too much of it free.
+std::vector<DKPathObject*> findParts(const std::vector<VNKDrawn>& drawn, const VNKGrid& grid, const Band& band) {
+  std::vector<std::vector<DKPathObject*>> colours;
+  for (const VNKDrawn& each : drawn) {
+    const Rect& box = each.box;
+    if (each.visual->kind != DKVisualKind::Path || !rectOverlapX(box, grid.box) || box.top > band.top + kOnEdge ||
+        box.bottom < band.bottom - kOnEdge)
+      continue;
+    auto* path = static_cast<DKPathObject*>(each.visual);
+    if (!path->fill || std::min(box.width(), box.height()) < 1) continue;
+    const auto isLike = [path](const std::vector<DKPathObject*>& others) {
+      return dkColourEqual(others.front()->gstate->fill, path->gstate->fill);
+    };
+    const auto colour = std::ranges::find_if(colours, isLike);
+    (colour == colours.end() ? colours.emplace_back() : *colour).push_back(path);
+  }
+  for (const std::vector<DKPathObject*>& parts : colours) {
+    double area = 0;
+    for (const DKPathObject* part : parts) area += rectArea(part->bbox);
+    if (area > kLeastGround * grid.box.width() * (band.top - band.bottom)) return parts;
+  }
+  return {};
+}
+
 // Without the heading.
-std::vector<Band> findBands(const DKPage* page, const VNKGrid& grid, std::span<const double> made) {
+std::vector<Band> findBands(const DKPage* page, const VNKPage& read, const VNKGrid& grid,
+                            std::span<const double> made) {
   std::vector<Band> bands;
   std::vector<double> edges = grid.rows;
   edges.back() = vnkTableFindFoot(page, grid.box, edges[edges.size() - 2], edges.back());
   const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page);
   dropEdgesOnGrounds(drawn, grid, edges);
+  dropRests(read, grid, edges);
+  joinHeading(grid, edges);
   if (made.size() > 1) {  // the texts around an empty row don't tell where exactly it begins and ends
     const double near = std::max(kOnEdge, kNearMade * (made.front() - made.back()));
     for (const double edge : made) {
@@ -141,7 +202,7 @@ std::vector<Band> findBands(const DKPage* page, const VNKGrid& grid, std::span<c
       };
       if (std::ranges::none_of(band.boxes, isOver)) covered += box->bbox.width();
     }
-    if (covered < kLeastGround * grid.box.width()) band.boxes.clear();
+    if (covered < kLeastGround * grid.box.width()) band.boxes = findParts(drawn, grid, band);
     addInner(drawn, band);
   }
   return bands;
@@ -151,7 +212,7 @@ std::vector<Band> findBands(const DKPage* page, const VNKGrid& grid, std::span<c
 std::vector<bool> findTitles(const VNKPage& read, const VNKGrid& grid, const std::vector<Band>& bands) {
   std::vector<std::set<int>> columns(bands.size());  // that have text
   for (const VNKLine& line : read.lines) {
-    if (line.place.grid < 0 || &read.grids[static_cast<std::size_t>(line.place.grid)] != &grid) continue;
+    if (!isOfGrid(read, grid, line)) continue;
     for (std::size_t i = 0; i < bands.size(); ++i)
       if (line.base < bands[i].top && line.base > bands[i].bottom)
         columns[i].insert(vnkPageGetCell(read, line.place).column);
@@ -220,7 +281,9 @@ int copyGround(DKPage* page, const Band& from, const Band& to, DKVisual* before 
   for (DKPathObject* box : from.boxes) {
     DKVisual* copy = nullptr;
     if (const int error = dkVisDuplicate(page, box, copy)) return error;
-    vnkGroundMoveEdges(page, static_cast<DKPathObject*>(copy), to.top - from.top, to.bottom - from.bottom);
+    const double down = to.top - from.top;  // also of the lower edge of a part that ends above the foot of its row
+    const bool ends = std::fabs(box->bbox.bottom - from.bottom) < kOnEdge;
+    vnkGroundMoveEdges(page, static_cast<DKPathObject*>(copy), down, ends ? to.bottom - from.bottom : down);
     if (!before) continue;
     if (const int error = dkVisMoveChainAfter(page, before->parent, before->prev, copy, copy)) return error;
   }
@@ -236,7 +299,7 @@ int vnkPageMendStripes(DKPage* page, Point at, std::span<const double> made) {
   });
   if (grid == read->grids.end()) return 0;
   if (const int error = partGrounds(page, *grid)) return error;
-  const std::vector<Band> bands = findBands(page, *grid, made);
+  const std::vector<Band> bands = findBands(page, *read, *grid, made);
   const std::optional<Mending> mending = findMending(bands, findTitles(*read, *grid, bands));
   if (!mending) return 0;
   const Band &first = mending->rows.front(), &same = *(&first - 1), &other = *mending->other;

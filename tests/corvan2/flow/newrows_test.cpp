@@ -590,3 +590,40 @@ TEST(NewRows, TakeAWiderCardBelowAlongWithAllOfItsEdges) {
     if (rule.left < 90 || rule.left > 410) tops.insert(std::lround(rule.top));
   EXPECT_EQ(tops, (std::set<long>{541, 600}));
 }
+
+// They fill a cell in parts: behind its text, and around that. The names of columns may have two rows.
+TEST(NewRows, StripesOfWordProcessorsGoOnTakingTurns) {
+  std::string content;
+  const auto box = [&content](int left, int bottom, int width, int height) {
+    for (const int each : {left, bottom, width, height}) content += std::to_string(each) + " ";
+    content += "re f ";
+  };
+  for (int row = 0; row < 7; ++row) {
+    const int foot = 680 - 20 * row;
+    if (row % 2 == 0) {
+      content += "0.8 0.9 1 rg ";
+      for (const int left : {50, 200, 300})
+        box(left, foot + 8, 5, 12), box(left + 5, foot + 8, left == 50 ? 140 : 90, 12),
+            box(left + (left == 50 ? 145 : 95), foot + 8, 5, 12), box(left, foot, left == 50 ? 150 : 100, 8);
+    }
+    content += "0 g ";
+    box(50, foot, 350, 1);
+    const std::string base = std::to_string(foot + 10) + " Tm (", number = std::to_string(row);
+    content += "BT /F 9 Tf 1 0 0 1 55 " + base + "Town" + number + ") Tj 1 0 0 1 270 " + base + "1" + number +
+               ".50) Tj 1 0 0 1 370 " + base + "2" + number + ".50) Tj ET ";
+  }
+  content += "BT /F 9 Tf 1 0 0 1 55 712 Tm (Name) Tj 1 0 0 1 270 712 Tm (Price) Tj 1 0 0 1 370 712 Tm (Sum) Tj ET ";
+  box(50, 700, 350, 1), box(50, 725, 350, 1), box(50, 560, 1, 165), box(400, 560, 1, 165);
+  box(200, 700, 1, 25), box(300, 700, 1, 25);
+  const EditedPage edited(letterPage(content));
+  const auto colourAt = [&edited](int y) { return DrawnPage(edited.doc(), 1).At(150, y); };
+  const auto blue = colourAt(690), white = colourAt(670);
+  ASSERT_NE(blue, white);
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {60, 651}, made), 0);
+  EXPECT_EQ(made.places.size(), 3U) << "lines part only its rows";
+  EXPECT_EQ(colourAt(650), blue);
+  EXPECT_EQ(colourAt(630), white);
+  EXPECT_EQ(colourAt(610), blue);
+  EXPECT_EQ(colourAt(590), white);
+}
