@@ -16,8 +16,10 @@
 #include "corvan2/page/tree/drawnlists.h"
 #include "corvan2/page/tree/elementparts.h"
 #include "corvan2/page/tree/textpieces.h"
+#include "dkd/content/dkcolour.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/visual/dkpathgeom.h"
 
 namespace {
 
@@ -792,6 +794,34 @@ bool isShadowOf(const DKVisual* shadow, const Rect& soft, const Rect& ground) {
          soft.bottom < ground.bottom + kSame && soft.bottom > ground.bottom - kWide;
 }
 
+// Word processors fill a cell in parts of one colour: both sides, what is below its text, and behind that. Returns how
+// many make one ground from a thing on; 1 for all others.
+std::size_t countParts(std::span<const VNKDrawn> drawn) {
+  constexpr std::size_t kLeast = 3, kMost = 12;
+  constexpr double kHole = 0.01;  // of it
+  const auto fillOf = [](const VNKDrawn& each) -> const DKPathObject* {
+    const auto* path = each.visual->kind == DKVisualKind::Path ? static_cast<DKPathObject*>(each.visual) : nullptr;
+    return path && path->fill && dkPathIsRectangle(path->path) ? path : nullptr;
+  };
+  const DKPathObject* first = fillOf(drawn.front());
+  if (!first || drawn.size() < kLeast || vnkIsLevelLine(drawn.front().box)) return 1;
+  Rect all = drawn.front().box;
+  double filled = rectArea(all);
+  for (std::size_t i = 1; i < std::min(drawn.size(), kMost); ++i) {
+    const Rect& box = drawn[i].box;
+    const DKPathObject* path = fillOf(drawn[i]);
+    if (!path || !dkColourEqual(path->gstate->fill, first->gstate->fill)) return 1;
+    const bool areSides = i > 1 || (box.left > all.right + kOver && std::fabs(box.top - all.top) < kHair &&
+                                    std::fabs(box.bottom - all.bottom) < kHair);
+    if (!areSides) return 1;
+    all = rectUnion(all, box);
+    filled += rectArea(box);
+    if (all.height() < kVNKNodeThin) return 1;  // pieces of a line
+    if (i + 1 >= kLeast && std::fabs(filled - rectArea(all)) < kHole * rectArea(all)) return i + 1;
+  }
+  return 1;
+}
+
 class Builder {
  public:
   Builder(DKPage* page, const std::unordered_set<const DKVisual*>& without, const DKMatrix& turn)
@@ -841,9 +871,17 @@ class Builder {
     }
     std::erase_if(holders, [&behind](std::size_t i) { return behind[i]; });
     std::vector<Nodes> in(boxes.size() + 1);  // the last one is the paper
+    // The lines of a table stand beside the grounds of its cells, and are no borders of these.
+    const auto isLineOfTable = [&boxes](const VNKNode& thing, const VNKNode& cell) {
+      return thing.kind == VNKNodeKind::Drawn && std::min(thing.box.width(), thing.box.height()) < kVNKRuleThin &&
+             !cell.table && !rectHasPoint(cell.box, rectCentre(thing.box)) &&
+             std::ranges::any_of(boxes, [&](const Node& each) {
+               return each && each->table && &cell != each.get() && rectInsideTol(cell.box, each->box, kOver);
+             });
+    };
     const auto holder = [&](const VNKNode& thing, std::size_t end) {
       for (const std::size_t i : holders | std::views::reverse)
-        if (i < end && isOn(thing.box, boxes[i]->box)) return i;
+        if (i < end && isOn(thing.box, boxes[i]->box) && !isLineOfTable(thing, *boxes[i])) return i;
       return boxes.size();
     };
     const Rect sheet = dkRectTransform(page_->cropBox, upright_);
@@ -890,15 +928,23 @@ class Builder {
     Rect last;
     const std::vector<VNKDrawn> all = vnkPageFindDrawn(page_);
     const bool browser = vnkDocIsFromBrowser(page_->doc);
-    for (const VNKDrawn& each : all) {
-      if ((each.box.width() < kDot && each.box.height() < kDot) || without_.contains(each.visual)) continue;
+    std::size_t parts = 0;  // that still belong to the last one
+    for (std::size_t i = 0; i < all.size(); ++i) {
+      const VNKDrawn& each = all[i];
+      if ((each.box.width() < kDot && each.box.height() < kDot) || without_.contains(each.visual)) {
+        parts = 0;
+        continue;
+      }
       const Rect box = dkRectTransform(each.box, upright_);
-      if (!drawn.empty() && isNextDash(last, box))
+      if (parts > 0 || (!drawn.empty() && isNextDash(last, box))) {
         drawn.back()->box = rectUnion(drawn.back()->box, box);
-      else if (!drawn.empty() && isShadowOf(drawn.back()->visuals.back(), last, box))
+        parts -= parts > 0;
+      } else if (!drawn.empty() && isShadowOf(drawn.back()->visuals.back(), last, box)) {
         drawn.back()->box = box;
-      else
+      } else {
         drawn.push_back(makeNode(VNKNodeKind::Drawn, box));
+        parts = browser ? 0 : countParts(std::span(all).subspan(i)) - 1;
+      }
       last = box;
       drawn.back()->visuals.push_back(each.visual);
       if (!browser && !isRule(*drawn.back()) && vnkIsUnseen(each, all)) unseen_.insert(drawn.back().get());

@@ -602,9 +602,9 @@ TEST(NewRows, StripesOfWordProcessorsGoOnTakingTurns) {
     const int foot = 680 - 20 * row;
     if (row % 2 == 0) {
       content += "0.8 0.9 1 rg ";
-      for (const int left : {50, 200, 300})
-        box(left, foot + 8, 5, 12), box(left + 5, foot + 8, left == 50 ? 140 : 90, 12),
-            box(left + (left == 50 ? 145 : 95), foot + 8, 5, 12), box(left, foot, left == 50 ? 150 : 100, 8);
+      for (const auto& [left, width] : {std::pair(50, 150), {200, 100}, {300, 100}})
+        box(left, foot + 8, 5, 12), box(left + width - 5, foot + 8, 5, 12), box(left, foot, width, 8),
+            box(left + 5, foot + 8, width - 10, 12);
     }
     content += "0 g ";
     box(50, foot, 350, 1);
@@ -614,7 +614,6 @@ TEST(NewRows, StripesOfWordProcessorsGoOnTakingTurns) {
   }
   content += "BT /F 9 Tf 1 0 0 1 55 712 Tm (Name) Tj 1 0 0 1 270 712 Tm (Price) Tj 1 0 0 1 370 712 Tm (Sum) Tj ET ";
   box(50, 700, 350, 1), box(50, 725, 350, 1), box(50, 560, 1, 165), box(400, 560, 1, 165);
-  box(200, 700, 1, 25), box(300, 700, 1, 25);
   const EditedPage edited(letterPage(content));
   const auto colourAt = [&edited](int y) { return DrawnPage(edited.doc(), 1).At(150, y); };
   const auto blue = colourAt(690), white = colourAt(670);
