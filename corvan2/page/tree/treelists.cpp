@@ -346,6 +346,17 @@ const VNKNode* vnkNodeFindTable(const VNKNode& node) {
   return table;
 }
 
+// Whether all texts between two lines are rows below each other.
+static bool holdsRows(const VNKNode& band) {
+  const VNKNode* node = &band;
+  const auto hasText = [](const auto& kid) { return kid->HasText(); };
+  while (node->kind != VNKNodeKind::Stack && std::ranges::count_if(node->kids, hasText) == 1)
+    node = std::ranges::find_if(node->kids, hasText)->get();
+  return node->kind == VNKNodeKind::Stack && std::ranges::count_if(node->kids, [](const auto& kid) {
+                                               return kid->kind == VNKNodeKind::Row && countWords(*kid) > 1;
+                                             }) > 1;
+}
+
 const VNKNode* vnkNodeFindRuledRow(const VNKNode& text) {
   constexpr double kSame = 1.5;  // points
   const VNKNode* table = vnkNodeFindTable(text);
@@ -359,7 +370,7 @@ const VNKNode* vnkNodeFindRuledRow(const VNKNode& text) {
   for (const VNKNode* node = &text; node != table; node = node->up) {
     const std::vector<const VNKNode*> texts = vnkNodeGetTexts(*node);
     if (!std::ranges::all_of(texts, isLevel)) return nullptr;
-    if (std::ssize(texts) == all && node->up->kind == VNKNodeKind::Stack) return node;
+    if (std::ssize(texts) == all && node->up->kind == VNKNodeKind::Stack) return holdsRows(*node) ? nullptr : node;
   }
   return nullptr;
 }

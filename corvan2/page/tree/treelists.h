@@ -46,7 +46,8 @@ const VNKNode* vnkNodeFindRow(const VNKNode& text, bool signs);
 const VNKNode* vnkNodeFindLoneRow(const VNKNode& text);
 /// The ruled table around a node; nullptr without any.
 const VNKNode* vnkNodeFindTable(const VNKNode& node);
-/// The row of a ruled table around a text, when lines part all of its cells from those of other rows.
+/// The row of a ruled table around a text, when lines part all of its cells from those of other rows. A bill may have
+/// lines around all of its rows alone: then nullptr.
 const VNKNode* vnkNodeFindRuledRow(const VNKNode& text);
 /// The first row of a list below one that only names its columns; nullptr below others.
 const VNKNode* vnkRowFindItems(const VNKNode& row);

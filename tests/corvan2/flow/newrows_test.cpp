@@ -626,3 +626,22 @@ TEST(NewRows, StripesOfWordProcessorsGoOnTakingTurns) {
   EXPECT_EQ(colourAt(610), blue);
   EXPECT_EQ(colourAt(590), white);
 }
+
+// A bill may have lines around all things and their sums, and between the names of its columns.
+TEST(NewRows, StandBelowTheirOwnRowAmongOthersBetweenTwoLines) {
+  std::string content = "0.5 w 50 700 350 25 re S 50 560 350 140 re S 200 700 m 200 725 l S 300 700 m 300 725 l S ";
+  const auto row = [&content](int y, const char* name, const char* price, const char* sum) {
+    for (const auto& [x, text] : {std::pair(55, name), {260, price}, {360, sum}})
+      if (*text)
+        content += "BT /F 9 Tf 1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ET ";
+  };
+  row(710, "Thing", "Price", "Sum"), row(680, "Kite", "10.50", "10.50"), row(660, "Line", "12.50", "12.50");
+  row(640, "Paper", "13.50", "13.50"), row(610, "", "Total", "36.50"), row(590, "", "Tax", "07.30");
+  const EditedPage edited(letterPage(content));
+  const std::string sum = placeOf(edited.page(), u"36.50");
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {60, 663}, made), 0);
+  EXPECT_NEAR(made.base, 640, 1);
+  EXPECT_EQ(made.places.size(), 3U);
+  EXPECT_NE(placeOf(edited.page(), u"36.50"), sum);
+}
