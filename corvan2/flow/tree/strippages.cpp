@@ -10,6 +10,8 @@
 #include "corvan2/flow/tree/textcolumns.h"
 #include "corvan2/flow/tree/treemoves.h"
 #include "corvan2/page/basics/pagetags.h"
+#include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/readpage.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkpage.h"
@@ -278,6 +280,18 @@ std::size_t countAlike(std::span<const VNKTextPage> pages) {
   return count;
 }
 
+// Whether a page has running texts beside each other, however they are drawn.
+bool hasTextsBeside(DKPage* page) {
+  constexpr std::size_t kLeast = 12;  // lines
+  const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
+  const auto isLong = [](const VNKGalley& text) { return text.lines.size() >= kLeast && !text.cell && !text.running; };
+  return std::ranges::any_of(read->galleys, [&](const VNKGalley& one) {
+    return isLong(one) && std::ranges::any_of(read->galleys, [&](const VNKGalley& other) {
+             return isLong(other) && rectOverlapY(one.box, other.box) && !rectOverlapX(one.box, other.box);
+           });
+  });
+}
+
 }  // namespace
 
 // Each column of running text becomes a page of its own, and footnotes are no text.
@@ -286,7 +300,10 @@ void VNKStripPages::readColumns(const DKVisual* text, const std::vector<std::uno
   for (const VNKStripPage& page : all) read.push_back(vnkPageReadColumns(page.page));
   const std::size_t alike = countAlike(read);
   if (alike < read.size()) {
-    if (alike == 0 || Places(std::span(read).first(alike)).lefts.size() < 2) return;
+    if (alike == 0 || Places(std::span(read).first(alike)).lefts.size() < 2) {
+      hasOtherColumns_ = std::ranges::any_of(all, [](const VNKStripPage& each) { return hasTextsBeside(each.page); });
+      return;
+    }
     read.resize(alike);
     all.resize(alike);
     more = false;
@@ -424,7 +441,7 @@ bool VNKStripPages::MayBeStrip() const {
     return page.page->rotation != 0 || std::fabs(own.width() - first.width()) >= kSame ||
            std::fabs(own.height() - first.height()) >= kSame;
   };
-  return !all.empty() && !hasOtherNotes_ && !tables_ && std::ranges::none_of(all, isUnlike) &&
+  return !all.empty() && !hasOtherNotes_ && !hasOtherColumns_ && !tables_ && std::ranges::none_of(all, isUnlike) &&
          (browser || HasColumns() ||
           std::ranges::none_of(all, [](const VNKStripPage& page) { return hasColumns(page.tree); }));
 }

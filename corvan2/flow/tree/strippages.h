@@ -84,7 +84,8 @@ struct VNKStripPages {
   void findLineBefore(const VNKPageTree& tree);
   void findOuterMargins();
 
-  bool hasOtherNotes_ = false;  ///< there are footnotes that nobody here knows
-  double outer_ = 0;            ///< how far aside text begins on each second page
-  bool tables_ = false;         ///< its pages have the same words with other figures
+  bool hasOtherNotes_ = false;    ///< there are footnotes that nobody here knows
+  bool hasOtherColumns_ = false;  ///< or texts beside each other
+  double outer_ = 0;              ///< how far aside text begins on each second page
+  bool tables_ = false;           ///< its pages have the same words with other figures
 };
