@@ -102,6 +102,25 @@ std::ptrdiff_t countWords(const VNKNode& row) {
   return std::ranges::count_if(readCells(row), [](const VNKTreeCell& cell) { return vnkTextSays(*cell.text); });
 }
 
+// Whether each row has as many texts below one of its columns as this one, as far apart as all lines are.
+bool areNotesOfEach(const VNKNode& stack, std::size_t first, std::size_t end) {
+  constexpr double kSame = 1;  // point
+  const auto& kids = stack.kids;
+  const std::size_t count = end - first;
+  const std::vector<const VNKNode*> cells = vnkNodeGetTexts(*kids[first - 1]);
+  const auto isBelow = [&](const VNKNode* cell) {
+    return cell != cells.front() && std::fabs(cell->box.left - kids[first]->box.left) < kSame;
+  };
+  const auto isText = [&](std::size_t i) { return i < kids.size() && kids[i]->kind == VNKNodeKind::Text; };
+  const auto hasNotes = [&](std::size_t row) {
+    for (std::size_t i = 1; i <= count; ++i)
+      if (!isText(row + i)) return false;
+    return row + count + 1 >= kids.size() || !isText(row + count + 1);
+  };
+  return cells.size() > 2 && std::ranges::any_of(cells, isBelow) &&
+         (hasNotes(end) || (first > count + 1 && hasNotes(first - count - 2)));
+}
+
 // Whether texts between two rows, from one place of their stack to another, are said of the upper one: they stand
 // closer to that.
 bool areNotes(const VNKNode& stack, std::size_t first, std::size_t end) {
@@ -113,7 +132,7 @@ bool areNotes(const VNKNode& stack, std::size_t first, std::size_t end) {
                   [](const auto& kid) { return kid->kind == VNKNodeKind::Text; });
   if (!texts || end - first > kMost) return false;
   const double above = std::max(kids[first - 1]->box.bottom - kids[first]->box.top, 0.0);
-  return kids[end - 1]->box.bottom - kids[end]->box.top > kCloser * above + 1;
+  return kids[end - 1]->box.bottom - kids[end]->box.top > kCloser * above + 1 || areNotesOfEach(stack, first, end);
 }
 
 // The next one like it in its stack, with nothing between them but a rule and what is said of the upper one.
@@ -336,7 +355,7 @@ const VNKNode* vnkNodeFindLoneRow(const VNKNode& text) {
   constexpr std::ptrdiff_t kCells = 4;  // texts of several lines beside each other are columns, but so many are cells
   for (const VNKNode* node = &text; node->up; node = node->up)
     if (const std::ptrdiff_t words = countWords(*node); node->up->kind != VNKNodeKind::Row && words > 1)
-      return vnkRowHasOneLine(*node) || words >= kCells ? node : nullptr;
+      return vnkRowHasOneLine(*node) || (node->kind == VNKNodeKind::Row && words >= kCells) ? node : nullptr;
   return nullptr;
 }
 

@@ -660,6 +660,24 @@ TEST(OwnRow, StandsBelowALoneOneAsThatBelowItsLine) {
   EXPECT_EQ(made.places.size(), 5U);
 }
 
+// All lines of a bill may stand equally far apart, whether they begin a row or say more of it.
+TEST(OwnRow, StandsBelowWhatIsSaidOfTheOneAboveIt) {
+  Texts texts;
+  for (int row = 0; row < 4; ++row) {
+    const int y = 700 - 42 * row;
+    for (const auto& [x, text] : {std::pair(60, "1"), {120, "Mail for one user"}, {450, "5.39"}, {520, "5.39"}})
+      texts.emplace_back(x, y, text);
+    texts.emplace_back(120, y - 14, "Fee for a month"), texts.emplace_back(120, y - 28, "From May on");
+  }
+  const EditedPage edited(pageOf(texts));
+  for (const int y : {661, 647, 633}) {
+    const std::optional<VNKTreeRow> row = vnkPageFindNextRow(edited.page(), {125, static_cast<double>(y)});
+    ASSERT_TRUE(row) << y;
+    EXPECT_NEAR(row->base, 616, 1) << y;
+    EXPECT_EQ(row->places.size(), 4U) << y;
+  }
+}
+
 // Below the sums of a receipt stands a table of taxes in smaller print.
 TEST(OwnRow, HasNoColumnsOfSmallerPrint) {
   std::string content = "BT /F 9 Tf ";
