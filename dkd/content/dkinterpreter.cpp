@@ -299,6 +299,8 @@ void DKInterpreter::opRestore() {
 void DKInterpreter::opConcat() {
   const DKMatrix m{number(5), number(4), number(3), number(2), number(1), number(0)};
   matrix_ = dkMatrixConcat(m, matrix_);
+  DKMatrix back;
+  doubt(!calcInverseMatrix(back, m));  // some draw a line for what is pressed flat
 }
 
 void DKInterpreter::opLineWidth() {

@@ -180,6 +180,7 @@ bool dkVisualIsBlendedAlike(const DKVisual* visual) {
   // Some programs show what a press would print: what is light there leaves the inks below.
   const auto shines = [&](const DKColour& colour, DKName key) {
     constexpr double kLight = 0.6;
+    if (colour.isPattern() && colour.pattern.isNull()) return true;  // for some it is black
     using Family = DKColourSpace::Family;
     if (!dkDictGet(state->ext, key).asBool() || !colour.space) return false;
     const Family family = colour.space->family;
@@ -223,7 +224,7 @@ bool dkVisualIsLinedAlike(const DKVisual* visual) {
   constexpr int kRound = 1;
   if (visual->kind == DKVisualKind::Group || !dkVisIsStroked(visual)) return true;
   const DKDash& dash = visual->gstate->dash;
-  const bool dots = std::any_of(dash.lengths, dash.lengths + dash.count, [](double length) { return !(length > 0); });
+  const bool dots = std::any_of(dash.lengths, dash.lengths + dash.count, [](double length) { return length < kThinnest; });
   return (!dots || visual->gstate->lineCap == kRound) &&
          (visual->kind == DKVisualKind::Path || dkVisIsFilled(visual) || dkVisGetLineWidth(visual) >= kThinnest);
 }

@@ -228,27 +228,72 @@ bool hasText(const DKPageContent& content) {
 std::vector<Rect> flatAreasOf(const DKPath& path) {
   constexpr double kFlat = 0.11;  // points
   std::vector<Rect> flat;
-  Rect box;
-  const Point* point = path.points;
+  const Point *begin = path.points, *end = begin;
+  const auto add = [&] {
+    const auto distance = [begin](const Point& p) { return pointsDistance(*begin, p); };
+    const Point* far =
+        std::max_element(begin, end, [&](const Point& a, const Point& b) { return distance(a) < distance(b); });
+    const double length = far == end ? 0 : distance(*far);
+    if (length <= kFlat) return;
+    double widest = 0;
+    Rect box{begin->y, begin->x, begin->y, begin->x};
+    for (const Point* p = begin; p != end; ++p) {
+      const Point off{p->x - begin->x, p->y - begin->y};
+      widest = std::max(widest, std::fabs(off.x * (far->y - begin->y) - off.y * (far->x - begin->x)) / length);
+      rectAddPoint(box, *p);
+    }
+    if (widest < kFlat) flat.push_back(box);
+  };
   for (std::uint32_t i = 0; i < path.opCount; ++i) {
     const std::uint8_t op = path.ops[i];
-    if (op == DKPath::Move) box = {point->y, point->x, point->y, point->x};
-    for (int k = op == DKPath::Close ? 0 : op == DKPath::Curve ? 3 : 1; k > 0; --k) rectAddPoint(box, *point++);
-    const bool ends = i + 1 == path.opCount || path.ops[i + 1] == DKPath::Move;
-    if (ends && std::min(box.width(), box.height()) < kFlat && std::max(box.width(), box.height()) > kFlat)
-      flat.push_back(box);
+    if (op == DKPath::Move) add(), begin = end;
+    end += op == DKPath::Close ? 0 : op == DKPath::Curve ? 3 : 1;
   }
+  add();
   return flat;
 }
 
+// Lines that are a pixel wide for some programs and for others nearly nothing, where they would hide what lies under
+// them; and those without a length, which can be a point beside a letter.
+void addDoubtfulLines(const DKPathObject* path, std::vector<Rect>& lines) {
+  constexpr double kThin = 0.1, kLight = 0.6, kPoint = 0.6, kBeside = 2;  // points, but for the second
+  const double width = dkVisGetLineWidth(path);
+  const bool hides = width < kThin && dkRGBGetLight(path->gstate->stroke.rgb()) > kLight;
+  if (!hides && width <= kPoint) return;
+  const Point* at = path->path.points;
+  Rect all;  // since the pen was set down
+  for (std::uint32_t i = 0; i < path->path.opCount; ++i) {
+    const std::uint8_t op = path->path.ops[i];
+    const Point* const end = at + (op == DKPath::Close ? 0 : op == DKPath::Curve ? 3 : 1);
+    if (op == DKPath::Move) all = {at->y, at->x, at->y, at->x};
+    if (hides && (op == DKPath::Line || op == DKPath::Curve)) {
+      lines.push_back({at[-1].y, at[-1].x, at[-1].y, at[-1].x});
+      for (const Point* p = at; p != end; ++p) rectAddPoint(lines.back(), *p);
+    }
+    for (; at != end; ++at) rectAddPoint(all, *at);
+    const bool ends = i + 1 == path->path.opCount || path->path.ops[i + 1] == DKPath::Move;
+    if (!ends || std::max(all.width(), all.height()) > kThin) continue;
+    rectGrow(all, kBeside, kBeside);
+    lines.push_back(all);
+  }
+}
+
+// Lines of tables and underlines run at the edge of what stands there.
 bool hasLetterIn(const DKText* text, const Rect& place) {
+  constexpr double kEdge = 0.3;  // of its height
   bool found = false;
   if (rectOverlap(text->bbox, place))
     dkTextForEachChar(text, [&](const DKPlacedChar& c) {
-      found |= rectOverlap(rectFromQuad(dkTextCell(text, c)), place) &&
-               std::ranges::any_of(dkTextOfCode(text->font, c.code, c.length), vnkIsSeen);
+      Rect letter = rectFromQuad(dkTextCell(text, c));
+      std::fabs(c.matrix.b) > std::fabs(c.matrix.a) ? rectGrow(letter, -kEdge * letter.width(), 0)
+                                                    : rectGrow(letter, 0, -kEdge * letter.height());
+      found |= rectOverlap(letter, place) && std::ranges::any_of(dkTextOfCode(text->font, c.code, c.length), vnkIsSeen);
     });
   return found;
+}
+
+bool liesOnLetter(const Rect& place, const std::vector<const DKText*>& texts) {
+  return std::ranges::any_of(texts, [&](const DKText* text) { return hasLetterIn(text, place); });
 }
 
 // Whether areas are as large as a figure together, or one stands beside a letter, as a one does. Those of tables meet
@@ -256,14 +301,15 @@ bool hasLetterIn(const DKText* text, const Rect& place) {
 bool canBeFigure(const std::vector<Rect>& flat, const std::vector<const DKText*>& texts) {
   constexpr double kLeast = 3, kMost = 30, kNear = 0.5;  // points
   return std::ranges::any_of(flat, [&](const Rect& first) {
-    if (first.height() < kLeast || first.height() > kMost) return false;
+    const double length = std::max(first.width(), first.height());
+    if (length < kLeast || length > kMost) return false;
     Rect whole = first;
     const auto isLarger = [&whole](const Rect& than) {
       return whole.width() + whole.height() > than.width() + than.height();
     };
     const auto growBy = [&](double beside) {
       Rect near = whole;
-      rectGrow(near, beside, kNear);
+      rectGrow(near, beside, beside);
       const Rect before = whole;
       for (const Rect& each : flat)
         if (rectOverlapX(each, near) && rectOverlapY(each, near)) whole = rectUnion(whole, each);
@@ -272,9 +318,8 @@ bool canBeFigure(const std::vector<Rect>& flat, const std::vector<const DKText*>
     while (growBy(kNear)) continue;
     if (std::max(whole.width(), whole.height()) >= kMost) return false;
     Rect beside = whole;
-    rectGrow(beside, first.height() / 2, 0);
-    return isLarger(first) || growBy(first.height() / 2) ||
-           std::ranges::any_of(texts, [&](const DKText* text) { return hasLetterIn(text, beside); });
+    rectGrow(beside, length / 2, 0);
+    return isLarger(first) || growBy(length / 2) || liesOnLetter(beside, texts);
   });
 }
 
@@ -323,18 +368,17 @@ bool DKPlainParts::Has(DKPage* page) {
       dkArrayGetReals(dkPageGetInherited(page, DKN.MediaBox).asArray(), box, 4) != 4)
     return false;
   return (!own || is(*own, "Resources")) && !dkPageGetContent(page)->uncoloured &&
-         isDrawnAlike(dkPageGetContent(page)) && isPart(DKObj(page->resources), "Resources") &&
+         isDrawnAlike(dkPageGetContent(page), "Page") && isPart(DKObj(page->resources), "Resources") &&
          (!annots || std::all_of(annots->begin(), annots->end(), [this](const DKObj& each) {
            return dkDocResolve(doc_, each).isNull() || is(each, "Annot");
          }));
 }
 
 // Its inks and blendings, and the pictures that stand in the content itself.
-bool DKPlainParts::isDrawnAlike(const DKPageContent* content, bool opaque) {
-  constexpr int kMostFlat = 20;  // areas, such as lines of tables; more can be letters
+bool DKPlainParts::isDrawnAlike(const DKPageContent* content, std::string_view kind) {
   constexpr std::size_t kMostLines = 5000;
-  int flat = 0;
-  std::vector<Rect> lines;
+  bool opaque = kind != "Page" && kind != "Look";
+  std::vector<Rect> flat, lines;
   std::vector<const DKText*> texts;
   dkVisUpdateBounds(content->root);
   for (const DKVisual* each = content->root; each; each = dkVisGetNextInTree(each, content->root)) {
@@ -348,12 +392,13 @@ bool DKPlainParts::isDrawnAlike(const DKPageContent* content, bool opaque) {
     // Behind an opaque ground of their own all groups are alike.
     opaque &= !(path && path->fill && dkVisualIsOpaque(path) && dkPathIsRectangle(path->path) &&
                 path->parent == content->root && rectInsideTol(content->root->bbox, path->bbox, 1));
-    if (group || (path && path->fill && !path->stroke)) {
+    if (path && path->stroke) addDoubtfulLines(path, lines);
+    if (group || (path && !path->stroke)) {
       const std::vector<Rect> areas = flatAreasOf(group ? group->path : path->path);
-      if (areas.size() > 1) flat += group ? kMostFlat + 1 : static_cast<int>(areas.size());
-      lines.insert(lines.end(), areas.begin(), areas.end());
-      if (flat > kMostFlat || lines.size() > kMostLines) return false;
+      flat.insert(flat.end(), areas.begin(), areas.end());
+      if (group && areas.size() > 1) return false;
     }
+    if (flat.size() + lines.size() > kMostLines) return false;
     const auto* image = each->kind == DKVisualKind::Image ? static_cast<const DKImage*>(each) : nullptr;
     if (image && !dkPictureStaysWhenSmaller(doc_, image)) return false;
     DKStreamData data;
@@ -362,7 +407,10 @@ bool DKPlainParts::isDrawnAlike(const DKPageContent* content, bool opaque) {
          data.damaged || !dkPictureIsWhole(image->stream, data) || !dkPictureNeedsAllData(image, data)))
       return false;
   }
-  return !canBeFigure(lines, texts);
+  // What a look lies on isn't known here.
+  if (canBeFigure(flat, texts) || (kind == "Look" && !lines.empty())) return false;
+  lines.insert(lines.end(), flat.begin(), flat.end());
+  return std::ranges::none_of(lines, [&](const Rect& line) { return liesOnLetter(line, texts); });
 }
 
 // For a letter that a font lacks some programs draw the one before, and others nothing.
@@ -564,9 +612,9 @@ bool DKPlainParts::isProgram(DKStream* stream, std::string_view kind) {
         dkDictFind(dkDocResolve(doc_, static_cast<const DKMark*>(each)->properties).asDict(),
                    dkNameCreate("ActualText")))
       return false;
-  return !content->forgave && isDrawnAlike(content.get(), kind != "Look") &&
-         open.marks + open.saves + open.restores == 0 && !open.text && !(kind == "Tiling" && hasText(*content)) &&
-         !(uncoloured && content->coloured) && (kind == "Letter" ? staysInBox(stream, *content) : !content->uncoloured);
+  return !content->forgave && isDrawnAlike(content.get(), kind) && open.marks + open.saves + open.restores == 0 &&
+         !open.text && !(kind == "Tiling" && hasText(*content)) && !(uncoloured && content->coloured) &&
+         (kind == "Letter" ? staysInBox(stream, *content) : !content->uncoloured);
 }
 
 // Of its base space.

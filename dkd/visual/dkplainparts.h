@@ -35,7 +35,7 @@ class DKPlainParts {
   bool isMask(const DKDict* mask);
   static bool isTile(const DKDict* tile);
   bool isProgram(DKStream* stream, std::string_view kind);
-  bool isDrawnAlike(const DKPageContent* content, bool opaque = false);
+  bool isDrawnAlike(const DKPageContent* content, std::string_view kind);
   bool hasLetters(const DKText* text);
   bool isFont(const DKDict* font);
   bool isLayer(const DKDict* layer);

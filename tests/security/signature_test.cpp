@@ -1104,7 +1104,16 @@ TEST_F(Signatures, LettersOfFlatAreasAreInDoubt) {
                                      {"0 0 0 9 re f 5 0 0 9 re f 9 0 0 9 re f 14 0 0 9 re f ", "unclear"},
                                      {"BT /F 9 Tf 3 0 Td (0) Tj ET 0 0 0 9 re f ", "unclear"},  // a one before it
                                      {"BT /F 9 Tf 9 0 Td (0) Tj ET 0 0 0 9 re f ", ""},
-                                     {"0 0 0 9 re f 25 0 0 9 re f 0 9 90 0.1 re f ", ""}}) {
+                                     {"0 0 0 9 re f 25 0 0 9 re f 0 9 90 0.1 re f ", ""},
+                                     {"BT /F 9 Tf (10) Tj ET 0 3 50 0 re f ", "unclear"},           // through them
+                                     {"BT /F 9 Tf (10) Tj ET 0 -1 50 0 re f ", ""},                 // below them
+                                     {"BT /F 9 Tf (10) Tj ET 0 0 m 40 9 l f ", "unclear"},          // slanted
+                                     {"BT /F 9 Tf (10) Tj ET 1 G 0 w 0 3 m 50 3 l S ", "unclear"},  // it may hide them
+                                     {"BT /F 9 Tf (10) Tj ET 1 w 5 1 m 5 1 l S ", "unclear"},       // a point for some
+                                     {"BT /F 9 Tf (10) Tj ET 1 w 50 1 m 50 1 l S ", ""},
+                                     {"q 0 3 m 50 3 l W n BT /F 9 Tf (10) Tj ET Q ", "unclear"},
+                                     {"1 0 0 0 0 3 cm 0 0 50 9 re B ", "unclear"},
+                                     {"/Pattern cs 0 0 50 9 re f ", "unclear"}}) {
     std::string content;
     for (int i = 0; i < 20; ++i) content += areas;
     const std::string file = PdfBuilder::Page(content, "/Font<</F " + kHelvetica + ">>").File();
