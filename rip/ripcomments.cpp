@@ -148,7 +148,7 @@ class Marks {
 bool Marks::IsPlain(const DKMarkedLine& line) {
   constexpr double kFoot = 0.15, kCapitals = 0.7, kBearing = 0.1, kNarrow = 0.4, kThick = 0.25;  // heights of letters
   constexpr double kLong = 0.7, kWaves = 0.25;  // of its width; less can be a decimal point
-  constexpr double kLegible = 0.4;
+  constexpr double kLegible = 0.4, kEven = 2;
   const RipBox own = before_.BoxOf(line.place), area = ripBoxIntersect(around(line), box_);
   RipBox letters = before_.BoxOf(line.letters);
   letters.left = std::max(letters.left, own.left);  // people also mark parts of words
@@ -189,8 +189,13 @@ bool Marks::IsPlain(const DKMarkedLine& line) {
     }
   }
   const auto isNoneOr = [&](double share, const std::vector<int>& found) {
-    const auto count = std::ranges::count_if(found, [](int pixels) { return pixels > 0; });
-    return count == 0 || (static_cast<double>(count) >= share * own.width() && std::ranges::max(found) <= part(kThick));
+    std::vector<int> drawn;
+    std::ranges::copy_if(found, std::back_inserter(drawn), [](int pixels) { return pixels > 0; });
+    if (drawn.empty()) return true;
+    std::ranges::sort(drawn);
+    // Where it is thicker it can be a comma.
+    return static_cast<double>(drawn.size()) >= share * own.width() && drawn.back() <= part(kThick) &&
+           drawn.back() <= kEven * drawn[drawn.size() / 2] + 1;
   };
   return isNoneOr(kLong, underlined) && isNoneOr(kWaves, touched);
 }

@@ -275,8 +275,8 @@ bool FieldPicture::isLine(int x, int y, const RipColour& colour) const {
   return is(rows_, y) || is(columns_, x);
 }
 
-// A text that is too long for its field, in its usual size and closely set, fills it and may end a little before its
-// edge.
+// A text that is too long for its field, in its usual size and closely set, fills it from its beginning on and may end
+// a little before its edge.
 bool FieldPicture::isTooLong() const {
   constexpr double kMargin = 4, kLarger = 1.1, kLargest = 12;  // points
   const RipBox& area = seen_->box();
@@ -291,7 +291,7 @@ bool FieldPicture::isTooLong() const {
     small &= each.size <= kLarger * scale_ * (usual_ > 0 ? usual_ : kLargest);
   }
   const bool spaced = ink < (right - left) / 2;
-  const bool across = !spaced && (left < 0 || right > area.right) && left <= margin && right >= area.right - margin;
+  const bool across = !spaced && left >= -scale_ && left <= margin && right > area.right;
   return small && (across || (several_ && bottom > area.bottom));
 }
 
@@ -316,7 +316,8 @@ bool FieldPicture::ShowsOnlyLetters() {
       if (row[at] && (!corner || (row[at - 1] && above[at] && above[at - 1]))) return false;
     }
   const bool within = edge > 0 || list_ || std::ranges::all_of(letters_, [&](const Letter& each) {
-                        return each.ink.left >= -scale_ && each.ink.right <= area.right + scale_;
+                        return each.ink.left >= -scale_ && each.ink.right <= area.right + scale_ &&
+                               (several_ || (each.ink.top >= -scale_ && each.ink.bottom <= area.bottom + scale_));
                       });
   return sound_ && within;
 }

@@ -37,12 +37,14 @@ constexpr std::size_t kMostLetters = 60;
 class Looks {
  public:
   Looks(DKPage* before, DKPage* now, const DKLaterLooks& later, VNKProgress* progress)
-      : before_(before), now_(now), later_(later), progress_(progress), comments_(!later.comments) {
+      : before_(before), now_(now), later_(later), progress_(progress) {
     const double area = dkPageGetShownWidth(now) * dkPageGetShownHeight(now);
     scale_ = std::min(kScale, std::sqrt(kMostPixels / std::max(area, 1.0)));
     toPicture_ = dkMatrixConcat(dkPageGetMatrix(now), {scale_, 0, 0, -scale_, 0, dkPageGetShownHeight(now) * scale_});
     paper_ = ripPageBox(now, scale_, scale_);
-    open_ = later.widgets;
+    added_ = later.comments;
+    added_.insert(later.widgets.begin(), later.widgets.end());
+    open_ = added_;
     for (int i = 0; i < dkPageGetAnnotCount(before); ++i) {
       const DKDict* annot = dkPageGetAnnot(before, i);
       if (!annot || !later.closed.contains(annot->ref)) continue;
@@ -51,35 +53,12 @@ class Looks {
   }
 
   int Find(std::string& where) {
-    for (const bool print : {false, true}) {
-      if (print && !isPrintedOtherwise(before_) && !isPrintedOtherwise(now_)) break;
-      Picture before, now, whole, signedLook;
-      RipBox other;
-      bool flawed = false, later = false;
-      if (const int error = draw(now_, print, &later_.widgets, now, flawed)) return error;
-      if (before_ != now_) {
-        if (const int error = draw(before_, print, &later_.widgets, before, flawed)) return error;
-        if (differ(*before, *now, other)) {
-          where = describe(other);
-          return 0;
-        }
-      }
-      if (!hasLater()) continue;
-      if (open_.size() < later_.widgets.size())
-        if (const int error = draw(before_, print, &open_, now, flawed)) return error;
-      if (const int error = draw(now_, print, nullptr, whole, later)) return error;
-      const RipLater places = findLater(later && !flawed);
-      other = findOtherSign(*now, *whole, print, places);
-      const RipBox covered = other.empty() ? findCovered(*now, *whole) : other;
-      // What its own old look has hidden was not seen at signing either.
-      if (!covered.empty())
-        if (const int error = draw(before_, print, nullptr, signedLook, flawed)) return error;
-      if (!other.empty() && before_ != now_ && findOtherSign(*signedLook, *whole, print, places).empty()) other = {};
-      if (other.empty() && !covered.empty()) other = findCovered(*signedLook, *whole);
-      if (progress_ && progress_->CheckCancel()) return VNK_CANCEL;
-      if (!other.empty()) {
-        where = describe(other);
-        return 0;
+    for (const bool last : {false, true}) {
+      if (last && !hasFieldAtComment()) break;
+      fieldsLast_ = last;
+      for (const bool print : {false, true}) {
+        if (print && !isPrintedOtherwise(before_) && !isPrintedOtherwise(now_)) break;
+        if (const int error = find(print, where); error || !where.empty()) return error;
       }
     }
     // What nobody sees is searched, copied and read aloud.
@@ -87,15 +66,71 @@ class Looks {
     return 0;
   }
 
+  bool HasOneOrder() {
+    Picture first, last;
+    bool flawed = false;
+    if (!hasFieldAtComment()) return true;
+    if (draw(now_, false, {}, first, flawed)) return false;
+    fieldsLast_ = true;
+    if (draw(now_, false, {}, last, flawed)) return false;
+    RipLater anywhere;
+    anywhere.signatures.push_back(paper_);
+    return findOtherSign(*first, *last, false, anywhere).empty() &&
+           findOtherSign(*last, *first, false, anywhere).empty();
+  }
+
  private:
-  DKAnnotView viewOf(bool print, const std::set<DKRef>* without) const {
+  int find(bool print, std::string& where) const {
+    Picture before, now, whole, signedLook;
+    RipBox other;
+    bool flawed = false, later = false;
+    if (const int error = draw(now_, print, added_, now, flawed)) return error;
+    if (before_ != now_) {
+      if (const int error = draw(before_, print, added_, before, flawed)) return error;
+      if (differ(*before, *now, other)) {
+        where = describe(other);
+        return 0;
+      }
+    }
+    if (!hasLater()) return 0;
+    if (open_.size() < added_.size())
+      if (const int error = draw(before_, print, open_, now, flawed)) return error;
+    if (const int error = draw(now_, print, later_.comments, whole, later)) return error;
+    const RipLater places = findLater(later && !flawed);
+    other = findOtherSign(*now, *whole, print, places);
+    const RipBox covered = other.empty() ? findCovered(*now, *whole) : other;
+    // What its own old look has hidden was not seen at signing either.
+    if (!covered.empty())
+      if (const int error = draw(before_, print, later_.comments, signedLook, flawed)) return error;
+    if (!other.empty() && before_ != now_ && findOtherSign(*signedLook, *whole, print, places).empty()) other = {};
+    if (other.empty() && !covered.empty()) other = findCovered(*signedLook, *whole);
+    if (progress_ && progress_->CheckCancel()) return VNK_CANCEL;
+    if (!other.empty()) where = describe(other);
+    return 0;
+  }
+
+  // Some programs draw fields above all comments.
+  bool hasFieldAtComment() const {
+    std::vector<Rect> fields, comments;
+    for (int i = 0; i < dkPageGetAnnotCount(now_); ++i) {
+      const DKDict* annot = dkPageGetAnnot(now_, i);
+      Rect place;
+      if (!annot || later_.comments.contains(annot->ref) || !dkAnnotGetSeenRect(now_, annot, place)) continue;
+      (dkDictGet(annot, DKN.Subtype).isName(DKN.Widget) ? fields : comments).push_back(place);
+    }
+    return std::ranges::any_of(comments, [&](const Rect& comment) {
+      return std::ranges::any_of(fields, [&](const Rect& field) { return rectOverlap(comment, field); });
+    });
+  }
+
+  DKAnnotView viewOf(bool print, const std::set<DKRef>& without) const {
     DKAnnotView view;
     view.print = print;
-    view.comments = comments_;
-    view.without = without;
+    view.without = &without;
+    view.fieldsLast = fieldsLast_;
     return view;
   }
-  int draw(DKPage* page, bool print, const std::set<DKRef>* without, Picture& picture, bool& flawed) const {
+  int draw(DKPage* page, bool print, const std::set<DKRef>& without, Picture& picture, bool& flawed) const {
     RipParams params;
     params.page = page;
     params.scaleX = params.scaleY = scale_;
@@ -292,7 +327,7 @@ class Looks {
       }
     };
     add(dkPageGetContent(before_)->root);
-    for (const std::unique_ptr<DKPageContent>& look : dkPageGetAppearances(before_, viewOf(print, &open_)))
+    for (const std::unique_ptr<DKPageContent>& look : dkPageGetAppearances(before_, viewOf(print, open_)))
       add(look->root);
     return letters;
   }
@@ -317,10 +352,11 @@ class Looks {
 
   DKPage *before_, *now_;
   const DKLaterLooks& later_;
-  std::set<DKRef> open_;  // what came later, but for fields that nobody can fill in and that showed something
+  std::set<DKRef> added_;  // all that came later
+  std::set<DKRef> open_;   // the same without fields that nobody can fill in and that showed something
   VNKProgress* progress_;
-  bool comments_;  // whether they are drawn
-  double scale_;   // pixels a point
+  bool fieldsLast_ = false;
+  double scale_;  // pixels a point
   DKMatrix toPicture_;
   RipBox paper_;
 };
@@ -331,4 +367,9 @@ int dkPageFindOtherLook(DKPage* before, DKPage* now, const DKLaterLooks& later, 
                         std::string& where) {
   where.clear();
   return Looks(before, now, later, progress).Find(where);
+}
+
+bool dkPageHasOneOrder(DKPage* page, VNKProgress* progress) {
+  const DKLaterLooks nothing;
+  return Looks(page, page, nothing, progress).HasOneOrder();
 }

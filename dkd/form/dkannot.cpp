@@ -124,10 +124,13 @@ std::unique_ptr<DKPageContent> dkPageGetAppearance(DKPage* page, const DKDict* a
 
 std::vector<std::unique_ptr<DKPageContent>> dkPageGetAppearances(DKPage* page, const DKAnnotView& view) {
   std::vector<std::unique_ptr<DKPageContent>> appearances;
-  const DKArray* annots = dkDictGetArray(page->dict, DKN.Annots);
+  const DKArray* stored = dkDictGetArray(page->dict, DKN.Annots);
+  std::vector<const DKDict*> annots;
+  for (std::uint32_t i = 0; i < dkArrayGetCount(stored); ++i) annots.push_back(dkArrayGet(stored, i).asDict());
+  const auto isComment = [](const DKDict* annot) { return !dkDictGet(annot, DKN.Subtype).isName(DKN.Widget); };
+  if (view.fieldsLast) std::ranges::stable_partition(annots, isComment);
   std::set<const DKDict*> seen;  // a small file can name one thousands of times
-  for (std::uint32_t i = 0; annots && i < annots->count; ++i) {
-    const DKDict* annot = dkArrayGet(annots, i).asDict();
+  for (const DKDict* annot : annots) {
     if (!annot || !seen.insert(annot).second || (view.without && view.without->contains(annot->ref))) continue;
     auto appearance = dkPageGetAppearance(page, annot, view);
     if (!appearance) continue;

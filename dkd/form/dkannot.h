@@ -27,6 +27,7 @@ struct DKAnnotView {
   bool comments = true;              ///< without them only form fields are shown
   const std::set<const DKDict*>* wordless = nullptr;  ///< those that show no text, as it is written apart
   const std::set<DKRef>* without = nullptr;           ///< those that aren't shown at all
+  bool fieldsLast = false;                            ///< above all comments, as some programs draw them
   bool asWritten = false;  ///< marker pens may hide the text under them, as other programs show it
 };
 

@@ -18,7 +18,7 @@ class VNKProgress;
 struct DKLaterLooks {
   std::set<DKRef> widgets;  ///< signatures, and fields that were filled in
   std::set<DKRef> closed;   ///< fields among them that nobody can fill in: what they showed has to stay legible
-  bool comments = false;
+  std::set<DKRef> comments;  ///< 0 for those that are no objects of their own
   std::optional<Rect> anything;  ///< a place of the page in which somebody is about to draw
 };
 
@@ -27,3 +27,6 @@ struct DKLaterLooks {
 /// Returns 0 or an error code.
 int dkPageFindOtherLook(DKPage* before, DKPage* now, const DKLaterLooks& later, VNKProgress* progress,
                         std::string& where);
+
+/// Some programs draw fields above all comments, others each in its turn. Whether both show the same.
+bool dkPageHasOneOrder(DKPage* page, VNKProgress* progress);

@@ -79,6 +79,7 @@ TEST(Covered, MarksOnWholeWordsHideNothing) {
       {"one on a figure", "/Subtype/Highlight/C[1 1 0]" + part, "/M gs 1 1 0 rg 41 37 7 13 re f", true},
       {"one that could be a figure", "/Subtype/Highlight/C[1 1 0]" + bar, "/M gs 1 1 0 rg 48 37 1 13 re f", false},
       {"a line below", "/Subtype/Underline/C[1 0 0]" + quad, "1 0 0 RG 41 38 m 62 38 l S", true},
+      {"a line with a comma", "/Subtype/Underline/C[1 0 0]" + quad, "41 37.5 m 62 37.5 l S 54 37 m 54 39.5 l S", false},
       {"a bar on its letters", "/Subtype/Highlight/C[1 1 0]" + quad,
        "/M gs 1 1 0 rg 41 37 21 13 re f 0 g 41 46 21 4 re f", false},
       {"a word above it", "/Subtype/Highlight/C[1 1 0]" + tall, "BT /F 9 Tf 41 54 Td (not) Tj ET", false},

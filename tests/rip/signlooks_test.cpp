@@ -68,7 +68,7 @@ TEST(SignLooks, WhatWasSignedIsStillSeenAndNothingElse) {
     const std::unique_ptr<DKDoc> now = pageWith(each.content, each.look, each.keys);
     DKPage* page = dkDocGetPage(now.get(), 0);
     DKLaterLooks later;
-    later.comments = each.comments;
+    if (each.comments) later.comments = {dkPageGetAnnot(page, 0)->ref};
     if (each.later && !each.look.empty()) later.widgets = {dkPageGetAnnot(page, 0)->ref};
     std::string where;
     EXPECT_EQ(dkPageFindOtherLook(dkDocGetPage(before.get(), 0), page, later, nullptr, where), 0) << each.name;
@@ -250,4 +250,32 @@ TEST(SignLooks, APlaceToSignIsFreeOfSigns) {
   };
   EXPECT_TRUE(isFree({70, 5, 5, 195})) << "lines and boxes are there to sign on";
   EXPECT_FALSE(isFree({95, 100, 85, 195})) << "it touches letters";
+}
+
+// Some programs draw fields above all comments, and what one of both hides is seen there.
+TEST(SignLooks, FieldsAndCommentsHideNothingOfEachOther) {
+  const std::string paper = "1 g 0 0 90 20 re f 0 g ", nine = "BT /F 12 Tf 4 6 Td (900) Tj ET",
+                    one = "BT /F 12 Tf 4 6 Td (100) Tj ET";
+  const auto pageOf = [&](const std::string& field, const std::string& comment) {
+    PdfBuilder pdf = PdfBuilder::Page(kPage, kFont);
+    pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 4 0 R/Annots[5 0 R 6 0 R]>>");
+    pdf.Add("<</Subtype/Widget/FT/Sig/T(s)/F 4/Rect[100 20 190 40]/AP<</N 7 0 R>>>>");
+    pdf.Add("<</Subtype/FreeText/F 4/Rect[100 20 190 40]/AP<</N 8 0 R>>>>");
+    for (const std::string& look : {field, comment})
+      pdf.AddStream("/Subtype/Form/BBox[0 0 90 20]/Resources<<" + kFont + ">>", look);
+    std::unique_ptr<DKDoc> doc;
+    EXPECT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
+    return doc;
+  };
+  EXPECT_TRUE(dkPageHasOneOrder(dkDocGetPage(pageOf(" ", paper + nine).get(), 0), nullptr));
+  EXPECT_FALSE(dkPageHasOneOrder(dkDocGetPage(pageOf(paper + one, paper + nine).get(), 0), nullptr));
+
+  // Here the field lies under the comment; other comments that came later make no difference.
+  const std::unique_ptr<DKDoc> before = pageOf(" ", one), now = pageOf(paper + nine, one);
+  DKLaterLooks later;
+  later.widgets = {dkPageGetAnnot(dkDocGetPage(now.get(), 0), 0)->ref};
+  later.comments = {dkRefMake(99, 0)};
+  std::string where;
+  EXPECT_EQ(dkPageFindOtherLook(dkDocGetPage(before.get(), 0), dkDocGetPage(now.get(), 0), later, nullptr, where), 0);
+  EXPECT_EQ(where, "page 1");
 }

@@ -811,6 +811,18 @@ TEST_F(Signatures, AFilledFieldShowsItsValueOnly) {
         << each.kind << each.look;
 }
 
+TEST_F(Signatures, AFilledFieldBeginsWithItsValue) {
+  const std::string number = "9000000000000000000200";
+  for (const auto& [value, place, isShown] : {std::tuple(number, "2 4", true),
+                                              {number, "-30 4", false},
+                                              {std::string("8"), "2 4", true},
+                                              {std::string("8"), "2 -4", false}}) {
+    const std::string where =
+        fillField(pageWithField("/FT/Tx"), value, "BT /F 9 Tf " + std::string(place) + " Td (" + value + ") Tj ET");
+    EXPECT_EQ(where, isShown ? "" : "Root/AcroForm/Fields/0/AP") << value << " at " << place;
+  }
+}
+
 TEST_F(Signatures, APointInAFilledFieldIsNoFigure) {
   for (const auto& [drawn, where] : {std::pair("period", ""), {"zero", "trailer"}}) {
     PdfBuilder pdf = pageWithField("/FT/Tx");
