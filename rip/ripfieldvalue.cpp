@@ -291,7 +291,8 @@ bool FieldPicture::isTooLong() const {
     small &= each.size <= kLarger * scale_ * (usual_ > 0 ? usual_ : kLargest);
   }
   const bool spaced = ink < (right - left) / 2;
-  const bool across = !spaced && left >= -scale_ && left <= margin && right > area.right;
+  const bool across = !spaced && (left < 0 || right > area.right) && left <= margin && right >= area.right - margin &&
+                      (left >= -scale_ || dkFieldGetInherited(widget_, DKN.Q).asInt() != 0);
   return small && (across || (several_ && bottom > area.bottom));
 }
 

@@ -170,13 +170,20 @@ bool showsOneThing(const DKDict* button) {
   });
 }
 
-// For letters that their font lacks some programs draw dots.
+// For letters that their font lacks some programs draw dots, and some for the blanks between them, too.
 bool isSameWithDots(istrview shown, istrview value) {
-  constexpr ichar kBehindLatin1 = 0x100;
-  istr a(shown), b(value);
-  std::erase_if(a, [](ichar c) { return c == u'\u2022' || c == u'\u00B7'; });
-  std::erase_if(b, [](ichar c) { return c >= kBehindLatin1 && vnkIsAlpha(c); });
-  return a == b && shown.size() == value.size();
+  constexpr ichar kBehindLatin1 = 0x100, kDot = u'\u00B7';
+  istr dots(shown), lacking, blanks;
+  std::ranges::replace(dots, u'\u2022', kDot);
+  const auto isLacking = [&](std::size_t i) {
+    return i < value.size() && value[i] >= kBehindLatin1 && vnkIsAlpha(value[i]);
+  };
+  for (std::size_t i = 0; i < value.size(); ++i) {
+    const bool seen = vnkIsSeen(value[i]);
+    if (seen) lacking += isLacking(i) ? kDot : value[i];
+    if (seen || (i > 0 && isLacking(i - 1) && isLacking(i + 1))) blanks += isLacking(i) || !seen ? kDot : value[i];
+  }
+  return dots == lacking || dots == blanks;
 }
 
 }  // namespace
@@ -211,7 +218,7 @@ bool dkFieldMayShow(const DKDict* field, istrview shown, bool inOrder) {
   const std::int64_t flags = dkFieldGetInherited(field, DKN.Ff).asInt();
   if (shown.find(kDKFalseLetter) != shown.npos) return false;
   if (flags & DK_FIELD_PASSWORD) return shown.find_first_not_of(shown.substr(0, 1)) == shown.npos;
-  if (shown == whole || isSameWithDots(shown, whole)) return true;
+  if (shown == whole || isSameWithDots(shown, value)) return true;
   if (const DKDict* format = dkDictGetDict(dkFieldGetInherited(field, DKN.AA).asDict(), DKN.F)) {
     const istr formatted = dkFieldFormatValue(field, value);
     return formatted == value ? isFormatOf(shown, value, scriptsOf(field, format))
