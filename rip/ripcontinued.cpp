@@ -113,7 +113,8 @@ class Continued : RipInk {
         left[at(i)] = false;
       });
       const RipBox ink = boundsOf(pixels);
-      if (!cell.empty() && letter.vertical == turned_) add({ink.empty() ? cell : ink, cell, letter.awaits});
+      if (!letter.open && !cell.empty() && letter.vertical == turned_)
+        add({ink.empty() ? cell : ink, cell, letter.awaits});
     }
     for (int start = 0; start < width_ * height_ && !turned_; ++start) {
       if (!left[at(start)]) continue;

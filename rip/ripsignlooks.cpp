@@ -313,6 +313,7 @@ class Looks {
         const auto* text = each->kind == DKVisualKind::Text ? static_cast<const DKText*>(each) : nullptr;
         if (!text || text->mode % 4 == 3 || ripBoxIntersect(toPicture(text->bbox), area).empty()) continue;
         istr line;
+        const std::size_t begin = letters.size();
         dkTextForEachChar(text, [&](const DKPlacedChar& c) {
           const istr letter = dkTextOfCode(text->font, c.code, c.length);
           line += letter;
@@ -322,6 +323,8 @@ class Looks {
           letters.push_back({ripBoxAround(rectFromQuad(cell), paper_), letter.empty() || vnkIsDigit(letter.front()),
                              down > along, letter == u":"});
         });
+        const bool strokes = line.find_first_not_of(u"/ ") == line.npos;
+        for (std::size_t i = begin; i < letters.size(); ++i) letters[i].open = strokes;
         if (isCentury(line) && hasYearBehind(letters.back().cell))
           for (std::size_t i = letters.size() - 2; i < letters.size(); ++i) letters[i].figure = false;
       }

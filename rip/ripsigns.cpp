@@ -39,7 +39,8 @@ class Signs : RipInk {
       const RipBox cell = within(letter.cell), sign = inkOfLetter(cell);
       forEach(cell, [&](int i) { left[at(i)] = false; });
       const bool ticked = letter.figure && anyMeets(boxes_, sign) && !isBox(sign);
-      if (!sign.empty() && (isOther(sign, letter.figure, letter.vertical) || (ticked && isReshaped(sign, true))))
+      if (!letter.open && !sign.empty() &&
+          (isOther(sign, letter.figure, letter.vertical) || (ticked && isReshaped(sign, true))))
         return onPicture(sign);
     }
     for (int start = 0; start < width_ * height_; ++start) {

@@ -14,6 +14,7 @@ struct RipLetter {
   bool figure = false;    ///< or nobody knows what it is
   bool vertical = false;  ///< its line runs up or down
   bool awaits = false;    ///< something is to be written behind it: a colon
+  bool open = false;      ///< or upon it: the strokes between the parts of a date
 };
 
 /// What was drawn on it later, in pixels.

@@ -15,7 +15,8 @@ namespace {
 
 const std::string kFont = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
 const std::string kPage =
-    "BT /F 12 Tf 10 80 Td (A price of 1,000 Euro.) Tj 0 -50 Td (_______ ......) Tj ET 10 60 90 1 re f 150 50 9 9 re S ";
+    "BT /F 12 Tf 10 80 Td (A price of 1,000 Euro.) Tj 0 -50 Td (_______ ......) Tj ET 10 60 90 1 re f 150 50 9 9 re S "
+    "BT /F 12 Tf 137 20 Td (/   /) Tj ET ";
 
 // A page whose last annotation, if any, draws `look` over all of it.
 std::unique_ptr<DKDoc> pageWith(const std::string& content, const std::string& look, const std::string& keys,
@@ -54,6 +55,7 @@ TEST(SignLooks, WhatWasSignedIsStillSeenAndNothingElse) {
       {"a look that nobody has signed", kPage, "0 0 9 9 re f", field, false, false, "page 1"},
       {"the same on paper alone", kPage, "0 0 9 9 re f", paper, false, false, "page 1"},
       {"thin white lines over the price", kPage, hatch, field, true, false, said},
+      {"a date on its strokes", kPage, "BT /F 12 Tf 129 20 Td (5/12/26) Tj ET", field, true, false, ""},
       {"a nought that becomes a C", kPage, "1 g 78 78 4 13 re f", field, true, false, said},
       {"a one that becomes a four", kPage, "1.2 w 64 82 m 71 82 l S", field, true, false, said},
       {"a white box on paper alone", kPage, "1 g 0 70 200 30 re f", paper, true, false, said},

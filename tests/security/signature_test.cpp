@@ -952,6 +952,12 @@ TEST_F(Signatures, WhatHoldsAnywayMayBeWrittenDown) {
   const std::string frameless = rewritten(file, 5, "/BC[0]", "", true);
   EXPECT_EQ(changedBy(rewritten(frameless, 5, "/F 4", "/F 4/BS<</S/S/W 2>>", true), frameless), "");
 
+  for (const auto& [grey, where] : {std::pair("[0 0 0]", ""), {"[1 0 0]", "MK"}})
+    EXPECT_EQ(changedBy(rewritten(file, 5, "/BC[0]", "/BC" + std::string(grey), true), file),
+              *where ? field + where : "");
+  const std::string marked = rewritten(file, 5, "/BC[0]", "/CA(4)", true);
+  EXPECT_EQ(changedBy(rewritten(marked, 5, "/CA(4)", "", true), marked), "") << "it has a look";
+
   const std::string bare = rewritten(file, 5, "/AP<</N 6 0 R>>", "/DA(/F 9 Tf)", true);
   EXPECT_EQ(changedBy(rewritten(bare, 5, "/DA", "/V(2)/DA", true), bare), field + "AP") << "left to others";
 
