@@ -139,8 +139,7 @@ class Row {
   void partRows(const VNKNode& table) {
     double next = own_.bottom;
     for (const Cell& cell : cells_)
-      if (isBeside(cell) && !rectOverlapX(cell.words, edited_.box) &&
-          cell.text->box.top < edited_.box.bottom + kSame)
+      if (isBeside(cell) && !rectOverlapX(cell.words, edited_.box) && cell.text->box.top < edited_.box.bottom + kSame)
         next = std::max(next, cell.text->box.top);
     if (next < own_.bottom + kSame) return;
     double foot = next;
@@ -228,6 +227,7 @@ double VNKTreeMoves::growTable(const VNKNode& table, const VNKNode& edited, doub
   const VNKCellRow beside = asBrowser_ ? vnkTextFindCellRow(*tree_, edited) : VNKCellRow();
   const double grown = beside.Any() ? beside.Grow(by) : row.Grow(by), foot = row.foot();
   if (beside.Any()) raised_ += beside.Raise(by);
+  std::map<const VNKNode*, double> texts;  // how far they go down
   for (const Cell& cell : row.cells()) {
     if (beside.Any() && cell.text->tagged.row == edited.tagged.row) {
       const bool isOwn = cell.text->tagged.cell == edited.tagged.cell;
@@ -237,18 +237,29 @@ double VNKTreeMoves::growTable(const VNKNode& table, const VNKNode& edited, doub
     if (cell.text == &edited) continue;
     const Rect& ground = groundOf(*cell.text, table);
     const double down = row.IsBelow(cell.words) || (&ground != &table.box && row.IsBelow(ground)) ? by
-                        : ground.top < foot + kSame                                                   ? grown
+                        : ground.top < foot + kSame                                               ? grown
                                                     : row.MoveOf(cell, grown);
-    if (std::fabs(down) > kLeast) down_[cell.text] += down;
+    if (std::fabs(down) > kLeast) down_[cell.text] += texts[cell.text] = down;
   }
+  // Word processors paint a ground behind each line of a cell. It would hide the lines above it if these went alone.
+  const auto downWithText = [&](const VNKNode& node) {
+    const VNKNode& holder = node.up && node.up->kind == VNKNodeKind::Heap ? *node.up : node;  // letters may stick out
+    const std::vector<const VNKNode*> own = &holder == &table ? std::vector<const VNKNode*>() : vnkNodeGetTexts(holder);
+    const auto moved = own.empty() ? texts.end() : texts.find(own.front());
+    return moved != texts.end() && table.table->FindCell(own.front()->box).top - node.box.top > kPad ? moved->second
+                                                                                                     : 0;
+  };
   vnkNodeForEach(table, [&](const VNKNode& node) {
     if (node.kind == VNKNodeKind::Text || (node.visuals.empty() && &node != &table)) return;
     const Rect& box = node.box;
     const double pad = box.height() > 2 * kPad ? kPad : kSame;
-    if (box.top < foot + kSame)
-      down_[&node] += grown;
-    else if (box.bottom < foot + pad)
-      longer_[&node].push_back({std::max(foot + kSame, box.bottom + kLeast), grown});
+    const bool isLower = box.top < foot + kSame;
+    const double with = isLower ? grown : downWithText(node);
+    if (with != 0) down_[&node] += with;
+    if (!isLower && box.bottom < foot + pad)
+      longer_[&node].push_back({std::max(foot + kSame, box.bottom + kLeast), grown - with});
+    else if (isLower || with != 0)
+      return;
     else if (row.IsBelow(box))
       down_[&node] += by;
     else if (row.IsGround(box))

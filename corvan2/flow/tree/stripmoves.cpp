@@ -266,6 +266,21 @@ class Mover {
     }
   }
 
+  // A path may have all lines of a table: each of them goes with the text below it, or with the foot.
+  double wayOfLine(const DKPage* own, const Rect& path, double y, double foot) const {
+    double highest = -HUGE_VAL, way = foot;
+    for (std::size_t i = 0; i < strip_.things().size(); ++i) {
+      const VNKStripItem& each = item(i);
+      if (!each.node || each.node->kind != VNKNodeKind::Text || page(each.page) != own) continue;
+      const Rect& text = each.node->box;
+      if (text.top > y + kSame || text.top < highest || text.bottom < path.bottom || !rectOverlapX(text, path))
+        continue;
+      highest = text.top;
+      way = thing(i).page == each.page ? moveOf(i).y : foot;
+    }
+    return way;
+  }
+
   // Brings an object with this box into another one. Its upper and its lower half keep their shape.
   void reshape(DKPage* page, DKVisual* visual, const Rect& box, const Rect& now) {
     if (const double aside = now.left - box.left; std::fabs(aside) >= kLeast) {
@@ -287,10 +302,15 @@ class Mover {
     vnkGroundFillHoles(page, path);
     reshapeClips(page, path, box, up, down);
     const DKPath& old = path->path;
+    constexpr std::uint32_t kMostOfBox = 16;  // points; round corners have three each
     const double middle = rectCentre(box).y;
     Point* points = dkPageGetContent(page)->pool.NewArray<Point>(old.pointCount);
-    for (std::uint32_t i = 0; i < old.pointCount; ++i)
-      points[i] = {old.points[i].x, old.points[i].y + (old.points[i].y > middle ? up : down)};
+    const bool isTable = old.pointCount > kMostOfBox;
+    for (std::uint32_t i = 0; i < old.pointCount; ++i) {
+      const auto [x, y] = old.points[i];
+      const bool isWithin = isTable && y < box.top - kSame && y > box.bottom + kSame;
+      points[i] = {x, y + (isWithin ? wayOfLine(page, box, y, down) : y > middle ? up : down)};
+    }
     note(page, path);
     dkPathReshape(page, path, points);
     note(page, path);

@@ -1,7 +1,10 @@
 // Tables that get longer at the foot of a full page.
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <set>
 #include <string>
+#include <vector>
 
 #include "corvan2/flow/newrows.h"
 #include "corvan2/flow/rows/listrows.h"
@@ -36,18 +39,20 @@ constexpr char kBar[] = "0 0 1 rg 300 40 200 8 re f ";  // beside the foot
 
 // On the first page a table below a text; on the next one text beside a remark, and below both text as wide as the
 // page.
-PdfBuilder report(const std::string& grounds = "") {
+PdfBuilder report(const std::string& grounds = "", bool isOnePath = false) {
   std::string first = "BT /F 10 Tf " + lines(72, 780, 44, kWide) + foot(1), lined = "ET 1 w ";
   const int top = kTableFoot + kRows * kRow;
   for (int row = 0; row < kRows; ++row) {
     const std::string number = std::to_string(row + 1), base = std::to_string(top - row * kRow - 10);
     first += "1 0 0 1 76 " + base + " Tm (Name" + number + ") Tj 1 0 0 1 304 " + base + " Tm (Value" + number + ") Tj ";
   }
+  const char* stroke = isOnePath ? " l " : " l S ";
   for (int edge = top; edge >= kTableFoot; edge -= kRow)
-    lined += "72 " + std::to_string(edge) + " m 500 " + std::to_string(edge) + " l S ";
+    lined += "72 " + std::to_string(edge) + " m 500 " + std::to_string(edge) + stroke;
   first += "1 0 0 1 76 " + std::to_string(top - 2 * kRow - 20) + " Tm (and more) Tj ";  // in the third row
   for (const char* side : {"72", "300", "500"})
-    lined += std::string(side) + " 76 m " + side + " " + std::to_string(top) + " l S ";
+    lined += std::string(side) + " 76 m " + side + " " + std::to_string(top) + stroke;
+  if (isOnePath) lined += "S ";
   const std::string second = "BT /F 10 Tf 1 0 0 1 72 780 Tm (Achievements) Tj 1 0 0 1 320 762 Tm (Remark) Tj " +
                              lines(72, 756, 12, 6) + lines(320, 750, 8, 4) + lines(72, 588, 40, kWide) + foot(2) +
                              "ET " + kBar;
@@ -260,6 +265,46 @@ TEST(TablesOnPages, TheGroundOfACellHasNoHoleWhenItsRowGrowsOnAFullPage) {
   const DrawnPage drawn(edited.doc(), 2);
   EXPECT_GT(own - next, 25);
   for (double height = own; height > next + 14; height -= 3) EXPECT_EQ(drawn.At(450, height), "FFCC33") << height;
+}
+
+// All lines of a table may be one path: those above the row that grows stay.
+TEST(TablesOnPages, LinesOfAFullPageStayBetweenTheirRows) {
+  const EditedPage edited(report("", true));
+  typeBehind(edited.page(), u"Value5", u"\nmore");
+  std::set<long> heights;
+  for (const DKVisual* each = edited.root()->first; each; each = dkVisGetNextInTree(each, edited.root()))
+    if (const auto* path = each->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(each) : nullptr;
+        path && path->stroke)
+      for (std::uint32_t i = 0; i < path->path.pointCount; ++i) heights.insert(std::lround(path->path.points[i].y));
+  const double foot = baseOf(edited.page(), u"Name6") - 10;
+  EXPECT_LT(foot, 70);
+  EXPECT_EQ(heights.size(), 7U);
+  for (const int stays : {208, 186, 164, 142, 120}) EXPECT_TRUE(heights.contains(stays)) << stays;
+  EXPECT_NEAR(static_cast<double>(*heights.begin()), foot, 3);
+}
+
+// Word processors paint a ground behind each line of a cell, right before its letters.
+TEST(TablesOnPages, LinesInTheMiddleOfACellTakeTheirGroundsAlong) {
+  std::string content = "1 0 0 1 0 250 cm 1 .8 .2 rg 10 50 90 40 re f ";
+  for (const auto& [y, words] : {std::pair(74, "Upper"), std::pair(68, "Middle"), std::pair(62, "Lower")})
+    content += "1 .8 .2 rg 12 " + std::to_string(y - 2) + " 86 6 re f 0 g BT /F 5 Tf 30 " + std::to_string(y) +
+               " Td (" + words + ") Tj ET ";
+  content += "BT /F 5 Tf 6 TL 104 84 Td (a) Tj T* (b) Tj T* (c) Tj T* (d) Tj T* (e) Tj T* (last) Tj ET ";
+  PdfBuilder pdf = PdfBuilder::Page(content +
+                                        "10 30 180 60 re S 10 50 m 190 50 l S 100 30 m 100 90 l S "
+                                        "BT /F 5 Tf 12 40 Td (Next) Tj 92 0 Td (row) Tj ET",
+                                    evenFont());
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 400]>>");
+  const EditedPage edited(pdf);
+  const double upper = baseOf(edited.page(), u"Upper");
+  typeBehind(edited.page(), u"last", u"\nmore\nmore");
+  EXPECT_NEAR(baseOf(edited.page(), u"Upper"), upper - 6, 1) << "it stays in the middle";
+  std::vector<const DKVisual*> texts;
+  for (const DKVisual* each = edited.root()->first; each; each = dkVisGetNextInTree(each, edited.root())) {
+    if (each->kind == DKVisualKind::Text) texts.push_back(each);
+    if (each->kind != DKVisualKind::Path || !static_cast<const DKPathObject*>(each)->fill) continue;
+    for (const DKVisual* text : texts) EXPECT_FALSE(rectHasPoint(each->bbox, rectCentre(text->bbox)));
+  }
 }
 
 // Spreadsheets begin a page for each table: where none is full, the white at the foot has room for more.
