@@ -608,6 +608,33 @@ Node layElements(Nodes& nodes, const std::vector<Rect>& rules) {
   return stack->kids.size() == 1 ? std::move(stack->kids.front()) : std::move(stack);
 }
 
+// Whether grounds that touch each other run through several bands, with the same edges and nothing beside them: these
+// are rows, though some programs draw their table column by column.
+bool areStriped(const Groups& bands) {
+  constexpr std::size_t kFewest = 3;         // columns
+  std::map<std::vector<long>, int> stripes;  // by the edges of their grounds
+  for (const Nodes& band : bands) {
+    std::vector<Rect> grounds;
+    for (const Node& node : band)
+      if (node->kind == VNKNodeKind::Card || canHold(*node)) grounds.push_back(node->box);
+    std::ranges::sort(grounds, {}, &Rect::left);
+    const auto isApart = [](const Rect& one, const Rect& next) {
+      return std::fabs(one.right - next.left) > kOver || std::fabs(one.top - next.top) > kOver ||
+             std::fabs(one.bottom - next.bottom) > kOver;
+    };
+    const auto isBeside = [&grounds](const Node& node) {
+      return node->box.left < grounds.front().left - kOver || node->box.right > grounds.back().right + kOver;
+    };
+    if (grounds.size() < kFewest || std::ranges::adjacent_find(grounds, isApart) != grounds.end() ||
+        std::ranges::any_of(band, isBeside))
+      continue;
+    std::vector<long> edges;
+    for (const Rect& ground : grounds) edges.push_back(std::lround(ground.left));
+    ++stripes[std::move(edges)];
+  }
+  return std::ranges::any_of(stripes, [](const auto& each) { return each.second > 1; });
+}
+
 Node lay(Nodes nodes, const std::vector<Rect>& rules) {
   if (nodes.size() == 1) return std::move(nodes.front());
   if (Node laid = layElements(nodes, rules)) return laid;
@@ -616,6 +643,9 @@ Node lay(Nodes nodes, const std::vector<Rect>& rules) {
     for (Nodes& group : groups) add(*node, lay(std::move(group), rules));
     return node;
   };
+  Groups rows = part(nodes, true);
+  if (areStriped(rows)) return make(VNKNodeKind::Stack, rows);
+  nodes = gather(std::move(rows));
   for (const bool turns : {false, true}) {
     for (const bool bands : {true, false}) {
       Groups groups = part(nodes, bands);

@@ -525,3 +525,21 @@ TEST(TreeFlow, AnItemMovesNothingInTheCellBesideIt) {
   EXPECT_EQ(placeOf(edited.page(), u"330 is"), beside);
   EXPECT_NE(placeOf(edited.page(), u"94 is"), below);
 }
+
+// Such tables are drawn column by column, and only grounds behind every other row show these.
+TEST(TreeFlow, StripesShowTheRowsOfATable) {
+  std::string content;
+  for (const auto& [x, name] : {std::pair(60, "Name"), std::pair(160, "Place"), std::pair(260, "Price")}) {
+    for (int y = 700; y > 600; y -= 24) {
+      const std::string left = std::to_string(x) + " ", row = std::to_string(y);
+      if (y % 48 == 28) content += ".8 .9 1 rg " + left + std::to_string(y - 8) + " 100 24 re f 0 g ";
+      content += "BT /F 9 Tf 4 0 Td " + left + row + " Td (" + name + row + ") Tj ET ";
+    }
+  }
+  const EditedPage edited(letterPage(content));
+  const std::string before = placeOf(edited.page(), u"Name652");
+  Typed(edited, u"Place676").Type(u" and some words more than it has");
+  const std::string name = placeOf(edited.page(), u"Name652"), place = placeOf(edited.page(), u"Place652");
+  EXPECT_NE(name, before);
+  EXPECT_EQ(name.substr(name.find(' ')), place.substr(place.find(' ')));
+}
