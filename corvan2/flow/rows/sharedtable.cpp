@@ -69,7 +69,8 @@ class TableReader {
     if (!findCells()) return false;
     const bool seen = isLastSeen();
     table_.whole.assign(countColumns(), false);
-    table_.shared = seen ? last_->shared && takeLast() : findEdges() && (isShared() || (trimCells() && isShared()));
+    table_.shared =
+        seen ? last_->shared && takeLast() : !isTypeset() && findEdges() && (isShared() || (trimCells() && isShared()));
     if (!seen && table_.shared) {
       findFree();
     }
@@ -82,6 +83,19 @@ class TableReader {
   std::size_t countColumns() const { return own().grid->columns.size() - 1; }
   static bool isLevel(const Part& part, const VNKGrid& grid) {
     return dkMatrixIsIdentity(part.reading->turns[grid.turn]);
+  }
+
+  // Typesetters make the white between words themselves, and draw no blanks. Their columns keep their width.
+  bool isTypeset() const {
+    bool hasGaps = false;
+    for (const VNKSharedCell& cell : table_.cells) {
+      if (!cell.story || cell.story.get() == &story_) continue;
+      for (const DKTLChar& c : cell.story->chars) {
+        if (c.flags & DKTL_BLANK) return false;
+        hasGaps |= (c.flags & DKTL_GAP) != 0;
+      }
+    }
+    return hasGaps;
   }
 
   void findGrid() {

@@ -41,7 +41,8 @@ class Reader {
       if (std::ranges::any_of(speeches, isUnlike)) return {};
       speeches.push_back(speech);
       for (const std::uint32_t i : column.blocks)
-        isNote(i) ? addNotes(i, result_.columns.size() - 1) : add(i, result_.columns.back().things);
+        isNote(i) && isAtFoot(column, i) ? addNotes(i, result_.columns.size() - 1)
+                                         : add(i, result_.columns.back().things);
       for (const std::uint32_t i : column.blocks) result_.columns.back().lines += block(i).lines.size();
     }
     for (const VNKColumn& column : read_.columns) {
@@ -65,6 +66,13 @@ class Reader {
 
   const VNKBlock& block(std::uint32_t i) const { return read_.blocks[i]; }
   bool isNote(std::uint32_t i) const { return block(i).kind == VNKBlockKind::Note && block(i).placed; }
+  // Those of a table stand right below it, and text or a figure below them.
+  bool isAtFoot(const VNKColumn& column, std::uint32_t note) const {
+    const auto lowest = [this](std::uint32_t i) { return read_.lines[block(i).lines.back()].base; };
+    return std::ranges::none_of(column.blocks, [&](std::uint32_t i) {
+      return !isNote(i) && !block(i).lines.empty() && !block(note).lines.empty() && lowest(i) < lowest(note);
+    });
+  }
   // Short ones are read as text that is placed there.
   bool areNotes(const VNKColumn& column) const {
     return std::ranges::all_of(column.blocks, [this](std::uint32_t i) { return isNote(i); }) ||

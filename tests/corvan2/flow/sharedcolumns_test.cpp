@@ -414,6 +414,21 @@ TEST(SharedColumns, TablesThatWereMadeOtherwiseKeepTheirColumns) {
   }
 }
 
+// They make the white between words without any blanks.
+TEST(SharedColumns, TypesettersKeepTheirColumns) {
+  std::vector<Column> parts = kParts;
+  parts[0].texts[2] = "A B";
+  std::string content = contentOf(parts, kShared);
+  for (const bool isTypeset : {false, true}) {
+    const std::string words = "(A B) Tj";
+    if (isTypeset) content.replace(content.find(words), words.size(), "[(A) -600 (B)] TJ");
+    EditedPage page(PdfBuilder::Page(content, kCourier));
+    const double right = boxOf(page, u"Qty").right;
+    Typed(page, u"Bolts").Type(u" M4");
+    EXPECT_EQ(boxOf(page, u"Qty").right > right + 1, !isTypeset);
+  }
+}
+
 // With one line between two columns, many widths stand where a browser might have put them.
 TEST(SharedColumns, OneThatStandsNearlyThereStays) {
   const std::vector<Column> parts{{{"Item", "Bolts", "Nut"}}, {{"Kg", "12", "4"}}};
