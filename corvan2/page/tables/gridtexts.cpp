@@ -139,11 +139,23 @@ bool VNKGridTexts::IsTable(double leastFilled) const {
       fixed += text.fixed;
     }
   }
+  // What a row says in several lines may have a row for each of them.
+  for (std::size_t row = hasAmounts() ? rows_ : 0; row-- > 1;)
+    if (rows[row] == 1 && isNextLine(row))
+      rows.erase(rows.begin() + static_cast<std::ptrdiff_t>(row)), --cells, all -= columns_;
   const auto several = [](std::size_t count) { return count > 1; };
   return 2 * std::ranges::count_if(rows, several) > std::ssize(rows) && std::ranges::count_if(columns, several) > 1 &&
          static_cast<double>(cells) >= leastFilled * static_cast<double>(all) && cells >= kLeastCells && !areItems() &&
          !isNumbered() && !isContents() &&
          (2 * fixed < words || CountFigures() > 1 || (CountFigures() > 0 && hasBoldHeads()) || hasAmounts());
+}
+
+// Whether the only text of a row goes on from the one above it. In the first column it is a name.
+bool VNKGridTexts::isNextLine(std::size_t row) const {
+  for (std::size_t column = 1; column < columns_; ++column)
+    if (!at(column, row).IsEmpty())
+      return !at(column, row - 1).IsEmpty() && vnkIsNear(at(column, row - 1).left, at(column, row).left);
+  return false;
 }
 
 bool VNKGridTexts::HasHeading() const {

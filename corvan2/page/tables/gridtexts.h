@@ -65,6 +65,7 @@ class VNKGridTexts {
   using Column = std::vector<const Text*>;  // those that have text in this column only
 
   const Text& at(std::size_t column, std::size_t row) const { return texts_[column * rows_ + row]; }
+  bool isNextLine(std::size_t row) const;
   bool namesColumns(std::size_t row) const;
   bool areAddresses() const;
   Column columnOf(std::size_t column) const;

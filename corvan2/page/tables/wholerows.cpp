@@ -102,13 +102,16 @@ class RowFinder {
                hasAmount(lines_[line + 1]) &&
                std::ranges::any_of(rows, [this](std::size_t row) { return hasAmount(lines_[row]); });
       };
+      std::size_t between = 0;  // lines since the last row
       for (std::size_t i = first + 1; i < lines_.size() && (isNear(i, headed ? kBelowHead : 3) || isEven(i)) &&
-                                      i <= last + kBetween + 1 && !beginsAnother(i);
+                                      between <= kBetween && !beginsAnother(i);
            ++i)
         if (std::ranges::any_of(rows | std::views::reverse | std::views::take(kLook), [&](std::size_t row) {
               return areRows(lines_[row], lines_[i], named_) || (named_ && isItemBelow(lines_[row], lines_[i]));
             }))
-          rows.push_back(last = i);
+          rows.push_back(last = i), between = 0;
+        else
+          between += !goesOn(last, i);
       if (rows.size() >= kLeastRows) found.push_back({findHead(findGroup(rows), found), first, last + 1});
     }
     return found;
@@ -120,6 +123,13 @@ class RowFinder {
   static constexpr double kMostWhite = 4;                  // ems
   static constexpr std::size_t kBetween = 4;               // names of groups, and lines of one cell
 
+  // Whether a line has nothing but the next line of a text behind the first one of a row, which may have many.
+  bool goesOn(std::size_t row, std::size_t line) const {
+    const std::vector<VNKLineText>&texts = lines_[row].texts, &own = lines_[line].texts;
+    return own.size() == 1 && texts.size() > 1 &&
+           std::any_of(texts.begin() + 1, texts.end(),
+                       [&](const VNKLineText& text) { return vnkIsNear(text.left, own[0].left); });
+  }
   bool isNear(std::size_t line, double ems = 3) const {
     return lines_[line - 1].bottom - lines_[line].top < ems * std::max(lines_[line].size, lines_[line - 1].size);
   }

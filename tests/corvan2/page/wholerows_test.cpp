@@ -30,6 +30,28 @@ TEST(WholeRows, NoneOfThemShareACellBetweenTheLinesOfAFrame) {
   EXPECT_EQ(rowsOf(content), expected + "\n\n");
 }
 
+// A statement of a bank says in many lines what a sum was for.
+TEST(WholeRows, GoOnBelowTextsOfManyLines) {
+  constexpr int kLines[] = {1, 7, 2, 6, 3};
+  std::string content = text(20, 285, "Date") + text(80, 285, "Purpose") + text(316, 285, "Sum"),
+              expected = "Date|Purpose|Sum\n";
+  double y = 270;
+  for (int entry = 0; entry < 5; ++entry) {
+    const std::string date = "0" + std::to_string(entry + 1) + ".12.14", sum = std::to_string(entry + 12) + ".50";
+    content += text(20, y, date) + figure(330, y, sum);
+    for (int i = 0; i < kLines[entry]; ++i, y -= 10) {
+      const std::string words =
+          (entry == 0 ? "Transfer from another country, by post " : "Number ") + std::to_string(10 * entry + i);
+      content += text(80, y, words);
+      if (i == 1) content += text(18, y, "(" + date + ")");
+      expected += i == 0   ? date + '|' + words + '|' + sum + '\n'
+                  : i == 1 ? '(' + date + ")|" + words + "|\n"
+                           : '|' + words + "|\n";
+    }
+  }
+  EXPECT_EQ(rowsOf(content), expected + "\n");
+}
+
 // No table for people, but what a bill is about: spreadsheets have all of it, line by line.
 TEST(WholeRows, SumsBesideEachOtherHaveAPlaceInSpreadsheets) {
   std::string content;
