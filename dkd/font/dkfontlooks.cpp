@@ -69,12 +69,14 @@ std::optional<DKGlyphOutline> readDottedLetter(const DKFont& font, std::string_v
   return outline;
 }
 
+}  // namespace
+
 // Of a letter that is a little page: where programs draw the letters of a font, they write nothing but one path.
-std::optional<DKGlyphOutline> readDrawnLetter(const DKFont& font, std::uint32_t code) {
+std::optional<DKGlyphOutline> dkFontReadDrawnLetter(const DKFont& font, std::uint32_t code, bool dots) {
   DKStreamData data;
   const DKStream* letter = font.CharProc(code);
   if (!letter || dkStreamDecode(letter, data) != 0) return {};
-  if (data.bytes.find("BI") != std::string::npos) return readDottedLetter(font, data.bytes);
+  if (data.bytes.find("BI") != std::string::npos) return dots ? readDottedLetter(font, data.bytes) : std::nullopt;
   DKGlyphOutline outline;
   std::vector<double> numbers;
   const auto add = [&](DKGlyphOutline::Op op, std::size_t points) {
@@ -104,6 +106,8 @@ std::optional<DKGlyphOutline> readDrawnLetter(const DKFont& font, std::uint32_t 
     numbers.clear();
   }
 }
+
+namespace {
 
 // ---- Letters
 
@@ -217,7 +221,7 @@ static DKFontLooks measureFont(DKFont* font) {
   DKFontLooks looks = measure([&](char letter) -> std::optional<DKGlyphOutline> {
     const std::optional<DKFontCode> code = codeOf(letter);
     if (!code) return {};
-    if (drawn) return readDrawnLetter(*font, code->code);
+    if (drawn) return dkFontReadDrawnLetter(*font, code->code, true);
     const DKFontGlyph glyph = font->Glyph(code->code, code->length);
     return glyph.face ? std::optional(glyph.face->Outline(glyph.glyph)) : std::nullopt;
   });

@@ -2,9 +2,12 @@
 // known fonts only, while every shop and school has one of its own from the web.
 #pragma once
 
+#include <cstdint>
 #include <map>
+#include <optional>
 
 class DKFont;
+struct DKGlyphOutline;
 struct DKInstalledFont;
 
 /// Lengths are in units of the font's size.
@@ -32,3 +35,7 @@ bool dkFontLooksUpright(const DKFont* font);
 
 /// As the letters show it, else as the file or the font's name says.
 bool dkFontHasSerifs(const DKFont* font);
+
+/// Of a letter that the file draws as a little page, as Type 3 fonts have them, in sizes, if that is one path. `dots`:
+/// or a picture of dots.
+std::optional<DKGlyphOutline> dkFontReadDrawnLetter(const DKFont& font, std::uint32_t code, bool dots);

@@ -12,7 +12,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "corvan2/doc/items/signshapes.h"
+#include "corvan2/page/basics/signshapes.h"
 #include "dkd/font/dkfontencoding.h"
 
 class VNKProgress;

@@ -6,6 +6,7 @@
 #include <unordered_map>
 #include <utility>
 
+#include "corvan2/page/basics/straysigns.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
@@ -265,6 +266,9 @@ class WordFinder {
     const auto [place, fresh] = seen.letters.try_emplace(std::uint64_t{c.code} << 8 | static_cast<unsigned>(c.length));
     if (fresh) {
       place->second = dkTextOfCode(text_->font, c.code, c.length);
+      // Signs that their own program has drawn, such as the dashes before items.
+      if (text_->font->kind() == DKFont::Kind::Type3)
+        if (const istr& sign = signs_.Read(text_->font, c.code, c.length); !sign.empty()) place->second = sign;
       const double width = c.next.x - c.pen.x;
       seen.narrowest = std::min(seen.narrowest, width);
       seen.widest = std::max(seen.widest, width);
@@ -278,6 +282,7 @@ class WordFinder {
   };
   VNKPage& page_;
   std::unordered_map<const DKFont*, Seen> fonts_;
+  VNKStraySigns signs_;
   const DKSpokenTexts spoken_;
   const std::vector<istr>* said_ = nullptr;  ///< of the text, by code
   DKText* text_ = nullptr;

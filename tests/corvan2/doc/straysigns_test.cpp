@@ -1,7 +1,7 @@
 // Signs whose font says nothing of them, as printer drivers write it.
 #include <hb-subset.h>
 
-#include "corvan2/doc/items/straysigns.h"
+#include "corvan2/page/basics/straysigns.h"
 #include "tests/corvan2/readcontents.h"
 #include "tests/support/tempfolder.h"
 
@@ -53,6 +53,19 @@ TEST(StraySigns, AreReadByTheirLooks) {
     const istr found = readWith(std::u16string(1, sign), text);
     EXPECT_EQ(found, u"10 " + istr(1, sign) + u"g/kg") << static_cast<int>(sign);
   }
+}
+
+// Printer drivers draw what a font of their own lacks, and give it the numbers from 0 on.
+TEST(StraySigns, AreReadWhereTheFileDrawsThem) {
+  PdfBuilder pdf = PdfBuilder::Page(
+      "BT /D 10 Tf 10 80 Td <01> Tj /F 10 Tf ( Terms of l) Tj /D 10 Tf <00> Tj /F 10 Tf (arte) Tj ET",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/D<</Type/Font/Subtype/Type3/FontBBox[0 0 700 750]"
+      "/FontMatrix[.001 0 0 .001 0 0]/FirstChar 0/LastChar 1/Widths[250 586]/Encoding<</Differences[0/0/1]>>"
+      "/CharProcs<</0 5 0 R/1 6 0 R>>>>>>");
+  pdf.AddStream("", "250 0 75 451 175 667 d1 175 667 m 175 567 l 109 451 l 75 451 l 124 567 l 75 567 l 75 667 l h f");
+  pdf.AddStream("", "586 0 99 220 488 280 d1 488 280 m 488 220 l 99 220 l 99 280 l h f");
+  const VNKContent read = readFile(pdf);
+  EXPECT_EQ(textOf(read.items.at(0)), u"– Terms of l’arte");
 }
 
 TEST(StraySigns, AreWhatTheFileSays) {

@@ -36,11 +36,10 @@ class VNKStraySigns {
   static Cells grow(const Cells& cells);
   static Shape draw(const DKGlyphOutline& outline);
   static double compare(const Shape& one, const Shape& other);
-  void listSigns();
-  istr find(const Shape& shape);
+  static std::vector<Sign> listSigns();
+  static istr find(const Shape& shape);
   bool hasFew(const DKFont* font);
 
-  std::vector<Sign> signs_;
   std::map<std::pair<const DKFont*, std::uint32_t>, istr> read_;
   std::map<const DKFont*, bool> few_;
 };

@@ -1,19 +1,21 @@
-#include "corvan2/doc/items/straysigns.h"
+#include "corvan2/page/basics/straysigns.h"
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <string_view>
 #include <utility>
 
-#include "corvan2/doc/items/signshapes.h"
+#include "corvan2/page/basics/signshapes.h"
 #include "dkd/font/dkfont.h"
+#include "dkd/font/dkfontlooks.h"
 #include "global/ichartype.h"
 
 namespace {
 
 // One of those that look alike: people write "×" for a cross, and "µ" for both of its characters.
 constexpr std::u16string_view kSigns =
-    u"0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz!#$%&()*+,-./:;<=>?@[]{}"
+    u"0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz!#$%&()*+,-./:;<=>?@[]{}‘’“”–—…"
     u"µαβγδεζηθκλξπρστφχψωΓΔΘΛΞΠΣΦΨΩ±×÷≤≥≠≈∞√∂∫°•·●○■□▲▼►◄♦★☆✓✔✗☐☑☒←→↑↓↔⇒⬆⬇⬅§¶†‡©®™€£¥½¼¾";
 constexpr std::u16string_view kSolid = u"●■▲▼►◄♦★✓✔✗☑☒←→↑↓⇒⬆⬇⬅";  // no letter looks so
 constexpr const char* kFonts[] = {"Times-Roman",       "Times-Italic", "Helvetica",
@@ -24,6 +26,15 @@ bool hasSigns(std::string_view name) {
   constexpr std::string_view kNames[] = {"Dingbat", "Wingding", "Webding", "Ornament", "PiStd", "Signs", "Symbols"};
   return name.ends_with("Pi") ||
          std::ranges::any_of(kNames, [name](std::string_view each) { return name.find(each) != name.npos; });
+}
+
+// None without any ink.
+std::optional<DKGlyphOutline> findOutline(DKFont* font, std::uint32_t code, int length) {
+  if (font->kind() == DKFont::Kind::Type3) return dkFontReadDrawnLetter(*font, code, false);  // dots make pictures
+  // The first glyph is the box for characters that the font lacks.
+  const DKFontGlyph glyph = font->Glyph(code, length);
+  if (!glyph.face || glyph.glyph == 0 || !glyph.face->HasInk(glyph.glyph)) return {};
+  return glyph.face->Outline(glyph.glyph);
 }
 
 }  // namespace
@@ -76,7 +87,8 @@ double VNKStraySigns::compare(const Shape& one, const Shape& other) {
   return (both / (all - both) + beside / all) / 2 - kSize * apart;
 }
 
-void VNKStraySigns::listSigns() {
+std::vector<VNKStraySigns::Sign> VNKStraySigns::listSigns() {
+  std::vector<Sign> signs;
   for (const char* name : kFonts) {
     DKFontWish wish;
     wish.name = name;
@@ -85,16 +97,17 @@ void VNKStraySigns::listSigns() {
       std::shared_ptr<DKFontFace> face = usual;
       if (!face || !face->GlyphByUnicode(character)) face = dkFontFindForCharacter(character, wish);
       const unsigned glyph = face ? face->GlyphByUnicode(character) : 0;
-      if (glyph) signs_.push_back({character, draw(face->Outline(glyph))});
+      if (glyph) signs.push_back({character, draw(face->Outline(glyph))});
     }
   }
+  return signs;
 }
 
 istr VNKStraySigns::find(const Shape& shape) {
   constexpr double kLeast = 0.6, kSure = 0.8, kClear = 0.05;
-  if (signs_.empty()) listSigns();
+  thread_local const std::vector<Sign> signs = listSigns();
   std::map<char16_t, double> scores;
-  for (const Sign& sign : signs_) {
+  for (const Sign& sign : signs) {
     double& score = scores[sign.character];
     score = std::max(score, compare(shape, sign.shape));
   }
@@ -121,15 +134,20 @@ bool VNKStraySigns::hasFew(const DKFont* font) {
     joined |= !text.empty() && text[0] >= kFirstJoined && text[0] <= kLastJoined;
   });
   if (joined) return false;
-  const DKFontFace* face = font->face();
   int count = 0;
+  if (font->kind() == DKFont::Kind::Type3) {
+    constexpr std::uint32_t kCodes = 256;
+    for (std::uint32_t code = 0; code < kCodes; ++code) count += font->CharProc(code) != nullptr;
+    return few->second = count <= kMost;
+  }
+  const DKFontFace* face = font->face();
   for (unsigned glyph = 1; glyph < face->glyphCount() && count <= kMost; ++glyph) count += face->HasInk(glyph);
   return few->second = count <= kMost;
 }
 
 const istr& VNKStraySigns::Read(DKFont* font, std::uint32_t code, int length) {
   static const istr kNone;
-  if (!font || !font->embedded() || !font->face()) return kNone;
+  if (!font || (font->kind() != DKFont::Kind::Type3 && !(font->embedded() && font->face()))) return kNone;
   const auto [read, fresh] = read_.try_emplace({font, code});
   if (!fresh) return read->second;
   const istr told = font->Unicode(code, length);
@@ -137,10 +155,8 @@ const istr& VNKStraySigns::Read(DKFont* font, std::uint32_t code, int length) {
   // Fonts of signs call these by the letters of their keys: an arrow is a "G".
   const bool isKey = told.size() == 1 && vnkIsAlpha(char32_t{told[0]}) && hasSigns(font->wish().name);
   if ((isTold && !isKey) || !hasFew(font)) return read->second;
-  const DKFontGlyph glyph = font->Glyph(code, length);
-  // The first glyph is the box for characters that the font lacks.
-  if (glyph.face && glyph.glyph != 0 && glyph.face->HasInk(glyph.glyph))
-    read->second = find(draw(glyph.face->Outline(glyph.glyph)));
+  if (const std::optional<DKGlyphOutline> outline = findOutline(font, code, length))
+    read->second = find(draw(*outline));
   if (isKey && kSolid.find(read->second.empty() ? u'\0' : read->second[0]) == istr::npos) read->second.clear();
   return read->second;
 }

@@ -1,4 +1,4 @@
-#include "corvan2/doc/items/signshapes.h"
+#include "corvan2/page/basics/signshapes.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
 // Two shapes are the same when no ink of one lies farther than a cell from that of the other: so fonts may differ a
 // little in weight and height.
-#include "corvan2/doc/items/signshapes.h"
+#include "corvan2/page/basics/signshapes.h"
 
 #include <algorithm>
 #include <cmath>
