@@ -93,12 +93,14 @@ bool hasGrounds(const VNKTable& table) {
 // Texts beside each other have no grounds of their own within a box.
 bool canBeBoxed(const DItem& item) {
   const auto* table = std::get_if<VNKTable>(&item.what);
-  return table ? table->placed && !table->ruled && !hasGrounds(*table) : std::holds_alternative<ParaInfo>(item.what);
+  return !table || (table->placed && !table->ruled && !hasGrounds(*table));
 }
 
-// The texts on a ground, which follow each other; none where something else lies there, too.
+// The texts on a ground, which follow each other, with the pictures between them; none where something else lies there,
+// too.
 Places findTextsOn(const VNKTextGround& ground, const std::vector<DItem>& items) {
   std::size_t first = items.size(), end = 0, count = 0;
+  bool texts = false;
   Rect inner = ground.box;  // others may touch it
   rectGrow(inner, -1, -1);
   const auto page = std::ranges::equal_range(items, ground.page, {}, &DItem::page);
@@ -109,8 +111,9 @@ Places findTextsOn(const VNKTextGround& ground, const std::vector<DItem>& items)
     first = std::min(first, at);
     end = at + 1;
     ++count;
+    texts |= !std::holds_alternative<PictureInfo>(item.what);
   }
-  return count > 0 && end - first == count ? Places(first, end) : Places();
+  return texts && end - first == count ? Places(first, end) : Places();
 }
 
 // Cells reach farther than their words.
@@ -138,8 +141,9 @@ void dropFrame(DItem& item) {
 
 // White was measured between texts.
 double takeSpaceAfter(DItem& item) {
-  auto* para = std::get_if<ParaInfo>(&item.what);
-  return std::exchange(para ? para->props.spaceAfter : std::get<VNKTable>(item.what).spaceAfter, 0);
+  if (auto* para = std::get_if<ParaInfo>(&item.what)) return std::exchange(para->props.spaceAfter, 0);
+  auto* table = std::get_if<VNKTable>(&item.what);
+  return table ? std::exchange(table->spaceAfter, 0) : 0;
 }
 
 DItem makeBox(const VNKTextGround& ground, std::vector<DItem> texts) {
@@ -167,6 +171,7 @@ DItem makeBox(const VNKTextGround& ground, std::vector<DItem> texts) {
       beside->heights.clear();  // the box has its own
       continue;
     }
+    if (std::holds_alternative<PictureInfo>(item.what)) continue;
     auto& para = std::get<ParaInfo>(item.what);
     para.newPage = false;
     para.props.end = 0;

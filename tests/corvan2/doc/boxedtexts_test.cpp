@@ -54,6 +54,23 @@ TEST(BoxedTexts, StayBesideEachOtherOnOneGround) {
   for (const VNKTableCell& cell : texts->rows[0]) EXPECT_TRUE(std::holds_alternative<ParaInfo>(cell.items[0].what));
 }
 
+// A title with a logo beside it. The frame of a picture is its own.
+TEST(BoxedTexts, HavePicturesAmongThem) {
+  VNKContent content;
+  content.items = {textAt({180, 20, 160, 280}), DItem{.box = {155, 220, 125, 270}}, textAt({120, 20, 100, 280})};
+  content.items[1].what = PictureInfo();
+  const std::vector<VNKTextGround> grounds{{.box = {190, 10, 90, 290}, .colour = DKRGB{0, 0, 1}}};
+  vnkContentBoxTexts(grounds, content);
+  ASSERT_EQ(content.items.size(), 1U);
+  const VNKTableCell& cell = std::get<VNKTable>(content.items[0].what).rows[0][0];
+  EXPECT_TRUE(cell.ground);
+  ASSERT_EQ(cell.items.size(), 3U);
+  content.items = {DItem{.box = {180, 20, 100, 280}}};
+  content.items[0].what = PictureInfo();
+  vnkContentBoxTexts(grounds, content);
+  EXPECT_TRUE(std::holds_alternative<PictureInfo>(content.items[0].what));
+}
+
 TEST(BoxedTexts, HaveTheLinesThatStandAroundThem) {
   const std::string text =
       "BT /F 10 Tf 20 180 Td (Each program begins with a function, which the system calls) Tj "
