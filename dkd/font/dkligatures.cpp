@@ -13,8 +13,8 @@
 
 namespace {
 
-constexpr istrview kLigatures[] = {u"fi", u"fl", u"ff", u"ffi", u"ffl", u"fb", u"fh", u"fj",
-                                   u"fk", u"ft", u"Th", u"tt",  u"ti",  u"ct", u"st"};
+constexpr istrview kLigatures[] = {u"fi", u"fl", u"ff", u"ffi", u"ffl", u"fb",  u"fh", u"fj",
+                                   u"fk", u"ft", u"Th", u"tt",  u"ti",  u"tti", u"ct", u"st"};
 
 struct Letter {
   DKFontCode code;
@@ -41,12 +41,12 @@ double leftAt(const DKGlyphOutline& outline, double y) {
   return left;
 }
 
-// Capital letters that the map calls small ones can be as wide as a ligature.
-bool beginsLike(DKFont& font, const Letter& ligature, const Letter& letter) {
-  constexpr double kLow = 0.03, kHigh = 0.72, kStep = 0.03, kSame = 0.04, kPart = 0.85;
+// How much of a letter's left edge a ligature has, from 0 to 1.
+double findSameBegin(DKFont& font, const Letter& ligature, const Letter& letter) {
+  constexpr double kLow = 0.03, kHigh = 0.72, kStep = 0.03, kSame = 0.04;
   const DKFontGlyph one = font.Glyph(ligature.code.code, ligature.code.length);
   const DKFontGlyph other = font.Glyph(letter.code.code, letter.code.length);
-  if (!one.face || !other.face) return false;
+  if (!one.face || !other.face) return 0;
   const DKGlyphOutline ours = one.face->Outline(one.glyph), its = other.face->Outline(other.glyph);
   int same = 0, all = 0;
   for (double y = kLow; y < kHigh; y += kStep) {
@@ -55,8 +55,30 @@ bool beginsLike(DKFont& font, const Letter& ligature, const Letter& letter) {
     ++all;
     same += std::fabs(left - leftAt(ours, y)) < kSame;
   }
-  return all > 0 && same >= kPart * all;
+  return all > 0 ? static_cast<double>(same) / all : 0;
 }
+
+// The same for the right edge of the last letter. An "i" has white below its dot, where an "l" has none.
+double findSameEnd(DKFont& font, const Letter& ligature, const Letter& letter) {
+  constexpr double kLow = 0.03, kHigh = 0.72, kStep = 0.03, kSame = 0.04;
+  const auto mirrored = [&font](const Letter& each) {
+    const DKFontGlyph glyph = font.Glyph(each.code.code, each.code.length);
+    DKGlyphOutline outline = glyph.face ? glyph.face->Outline(glyph.glyph) : DKGlyphOutline();
+    for (Point& point : outline.points) point.x = each.width - point.x;
+    return outline;
+  };
+  const DKGlyphOutline ours = mirrored(ligature), its = mirrored(letter);
+  int same = 0, all = 0;
+  for (double y = kLow; y < kHigh; y += kStep) {
+    const double own = leftAt(ours, y), other = leftAt(its, y);
+    if (other == HUGE_VAL && own > letter.width / 2) continue;
+    ++all;
+    same += std::fabs(own - other) < kSame;
+  }
+  return all > 0 ? static_cast<double>(same) / all : 0;
+}
+
+constexpr double kSameBegin = 0.85;  // capital letters that the map calls small ones can be as wide as a ligature
 
 // `like`: all glyphs that the map calls by its last letter. Where there is no other "i" or "l", which are narrow, an
 // "f" tells enough.
@@ -87,6 +109,40 @@ static void takeNames(const DKFont& font, DKCMap& map) {
     }
 }
 
+static double widthOf(DKFont& font, const DKFontCode& code) {
+  std::string bytes;
+  dkFontAppendCode(bytes, code);
+  std::size_t at = 0;
+  return font.Next(bytes, at).width;
+}
+
+// Others leave them out of the map. `told`: the letters that it has.
+static void addMissing(DKFont& font, const std::map<ichar, std::vector<Letter>>& told, DKCMap& map) {
+  constexpr unsigned kMost = 10'000;                // glyphs; fonts of East Asia have more
+  constexpr double kTighter = 0.06, kWider = 0.02;  // than their letters, in sizes
+  const DKFontFace* face = font.face();
+  if (font.kind() != DKFont::Kind::Composite || !face || face->glyphCount() > kMost) return;
+  const auto narrowest = [&told](ichar c) { return *std::ranges::min_element(told.at(c), {}, &Letter::width); };
+  for (std::uint32_t code = 1; code < face->glyphCount(); ++code) {
+    if (!map.Unicode(code).empty()) continue;
+    const Letter own{{code, 2}, widthOf(font, {code, 2})};
+    const DKFontGlyph glyph = font.Glyph(code, 2);
+    if (!glyph.face || glyph.glyph == 0 || !glyph.face->HasInk(glyph.glyph)) continue;
+    istrview best;
+    double most = 0;  // how alike they are
+    for (const istrview ligature : kLigatures) {
+      if (!std::ranges::all_of(ligature, [&told](ichar c) { return told.contains(c); })) continue;
+      double wider = own.width;
+      for (const ichar c : ligature) wider -= narrowest(c).width;
+      if (wider < -kTighter || wider > kWider) continue;
+      const double begin = findSameBegin(font, own, narrowest(ligature[0])),
+                   alike = begin + findSameEnd(font, own, narrowest(ligature.back())) - std::fabs(wider);
+      if (begin >= kSameBegin && alike > most) most = alike, best = ligature;
+    }
+    if (!best.empty()) map.SetText(code, best);
+  }
+}
+
 void dkFontMendLigatures(DKFont& font, DKCMap& map) {
   constexpr std::size_t kMostCodes = 0x10000;
   if (font.kind() == DKFont::Kind::Simple) takeNames(font, map);
@@ -94,11 +150,8 @@ void dkFontMendLigatures(DKFont& font, DKCMap& map) {
   std::map<ichar, std::vector<Letter>> letters;
   map.ForEachText(kMostCodes, [&](std::uint32_t code, const istr& text) {
     if (text.size() != 1 || istrview(u"Tbcfhijklst").find(text[0]) == istrview::npos) return;
-    std::string bytes;
     const DKFontCode own{code, font.kind() == DKFont::Kind::Composite ? 2 : 1};
-    dkFontAppendCode(bytes, own);
-    std::size_t at = 0;
-    letters[text[0]].push_back({own, font.Next(bytes, at).width});
+    letters[text[0]].push_back({own, widthOf(font, own)});
   });
   const std::map<ichar, std::vector<Letter>> told = letters;
   for (const istrview ligature : kLigatures) {
@@ -108,10 +161,11 @@ void dkFontMendLigatures(DKFont& font, DKCMap& map) {
     const Letter& first = *std::ranges::min_element(begins->second, {}, &Letter::width);
     std::erase_if(ends->second, [&](const Letter& letter) {
       if (letter.code == first.code || !isAsWideAs(ligature, letter, first, told.at(ligature.back())) ||
-          !beginsLike(font, letter, first))
+          findSameBegin(font, letter, first) < kSameBegin)
         return false;
       map.SetText(letter.code.code, ligature);
       return true;
     });
   }
+  addMissing(font, told, map);
 }

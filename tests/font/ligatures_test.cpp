@@ -8,21 +8,21 @@
 #include "tests/support/tempfolder.h"
 #include "tests/visual/editedpage.h"
 
-// The map calls "fi" and "fl" by their last letters, and has "L" for an "l": that one is as wide as "fl", too.
-TEST(Ligatures, AreMoreThanTheLetterThatTheirMapTells) {
+// The map calls "fi" and "fl" by their last letters, or not at all, and has "L" for an "l": that one is as wide as
+// "fl", too.
+static std::string readWithMap(bool hasLigatures) {
   const std::string program = readWholeFile("/usr/share/fonts/truetype/liberation/LiberationSerif-Regular.ttf");
   const std::shared_ptr<DKFontFace> face = DKFontFace::FromMemory(program);
-  ASSERT_TRUE(face);
-  std::string widths, map = "7 beginbfchar";
+  if (!face) return "no font";
+  std::string widths, map = hasLigatures ? "7 beginbfchar" : "5 beginbfchar";
   std::vector<unsigned> glyphs;
   const std::pair<char32_t, char> letters[] = {{'f', 'f'},    {'i', 'i'}, {'l', 'l'}, {0xFB01, 'i'},
                                                {0xFB02, 'l'}, {'L', 'l'}, {'a', 'a'}};
   for (const auto& [character, told] : letters) {
     glyphs.push_back(face->GlyphByUnicode(character));
-    ASSERT_NE(glyphs.back(), 0U);
     char line[40];
     std::snprintf(line, sizeof line, " <%04X> <%04X>", glyphs.back(), static_cast<unsigned>(told));
-    map += line;
+    if (hasLigatures || character < 0xFB00) map += line;
     widths +=
         std::to_string(glyphs.back()) + "[" + std::to_string(std::lround(1000 * face->Advance(glyphs.back()))) + "]";
   }
@@ -38,10 +38,14 @@ TEST(Ligatures, AreMoreThanTheLetterThatTheirMapTells) {
   pdf.AddStream("", map + " endbfchar");
   const EditedPage edited(pdf);
   const auto* text = static_cast<const DKText*>(edited.At(0));
-  ASSERT_TRUE(text);
   std::string read;
   for (const unsigned glyph : glyphs) read += istrtoUTF8(text->font->Unicode(glyph, 2)) + " ";
-  EXPECT_EQ(read, "f i l fi fl l a ");
+  return read;
+}
+
+TEST(Ligatures, AreMoreThanTheLetterThatTheirMapTells) {
+  EXPECT_EQ(readWithMap(true), "f i l fi fl l a ");
+  EXPECT_EQ(readWithMap(false), "f i l fi fl l a ");
 }
 
 TEST(Ligatures, HaveTheirNamesWhereTheMapTellsAKey) {
