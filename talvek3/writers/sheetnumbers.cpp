@@ -153,7 +153,7 @@ void findInColumn(const std::vector<SheetCell*>& column, ichar decimalSign, DKTL
     lists |= !figures.back() && dkTLIsNumberList(cell->text);
     if (cell->number || cell == column.front()) continue;
     zeros |= !figures.back() && dkTLKeepsZeros(cell->text);
-    if (figures.back())
+    if (figures.back() || cell->text.starts_with(u'+'))  // a phone says nothing of what stands below it
       ++numbers;
     else if (dkTLIsCode(cell->text) && !dkTLIsRange(cell->text, decimalSign))
       ++codes;

@@ -140,7 +140,7 @@ TEST(Sheets, DatesAreDatesWhereNobodyCanMistakeThem) {
 }
 
 TEST(Sheets, PhonesAreNoNumbers) {
-  EXPECT_EQ(numbersOf({u"+493012345678", u"+3,000,000,000"}), "- 3000000000");
+  EXPECT_EQ(numbersOf({u"Phone", u"+493012345678", u"2", u"+1200"}), "- - 2 1200");
 }
 
 TEST(Sheets, RaisedFiguresStayRaised) {
