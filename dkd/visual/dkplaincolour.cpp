@@ -176,7 +176,9 @@ bool dkVisualMultiplies(const DKVisual* visual) {
 bool dkVisualIsBlendedAlike(const DKVisual* visual) {
   const DKGState* state = visual->gstate;
   if (!state) return true;
-  if (state->blend == DKBlend::ColorBurn || state->blend == DKBlend::ColorDodge) return false;
+  // On bare paper some programs blend with white, and others with nothing: these have to give the same.
+  if (state->blend != DKBlend::Normal && state->blend != DKBlend::Multiply && state->blend != DKBlend::Darken)
+    return false;
   // Some programs show what a press would print: what is light there leaves the inks below.
   const auto shines = [&](const DKColour& colour, DKName key) {
     constexpr double kLight = 0.6;
@@ -215,7 +217,8 @@ bool dkVisualShinesAlike(DKDoc* doc, const DKVisual* visual) {
   const bool tiled = visual->gstate->fill.isPattern() && dkVisIsFilled(visual) &&
                      dkDictGetInt(dkDocResolve(doc, visual->gstate->fill.pattern).asDict(), DKN.PatternType) == 1,
              edged = dkVisIsFilled(visual) && dkVisGetLineWidth(visual) > kThin * height,
-             masked = image && visual->gstate->softMask && dkDictFind(image->stream->dict, DKN.Mask);
+             masked = visual->gstate->softMask && (image ? dkDictFind(image->stream->dict, DKN.Mask) != nullptr
+                                                         : visual->kind == DKVisualKind::Shading);
   return !around && !tiled && !edged && !masked;
 }
 
@@ -223,8 +226,10 @@ bool dkVisualIsLinedAlike(const DKVisual* visual) {
   constexpr double kThinnest = 0.1;  // points
   constexpr int kRound = 1;
   if (visual->kind == DKVisualKind::Group || !dkVisIsStroked(visual)) return true;
+  if (visual->gstate->stroke.isPattern()) return false;  // some draw none
   const DKDash& dash = visual->gstate->dash;
-  const bool dots = std::any_of(dash.lengths, dash.lengths + dash.count, [](double length) { return length < kThinnest; });
-  return (!dots || visual->gstate->lineCap == kRound) &&
+  const bool dots =
+      std::any_of(dash.lengths, dash.lengths + dash.count, [](double length) { return length < kThinnest; });
+  return (!dots || visual->gstate->lineCap == kRound) && (visual->kind == DKVisualKind::Path || dash.count == 0) &&
          (visual->kind == DKVisualKind::Path || dkVisIsFilled(visual) || dkVisGetLineWidth(visual) >= kThinnest);
 }

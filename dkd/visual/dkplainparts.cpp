@@ -342,6 +342,24 @@ bool tellsOneWidth(const DKArray* widths, std::size_t size) {
   return one;
 }
 
+// A form begins with what was set around it. Some programs forget the place of its letters then, and others the width
+// of lines in a group.
+bool isSetWithinForm(const DKVisual* visual) {
+  const DKGroup* form = visual->parent;
+  while (form && form->type != DKGroup::Type::Form) form = form->parent;
+  if (!form || !form->gstate || !form->text || !visual->gstate) return true;
+  const auto isOuter = [](double value, double outer, double usual) { return value == outer && value != usual; };
+  if (form->transparency && dkVisIsStroked(visual) &&
+      isOuter(visual->gstate->lineWidth, form->gstate->lineWidth, DKGState().lineWidth))
+    return false;
+  const auto* own = visual->kind == DKVisualKind::Text ? static_cast<const DKText*>(visual) : nullptr;
+  const DKTextState usual, &outer = *form->text;
+  return !own ||
+         !(isOuter(own->rise, outer.rise, usual.rise) || isOuter(own->scale, outer.scale, usual.scale) ||
+           isOuter(own->charSpace, outer.charSpace, usual.charSpace) ||
+           isOuter(own->wordSpace, outer.wordSpace, usual.wordSpace) || isOuter(own->mode, outer.mode, usual.mode));
+}
+
 // Whether one of these fields names it as what shows it, which needn't name the field.
 bool isKid(const DKDict* widget, const DKArray* fields) {
   for (std::uint32_t i = 0; i < dkArrayGetCount(fields); ++i) {
@@ -383,7 +401,7 @@ bool DKPlainParts::isDrawnAlike(const DKPageContent* content, std::string_view k
   dkVisUpdateBounds(content->root);
   for (const DKVisual* each = content->root; each; each = dkVisGetNextInTree(each, content->root)) {
     const auto* group = each->kind == DKVisualKind::Group ? static_cast<const DKGroup*>(each) : nullptr;
-    if (!dkVisualIsBlendedAlike(each) || !dkVisualIsLinedAlike(each) ||
+    if (!dkVisualIsBlendedAlike(each) || !dkVisualIsLinedAlike(each) || !isSetWithinForm(each) ||
         !(dkVisualIsOpaque(each) || (!opaque && dkVisualShinesAlike(doc_, each))) ||
         (each->kind == DKVisualKind::Text && !hasLetters(static_cast<const DKText*>(each))))
       return false;
@@ -415,7 +433,9 @@ bool DKPlainParts::isDrawnAlike(const DKPageContent* content, std::string_view k
 
 // For a letter that a font lacks some programs draw the one before, and others nothing.
 bool DKPlainParts::hasLetters(const DKText* text) {
-  if (text->font->kind() == DKFont::Kind::Type3 && text->gstate->fill.isPattern()) return false;
+  if (text->font->kind() == DKFont::Kind::Type3 &&
+      (text->gstate->fill.isPattern() || text->mode != 0 || text->rise != 0))
+    return false;
   // The place of a letter hangs on all before it, and some programs count with few digits.
   constexpr double kFarthest = 2e4;  // points
   constexpr int kMost = 20'000;
