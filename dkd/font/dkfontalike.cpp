@@ -208,11 +208,14 @@ bool isReplacedAlike(const DKFont& font, std::uint32_t code) {
   const std::string& glyph = font.glyphName(code);
   const bool renamed = isRenamed(font, code);
   if (name == "ZapfDingbats")
-    return renamed ? !dkGlyphNameToUnicode(glyph, true).empty()
+    return renamed ? glyph.find_first_not_of("a0123456789") == glyph.npos && !dkGlyphNameToUnicode(glyph, true).empty()
                    : !base && ((code >= ' ' && code < 0x7F) || (code > 0xA0 && code < 0xFF));
   // It has signs such as the plus where texts have them. Not all copies of it have the euro.
-  if (name.starts_with("Symbol"))
-    return !glyph.empty() && glyph != "Euro" && (!base || renamed || (names && glyph == names[code & 255]));
+  if (name.starts_with("Symbol")) {
+    const char* const* own = dkEncodingGlyphNames(dkNameCreate("Symbol"));
+    return !glyph.empty() && glyph != "Euro" && std::find(own, own + 256, glyph) != own + 256 &&
+           (!base || renamed || (names && glyph == names[code & 255]));
+  }
   const bool letters = names || !dkFontStandInFamilies(name).empty() || dkECNameIsAlias(font.wish().name) ||
                        (dkDictGetInt(dkDictGetDict(font.dict(), DKN.FontDescriptor), DKN.Flags) & kNonsymbolic);
   return letters && (names || !base) && isKnownLetter(font, glyph) && !dkKnownFontHasNoLetters(name) &&

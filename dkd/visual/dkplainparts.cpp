@@ -353,7 +353,7 @@ bool isSetWithinForm(const DKVisual* visual) {
       isOuter(visual->gstate->lineWidth, form->gstate->lineWidth, DKGState().lineWidth))
     return false;
   const auto* own = visual->kind == DKVisualKind::Text ? static_cast<const DKText*>(visual) : nullptr;
-  const DKTextState usual, &outer = *form->text;
+  const DKTextState usual = {}, &outer = *form->text;
   return !own ||
          !(isOuter(own->rise, outer.rise, usual.rise) || isOuter(own->scale, outer.scale, usual.scale) ||
            isOuter(own->charSpace, outer.charSpace, usual.charSpace) ||

@@ -1269,7 +1269,8 @@ TEST_F(Signatures, AllProgramsDrawTheSameParts) {
   const std::string picture = "/Type/XObject/Subtype/Image/Width 2/Height 1",
                     grey = picture + "/ColorSpace/DeviceGray/BitsPerComponent 8", form = "/Subtype/Form/BBox[0 0 9 9]";
   const std::string page = "/XObject<</I 5 0 R>>",
-                    font = "/Font<</F<</Subtype/Type1/BaseFont/Helvetica/Encoding<</Differences[";
+                    font = "/Font<</F<</Subtype/Type1/BaseFont/Helvetica/Encoding<</Differences[",
+                    symbol = "/Font<</F<</Subtype/Type1/BaseFont/Symbol/Encoding<</Differences[";
   const std::string ink = "/ColorSpace<</C[/Separation/Black/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 ";
   const std::string levels = "/FunctionType 0/Domain[0 1]/Range[0 1]/Size[3]/BitsPerSample 8",
                     spot = "/ColorSpace<</C[/Separation/Spot/DeviceGray 5 0 R]>>";
@@ -1374,6 +1375,8 @@ TEST_F(Signatures, AllProgramsDrawTheSameParts) {
         {form, "", font + "65/enspace]>>>>>>", "BT/F 9 Tf(B)Tj ET", ""},
         {form, "", font + "65/alpha]>>>>>>", "BT/F 9 Tf(A)Tj ET", "unclear"},
         {form, "", font + "65/alpha]>>/FirstChar 65/LastChar 65/Widths[578]>>>>", "BT/F 9 Tf(A)Tj ET", ""},
+        {form, "", symbol + "65/Alpha]>>>>>>", "BT/F 9 Tf(A)Tj ET", ""},
+        {form, "", symbol + "65/Nine]>>>>>>", "BT/F 9 Tf(A)Tj ET", "unclear"},  // for some it has no such sign
         {form, "", font + "]>>>>>>", "BT/F 9 Tf(\t9)Tj ET", "unclear"},
         {form, "", font + "]>>>>>>", "BT/F 9 Tf[(1)99 (9)]TJ ET", ""},
         {form, "", font + "]>>>>>>", "BT/F 9 Tf[(1)-9999999 ( )9999999 (9)]TJ ET", "unclear"},
