@@ -278,27 +278,26 @@ void addDoubtfulLines(const DKPathObject* path, std::vector<Rect>& lines) {
   }
 }
 
-// Lines of tables and underlines run at the edge of what stands there.
-bool hasLetterIn(const DKText* text, const Rect& place) {
+// Without the edges of their lines, where those of tables and underlines run.
+std::vector<Rect> lettersOf(const std::vector<const DKText*>& texts) {
   constexpr double kEdge = 0.3;  // of its height
-  bool found = false;
-  if (rectOverlap(text->bbox, place))
+  std::vector<Rect> letters;
+  for (const DKText* text : texts)
     dkTextForEachChar(text, [&](const DKPlacedChar& c) {
-      Rect letter = rectFromQuad(dkTextCell(text, c));
+      if (std::ranges::none_of(dkTextOfCode(text->font, c.code, c.length), vnkIsSeen)) return;
+      Rect& letter = letters.emplace_back(rectFromQuad(dkTextCell(text, c)));
       std::fabs(c.matrix.b) > std::fabs(c.matrix.a) ? rectGrow(letter, -kEdge * letter.width(), 0)
                                                     : rectGrow(letter, 0, -kEdge * letter.height());
-      found |= rectOverlap(letter, place) && std::ranges::any_of(dkTextOfCode(text->font, c.code, c.length), vnkIsSeen);
     });
-  return found;
+  return letters;
 }
-
-bool liesOnLetter(const Rect& place, const std::vector<const DKText*>& texts) {
-  return std::ranges::any_of(texts, [&](const DKText* text) { return hasLetterIn(text, place); });
+bool liesOnLetter(const Rect& place, const std::vector<Rect>& letters) {
+  return std::ranges::any_of(letters, [&](const Rect& letter) { return rectOverlap(letter, place); });
 }
 
 // Whether areas are as large as a figure together, or one stands beside a letter, as a one does. Those of tables meet
 // longer ones.
-bool canBeFigure(const std::vector<Rect>& flat, const std::vector<const DKText*>& texts) {
+bool canBeFigure(const std::vector<Rect>& flat, const std::vector<Rect>& letters) {
   constexpr double kLeast = 3, kMost = 30, kNear = 0.5;  // points
   return std::ranges::any_of(flat, [&](const Rect& first) {
     const double length = std::max(first.width(), first.height());
@@ -319,7 +318,7 @@ bool canBeFigure(const std::vector<Rect>& flat, const std::vector<const DKText*>
     if (std::max(whole.width(), whole.height()) >= kMost) return false;
     Rect beside = whole;
     rectGrow(beside, length / 2, 0);
-    return isLarger(first) || growBy(length / 2) || liesOnLetter(beside, texts);
+    return isLarger(first) || growBy(length / 2) || liesOnLetter(beside, letters);
   });
 }
 
@@ -425,10 +424,15 @@ bool DKPlainParts::isDrawnAlike(const DKPageContent* content, std::string_view k
          data.damaged || !dkPictureIsWhole(image->stream, data) || !dkPictureNeedsAllData(image, data)))
       return false;
   }
+  if (flat.empty() && lines.empty()) return true;
+  constexpr std::size_t kMostWork = 1'000'000'000;
+  const std::vector<Rect> letters = lettersOf(texts);
   // What a look lies on isn't known here.
-  if (canBeFigure(flat, texts) || (kind == "Look" && !lines.empty())) return false;
+  if ((flat.size() + lines.size()) * letters.size() > kMostWork || canBeFigure(flat, letters) ||
+      (kind == "Look" && !lines.empty()))
+    return false;
   lines.insert(lines.end(), flat.begin(), flat.end());
-  return std::ranges::none_of(lines, [&](const Rect& line) { return liesOnLetter(line, texts); });
+  return std::ranges::none_of(lines, [&](const Rect& line) { return liesOnLetter(line, letters); });
 }
 
 // For a letter that a font lacks some programs draw the one before, and others nothing.
