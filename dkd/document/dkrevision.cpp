@@ -862,7 +862,7 @@ bool showsTheSameRebuilt(DKDoc* file, VNKProgress* progress) {
 bool areAnnotsKnown(DKDoc* file, VNKProgress* progress) {
   const auto isDrawn = [file](const DKObj& value) {
     const DKDict* annot = dkDocResolve(file, value).asDict();
-    if (annot && isWidget(annot)) return dkFieldHasKnownFormat(annot);
+    if (annot && isWidget(annot)) return dkFieldHasKnownFormat(annot) && !dkFieldSpeaksUnsigned(annot);
     return !annot || !isComment(annot) || dkDictFind(dkDictGetDict(annot, DKN.AP), DKN.N) || !showsSomething(annot) ||
            dkDictGet(annot, DKN.Subtype).isName(DKN.Text) || dkDictGet(annot, DKN.Subtype).isName(DKN.Popup) ||
            (dkDictGet(annot, DKN.AP).isNull() && dkAnnotIsPlainMarker(annot));

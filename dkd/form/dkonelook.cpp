@@ -293,6 +293,11 @@ bool dkAnnotHasEmptyLook(const DKDict* annot) {
                            data.bytes.find_first_not_of(" \t\r\n") == data.bytes.npos);
 }
 
+bool dkFieldSpeaksUnsigned(const DKDict* field) {
+  return dkAcroFormGetKind(field) == DKFieldKind::Signature && dkFieldGetInherited(field, DKN.V).isNull() &&
+         !lettersOf(readLook(field, dkAnnotGetAppearance(field)).get()).empty();
+}
+
 bool dkPageShowsOneLook(DKPage* page) {
   for (int i = 0; i < dkPageGetAnnotCount(page); ++i) {
     const DKDict* annot = dkPageGetAnnot(page, i);

@@ -13,6 +13,8 @@ struct DKPage;
 /// Some readers draw the values of fields, all of them or where the form asks for it, and others the looks that these
 /// have. Comments can have several looks, with none of them chosen.
 bool dkPageShowsOneLook(DKPage* page);
+/// Whether there are words where nobody has signed yet: some programs draw a sign of their own instead.
+bool dkFieldSpeaksUnsigned(const DKDict* field);
 /// Some programs store a look also where it shows nothing. True where there is none, too.
 bool dkAnnotHasEmptyLook(const DKDict* annot);
 /// Where one can't write anything else, a list has what was chosen, and its place there says the same.

@@ -1488,6 +1488,9 @@ TEST_F(Signatures, AllProgramsShowTheSameComments) {
                                      {"/Subtype/Highlight/QuadPoints[0 0 0 0 0 0 0 900]/AP<</N 5 0 R>>", "unclear"},
                                      {"/Subtype/Text/IRT<</Rect[9 9 99 39]/AP<</N 5 0 R>>>>/AP<</N 5 0 R>>", ""},
                                      {"/Subtype/Text/IRT<</Rect[0 0 9 9]/AP<</N 5 0 R>>>>/AP<</N 5 0 R>>", "unclear"},
+                                     {"/Subtype/Widget/FT/Sig/AP<</N 5 0 R>>", ""},
+                                     {"/Subtype/Widget/FT/Sig/AP<</N 7 0 R>>", "unclear"},  // one draws its own sign
+                                     {"/Subtype/Widget/FT/Sig/V<<>>/AP<</N 7 0 R>>", ""},
                                      {"/Subtype/FileAttachment/AP<</N 5 0 R>>", "unclear"},
                                      {"/Subtype/Screen/AP<</N 5 0 R>>", "unclear"}}) {
     PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
@@ -1495,6 +1498,8 @@ TEST_F(Signatures, AllProgramsShowTheSameComments) {
                        ">>]>>");
     pdf.AddStream("/Subtype/Form/BBox[0 0 90 30]/Resources<</ExtGState<</G<</BM/Multiply>>>>>>", "/G gs 0 0 9 9 re f");
     pdf.AddStream("/Subtype/Form/BBox[0 0 90 30]", "0 0 9 9 re f");
+    pdf.AddStream("/Subtype/Form/BBox[0 0 90 30]/Resources<</Font<</F " + kHelvetica + ">>>>",
+                  "BT /F 9 Tf 4 9 Td (900) Tj ET");
     const std::string file = pdf.File();
     EXPECT_EQ(changedBy(file, file), where) << annot;
   }
