@@ -404,7 +404,10 @@ bool DKPlainParts::isDrawnAlike(const DKPageContent* content, std::string_view k
         !(dkVisualIsOpaque(each) || (!opaque && dkVisualShinesAlike(doc_, each))) ||
         (each->kind == DKVisualKind::Text && !hasLetters(static_cast<const DKText*>(each))))
       return false;
-    if (each->kind == DKVisualKind::Text) texts.push_back(static_cast<const DKText*>(each));
+    if (each->kind == DKVisualKind::Text) {
+      if (each->parent && each->parent->clipTexts) return false;  // letters cut to letters, which some leave out
+      texts.push_back(static_cast<const DKText*>(each));
+    }
     const auto* path = each->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(each) : nullptr;
     // Behind an opaque ground of their own all groups are alike.
     opaque &= !(path && path->fill && dkVisualIsOpaque(path) && dkPathIsRectangle(path->path) &&

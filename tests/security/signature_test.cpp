@@ -1136,6 +1136,8 @@ TEST_F(Signatures, LettersOfFlatAreasAreInDoubt) {
                                      {"BT /F 9 Tf (10) Tj ET 1 w 5 1 m 5 1 l S ", "unclear"},       // a point for some
                                      {"BT /F 9 Tf (10) Tj ET 1 w 50 1 m 50 1 l S ", ""},
                                      {"q 0 3 m 50 3 l W n BT /F 9 Tf (10) Tj ET Q ", "unclear"},
+                                     {"q BT /F 9 Tf 7 Tr (10) Tj ET 0 0 50 9 re f Q ", ""},
+                                     {"q BT /F 9 Tf 7 Tr (10) Tj ET BT 0 Tr (10) Tj ET Q ", "unclear"},
                                      {"1 0 0 0 0 3 cm 0 0 50 9 re B ", "unclear"},
                                      {"/Pattern cs 0 0 50 9 re f ", "unclear"}}) {
     std::string content;
