@@ -477,8 +477,8 @@ double VNKTreeMoves::growRow(const VNKNode& row, const VNKNode& node, double by,
   return grown;
 }
 
-// Some programs draw the lines beside a table anew for each row: those below a text that has grown go along. What
-// ends with the row may have got longer with it. `before`: how much each kid had.
+// Some programs draw the lines beside a table anew for each row: those below a text that has grown, or below the line of
+// a row that goes, go along. What ends with the row may have got longer with it. `before`: how much each kid had.
 void VNKTreeMoves::growPieces(const VNKNode& row, double by, const Rect& from, const std::vector<double>& before) {
   constexpr double kSamePlace = 0.5;  // points
   for (std::size_t i = 0; i < row.kids.size(); ++i) {
@@ -486,7 +486,7 @@ void VNKTreeMoves::growPieces(const VNKNode& row, double by, const Rect& from, c
     const Rect& box = kid->box;
     const auto isBesideText = [&](const auto& other) {
       return isUprightRule(*other) && std::fabs(other->box.left - box.left) < kSamePlace &&
-             other->box.top > rectCentre(from).y && other->box.bottom < rectCentre(from).y;
+             other->box.top > rectCentre(from).y && other->box.bottom < rectCentre(from).y + kSamePlace;
     };
     if (!isUprightRule(*kid) || std::ranges::none_of(row.kids, isBesideText)) continue;
     if (box.top < from.bottom + kSame)
@@ -666,9 +666,8 @@ bool VNKTreeMoves::IsSound(const std::unordered_set<const DKVisual*>& own) const
       if (std::min(one.now.top, other.now.top) < cut_.value_or(-HUGE_VAL)) continue;  // it goes on to the next page
       if (one.text || other.text) {
         const Thing &text = one.text ? one : other, &thing = one.text ? other : one;
-        if ((thing.text || thing.rule) && liesOn(text.now, thing.now, 0.25) && !liesOn(text.before, thing.before, 0.2)) {
+        if ((thing.text || thing.rule) && liesOn(text.now, thing.now, 0.25) && !liesOn(text.before, thing.before, 0.2))
           return false;
-        }
       } else if (touch(one.before, other.before, 0) && !touch(one.now, other.now, kTouch) &&
                  !metAtNewRow(one.before, other.before)) {
         return false;

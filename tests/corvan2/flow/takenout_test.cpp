@@ -1,6 +1,7 @@
 // Text that is taken out leaves no hole, and what comes back stands as the author's program would have set it.
 #include "corvan2/doc/replace/deletetext.h"
 #include "corvan2/flow/tree/takenodes.h"
+#include "corvan2/flow/tree/treemoves.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/markedtext.h"
 #include "corvan2/page/tree/nodeslike.h"
@@ -353,4 +354,28 @@ TEST(TakenOut, AJobGoesWithItsDateBelowTheItemsOfAnotherOne) {
   ASSERT_EQ(vnkPageTakeNodes(edited.page(), job), 0);
   EXPECT_EQ(placeOf(edited.page(), u"Since 647"), "");
   EXPECT_GT(std::stoi(placeOf(edited.page(), u"Education").substr(3)), 620);
+}
+
+// Some programs draw the sides of a table anew for each row: those below the line of a row that goes come up with it.
+TEST(TakenOut, TheSidesOfLowerRowsComeUp) {
+  std::string content = "0.5 w ";
+  for (int row = 0; row < 4; ++row) {
+    const int foot = 680 - 20 * row;
+    const std::string bottom = std::to_string(foot);
+    content += "50 " + bottom + " m 350 " + bottom + " l S 50 " + std::to_string(foot + 20) + " m 50 " + bottom +
+               " l S 350 " + std::to_string(foot + 21.5) + " m 350 " + bottom + " l S BT /F 9 Tf 1 0 0 1 55 " +
+               std::to_string(foot + 6) + " Tm (Town) Tj ET ";
+  }
+  const EditedPage edited(letterPage(content));
+  const VNKPageTree tree = vnkPageMakeTree(edited.page());
+  const VNKNode *rule = nullptr, *side = nullptr;  // below the first row, and of the second one
+  vnkNodeForEach(*tree.root, [&](const VNKNode& node) {
+    if (node.kind != VNKNodeKind::Drawn) return;
+    if (node.box.height() < 1 && std::fabs(node.box.top - 680) < 1) rule = &node;
+    if (node.box.right < 51 && std::fabs(node.box.bottom - 660) < 1) side = &node;
+  });
+  ASSERT_TRUE(rule && side);
+  VNKTreeMoves moves(tree);
+  moves.Grow(*rule, -20);
+  EXPECT_EQ(moves.Of(*side), -20);
 }
