@@ -307,6 +307,12 @@ void describe(const VNKNode& row, double base, VNKTreeRow& made) {
   made.columns.push_back(ruled ? ruled->right : made.table.right + kOnLine);
 }
 
+// It says that there is nothing.
+bool isDash(const VNKNode& text) {
+  const istr letters = vnkTextGetLetters(text);
+  return letters == u"-" || letters == u"\u2013" || letters == u"\u2014";
+}
+
 // What is drawn for a row, and its signs. Its words are typed anew.
 std::vector<DKVisual*> findLooks(const VNKNode& row) {
   const std::vector<VNKTreeColumn> columns = vnkRowGetList(row).columns;
@@ -316,7 +322,8 @@ std::vector<DKVisual*> findLooks(const VNKNode& row) {
     const auto isHere = [&node](const VNKTreeColumn& column) {
       return column.left < node.box.right && column.right > node.box.left;
     };
-    const bool isWords = node.kind == VNKNodeKind::Text && vnkTextSays(node) && std::ranges::any_of(columns, isHere);
+    const bool isWords =
+        node.kind == VNKNodeKind::Text && (vnkTextSays(node) || isDash(node)) && std::ranges::any_of(columns, isHere);
     const std::vector<DKVisual*> own = isWords ? vnkTextGetSigns(node) : node.visuals;
     looks.insert(looks.end(), own.begin(), own.end());
   });

@@ -642,6 +642,24 @@ TEST(OwnRow, HasTheColumnsThatFullerRowsShow) {
   }
 }
 
+// They say that there is nothing in the row above.
+TEST(OwnRow, HasNoDashes) {
+  Texts texts;
+  for (const auto& [y, name, one, two] : std::initializer_list<std::tuple<int, const char*, const char*, const char*>>{
+           {700, "Argentina", "\\320", "5,000"},
+           {688, "Australia", "50,000", "\\320"},
+           {676, "Austria", "60,000", "60,000"}}) {
+    for (const auto& [x, text] : {std::pair(60, name), {250, one}, {400, two}}) texts.emplace_back(x, y, text);
+  }
+  const EditedPage edited(pageOf(texts));
+  const auto countDashes = [&edited] { return std::ranges::count(vnkPageGetText(edited.page()).text, u'\u2014'); };
+  const auto before = countDashes();
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {65, 703}, made), 0);
+  EXPECT_EQ(made.places.size(), 3U);
+  EXPECT_EQ(countDashes(), before);
+}
+
 // A bill may have only one thing, whose texts have several lines.
 TEST(OwnRow, StandsBelowALoneOneAsThatBelowItsLine) {
   const EditedPage edited(pageOf({{60, 700, "Memory cards"},
