@@ -151,7 +151,7 @@ Distance distanceTo(const DKTLLine& line, const DKTLGalley& galley, Point point)
 struct Nearest {
   Distance distance;
   const DKTLLine* line = nullptr;
-  double x = 0;
+  double x = 0, height = 0;
 };
 
 // Some programs draw a whole page twice. Stories come in the order in which people read them, which doesn't tell what
@@ -187,8 +187,12 @@ void findNearest(const DKTLStory& story, const DKPage* page, Point point, bool h
                       line.x > nearest.line->x - kSame &&
                       line.x + line.width < nearest.line->x + nearest.line->width + kSame &&
                       !isCovered(line, *nearest.line);
-    if ((distance < nearest.distance || over) && isHidden(line, page) == hidden)
-      nearest = {distance, &line, points[line.galley].x};
+    // Who clicks on a word in the letters of a watermark means the word.
+    constexpr double kSmaller = 0.5;
+    const double height = (line.ascent - line.descent) * scale;
+    const bool within = !(nearest.distance < distance) && height < kSmaller * nearest.height;
+    if ((distance < nearest.distance || over || within) && isHidden(line, page) == hidden)
+      nearest = {distance, &line, points[line.galley].x, height};
   }
 }
 

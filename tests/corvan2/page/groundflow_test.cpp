@@ -502,6 +502,21 @@ TEST(GroundFlow, LabelsOfAFormGiveALittleBeforeTheyLoseText) {
   EXPECT_EQ(placeOf(edited.page(), u"drink"), next);
 }
 
+TEST(GroundFlow, AClickMeetsAWordWithinALargerOne) {
+  const std::string word = "BT /F 8 Tf 90 50 Td (Institute) Tj ET ", large = "BT /F 60 Tf 10 35 Td (COPY) Tj ET ";
+  for (const std::string& content : {word + large, large + word}) {
+    const EditedPage edited(PdfBuilder::Page(content, kFonts));
+    std::vector<DKTLStory*> stories;
+    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    for (const auto& [x, letters] : {std::pair(100, u"Institute"), std::pair(30, u"COPY")}) {
+      DKTLPlace place;
+      const DKTLStory* found = dkTLFindNearest(stories, edited.page(), {static_cast<double>(x), 52}, 2, place);
+      ASSERT_TRUE(found);
+      EXPECT_EQ(dkTLGetStr(*found, 0, dkTLStoryEnd(*found)), letters);
+    }
+  }
+}
+
 // Some programs draw a whole page twice, its grounds too.
 TEST(GroundFlow, AClickMeetsTheTextThatIsSeenOfTwoInOnePlace) {
   const std::string word = "0 g BT /F 10 Tf 20 70 Td (Institute) Tj ET ";
