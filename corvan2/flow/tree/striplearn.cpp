@@ -245,7 +245,7 @@ bool shrinkLines(VNKReadStrip& strip, const VNKStripThing& last, double end) {
 
 // Blank lines of a word processor may have had room on the page before, and the text below them none. Returns how high
 // they are, but 0 where the document has no others, or when `least` is too much. Above cells and items there are none,
-// and above footnotes these are the reason.
+// nor within a paragraph, and above footnotes these are the reason.
 double addBlankLines(VNKReadStrip& strip, std::size_t first, double least) {
   constexpr int kMost = 2;
   VNKStripThing& text = strip.things[first];
@@ -255,8 +255,10 @@ double addBlankLines(VNKReadStrip& strip, std::size_t first, double least) {
   while (row && row->kind != VNKNodeKind::Row) row = row->up;
   const bool hasNotes = strip.pages.notes.TopAtFirst(strip.pages.NotesOf(strip.items[first].page - 1)).has_value();
   const auto hasBlanks = [](const VNKStripThing& each) { return each.blanks > 0; };
-  if (row || hasNotes || node.kind != VNKNodeKind::Text || least > kMost * line ||
-      dkTLIsLabel(vnkTextGetLetters(node).substr(0, 1)) || std::ranges::none_of(strip.things, hasBlanks))
+  const auto isAbove = [&](const VNKStripThing& each) { return each.para == text.para && each.to < text.from; };
+  if (std::ranges::any_of(strip.things, isAbove) || row || hasNotes || node.kind != VNKNodeKind::Text ||
+      least > kMost * line || dkTLIsLabel(vnkTextGetLetters(node).substr(0, 1)) ||
+      std::ranges::none_of(strip.things, hasBlanks))
     return 0;
   const int blanks = std::max(static_cast<int>(std::ceil(least / line)), 1);
   text.blanks += blanks;
