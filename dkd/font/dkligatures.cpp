@@ -78,7 +78,7 @@ double findSameEnd(DKFont& font, const Letter& ligature, const Letter& letter) {
   return all > 0 ? static_cast<double>(same) / all : 0;
 }
 
-constexpr double kSameBegin = 0.85;  // capital letters that the map calls small ones can be as wide as a ligature
+constexpr double kSameBegin = 0.85;  // other signs can be as wide as a ligature
 
 // `like`: all glyphs that the map calls by its last letter. Where there is no other "i" or "l", which are narrow, an
 // "f" tells enough.
@@ -116,10 +116,18 @@ static double widthOf(DKFont& font, const DKFontCode& code) {
   return font.Next(bytes, at).width;
 }
 
+// The program of a font may know what the map leaves out. Ligatures have signs of their own there, if any.
+static bool isKnownSign(const DKFont& font, const DKFontCode& code) {
+  constexpr ichar kPrivate = 0xE000, kLastPrivate = 0xF8FF, kFirst = 0xFB00, kLast = 0xFB06;
+  const istr text = font.Unicode(code.code, code.length);
+  return !text.empty() && !(text[0] >= kPrivate && text[0] <= kLastPrivate) && !(text[0] >= kFirst && text[0] <= kLast);
+}
+
 // Others leave them out of the map. `told`: the letters that it has.
 static void addMissing(DKFont& font, const std::map<ichar, std::vector<Letter>>& told, DKCMap& map) {
   constexpr unsigned kMost = 10'000;                // glyphs; fonts of East Asia have more
   constexpr double kTighter = 0.06, kWider = 0.02;  // than their letters, in sizes
+  constexpr double kSameEnd = 0.75;                 // an "i" may have lost its dot
   const DKFontFace* face = font.face();
   if (font.kind() != DKFont::Kind::Composite || !face || face->glyphCount() > kMost) return;
   const auto narrowest = [&told](ichar c) { return *std::ranges::min_element(told.at(c), {}, &Letter::width); };
@@ -135,11 +143,12 @@ static void addMissing(DKFont& font, const std::map<ichar, std::vector<Letter>>&
       double wider = own.width;
       for (const ichar c : ligature) wider -= narrowest(c).width;
       if (wider < -kTighter || wider > kWider) continue;
-      const double begin = findSameBegin(font, own, narrowest(ligature[0])),
-                   alike = begin + findSameEnd(font, own, narrowest(ligature.back())) - std::fabs(wider);
-      if (begin >= kSameBegin && alike > most) most = alike, best = ligature;
+      const double begin = findSameBegin(font, own, narrowest(ligature[0]));
+      if (begin < kSameBegin) continue;
+      const double end = findSameEnd(font, own, narrowest(ligature.back())), alike = begin + end - std::fabs(wider);
+      if (end >= kSameEnd && alike > most) most = alike, best = ligature;
     }
-    if (!best.empty()) map.SetText(code, best);
+    if (!best.empty() && !isKnownSign(font, own.code)) map.SetText(code, best);
   }
 }
 
