@@ -260,15 +260,18 @@ void addDoubtfulLines(const DKPathObject* path, std::vector<Rect>& lines) {
   const double width = dkVisGetLineWidth(path);
   const bool hides = width < kThin && dkRGBGetLight(path->gstate->stroke.rgb()) > kLight;
   if (!hides && width <= kPoint) return;
-  const Point* at = path->path.points;
+  const Point *at = path->path.points, *begin = at;
   Rect all;  // since the pen was set down
   for (std::uint32_t i = 0; i < path->path.opCount; ++i) {
     const std::uint8_t op = path->path.ops[i];
     const Point* const end = at + (op == DKPath::Close ? 0 : op == DKPath::Curve ? 3 : 1);
-    if (op == DKPath::Move) all = {at->y, at->x, at->y, at->x};
-    if (hides && (op == DKPath::Line || op == DKPath::Curve)) {
+    if (op == DKPath::Move) {
+      begin = at;
+      all = {at->y, at->x, at->y, at->x};
+    } else if (hides) {
       lines.push_back({at[-1].y, at[-1].x, at[-1].y, at[-1].x});
       for (const Point* p = at; p != end; ++p) rectAddPoint(lines.back(), *p);
+      if (op == DKPath::Close) rectAddPoint(lines.back(), *begin);
     }
     for (; at != end; ++at) rectAddPoint(all, *at);
     const bool ends = i + 1 == path->path.opCount || path->path.ops[i + 1] == DKPath::Move;
