@@ -197,7 +197,7 @@ std::optional<DKTLFigure> dkTLReadFigure(istrview text, ichar decimalSign) {
   before.remove_prefix(triangle.size());
   const bool plus = takeSign(before, u"+");
   constexpr double kPhone = 1e9;  // such numbers begin with that of a country
-  if (plus && !figure.grouped && number.value > kPhone) return {};
+  if (plus && !figure.grouped && number.decimals == 0 && number.value > kPhone) return {};
   // Behind a number a dash can also mean that something goes on: "1998-".
   const bool minus = takeSign(before, kMinus) ||
                      (number.decimals > 0 && behind.find_first_of(kMinus) == 0 && takeSign(behind, kMinus));

@@ -153,9 +153,10 @@ void findInColumn(const std::vector<SheetCell*>& column, ichar decimalSign, DKTL
     lists |= !figures.back() && dkTLIsNumberList(cell->text);
     if (cell->number || cell == column.front()) continue;
     zeros |= !figures.back() && dkTLKeepsZeros(cell->text);
-    if (figures.back() || cell->text.starts_with(u'+'))  // a phone says nothing of what stands below it
+    if (figures.back())
       ++numbers;
-    else if (dkTLIsCode(cell->text) && !dkTLIsRange(cell->text, decimalSign))
+    else if (!cell->text.starts_with(u'+') &&  // a phone says nothing of what stands below it
+             dkTLIsCode(cell->text) && !dkTLIsRange(cell->text, decimalSign))
       ++codes;
   }
   shareScale(figures);

@@ -141,6 +141,8 @@ TEST(Sheets, DatesAreDatesWhereNobodyCanMistakeThem) {
 
 TEST(Sheets, PhonesAreNoNumbers) {
   EXPECT_EQ(numbersOf({u"Phone", u"+493012345678", u"2", u"+1200"}), "- - 2 1200");
+  EXPECT_EQ(numbersOf({u"Won", u"+1500000000.00", u"+2500"}), "- 1500000000 2500");
+  EXPECT_EQ(numbersOf({u"Call", u"+493012345678", u"+493012345679", u"+493012345670", u"A12", u"17"}), "- - - - - -");
 }
 
 TEST(Sheets, RaisedFiguresStayRaised) {
