@@ -67,16 +67,21 @@ class Looks {
   }
 
   bool HasOneOrder() {
-    Picture first, last;
-    bool flawed = false;
     if (!hasFieldAtComment()) return true;
-    if (draw(now_, false, {}, first, flawed)) return false;
-    fieldsLast_ = true;
-    if (draw(now_, false, {}, last, flawed)) return false;
     RipLater anywhere;
     anywhere.signatures.push_back(paper_);
-    return findOtherSign(*first, *last, false, anywhere).empty() &&
-           findOtherSign(*last, *first, false, anywhere).empty();
+    for (const bool print : {false, true}) {
+      if (print && !isPrintedOtherwise(now_)) break;
+      Picture first, last;
+      bool flawed = false;
+      fieldsLast_ = false;
+      if (draw(now_, print, {}, first, flawed)) return false;
+      fieldsLast_ = true;
+      if (draw(now_, print, {}, last, flawed) || !findOtherSign(*first, *last, print, anywhere).empty() ||
+          !findOtherSign(*last, *first, print, anywhere).empty())
+        return false;
+    }
+    return true;
   }
 
  private:
@@ -109,13 +114,15 @@ class Looks {
     return 0;
   }
 
-  // Some programs draw fields above all comments.
+  // Some programs draw fields above all comments. One of both may be seen on paper only.
   bool hasFieldAtComment() const {
     std::vector<Rect> fields, comments;
     for (int i = 0; i < dkPageGetAnnotCount(now_); ++i) {
       const DKDict* annot = dkPageGetAnnot(now_, i);
       Rect place;
-      if (!annot || later_.comments.contains(annot->ref) || !dkAnnotGetSeenRect(now_, annot, place)) continue;
+      if (!annot || later_.comments.contains(annot->ref)) continue;
+      if (!dkAnnotGetSeenRect(now_, annot, place) && !(dkAnnotGetAppearance(annot) && dkAnnotGetRect(annot, place)))
+        continue;
       (dkDictGet(annot, DKN.Subtype).isName(DKN.Widget) ? fields : comments).push_back(place);
     }
     return std::ranges::any_of(comments, [&](const Rect& comment) {

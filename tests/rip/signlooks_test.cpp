@@ -258,11 +258,11 @@ TEST(SignLooks, APlaceToSignIsFreeOfSigns) {
 TEST(SignLooks, FieldsAndCommentsHideNothingOfEachOther) {
   const std::string paper = "1 g 0 0 90 20 re f 0 g ", nine = "BT /F 12 Tf 4 6 Td (900) Tj ET",
                     one = "BT /F 12 Tf 4 6 Td (100) Tj ET";
-  const auto pageOf = [&](const std::string& field, const std::string& comment) {
+  const auto pageOf = [&](const std::string& field, const std::string& comment, const std::string& flags = "4") {
     PdfBuilder pdf = PdfBuilder::Page(kPage, kFont);
     pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 4 0 R/Annots[5 0 R 6 0 R]>>");
     pdf.Add("<</Subtype/Widget/FT/Sig/T(s)/F 4/Rect[100 20 190 40]/AP<</N 7 0 R>>>>");
-    pdf.Add("<</Subtype/FreeText/F 4/Rect[100 20 190 40]/AP<</N 8 0 R>>>>");
+    pdf.Add("<</Subtype/FreeText/F " + flags + "/Rect[100 20 190 40]/AP<</N 8 0 R>>>>");
     for (const std::string& look : {field, comment})
       pdf.AddStream("/Subtype/Form/BBox[0 0 90 20]/Resources<<" + kFont + ">>", look);
     std::unique_ptr<DKDoc> doc;
@@ -271,6 +271,8 @@ TEST(SignLooks, FieldsAndCommentsHideNothingOfEachOther) {
   };
   EXPECT_TRUE(dkPageHasOneOrder(dkDocGetPage(pageOf(" ", paper + nine).get(), 0), nullptr));
   EXPECT_FALSE(dkPageHasOneOrder(dkDocGetPage(pageOf(paper + one, paper + nine).get(), 0), nullptr));
+  EXPECT_FALSE(dkPageHasOneOrder(dkDocGetPage(pageOf(paper + one, paper + nine, "36").get(), 0), nullptr))
+      << "on paper";
 
   // Here the field lies under the comment; other comments that came later make no difference.
   const std::unique_ptr<DKDoc> before = pageOf(" ", one), now = pageOf(paper + nine, one);

@@ -1134,7 +1134,7 @@ TEST_F(Signatures, LettersOfFlatAreasAreInDoubt) {
                                      {"BT /F 9 Tf (10) Tj ET 0 0 m 40 9 l f ", "unclear"},          // slanted
                                      {"BT /F 9 Tf (10) Tj ET 1 G 0 w 0 3 m 50 3 l S ", "unclear"},  // it may hide them
                                      {"BT /F 9 Tf (10) Tj ET 1 G 0 w 3 -50 90 99 re S ", "unclear"},  // with its side
-                                     {"BT /F 9 Tf (10) Tj ET 1 w 5 1 m 5 1 l S ", "unclear"},       // a point for some
+                                     {"BT /F 9 Tf (10) Tj ET 1 w 5 1 m 5 1 l S ", "unclear"},  // a point for some
                                      {"BT /F 9 Tf (10) Tj ET 1 w 50 1 m 50 1 l S ", ""},
                                      {"q 0 3 m 50 3 l W n BT /F 9 Tf (10) Tj ET Q ", "unclear"},
                                      {"q BT /F 9 Tf 7 Tr (10) Tj ET 0 0 50 9 re f Q ", ""},
