@@ -170,6 +170,11 @@ bool showsOneThing(const DKDict* button) {
   });
 }
 
+// Also half of a character that takes two, such as a figure of formulas.
+bool isWritten(ichar c) {
+  return vnkIsSeen(c) || isHighSurrogate(c) || isLowSurrogate(c);
+}
+
 // For letters that their font lacks some programs draw dots, and some for the blanks between them, too.
 bool isSameWithDots(istrview shown, istrview value) {
   constexpr ichar kBehindLatin1 = 0x100, kDot = u'\u00B7';
@@ -179,7 +184,7 @@ bool isSameWithDots(istrview shown, istrview value) {
     return i < value.size() && value[i] >= kBehindLatin1 && vnkIsAlpha(value[i]);
   };
   for (std::size_t i = 0; i < value.size(); ++i) {
-    const bool seen = vnkIsSeen(value[i]);
+    const bool seen = isWritten(value[i]);
     if (seen) lacking += isLacking(i) ? kDot : value[i];
     if (seen || (i > 0 && isLacking(i - 1) && isLacking(i + 1))) blanks += isLacking(i) || !seen ? kDot : value[i];
   }
@@ -208,8 +213,7 @@ istr dkMarkupGetText(const DKObj& markup) {
 
 istr dkTextWithoutBlanks(istrview text) {
   istr seen;
-  std::ranges::copy_if(text, std::back_inserter(seen),
-                       [](ichar c) { return vnkIsSeen(c) || isHighSurrogate(c) || isLowSurrogate(c); });
+  std::ranges::copy_if(text, std::back_inserter(seen), isWritten);
   return seen;
 }
 

@@ -868,13 +868,15 @@ TEST_F(Signatures, HebrewLettersKeepTheirOrder) {
 
 // Some programs draw them for all letters that their font lacks.
 TEST_F(Signatures, ADotIsNoFigure) {
-  const std::string nine = "\\001\\101\\000\\040\\000\\071", words = "\\001\\101\\000\\040\\001\\101";
+  const std::string nine = "\\001\\101\\000\\040\\000\\071", words = "\\001\\101\\000\\040\\001\\101",
+                    mathematical = "\\000\\071\\330\\065\\337\\330";  // a nine and a nought
   for (const auto& [value, shown, where] : {std::tuple(nine, "\\225 9", ""),
                                             {nine, "\\225 \\225", "trailer"},
                                             {nine, "\\225\\225 9", "trailer"},
                                             {nine, "9 \\225", "trailer"},
                                             {words, "\\267 \\267", ""},
-                                            {words, "\\267\\267\\267", ""}})
+                                            {words, "\\267\\267\\267", ""},
+                                            {mathematical, "9", "trailer"}})
     EXPECT_EQ(
         fillField(pageWithField("/FT/Tx"), "\\376\\377" + value, "BT /F 9 Tf 2 4 Td (" + std::string(shown) + ") Tj ET",
                   "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>"),
