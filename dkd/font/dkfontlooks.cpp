@@ -263,7 +263,7 @@ static bool doLettersTell(const DKFont* font) {
 }
 
 bool dkFontLooksBold(const DKFont* font) {
-  constexpr double kBold = 0.103;  // ems: no plain letters have more
+  constexpr double kBold = 0.1035;  // ems: no plain letters have more
   return doLettersTell(font) && dkFontGetLooks(font).stem > kBold;
 }
 
