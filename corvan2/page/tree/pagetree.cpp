@@ -444,15 +444,14 @@ bool canHold(const VNKNode& node) {
   return node.kind == VNKNodeKind::Drawn && std::min(node.box.width(), node.box.height()) > 2 * kVNKRuleThin;
 }
 
-// Whether the ground behind one column of a table begins or ends where another one does. A single one beside a list is
-// a box.
+// Whether the ground behind one column of a table ends where another one begins. A single one beside a list is a box,
+// also below the head of its page, and with a ground behind all of that.
 bool isBesideGround(const VNKNode& ground, const Nodes& things) {
   const auto meet = [](double a, double b) { return std::fabs(a - b) < kOver; };
   return std::ranges::any_of(things, [&](const Node& thing) {
     const Rect &own = ground.box, &other = thing->box;
-    return thing.get() != &ground && canHold(*thing) && rectOverlapY(own, other) &&
-           (meet(own.left, other.right) || meet(own.right, other.left) || meet(own.left, other.left) ||
-            meet(own.right, other.right));
+    return canHold(*thing) && std::min(own.top, other.top) - std::max(own.bottom, other.bottom) > kOver &&
+           (meet(own.left, other.right) || meet(own.right, other.left));
   });
 }
 
@@ -608,12 +607,15 @@ Node layElements(Nodes& nodes, const std::vector<Rect>& rules) {
   return stack->kids.size() == 1 ? std::move(stack->kids.front()) : std::move(stack);
 }
 
-// Whether grounds that touch each other run through several bands, with the same edges and nothing beside them: these
-// are rows, though some programs draw their table column by column.
-bool areStriped(const Groups& bands) {
-  constexpr std::size_t kFewest = 3;         // columns
-  std::map<std::vector<long>, int> stripes;  // by the edges of their grounds
-  for (const Nodes& band : bands) {
+// Grounds that touch each other may run through several bands, with the same edges and nothing beside them: from the
+// first to the last of these bands are rows, though some programs draw their table column by column. What is above and
+// below them becomes one band each, which may have columns of its own. Returns whether there are any.
+bool partStripes(Groups& bands) {
+  constexpr std::size_t kFewest = 3;                 // columns
+  std::map<std::vector<long>, std::size_t> stripes;  // the first band with grounds of these edges
+  std::size_t first = bands.size(), last = 0;
+  for (std::size_t i = 0; i < bands.size(); ++i) {
+    const Nodes& band = bands[i];
     std::vector<Rect> grounds;
     for (const Node& node : band)
       if (node->kind == VNKNodeKind::Card || canHold(*node)) grounds.push_back(node->box);
@@ -630,9 +632,19 @@ bool areStriped(const Groups& bands) {
       continue;
     std::vector<long> edges;
     for (const Rect& ground : grounds) edges.push_back(std::lround(ground.left));
-    ++stripes[std::move(edges)];
+    const auto [known, fresh] = stripes.try_emplace(std::move(edges), i);
+    if (!fresh) first = std::min(first, known->second), last = i;
   }
-  return std::ranges::any_of(stripes, [](const auto& each) { return each.second > 1; });
+  if (last == 0) return false;
+  const auto join = [&bands](std::size_t from, std::size_t end) {
+    for (std::size_t i = from + 1; i < end; ++i) std::ranges::move(bands[i], std::back_inserter(bands[from]));
+    if (from + 1 < end)
+      bands.erase(bands.begin() + static_cast<std::ptrdiff_t>(from) + 1,
+                  bands.begin() + static_cast<std::ptrdiff_t>(end));
+  };
+  join(last + 1, bands.size());
+  join(0, first);
+  return true;
 }
 
 Node lay(Nodes nodes, const std::vector<Rect>& rules) {
@@ -643,12 +655,10 @@ Node lay(Nodes nodes, const std::vector<Rect>& rules) {
     for (Nodes& group : groups) add(*node, lay(std::move(group), rules));
     return node;
   };
-  Groups rows = part(nodes, true);
-  if (areStriped(rows)) return make(VNKNodeKind::Stack, rows);
-  nodes = gather(std::move(rows));
   for (const bool turns : {false, true}) {
     for (const bool bands : {true, false}) {
       Groups groups = part(nodes, bands);
+      if (bands && !turns && partStripes(groups)) return make(VNKNodeKind::Stack, groups);
       joinAsDrawn(groups, turns);
       if (bands) joinParagraphs(groups), joinColumns(groups);
       if (groups.size() == 1 && groups.front().size() == 1) return std::move(groups.front().front());

@@ -543,3 +543,38 @@ TEST(TreeFlow, StripesShowTheRowsOfATable) {
   EXPECT_NE(name, before);
   EXPECT_EQ(name.substr(name.find(' ')), place.substr(place.find(' ')));
 }
+
+// They have columns, which were drawn one after the other.
+TEST(TreeFlow, TextsBelowStripesAreNoRowsOfTheirTable) {
+  std::string content;
+  for (const int y : {700, 724})
+    for (const int x : {60, 220, 380})
+      content += ".8 .9 1 rg " + std::to_string(x) + ' ' + std::to_string(y) + " 160 24 re f 0 g BT /F 10 Tf " +
+                 std::to_string(x + 5) + ' ' + std::to_string(y + 8) + " Td (Cell) Tj ET ";
+  for (const auto& [x, name, lines] : {std::tuple(60, "Left", 9), std::tuple(320, "Right", 15)})
+    for (int line = 0; line < lines; ++line)
+      content += "BT /F 10 Tf " + std::to_string(x) + ' ' + std::to_string(650 - 12 * line - 10 * (line / 3)) +
+                 " Td (" + name + std::to_string(line) + " goes on with some more words) Tj ET ";
+  const EditedPage edited(letterPage(content));
+  const std::string beside = placeOf(edited.page(), u"Right8"), below = placeOf(edited.page(), u"Left8");
+  Typed(edited, u"Left3").Type(kSentence, 2);
+  EXPECT_EQ(placeOf(edited.page(), u"Right8"), beside);
+  EXPECT_NE(placeOf(edited.page(), u"Left8"), below);
+}
+
+// Some programs draw a page from top to bottom, whatever columns it has.
+TEST(TreeFlow, AColouredColumnIsNoTableWithTheTextBesideIt) {
+  for (const char* ground : {"1 g 0 0 595 842 re f ", ".2 .3 .5 rg 0 792 595 50 re f "}) {
+    std::string content = ground + std::string(".8 .9 1 rg 0 0 180 792 re f 0 g ");
+    for (int line = 0; line < 10; ++line) {
+      const std::string y = std::to_string(750 - 16 * line), number = std::to_string(line);
+      content += "BT /F 10 Tf 1 0 0 1 30 " + y + " Tm (Skill" + number + ") Tj ";
+      if (line % 3 < 2) content += "1 0 0 1 210 " + y + " Tm (Work" + number + " was done in many towns) Tj ";
+      content += "ET ";
+    }
+    const EditedPage edited(letterPage(content));
+    const std::string beside = placeOf(edited.page(), u"Skill9");
+    Typed(edited, u"Work1").Type(kSentence, 4);
+    EXPECT_EQ(placeOf(edited.page(), u"Skill9"), beside) << ground;
+  }
+}
