@@ -12,8 +12,8 @@
 #include "corvan2/doc/items/drawnunderscores.h"
 #include "corvan2/doc/items/lettergrounds.h"
 #include "corvan2/doc/items/standins.h"
-#include "corvan2/page/basics/straysigns.h"
 #include "corvan2/doc/items/tickboxes.h"
+#include "corvan2/page/basics/straysigns.h"
 #include "dkd/layout/dktlstory.h"
 #include "global/ichar.h"
 
