@@ -52,7 +52,8 @@ static bool arePartedAt(const VNKTextEdges& edges, const VNKLineText& last, cons
          std::ranges::any_of(edges.names, isEnd);
 }
 
-// "2006 - 2010", whose dash stands as far from one year as from the other.
+// "2006 - 2010", whose dash stands as far from one year as from the other. Between other figures it may be a cell of
+// its own, in which there is nothing.
 static bool isRange(const VNKPage& page, std::span<const VNKWord* const> words) {
   constexpr istrview kDashes = u"-\u2013\u2212";
   constexpr double kMost = 0.9, kSame = 0.1;  // ems of white
@@ -60,8 +61,8 @@ static bool isRange(const VNKPage& page, std::span<const VNKWord* const> words) 
   const VNKWord &from = *words[0], &dash = *words[1], &to = *words[2];
   const double before = dash.left - from.right, behind = to.left - dash.right;
   const istrview sign = vnkWordText(page, dash);
-  return sign.size() == 1 && kDashes.find(sign[0]) != istrview::npos && vnkIsNumber(vnkWordText(page, from)) &&
-         vnkIsNumber(vnkWordText(page, to)) && std::max(before, behind) < kMost * dash.size &&
+  return sign.size() == 1 && kDashes.find(sign[0]) != istrview::npos && vnkIsYear(vnkWordText(page, from)) &&
+         vnkIsYear(vnkWordText(page, to)) && std::max(before, behind) < kMost * dash.size &&
          std::fabs(before - behind) < kSame * dash.size;
 }
 

@@ -33,6 +33,29 @@ TEST(FigureCells, YearsWithADashBetweenThemAreOneText) {
             "2004 - 2014|Teacher for bakers\n\n");
 }
 
+TEST(FigureCells, ADashBetweenFiguresThatAreNoYearsIsACell) {
+  constexpr double kSize = 8, kPitch = 12.6, kDigit = 0.556 * kSize, kDash = 0.333 * kSize;
+  const char* const rows[][5] = {{"Harbour", "12", "14", "15", "18"},
+                                 {"Castle", "13", "-", "16", "11"},
+                                 {"Ferry", "11", "13", "12", "10"},
+                                 {"Island", "17", "16", "-", "12"},
+                                 {"Market", "10", "12", "11", "15"}};
+  std::string content, expected;
+  int y = 232;
+  for (const auto& row : rows) {
+    content += text(20, y, row[0]);
+    expected += row[0];
+    for (int i = 1; i < 5; ++i) {
+      const std::string figure = row[i];
+      content += text(100 + i * kPitch - (figure == "-" ? kDash : 2 * kDigit) / 2, y, figure);
+      expected += '|' + figure;
+    }
+    expected += '\n';
+    y -= 13;
+  }
+  EXPECT_EQ(rowsOf(content), expected + '\n');
+}
+
 TEST(FigureCells, ASignOfMoneyStaysWithItsFigure) {
   std::string content;
   const char* const names[] = {"Apples", "Pears", "Plums", "Nuts"};
