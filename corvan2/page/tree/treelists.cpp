@@ -352,10 +352,15 @@ const VNKNode* vnkNodeFindRow(const VNKNode& text, bool signs) {
 }
 
 const VNKNode* vnkNodeFindLoneRow(const VNKNode& text) {
-  constexpr std::ptrdiff_t kCells = 4;  // texts of several lines beside each other are columns, but so many are cells
+  // Texts of several lines beside each other are columns, but cells where as many others have one line.
+  constexpr std::ptrdiff_t kCells = 4;
+  const auto areCells = [](const VNKNode& row, std::ptrdiff_t words) {
+    return row.kind == VNKNodeKind::Row && words >= kCells &&
+           2 * std::ranges::count_if(readCells(row), hasOneLine) >= words;
+  };
   for (const VNKNode* node = &text; node->up; node = node->up)
     if (const std::ptrdiff_t words = countWords(*node); node->up->kind != VNKNodeKind::Row && words > 1)
-      return vnkRowHasOneLine(*node) || (node->kind == VNKNodeKind::Row && words >= kCells) ? node : nullptr;
+      return vnkRowHasOneLine(*node) || areCells(*node, words) ? node : nullptr;
   return nullptr;
 }
 

@@ -696,6 +696,20 @@ TEST(OwnRow, StandsBelowWhatIsSaidOfTheOneAboveIt) {
   }
 }
 
+// A newspaper has columns that stand beside each other, too.
+TEST(OwnRow, IsNoneBelowColumnsOfText) {
+  constexpr int kFoot = 500;
+  std::string content = "BT /F 9 Tf 11 TL ";
+  for (int column = 0; column < 4; ++column) {
+    content += "1 0 0 1 " + std::to_string(50 + 125 * column) + ' ' + std::to_string(kFoot + 11 * 9) + " Tm ";
+    for (int line = 0; line < 10; ++line)
+      content += "(Ships come in " + std::to_string(10 * column + line) + " by night) Tj T* ";
+  }
+  const EditedPage edited(letterPage(content + "ET"));
+  VNKNewRow made;
+  EXPECT_NE(vnkPageAddRow(edited.page(), {60, kFoot + 2}, made), 0);
+}
+
 // Below the sums of a receipt stands a table of taxes in smaller print.
 TEST(OwnRow, HasNoColumnsOfSmallerPrint) {
   std::string content = "BT /F 9 Tf ";
