@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "corvan2/doc/items/grounds.h"
+#include "corvan2/doc/items/itemtexts.h"
 #include "corvan2/doc/items/pageitems.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
@@ -171,7 +172,12 @@ DItem makeBox(const VNKTextGround& ground, std::vector<DItem> texts) {
       beside->heights.clear();  // the box has its own
       continue;
     }
-    if (std::holds_alternative<PictureInfo>(item.what)) continue;
+    if (auto* picture = std::get_if<PictureInfo>(&item.what)) {  // it stood in the column of the page
+      const Rect room{ground.box.top, ground.box.left + inside, ground.box.bottom, ground.box.right - inside};
+      picture->align = vnkAlignIn(room, item.box);
+      picture->start = picture->align == DKTLAlign::Left ? std::max(item.box.left - room.left, 0.0) : 0;
+      continue;
+    }
     auto& para = std::get<ParaInfo>(item.what);
     para.newPage = false;
     para.props.end = 0;

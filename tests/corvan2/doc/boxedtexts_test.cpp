@@ -58,13 +58,15 @@ TEST(BoxedTexts, StayBesideEachOtherOnOneGround) {
 TEST(BoxedTexts, HavePicturesAmongThem) {
   VNKContent content;
   content.items = {textAt({180, 20, 160, 280}), DItem{.box = {155, 220, 125, 270}}, textAt({120, 20, 100, 280})};
-  content.items[1].what = PictureInfo();
+  content.items[1].what = PictureInfo{.align = DKTLAlign::Centre, .captions = {}};
   const std::vector<VNKTextGround> grounds{{.box = {190, 10, 90, 290}, .colour = DKRGB{0, 0, 1}}};
   vnkContentBoxTexts(grounds, content);
   ASSERT_EQ(content.items.size(), 1U);
   const VNKTableCell& cell = std::get<VNKTable>(content.items[0].what).rows[0][0];
   EXPECT_TRUE(cell.ground);
   ASSERT_EQ(cell.items.size(), 3U);
+  const auto& logo = std::get<PictureInfo>(cell.items[1].what);
+  EXPECT_EQ(std::pair(logo.align, logo.start), std::pair(DKTLAlign::Right, 0.0)) << "in the box";
   content.items = {DItem{.box = {180, 20, 100, 280}}};
   content.items[0].what = PictureInfo();
   vnkContentBoxTexts(grounds, content);
