@@ -444,14 +444,16 @@ bool canHold(const VNKNode& node) {
   return node.kind == VNKNodeKind::Drawn && std::min(node.box.width(), node.box.height()) > 2 * kVNKRuleThin;
 }
 
-// Whether the ground behind one column of a table ends where another one begins. A single one beside a list is a box,
-// also below the head of its page, and with a ground behind all of that.
-bool isBesideGround(const VNKNode& ground, const Nodes& things) {
+// Whether the ground behind one column of a table begins or ends where another one does. A single one beside a list is
+// a box, also below the head of its page, with cards as wide as itself, and where the whole sheet has a ground.
+bool isBesideGround(const VNKNode& ground, const Nodes& things, const Rect& sheet) {
   const auto meet = [](double a, double b) { return std::fabs(a - b) < kOver; };
   return std::ranges::any_of(things, [&](const Node& thing) {
     const Rect &own = ground.box, &other = thing->box;
+    const bool begins = meet(own.left, other.left), ends = meet(own.right, other.right);
     return canHold(*thing) && std::min(own.top, other.top) - std::max(own.bottom, other.bottom) > kOver &&
-           (meet(own.left, other.right) || meet(own.right, other.left));
+           !rectInsideTol(sheet, other, kOver) &&
+           (begins != ends || meet(own.left, other.right) || meet(own.right, other.left));
   });
 }
 
@@ -472,11 +474,11 @@ std::optional<Rect> findRows(const Rect& column, const Nodes& texts) {
   return takeTurns(std::move(drawn)) ? std::optional(rows) : std::nullopt;
 }
 
-void widenColumns(const Nodes& things, const Nodes& texts) {
+void widenColumns(const Nodes& things, const Nodes& texts, const Rect& sheet) {
   std::vector<std::pair<VNKNode*, Rect>> columns;
   for (const Node& thing : things) {
     const std::optional<Rect> rows = canHold(*thing) && !thing->table ? findRows(thing->box, texts) : std::nullopt;
-    if (rows && isBesideGround(*thing, things)) columns.emplace_back(thing.get(), *rows);
+    if (rows && isBesideGround(*thing, things, sheet)) columns.emplace_back(thing.get(), *rows);
   }
   for (const auto& [ground, rows] : columns) ground->box = rows;
 }
@@ -647,6 +649,18 @@ bool partStripes(Groups& bands) {
   return true;
 }
 
+// The first and the last row of a table may have no ground, and are found among what is above and below it.
+Node joinStacks(Node stack) {
+  Node joined = makeNode(VNKNodeKind::Stack, {});
+  for (Node& part : stack->kids) {
+    if (part->kind == VNKNodeKind::Stack)
+      for (Node& kid : part->kids) add(*joined, std::move(kid));
+    else
+      add(*joined, std::move(part));
+  }
+  return joined;
+}
+
 Node lay(Nodes nodes, const std::vector<Rect>& rules) {
   if (nodes.size() == 1) return std::move(nodes.front());
   if (Node laid = layElements(nodes, rules)) return laid;
@@ -658,7 +672,7 @@ Node lay(Nodes nodes, const std::vector<Rect>& rules) {
   for (const bool turns : {false, true}) {
     for (const bool bands : {true, false}) {
       Groups groups = part(nodes, bands);
-      if (bands && !turns && partStripes(groups)) return make(VNKNodeKind::Stack, groups);
+      if (bands && !turns && partStripes(groups)) return joinStacks(make(VNKNodeKind::Stack, groups));
       joinAsDrawn(groups, turns);
       if (bands) joinParagraphs(groups), joinColumns(groups);
       if (groups.size() == 1 && groups.front().size() == 1) return std::move(groups.front().front());
@@ -882,7 +896,8 @@ class Builder {
     for (Node& thing : things)
       if (unseen_.contains(thing.get()) && !isCell(*thing) && giveToFirst(*thing, texts)) thing = nullptr;
     std::erase_if(things, [&](const Node& thing) { return !thing || giveToText(*thing, texts, rules); });
-    widenColumns(things, texts);
+    const Rect sheet = dkRectTransform(page_->cropBox, upright_);
+    widenColumns(things, texts, sheet);
     // The largest ones first, and what was drawn first of those of one size.
     std::ranges::stable_sort(things, std::greater<>(), [](const Node& node) { return rectArea(node->box); });
     Nodes boxes;
@@ -924,7 +939,6 @@ class Builder {
         if (i < end && isOn(thing.box, boxes[i]->box) && !isLineOfTable(thing, *boxes[i])) return i;
       return boxes.size();
     };
-    const Rect sheet = dkRectTransform(page_->cropBox, upright_);
     Node paper = makeNode(VNKNodeKind::Card, sheet);
     for (Node& text : texts) in[holder(*text, boxes.size())].push_back(std::move(text));
     for (std::size_t i = boxes.size(); i-- > 0;) {
