@@ -696,6 +696,21 @@ TEST(OwnRow, StandsBelowWhatIsSaidOfTheOneAboveIt) {
   }
 }
 
+// Every other row of a striped table has none, and text stands below the last one.
+TEST(OwnRow, StandsBelowALastOneWithoutAGround) {
+  std::string content;
+  for (const int x : {60, 220, 380})
+    for (int row = 0; row < 4; ++row) {
+      const std::string place = std::to_string(x) + ' ' + std::to_string(700 - 24 * row);
+      if (row % 2 == 0) content += ".8 .9 1 rg " + place + " 160 24 re f 0 g ";
+      content += "BT /F 9 Tf 5 8 Td " + place + " Td (Cell" + std::to_string(x + row) + ") Tj ET ";
+    }
+  const EditedPage edited(letterPage(content + "BT /F 9 Tf 60 560 Td (What is below the table) Tj ET"));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {70, 700 - 72 + 10}, made), 0);
+  EXPECT_NEAR(made.base, 700 - 96 + 8, 1);
+}
+
 // A newspaper has columns that stand beside each other, too.
 TEST(OwnRow, IsNoneBelowColumnsOfText) {
   constexpr int kFoot = 500;
