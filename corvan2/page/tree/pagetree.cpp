@@ -457,21 +457,28 @@ bool isBesideGround(const VNKNode& ground, const Nodes& things, const Rect& shee
   });
 }
 
-// Such a ground belongs to all the rows, whose texts are drawn in turns there and beside it. Nothing where none are.
+// Such a ground belongs to all the rows, whose texts are drawn in turns there and beside it, and stand on one line.
+// Nothing where none are.
 std::optional<Rect> findRows(const Rect& column, const Nodes& texts) {
   const auto isIn = [&column](const Node& text) { return rectInsideTol(text->box, column, kOver); };
   Span own;
   for (const Node& text : texts)
     if (isIn(text)) own = {std::min(own.first, text->first), std::max(own.last, text->last)};
   std::vector<std::pair<int, bool>> drawn;
+  std::vector<double> bases, besides;
   Rect rows = column;
   for (const Node& text : texts) {
     const double middle = rectCentre(text->box).y;
     if (!own.Holds({text->first, text->last}) || middle > column.top || middle < column.bottom) continue;
     drawn.emplace_back(text->first, isIn(text));
+    (drawn.back().second ? bases : besides).push_back(text->base);
     rows.left = std::min(rows.left, text->box.left), rows.right = std::max(rows.right, text->box.right);
   }
-  return takeTurns(std::move(drawn)) ? std::optional(rows) : std::nullopt;
+  const auto isLevel = [&besides](double base) {
+    return std::ranges::any_of(besides, [base](double other) { return vnkIsSamePlace(base, other); });
+  };
+  const bool inRows = takeTurns(std::move(drawn)) && 2 * std::ranges::count_if(bases, isLevel) > std::ssize(bases);
+  return inRows ? std::optional(rows) : std::nullopt;
 }
 
 void widenColumns(const Nodes& things, const Nodes& texts, const Rect& sheet) {

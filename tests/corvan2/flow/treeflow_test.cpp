@@ -564,12 +564,19 @@ TEST(TreeFlow, TextsBelowStripesAreNoRowsOfTheirTable) {
 
 // Some programs draw a page from top to bottom, whatever columns it has.
 TEST(TreeFlow, AColouredColumnIsNoTableWithTheTextBesideIt) {
-  for (const char* ground : {"1 g 0 0 595 842 re f ", ".2 .3 .5 rg 0 792 595 50 re f "}) {
+  constexpr std::pair<const char*, int> kCases[] = {
+      {"1 g 0 0 595 842 re f ", 16},           // the sheet
+      {".2 .3 .5 rg 0 792 595 50 re f ", 16},  // the head of the page
+      {".9 g 180 0 415 792 re f ", 13},        // the other column, which has lines of its own
+  };
+  for (const auto& [ground, pitch] : kCases) {
     std::string content = ground + std::string(".8 .9 1 rg 0 0 180 792 re f 0 g ");
     for (int line = 0; line < 10; ++line) {
       const std::string y = std::to_string(750 - 16 * line), number = std::to_string(line);
       content += "BT /F 10 Tf 1 0 0 1 30 " + y + " Tm (Skill" + number + ") Tj ";
-      if (line % 3 < 2) content += "1 0 0 1 210 " + y + " Tm (Work" + number + " was done in many towns) Tj ";
+      if (line % 3 < 2)
+        content +=
+            "1 0 0 1 210 " + std::to_string(750 - pitch * line) + " Tm (Work" + number + " was done in many towns) Tj ";
       content += "ET ";
     }
     const EditedPage edited(letterPage(content));
