@@ -457,27 +457,29 @@ bool isBesideGround(const VNKNode& ground, const Nodes& things, const Rect& shee
   });
 }
 
-// Such a ground belongs to all the rows, whose texts are drawn in turns there and beside it, and stand on one line.
-// Nothing where none are.
+// Such a ground belongs to all the rows, whose texts are drawn in turns there and beside it. Nothing where none are, or
+// most of its texts stand alone on their lines.
 std::optional<Rect> findRows(const Rect& column, const Nodes& texts) {
   const auto isIn = [&column](const Node& text) { return rectInsideTol(text->box, column, kOver); };
   Span own;
   for (const Node& text : texts)
     if (isIn(text)) own = {std::min(own.first, text->first), std::max(own.last, text->last)};
   std::vector<std::pair<int, bool>> drawn;
-  std::vector<double> bases, besides;
+  std::vector<double> ownBases, bases;
   Rect rows = column;
   for (const Node& text : texts) {
     const double middle = rectCentre(text->box).y;
     if (!own.Holds({text->first, text->last}) || middle > column.top || middle < column.bottom) continue;
     drawn.emplace_back(text->first, isIn(text));
-    (drawn.back().second ? bases : besides).push_back(text->base);
+    bases.push_back(text->base);
+    if (drawn.back().second) ownBases.push_back(text->base);
     rows.left = std::min(rows.left, text->box.left), rows.right = std::max(rows.right, text->box.right);
   }
-  const auto isLevel = [&besides](double base) {
-    return std::ranges::any_of(besides, [base](double other) { return vnkIsSamePlace(base, other); });
+  const auto isAlone = [&bases](double base) {
+    return std::ranges::count_if(bases, [base](double other) { return vnkIsSamePlace(base, other); }) == 1;
   };
-  const bool inRows = takeTurns(std::move(drawn)) && 2 * std::ranges::count_if(bases, isLevel) > std::ssize(bases);
+  const bool inRows =
+      takeTurns(std::move(drawn)) && 2 * std::ranges::count_if(ownBases, isAlone) < std::ssize(ownBases);
   return inRows ? std::optional(rows) : std::nullopt;
 }
 
