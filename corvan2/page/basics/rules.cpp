@@ -13,6 +13,7 @@
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathshape.h"
 #include "dkd/visual/dksoftcopy.h"
+#include "dkd/visual/dktextformat.h"
 #include "dkd/visual/dktextreplace.h"
 #include "dkd/visual/dktextsplit.h"
 #include "dkd/visual/dktreeedit.h"
@@ -114,6 +115,7 @@ const DKText* vnkGetTextOfShadow(const DKPage* page, const DKVisual* visual) {
   constexpr int kMostBetween = 200;  // texts: an edit puts those of its lines in a row
   const bool isImage = visual->kind == DKVisualKind::Image;
   if (!isImage && (visual->kind != DKVisualKind::Path || !visual->gstate->softMask)) return nullptr;
+  constexpr double kHighest = 4;  // of its letters; what is higher, with other words on it, is a ground
   const DKVisual* next = visual;
   for (int i = 0; i < kMostBetween; ++i) {
     do next = dkVisGetNextInTree(next, nullptr);
@@ -124,7 +126,8 @@ const DKText* vnkGetTextOfShadow(const DKPage* page, const DKVisual* visual) {
     // While its words are edited their first text is empty.
     const bool isOn = text->excluded ? rectHasPoint(visual->bbox, {text->matrix.e, text->matrix.f})
                                      : rectOverlap(text->bbox, visual->bbox);
-    if (text->gstate->fillAlpha == 0 && isOn) return text;
+    if (text->gstate->fillAlpha == 0 && isOn)
+      return i == 0 || visual->bbox.height() < kHighest * dkTextGetSize(text) ? text : nullptr;
   }
   return nullptr;
 }

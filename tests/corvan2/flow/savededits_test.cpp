@@ -5,6 +5,7 @@
 #include "corvan2/doc/replace/deleterow.h"
 #include "corvan2/flow/newrows.h"
 #include "corvan2/flow/tree/takenodes.h"
+#include "corvan2/page/basics/rules.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "corvan2/page/tree/pagetree.h"
 #include "tests/corvan2/flowingpages.h"
@@ -137,4 +138,15 @@ TEST(SavedEdits, SoftShadowsOfBrowsersLeaveNothingBehind) {
   }
   EXPECT_EQ(soft, 0);
   EXPECT_EQ(seen, "Saladwitholivesandfetacheeseandnuts");
+}
+
+TEST(SavedEdits, ASoftGroundStaysBelowUnseenWordsAmongOthers) {
+  PdfBuilder pdf = letterPage("/M gs 50 400 400 300 re f /N gs BT /F 12 Tf " + at(70, 660, "News of today") +
+                                  "ET /A gs BT /F 12 Tf " + at(70, 600, "Unseen") + "ET",
+                              "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"
+                              "/ExtGState<</N<</SMask/None>>/A<</ca 0>>/M<</SMask<</S/Luminosity/G 5 0 R>>>>>>");
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 612 792]/Group<</S/Transparency/CS/DeviceGray>>",
+                "0.3 g 0 0 612 792 re f");
+  const EditedPage edited(pdf);
+  EXPECT_EQ(vnkGetTextOfShadow(edited.page(), edited.root()->first), nullptr);
 }
