@@ -56,11 +56,12 @@ void dropEdgesOnGrounds(const std::vector<VNKDrawn>& drawn, const VNKGrid& grid,
   }
 }
 
-// A heading may have several rows, which some of its names reach over.
+// A heading may have several rows, which some of its names reach over. Above these may stand a title.
 void joinHeading(const VNKGrid& grid, std::vector<double>& edges) {
+  const int names = std::ranges::count(grid.cells, 0, &VNKGridCell::row) == 1 ? 2 : 1;
   int end = 1;
   for (const VNKGridCell& cell : grid.cells)
-    if (cell.rowSpan > 1 && cell.row < std::max(end, 2)) end = std::max(end, cell.row + cell.rowSpan);
+    if (cell.rowSpan > 1 && cell.row < std::max(end, names)) end = std::max(end, cell.row + cell.rowSpan);
   if (end + 1 >= std::ssize(grid.rows)) return;
   const double top = grid.rows.front(), foot = grid.rows[static_cast<std::size_t>(end)];
   std::erase_if(edges, [top, foot](double edge) { return edge < top - kOnEdge && edge > foot + kOnEdge; });

@@ -645,3 +645,25 @@ TEST(NewRows, StandBelowTheirOwnRowAmongOthersBetweenTwoLines) {
   EXPECT_EQ(made.places.size(), 3U);
   EXPECT_NE(placeOf(edited.page(), u"36.50"), sum);
 }
+
+// Its cell reaches over several of them, which are no part of the heading.
+TEST(NewRows, StripesGoOnBelowTheFirstGroupOfRows) {
+  std::string content = "0.5 w 50 720 m 400 720 l S ";
+  for (int row = 0; row < 9; ++row) {
+    const std::string foot = std::to_string(700 - 20 * row), base = std::to_string(706 - 20 * row) + " Tm (";
+    if (row % 2 == 1) content += "0.8 0.9 1 rg 150 " + foot + " 250 20 re f 0 g ";
+    const bool isWhole = row % 4 == 0;  // all columns end there
+    content += (isWhole ? "50 " : "150 ") + foot + " m 400 " + foot + " l S BT /F 9 Tf ";
+    if (row == 0 || row % 4 == 1) content += "1 0 0 1 55 " + base + "Fruit) Tj ";
+    for (const char* x : {"155 ", "255 ", "355 "}) content += "1 0 0 1 " + std::string(x) + base + "1.50) Tj ";
+    content += "ET ";
+  }
+  for (const char* x : {"50 ", "150 ", "250 ", "350 ", "400 "})
+    content += x + std::string("540 m ") + x + std::string("720 l S ");
+  const EditedPage edited(letterPage(content));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {260, 667}, made), 0);
+  const DrawnPage drawn(edited.doc(), 1);
+  for (int row = 0; row < 10; ++row)
+    EXPECT_EQ(drawn.At(245, 702 - 20 * row), row % 2 == 1 ? "CCE5FF" : "FFFFFF") << row;
+}
