@@ -13,6 +13,7 @@
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathgeom.h"
+#include "dkd/visual/dkpathshape.h"
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvismove.h"
 #include "dkd/visual/dkvistags.h"
@@ -302,10 +303,10 @@ class Mover {
     vnkGroundFillHoles(page, path);
     reshapeClips(page, path, box, up, down);
     const DKPath& old = path->path;
-    constexpr std::uint32_t kMostOfBox = 16;  // points; round corners have three each
+    constexpr std::uint32_t kMostOfBox = 16;  // points
     const double middle = rectCentre(box).y;
     Point* points = dkPageGetContent(page)->pool.NewArray<Point>(old.pointCount);
-    const bool isTable = old.pointCount > kMostOfBox;
+    const bool isTable = old.pointCount > kMostOfBox && !pathSegmentStats(old).curved();
     for (std::uint32_t i = 0; i < old.pointCount; ++i) {
       const auto [x, y] = old.points[i];
       const bool isWithin = isTable && y < box.top - kSame && y > box.bottom + kSame;

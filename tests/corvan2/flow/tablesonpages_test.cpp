@@ -283,6 +283,35 @@ TEST(TablesOnPages, LinesOfAFullPageStayBetweenTheirRows) {
   EXPECT_NEAR(static_cast<double>(*heights.begin()), foot, 3);
 }
 
+// A frame around it, drawn as what is between two boxes, has many points, too.
+TEST(TablesOnPages, RoundCornersKeepTheirShapeOnAFullPage) {
+  std::string frame = ".8 g ";
+  for (const int in : {0, 2}) {
+    const auto at = [in](int x, int y) {  // of the box within, if `in`
+      return std::to_string(x < 300 ? x + in : x - in) + " " + std::to_string(y < 140 ? y + in : y - in) + " ";
+    };
+    frame += at(92, 66) + "m " + at(480, 66) + "l " + at(496, 66) + at(510, 80) + at(510, 96) + "c " + at(510, 184) +
+             "l " + at(510, 200) + at(496, 214) + at(480, 214) + "c " + at(92, 214) + "l " + at(76, 214) + at(62, 200) +
+             at(62, 184) + "c " + at(62, 96) + "l " + at(62, 80) + at(76, 66) + at(92, 66) + "c h ";
+  }
+  const EditedPage edited(report(frame + "f* 0 g ", true));
+  const auto cornersOf = [&edited] {
+    std::set<long> heights;
+    for (const DKVisual* each = edited.root()->first; each; each = dkVisGetNextInTree(each, edited.root()))
+      if (const auto* path = each->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(each) : nullptr;
+          path && path->fill && path->path.pointCount > 20)
+        for (std::uint32_t i = 0; i < path->path.pointCount; ++i) heights.insert(std::lround(path->path.points[i].y));
+    return std::vector(heights.begin(), heights.end());
+  };
+  const std::vector<long> before = cornersOf();
+  typeBehind(edited.page(), u"Value1", u"\nmore\nmore");
+  const std::vector<long> now = cornersOf();
+  ASSERT_EQ(now.size(), before.size());
+  EXPECT_LT(now.front(), before.front());
+  for (std::size_t i = 0; i < now.size(); ++i)
+    EXPECT_EQ(now[i] - before[i], before[i] > 140 ? 0 : now.front() - before.front()) << before[i];
+}
+
 // Word processors paint a ground behind each line of a cell, right before its letters.
 TEST(TablesOnPages, LinesInTheMiddleOfACellTakeTheirGroundsAlong) {
   std::string content = "1 0 0 1 0 250 cm 1 .8 .2 rg 10 50 90 40 re f ";
