@@ -342,6 +342,36 @@ TEST_F(Typing, RowsComeBelowTheOneOfTheCaretAndGo) {
   EXPECT_NE(text().find("Bears"), std::string::npos);
 }
 
+TEST_F(Typing, ANewRowGoesAgainAndTakesOthersBelowItsText) {
+  open(
+      "0.5 w 10 90 m 110 90 l S 10 80 m 110 80 l S 10 70 m 110 70 l S 10 70 m 10 90 l S 70 70 m 70 90 l S "
+      "110 70 m 110 90 l S BT /F 6 Tf 12 82 Td (Seals) Tj 60 0 Td (12.50) Tj -60 -10 Td (Bears) Tj 60 0 Td (7.25) Tj "
+      "ET");
+  const std::string before = text();
+  click("Seals", 2);
+  ASSERT_TRUE(run(Cmd::InsertRow));
+  EXPECT_FALSE(run(Cmd::InsertRow)) << "there is an empty one";
+  EXPECT_TRUE(run(Cmd::DeleteRow));
+  EXPECT_EQ(text(), before);
+  EXPECT_FALSE(document().CanUndo());
+  click("Seals", 2);
+  ASSERT_TRUE(run(Cmd::InsertRow));
+  type("Wolves");
+  key(Qt::Key_Tab);
+  EXPECT_TRUE(run(Cmd::DeleteRow)) << "from its empty cell";
+  EXPECT_EQ(text(), before);
+  click("Seals", 2);
+  ASSERT_TRUE(run(Cmd::InsertRow));
+  type("Wolves");
+  key(Qt::Key_Tab);
+  ASSERT_TRUE(run(Cmd::InsertRow));
+  type("Foxes");
+  const DKPageText now = vnkPageGetText(view().GetDKPage(0));
+  const auto heightOf = [&now](istrview word) { return now.boxes.at(now.text.find(word)).bottom; };
+  EXPECT_LT(heightOf(u"Foxes"), heightOf(u"Wolves") - 5);
+  EXPECT_GT(heightOf(u"Foxes"), heightOf(u"Bears") + 5);
+}
+
 // Web pages draw such tables: what is typed behind a Tab must not land in the next row.
 TEST_F(Typing, ReturnMakesARowBetweenLevelLines) {
   std::string content = "0.5 w ";

@@ -144,7 +144,12 @@ bool TableKeys::TakeEmptyRow() {
   return true;
 }
 
-bool TableKeys::HasRow() const {
+bool TableKeys::HasRow(bool filled) const {
+  if (editor_.IsNew()) {
+    const TextEditor::Mark mark = editor_.GetMark();
+    DKPage* page = dkDocGetPage(GetActiveDKDoc(), mark.page);
+    return page && made_.Holds(page, mark.at) && !(filled && made_.IsEmpty());
+  }
   const DKTLSelection* caret = editor_.GetSelection();
   return caret && std::ranges::any_of(caret->story->galleys, &DKTLGalley::cell);
 }
@@ -155,6 +160,7 @@ void TableKeys::InsertRow() {
 }
 
 void TableKeys::DeleteRow() {
+  if (editor_.IsNew() && TakeEmptyRow()) return;
   const TextEditor::Mark mark = editor_.GetMark();
   DKPage* page = dkDocGetPage(GetActiveDKDoc(), mark.page);
   const auto take = [&] { return vnkPageDeleteRow(page, mark.at); };

@@ -25,8 +25,9 @@ class TableKeys {
   bool EndEmptyCell();
   /// Backspace or Delete in a row that was just made, or has lost all its texts: it goes. False elsewhere.
   bool TakeEmptyRow();
-  /// Whether the caret is in a cell of a table. Asked with each idle pass.
-  bool HasRow() const;
+  /// Whether the caret is in a cell of a table, or in a row that was just made, `filled`: and has got some text. Asked
+  /// with each idle pass.
+  bool HasRow(bool filled) const;
   /// Another row comes below that one, and the caret goes there.
   void InsertRow();
   /// That one goes, with all that is in it.

@@ -743,7 +743,8 @@ void TextEditor::OnUpdateSelected(CCmdUI& ui) {
 }
 
 void TextEditor::OnUpdateRow(CCmdUI& ui) {
-  ui.Enable(IsOpen() && !textPlus_ && frame_.GetActiveDocument().CheckPermission(permission_) && tableKeys_.HasRow());
+  ui.Enable(IsOpen() && !textPlus_ && frame_.GetActiveDocument().CheckPermission(permission_) &&
+            tableKeys_.HasRow(ui.m_nID == Cmd::InsertRow));
 }
 
 void TextEditor::OnInsertRow() {
