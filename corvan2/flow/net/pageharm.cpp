@@ -250,7 +250,8 @@ class HarmCounter {
   void addText(const DKText* text, int order) {
     constexpr int kInvisible = 3;
     if (text->mode == kInvisible && hasNoRoom(text)) harm_.hidden += static_cast<int>(lettersOf(text).size());
-    if (text->mode == kInvisible || text->gstate->fillAlpha == 0 || text->font->vertical()) return;
+    const bool isClear = text->mode == 0 && text->gstate->fillAlpha == 0;  // below words with a soft shadow
+    if (text->mode == kInvisible || isClear || text->font->vertical()) return;
     if (dkVisIsCutOff(page_, text) || !rectOverlap(text->bbox, page_->cropBox)) {
       harm_.unseen += static_cast<int>(lettersOf(text).size());
       return;
