@@ -78,8 +78,10 @@ struct DKICCTransform::Curves {
   float light[3][256];  // of each sample
   float matrix[3][3];   // from them to those of sRGB, which go from 0 to kLightSteps
 
-  // The matrix to XYZ by the light of print shops, as profiles have it, a column for each component.
-  void SetMatrix(const cmsCIEXYZ* const (&columns)[3]) {
+  // The matrix to XYZ by the light of print shops, as profiles have it, a column for each component. False where that
+  // is no number: calibrated colours can be impossible ones.
+  bool SetMatrix(const cmsCIEXYZ* const (&columns)[3]) {
+    bool known = true;
     constexpr double toSRGB[3][3] = {
         {3.1338561, -1.6168667, -0.4906146}, {-0.9787684, 1.9161415, 0.0334540}, {0.0719453, -0.2289914, 1.4052427}};
     for (std::size_t row = 0; row < 3; ++row) {
@@ -87,8 +89,10 @@ struct DKICCTransform::Curves {
         const double sum =
             toSRGB[row][0] * columns[i]->X + toSRGB[row][1] * columns[i]->Y + toSRGB[row][2] * columns[i]->Z;
         matrix[row][i] = static_cast<float>(sum * kLightSteps);
+        known &= std::isfinite(matrix[row][i]);
       }
     }
+    return known;
   }
 
   static std::unique_ptr<Curves> Of(cmsHPROFILE profile, std::size_t components) {
@@ -112,7 +116,7 @@ struct DKICCTransform::Curves {
         made->light[i][sample] = cmsEvalToneCurveFloat(curve, static_cast<float>(sample) / 255);
       if (made->light[i][0] != 0) return nullptr;  // what is black has to be found out by the library
     }
-    if (components == 3) made->SetMatrix(columns);
+    if (components == 3 && !made->SetMatrix(columns)) return nullptr;
     return made;
   }
 

@@ -102,6 +102,11 @@ const Case kCases[] = {
      "/ColorSpace<</C[/CalRGB<</WhitePoint[0.9505 1 1.089]/Matrix[0.4124 0.2126 0.0193 0.3576 0.7152 0.1192 0.1805 "
      "0.0722 0.9505]>>]>>",
      {{25, 25, "BCBCBC"}}},
+    {"calibrated colours without light",
+     "/C cs 0.5 0.5 0.5 sc 0 0 50 50 re f",
+     "/ColorSpace<</C[/CalRGB<</WhitePoint[0.9505 0 1]/Matrix[0.4124 0.2126 0.0193 0.3576 0.7152 0.1192 0.1805 0.0722 "
+     "0.9505]>>]>>",
+     {{25, 25, "808080"}}},
     {"an unknown operator is passed over", "frobnicate 1 0 0 rg 0 0 50 50 re f", "", {{25, 25, "FF0000"}}},
 };
 
