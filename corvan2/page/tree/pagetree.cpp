@@ -658,18 +658,6 @@ bool partStripes(Groups& bands) {
   return true;
 }
 
-// The first and the last row of a table may have no ground, and are found among what is above and below it.
-Node joinStacks(Node stack) {
-  Node joined = makeNode(VNKNodeKind::Stack, {});
-  for (Node& part : stack->kids) {
-    if (part->kind == VNKNodeKind::Stack)
-      for (Node& kid : part->kids) add(*joined, std::move(kid));
-    else
-      add(*joined, std::move(part));
-  }
-  return joined;
-}
-
 Node lay(Nodes nodes, const std::vector<Rect>& rules) {
   if (nodes.size() == 1) return std::move(nodes.front());
   if (Node laid = layElements(nodes, rules)) return laid;
@@ -681,7 +669,12 @@ Node lay(Nodes nodes, const std::vector<Rect>& rules) {
   for (const bool turns : {false, true}) {
     for (const bool bands : {true, false}) {
       Groups groups = part(nodes, bands);
-      if (bands && !turns && partStripes(groups)) return joinStacks(make(VNKNodeKind::Stack, groups));
+      if (bands && !turns && partStripes(groups)) {
+        // The first and the last row of a table may have no ground, and are found among what is above and below it.
+        Node stack = makeNode(VNKNodeKind::Stack, {});
+        for (Nodes& group : groups) put(*stack, lay(std::move(group), rules));
+        return stack;
+      }
       joinAsDrawn(groups, turns);
       if (bands) joinParagraphs(groups), joinColumns(groups);
       if (groups.size() == 1 && groups.front().size() == 1) return std::move(groups.front().front());
