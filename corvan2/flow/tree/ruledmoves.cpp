@@ -227,8 +227,10 @@ double VNKTreeMoves::growTable(const VNKNode& table, const VNKNode& edited, doub
   const VNKCellRow beside = asBrowser_ ? vnkTextFindCellRow(*tree_, edited) : VNKCellRow();
   const double grown = beside.Any() ? beside.Grow(by) : row.Grow(by), foot = row.foot();
   if (beside.Any()) raised_ += beside.Raise(by);
-  std::map<const VNKNode*, double> texts;  // how far they go down
+  std::map<const VNKNode*, double> texts;           // how far they go down
+  std::map<const VNKNode*, const VNKNode*> firsts;  // texts of all that hold some
   for (const Cell& cell : row.cells()) {
+    for (const VNKNode* up = cell.text->up; up != &table && firsts.try_emplace(up, cell.text).second;) up = up->up;
     if (beside.Any() && cell.text->tagged.row == edited.tagged.row) {
       const bool isOwn = cell.text->tagged.cell == edited.tagged.cell;
       down_[cell.text] += !isOwn ? beside.Lower(by) : (row.IsBelow(cell.words) ? by : 0) - beside.Raise(by);
@@ -244,10 +246,10 @@ double VNKTreeMoves::growTable(const VNKNode& table, const VNKNode& edited, doub
   // Word processors paint a ground behind each line of a cell. It would hide the lines above it if these went alone.
   const auto downWithText = [&](const VNKNode& node) {
     const VNKNode& holder = node.up && node.up->kind == VNKNodeKind::Heap ? *node.up : node;  // letters may stick out
-    const std::vector<const VNKNode*> own = &holder == &table ? std::vector<const VNKNode*>() : vnkNodeGetTexts(holder);
-    const auto moved = own.empty() ? texts.end() : texts.find(own.front());
-    return moved != texts.end() && table.table->FindCell(own.front()->box).top - node.box.top > kPad ? moved->second
-                                                                                                     : 0;
+    const auto first = firsts.find(&holder);
+    const auto moved = first == firsts.end() ? texts.end() : texts.find(first->second);
+    return moved != texts.end() && table.table->FindCell(first->second->box).top - node.box.top > kPad ? moved->second
+                                                                                                       : 0;
   };
   vnkNodeForEach(table, [&](const VNKNode& node) {
     if (node.kind == VNKNodeKind::Text || (node.visuals.empty() && &node != &table)) return;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 
 #include "corvan2/flow/state/flowheads.h"
 #include "corvan2/flow/tree/moveobjects.h"
@@ -307,10 +308,13 @@ class Mover {
     const double middle = rectCentre(box).y;
     Point* points = dkPageGetContent(page)->pool.NewArray<Point>(old.pointCount);
     const bool isTable = old.pointCount > kMostOfBox && !pathSegmentStats(old).curved();
+    std::map<double, double> ways;  // by height; many points share one
     for (std::uint32_t i = 0; i < old.pointCount; ++i) {
       const auto [x, y] = old.points[i];
-      const bool isWithin = isTable && y < box.top - kSame && y > box.bottom + kSame;
-      points[i] = {x, y + (isWithin ? wayOfLine(page, box, y, down) : y > middle ? up : down)};
+      const auto [way, isNew] = ways.try_emplace(y, y > middle ? up : down);
+      if (isNew && isTable && y < box.top - kSame && y > box.bottom + kSame)
+        way->second = wayOfLine(page, box, y, down);
+      points[i] = {x, y + way->second};
     }
     note(page, path);
     dkPathReshape(page, path, points);
