@@ -928,17 +928,9 @@ class Builder {
     }
     std::erase_if(holders, [&behind](std::size_t i) { return behind[i]; });
     std::vector<Nodes> in(boxes.size() + 1);  // the last one is the paper
-    // The lines of a table stand beside the grounds of its cells, and are no borders of these.
-    const auto isLineOfTable = [&boxes](const VNKNode& thing, const VNKNode& cell) {
-      return thing.kind == VNKNodeKind::Drawn && std::min(thing.box.width(), thing.box.height()) < kVNKRuleThin &&
-             !cell.table && !rectHasPoint(cell.box, rectCentre(thing.box)) &&
-             std::ranges::any_of(boxes, [&](const Node& each) {
-               return each && each->table && &cell != each.get() && rectInsideTol(cell.box, each->box, kOver);
-             });
-    };
     const auto holder = [&](const VNKNode& thing, std::size_t end) {
       for (const std::size_t i : holders | std::views::reverse)
-        if (i < end && isOn(thing.box, boxes[i]->box) && !isLineOfTable(thing, *boxes[i])) return i;
+        if (i < end && isOn(thing.box, boxes[i]->box)) return i;
       return boxes.size();
     };
     Node paper = makeNode(VNKNodeKind::Card, sheet);
