@@ -88,6 +88,21 @@ bool standBeside(std::vector<Part>& row) {
   return true;
 }
 
+// Boxes without a meaning are no elements, such as the two halves of a head: what is level in them is drawn in turns
+// with what is below it, and no row.
+bool takeTurns(const std::vector<std::vector<Part>>& rows) {
+  std::vector<std::pair<int, int>> drawn;
+  for (const std::vector<Part>& row : rows) {
+    std::pair<int, int> span = {INT_MAX, -1};
+    for (const Part& part : row)
+      for (const Node& node : part.nodes) span = {std::min(span.first, node->first), std::max(span.second, node->last)};
+    if (span.second >= 0) drawn.push_back(span);
+  }
+  std::ranges::sort(drawn);
+  return std::ranges::adjacent_find(drawn, [](const auto& one, const auto& next) { return next.first < one.second; }) !=
+         drawn.end();
+}
+
 }  // namespace
 
 std::vector<std::vector<Nodes>> vnkNodesPartByElements(Nodes& nodes) {
@@ -95,7 +110,8 @@ std::vector<std::vector<Nodes>> vnkNodesPartByElements(Nodes& nodes) {
   const auto isPart = [depth](const Node& node) { return node->elements.empty() || node->elements.size() > depth; };
   if (depth == 0 || !std::ranges::all_of(nodes, isPart)) return {};
   std::vector<std::vector<Part>> rows = findRows(findParts(nodes, depth));
-  const bool tell = std::ranges::all_of(rows, standBeside) && (rows.size() > 1 || rows.front().size() > 1);
+  const bool tell =
+      std::ranges::all_of(rows, standBeside) && (rows.size() > 1 || rows.front().size() > 1) && !takeTurns(rows);
   nodes.clear();
   std::vector<std::vector<Nodes>> groups;
   for (std::vector<Part>& row : rows) {
