@@ -224,7 +224,7 @@ static const Rect& groundOf(const VNKNode& text, const VNKNode& table) {
 double VNKTreeMoves::growTable(const VNKNode& table, const VNKNode& edited, double by) {
   constexpr double kPad = 3;  // points; programs draw grounds within their cells
   const Row row(table, edited);
-  const VNKCellRow beside = asBrowser_ ? vnkTextFindCellRow(*tree_, edited) : VNKCellRow();
+  const VNKCellRow beside = tree_->browser ? vnkTextFindCellRow(*tree_, edited) : VNKCellRow();
   const double grown = beside.Any() ? beside.Grow(by) : row.Grow(by), foot = row.foot();
   if (beside.Any()) raised_ += beside.Raise(by);
   std::map<const VNKNode*, double> texts;           // how far they go down

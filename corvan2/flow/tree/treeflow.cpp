@@ -257,10 +257,7 @@ std::optional<VNKTreeFlow::Layout> VNKTreeFlow::lay(const VNKPageTree& tree, Cha
     layout.moves = VNKTreeMoves(tree, cut);
     if (takesWhite) layout.moves.TakeWhite(head || isFree);
     if (squeezes) layout.moves.Squeeze();
-    if (!vnkDocIsFromBrowser(story_.galleys[change.galley].page->doc))
-      layout.moves.KeepLevel();
-    else
-      layout.moves.SetAsBrowser();
+    if (!tree.browser) layout.moves.KeepLevel();
     return findRoom(tree, change, grown, layout.moves);
   };
   // Its own lines below it have to make room.

@@ -35,6 +35,17 @@ const VNKNode& contentOf(const VNKNode& card) {
   return *card.kids.front();
 }
 
+// Whether a card is a button or a field, with a few words or an icon: it keeps its height beside a text. The cells of a
+// table are as high as their row.
+bool isControl(const VNKNode& card) {
+  constexpr double kHigh = 3;       // ems
+  constexpr double kHighIcon = 30;  // points
+  if (card.kind != VNKNodeKind::Card) return false;
+  const std::vector<const VNKNode*> texts = vnkNodeGetTexts(card);
+  if (texts.empty()) return card.box.height() < kHighIcon;
+  return texts.size() == 1 && !texts.front()->tagged.cell && card.box.height() < kHigh * texts.front()->size;
+}
+
 bool isLevelRule(const VNKNode& node) {
   return node.kind == VNKNodeKind::Drawn && vnkIsLevelLine(node.box);
 }
@@ -281,7 +292,7 @@ double VNKTreeMoves::longerBy(const VNKNode& node) const {
 
 void VNKTreeMoves::lengthen(const VNKNode& node, double by, std::optional<double> at) {
   if (std::fabs(by) < kLeast) return;
-  if (asBrowser_ && by > 0 && node.box.bottom < cut_.value_or(-HUGE_VAL) + kSame) return;  // it goes on behind that
+  if (tree_->browser && by > 0 && node.box.bottom < cut_.value_or(-HUGE_VAL) + kSame) return;  // it goes on behind that
   const double from = node.kind == VNKNodeKind::Card ? node.kids.front()->box.bottom : rectCentre(node.box).y;
   longer_[&node].push_back({std::max(at.value_or(from), node.box.bottom + kLeast), by});
 }
@@ -404,13 +415,13 @@ VNKCellRow VNKTreeMoves::findCellRow(const VNKNode& row, const VNKNode& node) co
 
 // Returns how much higher it gets. `node` is a part of it that has grown by so much.
 double VNKTreeMoves::growRow(const VNKNode& row, const VNKNode& node, double by, bool isGrown) {
-  if (const VNKCellRow beside = asBrowser_ ? findCellRow(row, node) : VNKCellRow(); beside.Any()) {
+  if (const VNKCellRow beside = tree_->browser ? findCellRow(row, node) : VNKCellRow(); beside.Any()) {
     for (const auto& kid : row.kids)
       if (kid.get() != &node) Shift(*kid, beside.Lower(by));
     raise(node, beside.Raise(by));
     return beside.Grow(by);
   }
-  if (asBrowser_ && isInMiddleOf(row, node) && node.box.height() + by < row.box.height() + kSame) {
+  if (tree_->browser && isInMiddleOf(row, node) && node.box.height() + by < row.box.height() + kSame) {
     raise(node, by / 2);
     return 0;
   }
@@ -461,6 +472,7 @@ double VNKTreeMoves::growRow(const VNKNode& row, const VNKNode& node, double by,
       lengthen(*kid, isGrown ? grown - by : grown);
       lengthenFoot(contentOf(*kid), row, grown - by);  // it has grown already
     } else if (even && std::fabs(kid->box.bottom - row.box.bottom) < kSame) {
+      if (tree_->browser && node.kind != VNKNodeKind::Card && isControl(*kid)) continue;
       // Only browsers stretch what is drawn beside a text by itself.
       if (keepsLevel_ && !hasCard && kid->kind == VNKNodeKind::Drawn && !isUprightRule(*kid) &&
           !vnkDrawnTouchesOthers(*tree_->root, *kid, kSame))
@@ -477,8 +489,8 @@ double VNKTreeMoves::growRow(const VNKNode& row, const VNKNode& node, double by,
   return grown;
 }
 
-// Some programs draw the lines beside a table anew for each row: those below a text that has grown, or below the line of
-// a row that goes, go along. What ends with the row may have got longer with it. `before`: how much each kid had.
+// Some programs draw the lines beside a table anew for each row: those below a text that has grown, or below the line
+// of a row that goes, go along. What ends with the row may have got longer with it. `before`: how much each kid had.
 void VNKTreeMoves::growPieces(const VNKNode& row, double by, const Rect& from, const std::vector<double>& before) {
   constexpr double kSamePlace = 0.5;  // points
   for (std::size_t i = 0; i < row.kids.size(); ++i) {
@@ -521,7 +533,7 @@ void VNKTreeMoves::Grow(const VNKNode& from, double by) {
     const VNKNode& up = *node->up;
     if (up.kind != VNKNodeKind::Card) at = (up.kind == VNKNodeKind::Stack ? *node : up).box.bottom;
     if (up.kind == VNKNodeKind::Card) {
-      if (asBrowser_ && !up.up && isInMiddleOfSheet(up)) raise(contentOf(up), by / 2);
+      if (tree_->browser && !cut_ && !up.up && isInMiddleOfSheet(up)) raise(contentOf(up), by / 2);
       // Cards beside each other end at one height.
       const bool beside = up.up && (up.up->kind == VNKNodeKind::Row || up.up->kind == VNKNodeKind::Heap);
       if (!endsAtPage(up) && !(beside && endsWithRow(up))) by = growCard(up, by, at);
@@ -534,7 +546,7 @@ void VNKTreeMoves::Grow(const VNKNode& from, double by) {
       for (std::size_t i = begin; i < foot; ++i) {
         if (squeezes_) by -= std::clamp(whiteToGive(up, i), 0.0, std::max(by, 0.0));
         Shift(*up.kids[i], by);
-        if (cut_ && asBrowser_) endAtCut(*up.kids[i], by);
+        if (cut_ && tree_->browser) endAtCut(*up.kids[i], by);
         if (!takesWhite_ || !canSpare(*up.kids[i], by)) continue;
         lengthen(*up.kids[i], -by);  // its foot stays
         return;

@@ -71,9 +71,6 @@ class VNKTreeMoves {
   void TakeWhite(bool next = false) { takesWhite_ = true, takesNext_ = next; }
   /// What stands level with texts beside it stays with them as long as there is wide white above it. Asked first.
   void KeepLevel() { keepsLevel_ = true; }
-  /// What has its middle in a row or on the sheet keeps it, and what the end of the page cuts still ends there. Asked
-  /// first.
-  void SetAsBrowser() { asBrowser_ = true; }
   /// White between paragraphs, and things that aren't alike, gives up to half of itself. Asked first.
   void Squeeze() { squeezes_ = true; }
   /// A node is so much higher than it was; less than 0: lower.
@@ -146,7 +143,7 @@ class VNKTreeMoves {
   double foot_;              ///< of what a page may hold
   double feet_ = -HUGE_VAL;  ///< the upper end of what has its place there
   double raised_ = 0;
-  bool takesWhite_ = false, takesNext_ = false, squeezes_ = false, keepsLevel_ = false, asBrowser_ = false;
+  bool takesWhite_ = false, takesNext_ = false, squeezes_ = false, keepsLevel_ = false;
   std::unordered_map<const VNKNode*, double> down_;
   std::unordered_map<const VNKNode*, std::vector<Longer>> longer_;
 };

@@ -1040,7 +1040,8 @@ bool vnkIsTurnedAlike(const DKMatrix& a, const DKMatrix& b) {
 VNKPageTree vnkPageMakeTree(DKPage* page, const std::unordered_set<const DKVisual*>& without) {
   const DKMatrix turn = vnkPageGetReadingTurn(page);
   VNKPageTree tree{Builder(page, without, turn).Run(), {}, {}, turn};
-  tree.goesOn = vnkDocIsFromBrowser(page->doc) && dkDocFindPage(page->doc, page->ref) > 0;
+  tree.browser = vnkDocIsFromBrowser(page->doc);
+  tree.goesOn = tree.browser && dkDocFindPage(page->doc, page->ref) > 0;
   DKMatrix upright;
   calcInverseMatrix(upright, turn);
   for (const DKVisual* each : without) tree.fixed.push_back(dkRectTransform(each->bbox, upright));

@@ -21,6 +21,7 @@ struct VNKPageTree {
   std::vector<Rect> fixed = {};  ///< what was left out of it
   DKMatrix turn = {};    ///< from the space in which people read the page, and in which its nodes are, to page space
   bool endless = false;  ///< what reaches beyond the foot of the page is cut there
+  bool browser = false;  ///< its program is one
   bool goesOn = false;   ///< a browser has cut its page there: what begins at its head may have begun before
   VNKNode* Find(const DKVisual* visual) const {
     const auto found = nodes.find(visual);

@@ -585,3 +585,16 @@ TEST(TreeFlow, AColouredColumnIsNoTableWithTheTextBesideIt) {
     EXPECT_EQ(placeOf(edited.page(), u"Skill9"), beside) << ground;
   }
 }
+
+// It gets no higher when the title beside it does.
+TEST(TreeFlow, AFieldBesideATitleKeepsItsHeight) {
+  const EditedPage edited(letterPage(
+      "BT /F 14 Tf 50 700 Td (Our Team) Tj ET q 0.5 G 400.5 696.5 120 16 re S Q BT /F 8 Tf 404 702 Td (Search) Tj ET "
+      "BT /F 10 Tf 14 TL 50 660 Td (People are our strength, and we have many of them here) Tj T* (in all rooms) Tj "
+      "ET"));
+  dkDocSetInfo(edited.doc(), "Producer", u"Skia/PDF m150");
+  Typed(edited, u"Our Team").Type(u"\nAnd Friends");
+  ASSERT_EQ(vnkPageFindDrawn(edited.page()).size(), 1U);
+  EXPECT_NEAR(vnkPageFindDrawn(edited.page())[0].box.height(), 17, 1);
+  EXPECT_LT(std::stoi(placeOf(edited.page(), u"People").substr(3)), 655);
+}

@@ -22,8 +22,9 @@ EditedPage pageOf(const std::array<int, 4>& boxes, std::string content = "",
     const int box = boxes[static_cast<std::size_t>(i)];
     pdf.Add("<</S/P/P " + std::to_string(9 + box) + " 0 R/K " + std::to_string(i) + ">>");
     texts += std::to_string(5 + i) + " 0 R ";
-    kids[static_cast<std::size_t>(box)] += std::to_string(5 + i) + " 0 R ";
   }
+  for (const int i : order)
+    kids[static_cast<std::size_t>(boxes[static_cast<std::size_t>(i)])] += std::to_string(5 + i) + " 0 R ";
   for (const std::string& own : kids) pdf.Add("<</S/NonStruct/P 11 0 R/K[" + own + "]>>");
   pdf.Add("<</S/Document/K[9 0 R 10 0 R]>>");
   pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/StructTreeRoot<</K 11 0 R/ParentTree<</Nums[0[" + texts + "]]>>>>>>");
@@ -46,6 +47,12 @@ TEST(ElementParts, AreColumnsOrRowsAsTheirElementsAre) {
 // A text that stands beside two others, as they do when they run around it, is in no column.
 TEST(ElementParts, GiveWayToWhiteWhereTextRunsAroundSomething) {
   EXPECT_EQ(kindOf(pageOf({0, 1, 1, 1})), VNKNodeKind::Stack);
+}
+
+// Boxes without a meaning are no elements: here those are one paragraph each, and the two at a side one box.
+TEST(ElementParts, GiveWayToTheOrderInWhichTheHalvesOfAHeadAreWritten) {
+  EditedPage edited = pageOf({0, 0, 0, 0}, "", {0, 2, 1, 3});
+  EXPECT_EQ(kindOf(edited), VNKNodeKind::Row);
 }
 
 // Browsers draw fields after the texts beside them, or before.
