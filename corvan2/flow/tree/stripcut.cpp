@@ -144,7 +144,8 @@ class Cutter {
                           std::ranges::none_of(rest_, isBetween);
     if (hasTitle || (above && !habits_.pictures && isCaption(*above, **first)))
       earlier = std::min(earlier, above->from);
-    if (above && (endsRow(**first) || beginsText(*above, **first))) earlier = std::min(earlier, above->from);
+    if (above && ((endsRow(**first) && !isSecondRule(*above, **first)) || beginsText(*above, **first)))
+      earlier = std::min(earlier, isHigherThanText(**first, *above) ? findHeadOfRow(**first, *above) : above->from);
     if (!fits_ || habits_.feet) earlier = std::min(earlier, findLone(next));
     if (!habits_.feet) earlier = std::min(earlier, findRow(**first));  // browsers part them
     // A line between two rows stays with the upper one, though the sides of the lower one begin there. Each cell may
@@ -174,13 +175,34 @@ class Cutter {
     return std::ranges::none_of(grounds_, isSide) && std::ranges::none_of(rest_, standsOn);
   }
 
-  // Whether a level line closes a row: the upright ones end there.
+  // Where a page has parted two rows, the upper one has its own line right above that of the lower one.
+  static bool isSecondRule(const VNKStripThing& above, const VNKStripThing& rule) {
+    return vnkStripIsRule(above) && rule.from - above.to < kVNKNodeThin;
+  }
+
+  // Whether its author has given a row that height, and no text of it would go on.
+  bool isHigherThanText(const VNKStripThing& rule, const VNKStripThing& last) const {
+    return !habits_.feet && last.kind == VNKStripKind::Line && rule.from - last.to > last.size;
+  }
+
+  // The upper end of the row around a text, which a level line closes.
+  double findHeadOfRow(const VNKStripThing& rule, const VNKStripThing& last) const {
+    double head = last.from;
+    for (const VNKStripThing* each : all_)
+      if (vnkStripIsRule(*each) && each->to < last.from + kVNKNodeThin &&
+          std::fabs(each->left - rule.left) < kVNKNodeThin && std::fabs(each->right - rule.right) < kVNKNodeThin)
+        head = each->from;
+    return head;
+  }
+
+  // Whether a level line closes a row: the upright ones end there, or go on beside the next row.
   bool endsRow(const VNKStripThing& rule) const {
     if (!vnkStripIsRule(rule)) return false;
     bool ends = false, begins = false;
     for (const VNKStripThing* side : grounds_) {
       if (!isUprightAt(*side, rule)) continue;
       ends |= std::fabs(side->to - rule.to) < kVNKNodeThin;
+      ends |= !habits_.feet && side->from < rule.from - kVNKNodeThin && side->to > rule.to;
       begins |= std::fabs(side->from - rule.from) < kVNKNodeThin;
     }
     // Rows of a browser share it, and the lower one has it on the next page.

@@ -292,18 +292,29 @@ bool widenGap(VNKReadStrip& strip, std::size_t first, double room) {
   return true;
 }
 
-// Whether a row of a table begins there that has no room above `end`: browsers don't cut these.
-bool keepRow(VNKReadStrip& strip, std::size_t first, double end) {
+// Where a row ends that is never cut and begins with a level line: with upright ones, or above the next level one.
+double findFootOfRow(const VNKReadStrip& strip, std::size_t first) {
   constexpr double kHigh = 0.15;  // of a page
   const VNKStripThing& rule = strip.things[first];
   const int page = strip.items[first].page;
-  double foot = end;
+  double foot = rule.from, next = HUGE_VAL;
   for (std::size_t i = 0; i < strip.things.size() && vnkStripIsRule(rule); ++i) {
-    const VNKStripThing& side = strip.things[i];
-    if (side.kind == VNKStripKind::Ground && strip.items[i].page == page && vnkStripIsNear(side.from, rule.from) &&
-        side.to - side.from < kHigh * strip.pages.HeightOf(page))
-      foot = std::max(foot, side.to);
+    const VNKStripThing& each = strip.things[i];
+    if (strip.items[i].page != page || each.to - rule.from > kHigh * strip.pages.HeightOf(page)) continue;
+    if (each.kind == VNKStripKind::Ground && vnkStripIsNear(each.from, rule.from)) foot = std::max(foot, each.to);
+    if (vnkStripIsRule(each) && each.from > rule.from + kVNKNodeThin && each.left < rule.left + kVNKNodeThin &&
+        each.right > rule.right - kVNKNodeThin)
+      next = std::min(next, each.to);
   }
+  if (strip.pages.browser) return foot;
+  return strip.habits.whole && next < HUGE_VAL ? next : rule.from;
+}
+
+// Whether a row of a table begins there that has no room above `end`.
+bool keepRow(VNKReadStrip& strip, std::size_t first, double end) {
+  const VNKStripThing& rule = strip.things[first];
+  const int page = strip.items[first].page;
+  const double foot = findFootOfRow(strip, first);
   if (foot < end + kVNKStripSame) return false;
   bool any = false;
   for (std::size_t i = 0; i < strip.things.size(); ++i)
@@ -377,7 +388,7 @@ bool explain(VNKReadStrip& strip, std::size_t wrong) {
   const double white = strip.pages[thing.page].begin + height - thing.from;
   const bool isClose = thing.to - thing.spare > thing.from + white;  // only a hair was missing
   if (strip.pages.browser && isClose && !std::exchange(strip.habits.strict, true)) return true;
-  if (strip.pages.browser && keepRow(strip, wrong, thing.from + white)) return true;
+  if (keepRow(strip, wrong, thing.from + white)) return true;
   if (thing.needs == 0 && widenGap(strip, wrong, white)) return true;
   const bool wanted =
       white > kWide * height &&

@@ -68,6 +68,18 @@ TEST(StripCut, ARowWhoseFootHasNoRoomGoesWithItsLine) {
 }
 
 // Such as the closing brackets of a program, of which none stands right above the next one.
+// Its upright lines run on beside the next row.
+TEST(StripCut, ARowThatIsHigherThanItsTextIsNotCut) {
+  const auto rule = [](double at) { return thing(VNKStripKind::Whole, at, at); };
+  std::vector<VNKStripThing> things{line(0, 0), rule(20),    line(21, 1),
+                                    rule(60),   line(61, 2), thing(VNKStripKind::Ground, 20, 100, 0, 0)};
+  vnkStripCut(things, {50}, {});
+  EXPECT_EQ(things[2].page, 1);
+  things[3].from = things[3].to = 45;
+  vnkStripCut(things, {50}, {});
+  EXPECT_EQ(things[2].page, 0);
+}
+
 TEST(StripCut, LinesOfAParagraphKeepTheirOrderWhateverTheirIndents) {
   std::vector<VNKStripThing> things{line(8, 0), line(18, 0), line(28, 0), line(38, 0),
                                     thing(VNKStripKind::Ground, 0, 60)};
