@@ -578,15 +578,18 @@ class ParaFinder {
     const double left = b.left - a.left, aligned = kVNKAligned * a.size;
     return std::abs(left) > aligned && areOnOneMiddle(a, b, 2 * aligned);
   }
-  // A formula above the text that goes on below it: no first line is set in as far.
+  // A formula above the text that goes on below it, or a line that was set right, such as a date: no first line is set
+  // in as far.
   bool isSetApart(const VNKLine& above, const VNKLine& next) const {
-    constexpr double kFarthest = 5;  // ems
+    constexpr double kFarthest = 5, kRight = 0.35;  // ems; of the width of the text
     constexpr std::size_t kWord = 3;
     const auto isWord = [this](std::uint32_t i) {
       const istrview text = vnkWordText(page_, page_.words[i]);
       return text.size() >= kWord && std::ranges::all_of(text, [](ichar c) { return vnkIsAlpha(char32_t{c}); });
     };
-    return above.left - next.left > kFarthest * next.size && std::ranges::none_of(above.words, isWord);
+    const double in = above.left - next.left;
+    return in > kFarthest * next.size &&
+           (std::ranges::none_of(above.words, isWord) || (in > kRight * (edge_ - next.left) && !next.lower));
   }
   // With or without the marks of footnotes.
   static bool areOnOneMiddle(const VNKLine& a, const VNKLine& b, double same) {

@@ -833,3 +833,10 @@ TEST(Paragraphs, AreTheItemsWithinAnItem) {
                                    "-9 -6 Td (b\\)) Tj 9 0 Td (The next one goes to Hull.) Tj"))),
             4U);
 }
+
+TEST(Paragraphs, ADateAtTheRightIsNoFirstLineOfTheTextBelowIt) {
+  EXPECT_EQ(
+      countParas(read(pageOf("122 0 Td (Shelford, 14 May) Tj -122 -6 Td (We thank you for your letter, and can do "
+                             "all of this for you from June) Tj 0 -6 Td (on, as we have said before.) Tj"))),
+      2U);
+}
