@@ -8,6 +8,7 @@
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/tree/nodechange.h"
 #include "corvan2/flow/tree/overlaycopies.h"
+#include "corvan2/flow/tree/paragraphpitch.h"
 #include "corvan2/page/tree/linereach.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "corvan2/page/tree/treelists.h"
@@ -160,10 +161,18 @@ double findHeight(const Run& run, bool browser) {
 
 // The same for paragraphs of office programs: blank lines above or below are no part of them, nor is the white of a
 // title. What is less is their own.
-double findHeightOfParagraph(const Run& run) {
+double findHeightOfParagraph(DKPage* page, const Run& run) {
   const double top = vnkNodeGetEdge(run.At(run.first), true), bottom = vnkNodeGetEdge(run.At(run.end - 1), false);
   const double above = run.first > 0 ? vnkNodeGetEdge(run.At(run.first - 1), false) - top : HUGE_VAL;
   const double below = run.end < run.stack->kids.size() ? bottom - vnkNodeGetEdge(run.At(run.end), true) : HUGE_VAL;
+  // Its style tells how much white is below it, whatever else stands there.
+  const VNKNode& last = run.At(run.end - 1);
+  if (run.end < run.stack->kids.size() && (run.end - run.first > 1 || vnkTextGetReach(last))) {
+    const double line = vnkNodeGetEdge(last, true) - vnkNodeGetEdge(last, false), white = std::max(above, 0.0) + below;
+    const double leading = run.end - run.first > 1 ? run.At(run.end - 2).base - last.base : line;
+    if (const std::optional<double> pitch = vnkFindPitchOfParagraphs(page, last, leading))
+      return top - bottom + std::min(*pitch - line, white);
+  }
   // Tables want no white, so that above one belongs to the paragraph.
   const auto isTable = [&run](std::size_t i) { return i < run.stack->kids.size() && run.At(i).table; };
   if (isTable(run.end)) return top - bottom + below + (isTable(run.first - 1) && above < top - bottom ? above : 0);
@@ -217,7 +226,8 @@ class Removal {
     const bool browser = vnkDocIsFromBrowser(page_->doc);
     const bool isParagraph =
         !browser && run.At(run.first).kind == VNKNodeKind::Text && run.At(run.end - 1).kind == VNKNodeKind::Text;
-    nodes.moves.Grow(run.At(run.end - 1), -(isParagraph ? findHeightOfParagraph(run) : findHeight(run, browser)));
+    nodes.moves.Grow(run.At(run.end - 1),
+                     -(isParagraph ? findHeightOfParagraph(page_, run) : findHeight(run, browser)));
     gone_.clear();
     for (std::size_t i = run.first; i < run.end; ++i)
       vnkNodeForEach(run.At(i), [this](const VNKNode& node) {

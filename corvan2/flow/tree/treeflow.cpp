@@ -13,6 +13,7 @@
 #include "corvan2/flow/tree/moveobjects.h"
 #include "corvan2/flow/tree/newbox.h"
 #include "corvan2/flow/tree/overlays.h"
+#include "corvan2/flow/tree/paragraphpitch.h"
 #include "corvan2/flow/tree/treemoves.h"
 #include "corvan2/page/tree/linereach.h"
 #include "corvan2/page/tree/nodeslike.h"
@@ -164,6 +165,10 @@ double VNKTreeFlow::findWhiteAbove(const VNKPageTree& tree, std::size_t begun) c
     return pitch ? std::max(*pitch - down, -after) : 0;
   }
   std::optional<double> pitch = findPitch(*first, *last, leading);
+  // More may have blank lines in it.
+  if (const std::optional<double> usual = vnkFindPitchOfParagraphs(page, *last, leading);
+      usual && (!pitch || *usual < *pitch))
+    pitch = usual;
   if (pitch && hasBlankLines(*last, *pitch, leading)) pitch = leading;
   const double more = pitch ? *pitch - down : 0;
   return std::fabs(more) < kSame || more > kMost * static_cast<double>(above.size) ? 0 : std::max(more, -after);

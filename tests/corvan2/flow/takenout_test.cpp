@@ -267,6 +267,21 @@ TEST(TakenOut, ABlankLineAboveAParagraphStays) {
   EXPECT_EQ(placeOf(edited.page(), u"/home").substr(4), place.substr(3));
 }
 
+// The blank line below it stays, too: others tell how much white a paragraph has.
+TEST(TakenOut, TheFirstParagraphOfAPageTakesOnlyItsOwnWhite) {
+  const EditedPage edited(letterPage(
+      "BT /F 12 Tf 14 TL 72 700 Td (All of it can be saved, too, and is kept there) Tj T* (for a year.) Tj 0 -48 Td "
+      "(You can also save others, which are then kept) Tj T* (for a month.) Tj 0 -24 Td (Each of them has a name and "
+      "a place, as all) Tj T* (people see.) Tj ET"));
+  const DKTLSelection gone = placeBehind(edited.page(), u"for a year.");
+  std::unordered_set<const DKVisual*> texts;
+  for (const DKTLLine& line : gone.story->lines)
+    if (line.first < gone.last) texts.insert(line.texts.begin(), line.texts.end());
+  ASSERT_EQ(texts.size(), 2U);
+  ASSERT_EQ(vnkPageTakeNodes(edited.page(), texts), 0);
+  EXPECT_EQ(placeOf(edited.page(), u"You can"), "72 672");
+}
+
 TEST(TakenOut, TheFirstItemLeavesTheWhiteAboveItsList) {
   const EditedPage edited(
       letterPage("BT /F 10 Tf 1 0 0 1 72 700 Tm (It has these parts.) Tj 1 0 0 1 90 670 Tm (\\267) Tj 1 0 0 1 108 670 "
