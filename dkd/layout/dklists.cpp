@@ -258,6 +258,18 @@ bool isWithinItem(const std::vector<Candidate>& candidates, std::size_t at) {
   return false;
 }
 
+// "1.", and below its text "a)" or "i)": the first items of lists within each other, which may have no others yet.
+bool beginsListWithin(const std::vector<Candidate>& candidates, std::size_t at) {
+  const auto isFirst = [](const Candidate& item) {
+    return item.kind == DKTLList::Numbers && !item.tight && parse(item.label, true).value == 1;
+  };
+  const auto holds = [&](const Candidate& outer, const Candidate& inner) {
+    return isFirst(outer) && isFirst(inner) && std::abs(inner.start - outer.text) < kAligned * outer.size;
+  };
+  return (at > 0 && holds(candidates[at - 1], candidates[at])) ||
+         (at + 1 < candidates.size() && holds(candidates[at], candidates[at + 1]));
+}
+
 // To be asked of one after the other.
 bool isItem(const std::vector<Candidate>& candidates, std::size_t at) {
   const Candidate& item = candidates[at];
@@ -265,6 +277,7 @@ bool isItem(const std::vector<Candidate>& candidates, std::size_t at) {
   const bool year = parse(item.label, false).digits.size() >= kYear;  // only lists that have come so far have these
   if (!year && (item.hangs || (item.kind == DKTLList::Bullets && !isPlainSign(item.label)))) return true;
   if (item.kind == DKTLList::Bullets && isWithinItem(candidates, at)) return true;
+  if (beginsListWithin(candidates, at)) return true;
   // Text without a label, and lists within the item, may stand between it and the next.
   const std::size_t first = at - std::min(at, kFarthest), end = std::min(at + kFarthest, candidates.size());
   std::size_t before = at, behind = at + 1;

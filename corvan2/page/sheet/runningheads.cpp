@@ -642,8 +642,8 @@ void addRowsBelowRule(const VNKPageFacts& own, double usual, const Rect& crop, R
 }
 
 // Over a line as wide as its page's text, smaller than that or higher than any text of the others: a document of two
-// pages has a head on the second one only. A program that stands on a ground has such a line, too. Small letters with
-// the number of the page need no line.
+// pages has a head on the second one only. A program that stands on a ground has such a line, too, and the first row of
+// a table, beside which upright ones go on. Small letters with the number of the page need no line.
 bool isHeadOfFew(const VNKPageFacts& own, int index, const std::vector<const Facts*>& others, double usual,
                  const Rect& crop) {
   constexpr double kThin = 2, kWide = 0.9;  // points; of the widest line
@@ -654,9 +654,15 @@ bool isHeadOfFew(const VNKPageFacts& own, int index, const std::vector<const Fac
   for (const VNKSurroundings::Extent& line : own.extents)
     widest = std::max(widest, static_cast<double>(line.right - line.left));
   const auto isWide = [&](const VNKSurroundings::Drawn& each) { return each.box.width() > kWide * widest; };
+  const auto isInTable = [&](const Rect& rule) {
+    return std::ranges::any_of(own.drawn, [&](const VNKSurroundings::Drawn& side) {
+      return side.box.width() < kThin && side.box.top > row.base && side.box.bottom < rule.bottom - kThin &&
+             side.box.left > rule.left - kThin && side.box.right < rule.right + kThin;
+    });
+  };
   const auto isRule = [&](const VNKSurroundings::Drawn& each) {
     return each.box.height() < kThin && isWide(each) && each.box.top < row.base &&
-           each.box.bottom > row.inner + row.size;
+           each.box.bottom > row.inner + row.size && !isInTable(each.box);
   };
   const auto isGround = [&](const VNKSurroundings::Drawn& each) {
     return isWide(each) && each.box.bottom <= row.base && each.box.top > row.base + row.size / 2;

@@ -1,5 +1,6 @@
 // Papers of word processors and typesetters keep their parts together: figures with frames and captions, columns below
 // titles, feet, and amounts at the edge.
+#include "corvan2/page/readpage.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "corvan2/page/tree/pagetree.h"
 #include "dkd/edit/dkreplace.h"
@@ -86,4 +87,23 @@ TEST(OfficePages, ANewAmountStandsAtTheEdgeOfItsParagraph) {
   const std::string before = placeOf(edited.page(), u"1,967.");
   ASSERT_EQ(vnkChangeStory(*amount.story, [&](DKTLStory&) { return dkTLReplaceSelection(amount, u"21,967.", {}); }), 0);
   EXPECT_EQ(placeOf(edited.page(), u"1,967."), before);
+}
+
+TEST(OfficePages, TheFirstRowOfATableIsNoHeadOfItsPage) {
+  PdfBuilder pdf = pages(textOf(0, 40, 50, 740),
+                         "50 780 400 0.5 re f 50 760 400 0.5 re f 50 740 400 0.5 re f 50 740 0.5 40 re f "
+                         "250 740 0.5 40 re f 449.5 740 0.5 40 re f BT /F 10 Tf 55 766 Td (Only text) Tj 0 -20 Td "
+                         "(Text and more) Tj ET " +
+                             textOf(40, 12, 50, 700));
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 595 842]>>");
+  const EditedPage edited(pdf);
+  EXPECT_TRUE(std::ranges::none_of(vnkPageRead(edited.page(1))->lines, &VNKLine::running));
+}
+
+TEST(OfficePages, ListsOfOneItemWithinEachOtherCountOn) {
+  const EditedPage edited(letterPage(
+      "BT /F 10 Tf 40 740 Td (Numbering) Tj -4 -13.4 Td (1\\)) Tj 18 0 Td (Level one) Tj 0 -13.4 Td (a\\)) Tj "
+      "18 0 Td (Level two) Tj 0 -13.4 Td (i\\)) Tj 18 0 Td (Level three) Tj ET"));
+  Typed(edited, u"Level one").Type(u"\nMore");
+  EXPECT_NE(placeOf(edited.page(), u"2)"), "");
 }
