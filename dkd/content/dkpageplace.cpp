@@ -449,14 +449,15 @@ int dkPagesAddWatermark(DKDoc* doc, const std::vector<int>& pages, const DKWater
   }
   dkFormSetPlaced(form, DKPlaced::Watermark);
 
-  // What is to fill a page is the mark itself, however large the paper is on which it was made.
-  const Rect shown = dkRectTransform(watermark.fit ? dkPageVisibleBounds(source) : source->cropBox, upright);
+  const bool drawing = watermark.size == DKMarkSize::Drawing;
+  const Rect shown = dkRectTransform(drawing ? dkPageVisibleBounds(source) : source->cropBox, upright);
+  const DKPlaceFit how = watermark.size == DKMarkSize::Own ? DKPlaceFit::None : DKPlaceFit::Fit;
   for (const int index : pages) {
     const DKPage* page = dkDocGetPage(doc, index);
     const Rect seen{dkPageGetShownHeight(page), 0, 0, dkPageGetShownWidth(page)};
     DKMatrix toPage;
     calcInverseMatrix(toPage, dkPageGetMatrix(page));
-    const DKMatrix fit = dkPlaceFitMatrix(shown, seen, watermark.fit ? DKPlaceFit::Fit : DKPlaceFit::None);
+    const DKMatrix fit = dkPlaceFitMatrix(shown, seen, how);
     if (const int error = placer.Place(index, ref, dkMatrixConcat(fit, toPage), watermark.behind)) return error;
   }
   return 0;

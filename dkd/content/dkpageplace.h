@@ -81,9 +81,15 @@ void dkPageForgetOldContents(DKPage* page);
 
 // ---- Watermarks
 
+enum class DKMarkSize : std::uint8_t {
+  Own,      ///< as it is on its paper
+  Drawing,  ///< what is drawn there fills each page
+  Paper,    ///< its paper fills each page, so that its margins stay
+};
 struct DKWatermark {
   DKPage* source = nullptr;  ///< in any document
-  bool behind = true, fit = false;
+  bool behind = true;
+  DKMarkSize size = DKMarkSize::Own;
   double opacity = 1;
 };
 

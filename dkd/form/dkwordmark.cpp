@@ -13,11 +13,10 @@
 #include "dkd/form/dkboxtext.h"
 #include "dkd/object/dknames.h"
 
-std::unique_ptr<DKDoc> dkWordMarkCreate(istrview words) {
-  constexpr double kWidth = 595, kHeight = 842;    // of an A4 page
-  constexpr double kLength = 780, kHighest = 190;  // of the words along the diagonal, and of their letters
-  constexpr double kTry = 100, kLine = 2;          // a size; how high its box is in letters
-  std::unique_ptr<DKDoc> doc = dkDocCreate(kWidth, kHeight);
+std::unique_ptr<DKDoc> dkWordMarkCreate(istrview words, double width, double height) {
+  constexpr double kLength = 0.76, kHighest = 0.32;  // of the diagonal for the words, of the short side for a letter
+  constexpr double kTry = 100, kLine = 2;            // a size; how high its box is in letters
+  std::unique_ptr<DKDoc> doc = dkDocCreate(width, height);
   DKBoxText how;
   how.style = {"F", kTry, "0.86 g"};
   how.align = 1;
@@ -25,13 +24,14 @@ std::unique_ptr<DKDoc> dkWordMarkCreate(istrview words) {
   if (!how.font) how.font = dkDocGetDefaultFont(doc.get());
   if (!how.font) return nullptr;
   if (dkFontIsFromFile(how.font)) dkFontEmbedCharacters(how.font, words);
-  const double length = dkBoxTextGetWidth(doc.get(), words, how);
-  how.style.size = std::min(kHighest, length > 0 ? kTry * kLength / length : kHighest);
+  const double length = dkBoxTextGetWidth(doc.get(), words, how), room = kLength * std::hypot(width, height);
+  how.style.size = kHighest * std::min(width, height);
+  if (length > 0) how.style.size = std::min(how.style.size, kTry * room / length);
 
   DKLookContent look;
-  const double angle = std::atan2(kHeight, kWidth), half = kLine * how.style.size / 2;
-  look.Add({std::cos(angle), std::sin(angle), -std::sin(angle), std::cos(angle), kWidth / 2, kHeight / 2}, "cm");
-  dkBoxTextAdd(doc.get(), words, how, {half, -kLength, -half, kLength}, look);
+  const double angle = std::atan2(height, width), half = kLine * how.style.size / 2;
+  look.Add({std::cos(angle), std::sin(angle), -std::sin(angle), std::cos(angle), width / 2, height / 2}, "cm");
+  dkBoxTextAdd(doc.get(), words, how, {half, -room, -half, room}, look);
 
   DKPage* page = dkDocGetPage(doc.get(), 0);
   DKDict* resources = dkDictMakeDict(page->dict, DKN.Resources);

@@ -7,5 +7,6 @@
 
 struct DKDoc;
 
-/// A page with the words from corner to corner, grey and as large as it allows. nullptr where no font is installed.
-std::unique_ptr<DKDoc> dkWordMarkCreate(istrview words);
+/// A page of this size with the words from corner to corner, grey and as large as it allows. nullptr where no font is
+/// installed.
+std::unique_ptr<DKDoc> dkWordMarkCreate(istrview words, double width, double height);

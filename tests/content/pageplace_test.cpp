@@ -105,13 +105,14 @@ TEST(Watermark, FillsThePageWithWhatIsSeenOfItAndKeepsItsHiddenLayers) {
   pdf.Add("<</Type/OCG/Name(L)>>");
   pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[5 0 R]/D<</OFF[5 0 R]>>>>>>");
   const std::unique_ptr<DKDoc> mark = opened(pdf.File());
-  for (const bool fit : {true, false}) {
-    std::unique_ptr<DKDoc> doc = opened(PdfBuilder::Page("").File());
-    ASSERT_EQ(dkPagesAddWatermark(doc.get(), {0}, {dkDocGetPage(mark.get(), 0), true, fit}, nullptr), 0);
+  for (const DKMarkSize size : {DKMarkSize::Own, DKMarkSize::Paper, DKMarkSize::Drawing}) {
+    const std::unique_ptr<DKDoc> doc = dkDocCreate(400, 200);  // twice the paper of the mark
+    ASSERT_EQ(dkPagesAddWatermark(doc.get(), {0}, {dkDocGetPage(mark.get(), 0), true, size}, nullptr), 0);
     const std::unique_ptr<DKDoc> saved = savedAndOpened(doc.get());
     const DrawnPage drawn(saved.get(), 1);
-    EXPECT_EQ(drawn.At(100, 50), "FF0000");
-    EXPECT_EQ(drawn.At(10, 50), fit ? "FF0000" : "FFFFFF");
+    EXPECT_EQ(drawn.At(200, 100), "FF0000");
+    EXPECT_EQ(drawn.At(185, 100), size == DKMarkSize::Own ? "FFFFFF" : "FF0000");
+    EXPECT_EQ(drawn.At(10, 100), size == DKMarkSize::Drawing ? "FF0000" : "FFFFFF");
   }
 }
 

@@ -65,6 +65,10 @@ TEST_F(Stamping, OwnWordsBecomeAWatermark) {
   };
   answering({write}, [&] { EXPECT_TRUE(run(Cmd::AddWatermark)); });
   EXPECT_EQ(drawnPages(), (std::vector{1, 2}));
+  for (int i = 0; i < 2; ++i) {
+    const DKPage* page = dkDocGetPage(document().GetDKDoc(), i);
+    EXPECT_LE(page->content->root->first->bbox.width(), page->cropBox.width() + 0.01) << "all of them can be read";
+  }
   EXPECT_EQ(istrtoUTF8(vnkPageGetText(dkDocGetPage(document().GetDKDoc(), 1)).text), "Für Žofie");
   const auto read = [](QDialog& dialog) {
     EXPECT_EQ(dialog.findChild<QLineEdit*>("words")->text(), "Für Žofie") << "the next one begins with them";

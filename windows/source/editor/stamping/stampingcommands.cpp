@@ -66,7 +66,7 @@ void StampingCommands::OnAddWatermark() {
            "The watermark can't be seen, for the page has a ground of its own. Put it in the foreground.");
     return done;
   };
-  WatermarkDialog dialog(dkDocGetPageCount(GetActiveDKDoc()), frame_.GetPageSelection(), place, &frame_);
+  WatermarkDialog dialog(GetActiveDKDoc(), frame_.GetPageSelection(), place, &frame_);
   dialog.DoModal();
 }
 

@@ -8,6 +8,7 @@
 
 #include "dkd/content/dkpageplace.h"
 #include "dkd/document/dkdoc.h"
+#include "dkd/document/dkpage.h"
 #include "dkd/form/dkwordmark.h"
 #include "global/vnkerror.h"
 #include "platform/resource.h"
@@ -33,8 +34,8 @@ QString builtInFolder() {
 
 }  // namespace
 
-WatermarkDialog::WatermarkDialog(int pageCount, const PageSelection& selection, Place place, QWidget* parent)
-    : PageRangeDialog("AddWatermark", pageCount, selection, parent), place_(std::move(place)) {
+WatermarkDialog::WatermarkDialog(DKDoc* doc, const PageSelection& selection, Place place, QWidget* parent)
+    : PageRangeDialog("AddWatermark", dkDocGetPageCount(doc), selection, parent), doc_(doc), place_(std::move(place)) {
   if (selection.pages.size() < 2) range_.ChooseLast();
   auto* files = Item<QComboBox>("file");
   LoadComboHistory(*files, kFilesKey);
@@ -99,8 +100,11 @@ std::unique_ptr<DKDoc> WatermarkDialog::openFile() {
   return doc;
 }
 
+// They are laid out for the first page. Others take them as large as they have room.
 std::unique_ptr<DKDoc> WatermarkDialog::writeWords() {
-  std::unique_ptr<DKDoc> doc = dkWordMarkCreate(words_.toStdU16String());
+  const DKPage* page = dkDocGetPage(doc_, pages.front());
+  std::unique_ptr<DKDoc> doc =
+      dkWordMarkCreate(words_.toStdU16String(), dkPageGetShownWidth(page), dkPageGetShownHeight(page));
   if (!doc) showMessage(translated("The watermark could not be added."));
   return doc;
 }
@@ -111,7 +115,8 @@ void WatermarkDialog::OnOK() {
   const std::unique_ptr<DKDoc> doc = pages.empty() ? nullptr : isFile ? openFile() : writeWords();
   if (!doc) return;
   if (isFile) SaveComboHistory(*Item<QComboBox>("file"), kFilesKey);
-  const DKWatermark watermark{dkDocGetPage(doc.get(), isFile ? page_ - 1 : 0), location_ == 0, fit_,
+  const DKMarkSize size = !isFile ? DKMarkSize::Paper : fit_ ? DKMarkSize::Drawing : DKMarkSize::Own;
+  const DKWatermark watermark{dkDocGetPage(doc.get(), isFile ? page_ - 1 : 0), location_ == 0, size,
                               kOpacities[static_cast<std::size_t>(opacity_)]};
   if (!watermark.source) {
     showMessage(translated("Please enter a valid page range"));

@@ -14,7 +14,7 @@ class WatermarkDialog : public PageRangeDialog {
   /// Puts a watermark on pages. After false, when it was stopped or failed, the dialog stays open.
   using Place = std::function<bool(const DKWatermark& watermark, const std::vector<int>& pages)>;
 
-  WatermarkDialog(int pageCount, const PageSelection& selection, Place place, QWidget* parent);
+  WatermarkDialog(DKDoc* doc, const PageSelection& selection, Place place, QWidget* parent);
 
  protected:
   void OnInitDialog() override { showPageCount(); }
@@ -28,6 +28,7 @@ class WatermarkDialog : public PageRangeDialog {
   std::unique_ptr<DKDoc> openFile();
   std::unique_ptr<DKDoc> writeWords();
 
+  DKDoc* doc_;
   Place place_;
   QString file_, words_;  ///< the second counts where both are given
   int page_ = 1, location_ = 0, opacity_ = 0;
