@@ -13,6 +13,7 @@
 #include "commandnames.h"
 #include "corvan2/flow/frames/beginedit.h"
 #include "dkd/content/dkimageinfo.h"
+#include "dkd/document/dkchanges.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/object/dknames.h"
@@ -416,6 +417,7 @@ TEST_F(Objects, ObjectsAreHiddenAndLocked) {
   EXPECT_FALSE(click(140));
   ASSERT_TRUE(document().DoSave());
   EXPECT_FALSE(click(140));
+  dkDocSetLockingAllowed(document().GetDKDoc(), false);  // which holds for those who lack the password only
   ASSERT_TRUE(run(Cmd::UnlockAllObjects));
   EXPECT_TRUE(run(Cmd::SendToBack)) << "what was locked is selected";
   EXPECT_FALSE(run(Cmd::SendToBack)) << "it is at the back already";

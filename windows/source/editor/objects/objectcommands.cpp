@@ -9,6 +9,7 @@
 #include "commandnames.h"
 #include "dkd/document/dkchanges.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/security/dkprotection.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkarrows.h"
 #include "dkd/visual/dkcolourlike.h"
@@ -286,8 +287,13 @@ void ObjectCommands::OnSendToLayer() {
   });
 }
 
+// Who protected a document may do what others may not.
+static bool mayLock(DKDoc* doc) {
+  return dkDocLockingAllowed(doc) || dkDocHasOwnerAccess(doc);
+}
+
 void ObjectCommands::OnUpdateLock(CCmdUI& ui) {
-  ui.Enable(!tool_.GetChangeable().empty() && dkDocLockingAllowed(GetActiveDKDoc()));
+  ui.Enable(!tool_.GetChangeable().empty() && mayLock(GetActiveDKDoc()));
 }
 
 // What is locked cannot be selected.
@@ -301,8 +307,8 @@ void ObjectCommands::OnLock() {
 
 void ObjectCommands::OnUpdateUnlockAll(CCmdUI& ui) {
   DKPage* page = frame_.GetSevoView().GetCurrentDKPage();
-  ui.Enable(page && page->content && frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY) &&
-            dkDocLockingAllowed(page->doc) && dkPageHasLockedObjects(page));
+  ui.Enable(page && page->content && frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY) && mayLock(page->doc) &&
+            dkPageHasLockedObjects(page));
 }
 
 void ObjectCommands::OnUnlockAll() {
