@@ -324,6 +324,15 @@ class Ranker {
            look.size <= kLarger * size_;
   }
 
+  // "II. BACKGROUND" and "3. PAYMENT": a number and capitals tell enough, also in the letters of the text.
+  static bool isInCapitals(const Para& para) {
+    const istrview number = istrview(para.title).substr(0, para.number.end);
+    const istrview name = istrview(para.title).substr(number.size());
+    return number.find(u'.') != istrview::npos && para.apart && !para.cell && !para.fixed &&
+           para.contents == Para::None && name.size() >= kFewestLetters && vnkHasLetter(name) &&
+           std::ranges::none_of(name, [](ichar c) { return vnkIsLower(char32_t{c}); });
+  }
+
   void findHeadings() {
     std::vector<std::size_t> own(looks_.size()), count(looks_.size());
     for (const Para& para : paras_) {
@@ -332,13 +341,15 @@ class Ranker {
       count[para.look] += apart;
     }
     constexpr std::size_t kLeast = 3;  // that tell a look
+    const bool capitals = std::ranges::count_if(paras_, isInCapitals) >= static_cast<std::ptrdiff_t>(kLeast);
     for (std::size_t i = 0; i < paras_.size(); ++i) {
       const Para& para = paras_[i];
       const auto share = static_cast<double>(own[para.look]) / static_cast<double>(letters_[para.look] + 1);
       const bool numbered = para.number.end > 0 && (looks_[para.look].size > kLarger * size_ || para.number.depth > 1);
       const bool known = share > kOwnLook && count[para.look] >= kLeast;
       const bool apart = isSetApart(para, known) && (known || !isOnlySlanted(para));
-      if (outline_.contains(i) || (apart && (share > kOwnLook || numbered))) found_.push_back({i, i + 1});
+      if (outline_.contains(i) || (apart && (share > kOwnLook || numbered)) || (capitals && isInCapitals(para)))
+        found_.push_back({i, i + 1});
     }
   }
 

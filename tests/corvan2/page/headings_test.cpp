@@ -207,6 +207,18 @@ TEST(Headings, SlantedTitlesAreSomeWhereThereAreMany) {
   EXPECT_EQ(headingsWith(2), "1 Fruit|") << "names";
 }
 
+TEST(Headings, NumbersAndCapitalsTellSomeInTheLettersOfTheText) {
+  const auto contract = [](const std::vector<std::string>& titles) {
+    std::string text = "BT /F 5 Tf 6 TL 10 90 Td ";
+    for (const std::string& title : titles)
+      text += "(" + title + ") Tj T* T* (This is a line of the text that goes on and on and on and on) Tj T* T* ";
+    return headingsOf(EditedPage(PdfBuilder::Page(text + "ET", kFonts)).doc());
+  };
+  EXPECT_EQ(contract({"I. PARTIES", "II. PRICE", "III. TERM"}), "1 I. PARTIES|1 II. PRICE|1 III. TERM|");
+  EXPECT_EQ(contract({"1. Parties", "2. Price", "3. Term"}), "") << "these may be items";
+  EXPECT_EQ(contract({"3 MAY 2024", "4 MAY 2024", "5 MAY 2024"}), "");
+}
+
 TEST(Headings, ATableOfContentsHasNone) {
   const EditedPage edited(PdfBuilder::Page(
       withText("/B 9 Tf 1 0 0 1 10 88 Tm (1 Large) Tj 1 0 0 1 150 88 Tm (1) Tj 1 0 0 1 10 76 Tm (2 Wide) "
