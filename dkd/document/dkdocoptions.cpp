@@ -159,7 +159,9 @@ bool dkDocIsSigned(DKDoc* doc) {
 }
 
 bool dkDocHasJavaScript(DKDoc* doc) {
-  return dkDictFind(dkDictGetDict(doc->catalog, DKN.Names), DKN.JavaScript);
+  static const DKName kWorkedOut = dkNameCreate("CO");  // in this order, by a script of each field
+  return dkDictFind(dkDictGetDict(doc->catalog, DKN.Names), DKN.JavaScript) ||
+         dkArrayGetCount(dkDictGetArray(dkDictGetDict(doc->catalog, DKN.AcroForm), kWorkedOut)) > 0;
 }
 
 void dkDocAddRecentlyAddedFontName(DKDoc* doc, istrview name) {

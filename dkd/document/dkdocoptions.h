@@ -47,8 +47,8 @@ bool dkDocHasFormFields(DKDoc* doc);
 bool dkDocHasXFA(DKDoc* doc);  ///< a form that other programs build from XML data
 /// The form is then what its fields are, for all programs. That counts as no change of the document by itself.
 void dkDocRemoveXFA(DKDoc* doc);
-bool dkDocHasJavaScript(DKDoc* doc);
-bool dkDocIsSigned(DKDoc* doc);  ///< a signature field was signed
+bool dkDocHasJavaScript(DKDoc* doc);  ///< also in fields that are worked out from others
+bool dkDocIsSigned(DKDoc* doc);       ///< a signature field was signed
 
 /// Names of fonts that were added since the document was opened, the latest first.
 void dkDocAddRecentlyAddedFontName(DKDoc* doc, istrview name);

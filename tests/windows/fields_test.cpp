@@ -20,6 +20,7 @@
 #include "editor/fields/formactions.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
+#include "sevo/shell/noticebar.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
 #include "tests/windows/webserver.h"
@@ -554,6 +555,16 @@ TEST_F(Fields, FormsOfXMLAreLeftAloneOrLoseIt) {
   EXPECT_FALSE(dkDocHasXFA(GetActiveDKDoc()));
   ASSERT_TRUE(document().DoSave());
   EXPECT_FALSE(dkDocHasXFA(GetActiveDKDoc()));
+}
+
+TEST_F(Fields, WhatNobodyWorksOutIsTold) {
+  for (const char* scripts : {"", "/CO[5 0 R]"}) {
+    PdfBuilder pdf = PdfBuilder::Page("");
+    pdf.Replace(1, std::string("<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]") + scripts + ">>>>");
+    pdf.Add("<</Type/Annot/Subtype/Widget/FT/Tx/T(sum)/AA<</C<</S/JavaScript/JS(sum\\(\\))>>>>/Rect[10 10 110 30]>>");
+    ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("sum.pdf", pdf.File()))));
+    EXPECT_EQ(frame().GetNotices().isHidden(), !*scripts);
+  }
 }
 
 TEST_F(Fields, TextFieldsAreGoneToOneAfterTheOther) {
