@@ -266,10 +266,11 @@ bool dkTLHasDrawnBullets(const DKTLSelection& range) {
   return std::ranges::count_if(dkTLFindDrawnBullets(story), isWithin) == end - begin + 1;
 }
 
-int dkTLTakeDrawnBullets(DKTLSelection& range) {
+int dkTLTakeDrawnBullets(DKTLSelection& range, bool joins) {
   DKTLStory& story = *range.story;
   const std::vector<DKTLDrawnBullet> drawn = dkTLFindDrawnBullets(story);
-  const std::uint32_t begin = dkTLParaOf(story, range.begin()), end = dkTLParaOf(story, range.end());
+  const std::uint32_t para = dkTLParaOf(story, range.begin()), end = dkTLParaOf(story, range.end());
+  const std::uint32_t begin = joins && para > 0 ? para - 1 : para;
   auto first = std::ranges::find_if(drawn, [begin](const DKTLDrawnBullet& each) { return each.para >= begin; });
   if (first == drawn.end() || first->para > end) return 0;
   auto last = first;  // other lists stay as they are

@@ -8,8 +8,8 @@
 /// has changed, and the selection is where its characters are. Returns 0 or an error code.
 int dkTLUpdateLabels(DKTLSelection& range, std::uint32_t first, std::uint32_t& end, const std::vector<bool>& own = {});
 /// The drawn bullets of the list that is edited become letters, so that new items get one, too, and those that go take
-/// theirs along.
-int dkTLTakeDrawnBullets(DKTLSelection& range);
+/// theirs along. `joins`: a list that ends right above counts, too, as the selection is about to join it.
+int dkTLTakeDrawnBullets(DKTLSelection& range, bool joins = false);
 /// Whether its paragraphs are items of such a list.
 bool dkTLHasDrawnBullets(const DKTLSelection& range);
 /// Gives an item another label than its list would.

@@ -129,9 +129,9 @@ int change(DKTLSelection& range, const Change& edit) {
 }
 
 // Drawn ones stay where they are, whatever becomes of their items.
-int takeDrawnBullets(DKTLSelection& range) {
+int takeDrawnBullets(DKTLSelection& range, bool joins = false) {
   const int error = dkTLCheckEditable(*range.story);
-  return error ? error : dkTLTakeDrawnBullets(range);
+  return error ? error : dkTLTakeDrawnBullets(range, joins);
 }
 
 bool isSound(const DKTLParaFormat& format) {
@@ -235,7 +235,8 @@ int dkTLSelectSetParaFormat(DKTLSelection& range, const DKTLParaFormat& format) 
   if (!isSound(format)) return vnkErrorSet(VNK_INVALID_ARGUMENT, "A paragraph can't have such a format");
   DKTLParaFormat wanted = format;
   wanted.align = mirrored(*range.story, format.align);
-  if (const int error = format.list || format.level ? takeDrawnBullets(range) : 0) return error;
+  const bool joins = format.list == DKTLList::Bullets;
+  if (const int error = format.list || format.level ? takeDrawnBullets(range, joins) : 0) return error;
   return change(range, [&](DKTLParaProps& props, std::uint32_t para) {
     const DKTLList list = format.list.value_or(props.list);
     const int level = format.level.value_or(std::max<int>(props.level, 1));

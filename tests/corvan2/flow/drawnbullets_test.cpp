@@ -68,6 +68,20 @@ TEST(DrawnBullets, GoAlongWhenTheirItemIsFormatted) {
   EXPECT_NE(textOf(edited).find("\u2022 Milk Honey"), std::string::npos) << textOf(edited);
 }
 
+TEST(DrawnBullets, AreThoseOfAParagraphThatJoinsTheirList) {
+  const EditedPage edited(PdfBuilder::Page(kText + disc(13, 79) + disc(13, 69) + disc(13, 59), kFonts));
+  const auto startOf = [&edited](istrview word) {
+    const std::string place = placeOf(edited.page(), word);
+    return place.substr(0, place.find(' '));
+  };
+  DKTLSelection at = placeBehind(edited.page(), u"Thank you");
+  ASSERT_EQ(
+      vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLSelectSetParaFormat(at, {.list = DKTLList::Bullets}); }),
+      0);
+  EXPECT_NE(textOf(edited).find("\u2022 Honey \u2022 Thank you."), std::string::npos) << textOf(edited);
+  EXPECT_EQ(startOf(u"Thank"), startOf(u"Honey"));
+}
+
 // It stands before the frame of its text, and goes on doing so.
 TEST(DrawnBullets, ASingleOneIsThatOfAnItemWhereTheDocumentSaysSo) {
   PdfBuilder pdf = letterPage("/Lbl<</MCID 0>>BDC " + disc(50, 703) +
