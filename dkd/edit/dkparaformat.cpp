@@ -10,6 +10,7 @@
 #include "dkd/edit/dklabels.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dkbidi.h"
+#include "dkd/layout/dkdrawnbullets.h"
 #include "dkd/layout/dklists.h"
 #include "dkd/layout/dkliststyles.h"
 #include "dkd/layout/dkparachange.h"
@@ -46,6 +47,14 @@ const DKListStyle* styleOf(const DKTLStory& story, const DKTLParaProps& props) {
   return props.list == DKTLList::Bullets ? dkDocGetListStyle(story.pages.front().page->doc, props.level) : nullptr;
 }
 
+// Those of the same list and level, whose paragraphs are no items yet.
+std::vector<DKTLDrawnBullet> drawnOf(const DKTLStory& story, const DKTLParaProps& props) {
+  std::vector<DKTLDrawnBullet> drawn;
+  if (props.list == DKTLList::Bullets) drawn = dkTLFindDrawnBullets(story);
+  std::erase_if(drawn, [&](const DKTLDrawnBullet& each) { return each.level != props.level; });
+  return drawn;
+}
+
 bool hasItem(const DKTLStory& story, DKTLList list, int level) {
   return std::ranges::any_of(
       story.paras, [&](const DKTLPara& para) { return para.props.list == list && para.props.level == level; });
@@ -67,6 +76,9 @@ void takeLevel(const DKTLStory& story, DKTLList list, int level, DKTLParaProps& 
   if (const auto item = findItem(props.level); item != story.paras.end()) {
     props.start = item->props.start;
     props.first = item->props.first;
+  } else if (const std::vector<DKTLDrawnBullet> drawn = drawnOf(story, props); !drawn.empty()) {
+    props.start = drawn.front().start;
+    props.first = drawn.front().first;
   } else if (const DKListStyle* style = styleOf(story, props)) {
     props.start = style->start;
     props.first = style->first;

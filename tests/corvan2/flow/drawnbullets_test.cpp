@@ -82,6 +82,17 @@ TEST(DrawnBullets, AreThoseOfAParagraphThatJoinsTheirList) {
   EXPECT_EQ(startOf(u"Thank"), startOf(u"Honey"));
 }
 
+TEST(DrawnBullets, TellHowFarOtherListsAreIndented) {
+  const std::string more = "BT /F 8 Tf 10 20 Td (Bye.) Tj ET ";
+  const EditedPage edited(PdfBuilder::Page(kText + more + disc(13, 79) + disc(13, 69) + disc(13, 59), kFonts));
+  DKTLSelection at = placeBehind(edited.page(), u"Bye");
+  ASSERT_EQ(
+      vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLSelectSetParaFormat(at, {.list = DKTLList::Bullets}); }),
+      0);
+  EXPECT_EQ(textOf(edited).find("\u2022 Honey"), std::string::npos) << "that list stays as it is";
+  EXPECT_TRUE(placeOf(edited.page(), u"Bye").starts_with("22 ")) << placeOf(edited.page(), u"Bye");
+}
+
 // It stands before the frame of its text, and goes on doing so.
 TEST(DrawnBullets, ASingleOneIsThatOfAnItemWhereTheDocumentSaysSo) {
   PdfBuilder pdf = letterPage("/Lbl<</MCID 0>>BDC " + disc(50, 703) +
