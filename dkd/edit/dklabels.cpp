@@ -41,7 +41,7 @@ istr labelFor(const DKTLStory& story, std::uint32_t para) {
   if (list == DKTLList::None) return {};
   const istr own = dkTLLabelGetStr(story, para);
   const int before = dkTLItemBefore(story, para);
-  const bool fits = dkTLLabelGetKind(own) == list;
+  const bool fits = dkTLLabelGetKind(own) == list || (list == DKTLList::Bullets && own == u"o");  // as offices have it
   if (before < 0 && !fits && list == DKTLList::Bullets) {
     const DKListStyle* known = styleFor(story, para);
     return known ? known->sign : istr(kBullet);

@@ -113,6 +113,12 @@ bool isFixed(const DKTLStory& story, std::uint32_t one, std::uint32_t other) {
   return std::abs(dkTLCharWidth(story, story.chars[other]) - width) < kSame * width;
 }
 
+// Office programs have a letter of another font as the bullet of their second level.
+bool isRoundLetter(const DKTLStory& story, const Candidate& item, std::uint32_t start) {
+  return item.label == u"o" && !item.tight &&
+         story.styles[story.chars[start].style].font != story.styles[story.chars[item.end].style].font;
+}
+
 Candidate candidateOf(const DKTLStory& story, std::uint32_t para) {
   const std::uint32_t start = dkTLParaStart(story, para), end = story.paras[para].end;
   const std::size_t number = dkTLLineOf(story, {start, false});
@@ -138,6 +144,7 @@ Candidate candidateOf(const DKTLStory& story, std::uint32_t para) {
   found.size = sizeOf(story, story.chars[at]);
   if (x - behind < kWidest * found.size) found.kind = dkTLLabelGetKind(found.label);
   found.tight = x - behind < kWideGap * found.size;
+  if (isRoundLetter(story, found, start)) found.kind = DKTLList::Bullets;
   if (number + 1 < story.lines.size() && story.lines[number + 1].first < end) {
     const DKTLLine& next = story.lines[number + 1];
     found.hangs = line.x < next.x - kAligned * found.size &&

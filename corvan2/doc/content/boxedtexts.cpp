@@ -50,7 +50,7 @@ std::vector<VNKTextGround> findFrames(const VNKPageItems& items, const VNKGround
 
 void vnkItemsFindTextGrounds(VNKPageItems& items, const VNKGrounds& grounds) {
   constexpr double kLeastWidth = 40, kLeastHeight = 14;  // points
-  constexpr double kMost = 0.5;                          // of the page; larger ones are its ground
+  constexpr double kMost = 0.5;                          // of the page; larger ones without a line are its ground
   constexpr double kHighest = 0.9;                       // likewise: a bar at its side, which is a column
   const double high = dkPageGetShownHeight(items.page), page = dkPageGetShownWidth(items.page) * high;
   std::vector<VNKTextGround> found = findFrames(items, grounds);
@@ -59,8 +59,8 @@ void vnkItemsFindTextGrounds(VNKPageItems& items, const VNKGrounds& grounds) {
       found.push_back({.page = items.index, .box = area.box, .colour = area.colour, .round = area.round});
   for (VNKTextGround& ground : found) {
     const Rect& box = ground.box;
-    if (box.width() < kLeastWidth || box.height() < kLeastHeight || rectArea(box) > kMost * page ||
-        box.height() > kHighest * high)
+    if (box.width() < kLeastWidth || box.height() < kLeastHeight || box.height() > kHighest * high ||
+        (ground.colour && rectArea(box) > kMost * page))
       continue;
     // Texts that only stand beside each other may share a ground, such as a note with a sign before it.
     if (std::ranges::any_of(items.tables, [&](const VNKTableArea& table) {

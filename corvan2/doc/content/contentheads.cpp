@@ -541,7 +541,10 @@ void vnkItemsKeepNotes(VNKPageItems& items) {
   }
   // Of heads that begin with the name of the document, and end with those of its chapters, the first one says it.
   const auto isSaid = [&known](istrview text) {
-    const istr letters = lettersOf(text);
+    const std::size_t last = text.rfind(u' ');  // "Page iv" counts on
+    const bool counts =
+        last != istr::npos && (readNumber(text.substr(last + 1), 'r') || readNumber(text.substr(last + 1), 'R'));
+    const istr letters = lettersOf(counts ? text.substr(0, last) : text);
     if (!hasWords(letters) || known.find(letters) != istr::npos) return true;
     for (std::size_t at = text.find(u' '); at != istr::npos; at = text.find(u' ', at + 1)) {
       const istr name = lettersOf(text.substr(0, at)), chapter = lettersOf(text.substr(at));

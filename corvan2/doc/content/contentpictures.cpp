@@ -362,10 +362,12 @@ Rect VNKPagePictures::pictureBox(const VNKPage& page, const VNKBlock& block) con
   if (drawn.width() <= 0) return {};
   if (paths && vnkBlockHasAxes(page, block, items_.shown))
     return vnkPageGetWithFrames(page, items_.shown, all);  // names may stand far from their axes
-  // What stands beside a narrow picture, from its head to its foot, says what it shows.
+  // What stands beside a narrow picture, from its head to its foot, says what it shows, but for a title.
   constexpr double kHigh = 0.7, kNarrow = 0.5;  // of both together
-  if (!block.captions.empty() && !block.lines.empty() && drawn.height() > kHigh * all.height() &&
-      drawn.width() < kNarrow * all.width())
+  constexpr double kTitle = 1.3;                // times the size of the text
+  const auto isTitle = [&page](std::uint32_t i) { return page.lines[i].size > kTitle * page.mainSize; };
+  if (!block.captions.empty() && !block.lines.empty() && std::ranges::none_of(block.lines, isTitle) &&
+      drawn.height() > kHigh * all.height() && drawn.width() < kNarrow * all.width())
     return all;
   // Rules that begin there and run on under or over texts are none of it.
   const Rect solid = drawn;

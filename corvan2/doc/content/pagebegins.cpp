@@ -16,19 +16,30 @@ static double findRoomFor(const DItem& first) {
   return std::min(first.box.height(), kLines * std::max(para->props.leading, 1.0));
 }
 
-// Where the text of full pages ends. What reaches further down on one page alone isn't text.
+// Where the text of full pages ends. What reaches further down on one page alone isn't text, and pages with much white
+// at their foot are full where several end alike.
 static double findFoot(const VNKContent& content) {
-  constexpr double kMost = 0.15, kNear = 12;  // of a page; points
+  constexpr double kMost = 0.15, kMuch = 0.3, kNear = 12;  // of a page; points
+  constexpr std::size_t kSeveral = 3;
+  if (content.pages.empty()) return 0;
+  const double high = content.pages.back().height;
   std::vector<double> ends;
-  double otherwise = 0;  // where none is full
-  for (const VNKPageLook& look : content.pages) {
-    if (look.bottom < kMost * look.height) ends.push_back(look.bottom);
-    otherwise = kMost * look.height;
-  }
-  if (ends.empty()) return otherwise;
+  for (const VNKPageLook& look : content.pages) ends.push_back(look.bottom);
   std::ranges::sort(ends);
-  const auto foot = std::ranges::adjacent_find(ends, [](double a, double b) { return b - a < kNear; });
-  return foot == ends.end() ? ends.front() : *foot;
+  const auto alike = [&](std::size_t first, std::size_t count) {
+    return first + count <= ends.size() && ends[first + count - 1] - ends[first] < kNear;
+  };
+  for (std::size_t i = 0; i < ends.size() && ends[i] < kMuch * high; ++i)
+    if (alike(i, ends[i] < kMost * high ? 2 : kSeveral)) return ends[i];
+  return std::min(ends.front(), kMost * high);
+}
+
+// Where the footnotes of a page begin; 0 where it has none.
+static double findNotes(const VNKContent& content, int page) {
+  double top = 0;
+  for (const std::vector<DItem>& note : content.notes)
+    if (!note.empty() && note.front().page == page) top = std::max(top, note.front().box.top);
+  return top;
 }
 
 // The letters of a text by their size, also of texts beside each other.
@@ -81,7 +92,8 @@ std::set<const DItem*> vnkContentFindPageBegins(const VNKContent& content, const
     const double own = findTitle(content, *first, usual);
     if ((before > needed || (own > 0 && own == title)) && isAtTop) begins.insert(first);
     title = own;
-    before = white.contains(look.page) ? HUGE_VAL : std::min(end, look.bottom) - foot;
+    const double notes = findNotes(content, look.page);
+    before = white.contains(look.page) ? HUGE_VAL : notes > 0 ? end - notes : std::min(end, look.bottom) - foot;
   }
   return begins;
 }

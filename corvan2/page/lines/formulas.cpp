@@ -53,7 +53,16 @@ struct Word {
   bool small;  ///< raised or lowered
 };
 
-// Some programs draw each letter by itself.
+// Whether it says something. "l'ellisse" is a word of a text, too.
+bool isOfLanguage(istrview text) {
+  constexpr std::size_t kWord = 4;
+  std::size_t letters = 0;
+  for (const ichar c : text)
+    if ((letters = vnkIsAlpha(char32_t{c}) ? letters + 1 : 0) == kWord) return true;
+  return false;
+}
+
+// Some programs draw each letter by itself. Dots that lead to the number of a page say nothing.
 std::vector<Word> wordsOf(const VNKPage& page, const VNKLine& line) {
   std::vector<Word> words;
   const VNKWord* last = nullptr;
@@ -63,7 +72,7 @@ std::vector<Word> wordsOf(const VNKPage& page, const VNKLine& line) {
     const bool goesOn =
         last && !last->blankBehind && !word.gap && word.text->font == last->text->font && word.base == last->base;
     last = text.empty() || word.blank ? nullptr : &word;
-    if (text.empty()) continue;
+    if (text.empty() || text == u".") continue;
     goesOn ? void(words.back().text += text)
            : words.push_back({istr(text), word.text->font, word.size < kSmall * line.size});
   }
@@ -239,9 +248,9 @@ bool VNKFormulas::isProgram(const VNKLine& line) const {
 }
 
 bool VNKFormulas::Is(std::span<const std::uint32_t> lines, const VNKColumn& column, bool built, bool among) const {
-  constexpr std::size_t kMostLetters = 300, kWord = 4, kMostWords = 4;
+  constexpr std::size_t kMostLetters = 300, kMostWords = 4, kSentence = 3;
   constexpr double kShare = 0.4;  // of its words may be words of a text
-  std::size_t words = 0, inWords = 0, ofSigns = 0, letters = 0, signs = 0, scripts = 0;
+  std::size_t words = 0, inWords = 0, lettersInWords = 0, ofSigns = 0, letters = 0, signs = 0, scripts = 0;
   double size = 0;
   double left = HUGE_VAL;
   bool beside = false, full = false;
@@ -260,10 +269,12 @@ bool VNKFormulas::Is(std::span<const std::uint32_t> lines, const VNKColumn& colu
       scripts += small;
       const bool sign = isOfSigns(font);
       ofSigns += sign;
-      inWords += text.size() >= kWord && isAllAlpha(istrview(text).substr(0, kWord)) && !sign;
+      if (sign || !isOfLanguage(text)) continue;
+      ++inWords;
+      lettersInWords += text.size();
     }
   }
-  if (full && inWords > 0) return false;
+  if ((full && inWords > 0) || (inWords >= kSentence && 2 * lettersInWords > letters)) return false;
   const bool most = 2 * ofSigns > words;
   const bool some = built && (3 * ofSigns > words || (signs > 0 && 5 * scripts > words));  // else figures in a table
   const bool mayBeOne = most || (some && inWords == 0);

@@ -261,7 +261,17 @@ class LineReader {
     const bool ornament = vnkIsPunct(char32_t{text[0]}) && text.find_first_not_of(istr{text[0], u' '}) == istr::npos;
     line.label |= (blank != istr::npos && !ornament && !isDate(text) && !hasInitials(text) &&
                    !(isName(text) && !isCounted(line, text[0])) && dkTLIsLabel(istrview(text).substr(0, blank))) ||
-                  vnkLineHasNote(page_, line, line.words.front());
+                  vnkLineHasNote(page_, line, line.words.front()) || beginsWithRoundLetter(line);
+  }
+  // Office programs have that of another font as the bullet of their second level.
+  bool beginsWithRoundLetter(const VNKLine& line) const {
+    constexpr double kWide = 0.5;  // ems, to the text
+    const VNKWord& first = word(line.words.front());
+    if (vnkWordText(page_, first) != u"o") return false;
+    const auto next =
+        std::find_if(line.words.begin() + 1, line.words.end(), [this](std::uint32_t i) { return !word(i).blank; });
+    return next != line.words.end() && word(*next).text->font != first.text->font &&
+           word(*next).left - first.right > kWide * line.size;
   }
   // "24. Dezember 2026" is no item of a list.
   static bool isDate(istrview text) {
