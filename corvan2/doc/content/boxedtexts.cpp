@@ -206,6 +206,13 @@ DItem makeBox(const VNKTextGround& ground, std::vector<DItem> texts) {
                            .ruleLeft = ground.frame,
                            .ruleRight = ground.frame,
                            .texts = VNKTableCell::Middle});
+  // A frame drawn around a page has its texts at its head.
+  constexpr double kFarther = 3;
+  const double above = std::max(ground.box.top - text.top, 0.0), below = text.bottom - ground.box.bottom;
+  if (VNKTableCell& cell = table.rows[0][0]; below > kFarther * above + kOver) {
+    cell.texts = VNKTableCell::Top;
+    cell.above = above;
+  }
   item.what = std::move(table);
   return item;
 }

@@ -145,7 +145,7 @@ TEST(DesignedPages, HaveLinesAroundTextsThatAreNoCells) {
        "101 y f* 0 g ",
        true},
       {"white on white", "1 g 30 100 170 65 re f 0 g ", false},
-      {"around an invitation", "0.6 G 10 10 270 180 re S ", true},
+      {"around an invitation, which goes along with its text", "0.6 G 10 10 270 180 re S ", false},
   };
   std::string much = "0.6 G 10 10 270 180 re S BT /F 4 Tf 5 TL 20 170 Td ";
   for (int i = 0; i < 25; ++i) much += "(We open at nine and close at six, and on Sundays we) Tj T* ";
