@@ -74,11 +74,19 @@ void vnkItemsAddMissedLines(VNKPageItems& items, const VNKPage& page) {
   for (std::size_t i = items.before; i < items.size(); ++i) addWords(items[i], known);
   for (const std::vector<DItem>* each : {&items.running, &items.watermarks, &items.numbers, &items.content.signs})
     addWords(*each, known);
-  const auto isThere = [&](const VNKLine& line) {
+  const auto isSaid = [&known](istrview text) {
     Words own;
-    addWords(vnkLineText(page, line), own);
+    addWords(text, own);
     std::erase_if(own, [](const istr& word) { return word.size() < kLeast; });
     return own.empty() || std::ranges::any_of(own, [&known](const istr& word) { return isKnown(word, known); });
+  };
+  // "fi eld" has lost its blank there.
+  const auto isThere = [&](const VNKLine& line) {
+    const istr text = vnkLineText(page, line);
+    bool said = isSaid(text);
+    for (std::size_t at = text.find(u' '); !said && at != istr::npos; at = text.find(u' ', at + 1))
+      said = isSaid(istr(text).erase(at, 1));
+    return said;
   };
   // Pages in two directions have lines that were read from either side.
   const auto placeOf = [&page](std::uint32_t word) { return std::pair(page.words[word].text, page.words[word].first); };
