@@ -361,6 +361,20 @@ bool isOnPage(const Field& field, int page, std::vector<DItem>& items) {
   });
 }
 
+// Others have a line to write on below the field.
+bool hasLineToWriteOn(const Field& field, int page, std::vector<DItem>& items) {
+  constexpr istrview kLine = u"____";
+  std::vector<DItem*> paras;
+  findParas(items, page, paras);
+  return std::ranges::any_of(paras, [&field, kLine](const DItem* item) {
+    if (isOfField(*item) || !rectHasPoint(item->box, rectCentre(field.box))) return false;
+    const auto& para = std::get<ParaInfo>(item->what);
+    return std::ranges::any_of(para.props.tabs.value_or(std::vector<DKTLTab>()),
+                               [](const DKTLTab& tab) { return tab.leader == u'_'; }) ||
+           std::ranges::any_of(para.runs, [kLine](const TextRun& run) { return run.text.find(kLine) != istr::npos; });
+  });
+}
+
 // How long a line to write on may be in its cell, without breaking.
 double widthIn(const VNKTableCell& cell, const Field& field) {
   constexpr double kSpare = 6, kShortest = 15;  // points
@@ -401,7 +415,7 @@ void addToSheet(const Field& field, int page, VNKContent& content) {
 
 void addField(Field field, int page, VNKContent& content) {
   std::vector<DItem>& items = content.items;
-  if (!field.text.empty() && isOnPage(field, page, items)) return;
+  if (field.text.empty() ? hasLineToWriteOn(field, page, items) : isOnPage(field, page, items)) return;
   auto [cell, ruled] = field.alone ? Cell() : findCell(field.box, page, items);
   const bool own = cell && cell->items.empty();  // its label stands in another cell
   DItem* beside = field.alone || own ? nullptr : findBeside(field, page, items);
