@@ -233,19 +233,21 @@ class Arranger {
     return done;
   }
 
-  // Where a column ends below each other, as prices do, and doesn't begin so.
-  static bool endsLevel(const std::vector<Row>& rows, const Column& column) {
+  // Where a column ends below each other, as prices do, and doesn't begin so, or alone at the edge, far from all
+  // others. Where tabs lead to the end of a line, that begins at its left.
+  static bool endsLevel(const std::vector<Row>& rows, const Column& before, const Column& column, double right) {
     double first = HUGE_VAL, last = -HUGE_VAL;  // where its texts begin
     for (const Row& row : rows)
       for (const Cell& cell : row) {
         if (cell.box.left < column.left - kTouch || cell.box.left > column.right) continue;
-        if (cell.items.size() > 1 || !std::holds_alternative<ParaInfo>(cell.items[0].what) ||
-            column.right - cell.box.right > kTouch)
-          return false;
+        const auto* para = std::get_if<ParaInfo>(&cell.items[0].what);
+        const bool leads = para && para->props.tabs && !para->props.tabs->empty();
+        if (cell.items.size() > 1 || !para || leads || column.right - cell.box.right > kTouch) return false;
         first = std::min(first, cell.box.left);
         last = std::max(last, cell.box.left);
       }
-    return last - first > kTouch;
+    const bool alone = right - column.right < kTouch && column.left - before.right > column.right - column.left;
+    return last - first > kTouch || (alone && rows.size() == 1);
   }
 
   DItem makeTable(const Placed& placed, double right) const {
@@ -256,7 +258,7 @@ class Arranger {
     std::vector<double> edges;
     std::vector<bool> atEnd;
     for (std::size_t i = 0; i < columns.size(); ++i) {
-      atEnd.push_back(i > 0 && endsLevel(placed.rows, columns[i]));
+      atEnd.push_back(i > 0 && endsLevel(placed.rows, columns[i - 1], columns[i], right));
       // Other fonts may be wider.
       const double white = atEnd[i] ? (columns[i].left - columns[i - 1].right) / 2 : 0;
       edges.push_back(columns[i].left - std::max(white, kBefore));
