@@ -79,3 +79,8 @@ TEST(MissedWords, ALineThatWasReadFromTheOtherSideIsntMissed) {
   page.lines.push_back(other);
   EXPECT_EQ(withMissedLines(edited, page, {{u"Harbour office", 180, 168}}).items.size(), 1U);
 }
+
+TEST(MissedWords, BlanksBehindLigaturesAreNoEndsOfWords) {
+  const EditedPage edited(pagesOf({"BT /F 10 Tf 20 170 Td (Belfi eld 13) Tj ET"}));
+  EXPECT_EQ(withMissedLines(edited, *vnkPageRead(edited.page()), {{u"Belfield 13", 180, 168}}).items.size(), 1U);
+}

@@ -916,3 +916,20 @@ TEST(ReadContent, LettersAreBoldAsTheyLookWhereTheirFontHasNoName) {
   EXPECT_TRUE(isBold(150));
   EXPECT_FALSE(isBold(80));
 }
+
+// Office programs have them on the second level of their lists.
+TEST(ReadContent, LettersOfAnotherFontAreBullets) {
+  const auto countItems = [](const std::string& sign) {
+    std::string page = "BT /F 10 Tf 20 182 Td (This program can be started in several ways:) Tj 0 -12 Td ";
+    for (const char* text :
+         {"Running it under any system", "Running it under windows only", "Running it nowhere at all"})
+      page += sign + " 10 Tf (o) Tj /F 10 Tf 18 0 Td (" + std::string(text) + ") Tj -18 -12 Td ";
+    const VNKContent content = readPages({page + "ET"});
+    return std::ranges::count_if(content.items, [](const DItem& item) {
+      const auto* para = std::get_if<ParaInfo>(&item.what);
+      return para && para->props.list == DKTLList::Bullets;
+    });
+  };
+  EXPECT_EQ(countItems("/C"), 3);
+  EXPECT_EQ(countItems("/F"), 0);
+}

@@ -130,3 +130,10 @@ TEST(ReadFields, BoxesToTickKeepTheirOrderAndTheirWords) {
   for (const istrview part : {u"\u2610 \u2612 Will it", u"cheque \u2612", u"card \u2610"})
     EXPECT_NE(all.find(part), istr::npos) << istrtoUTF8(all);
 }
+
+TEST(ReadFields, LinesToWriteOnThatAreTypedAreEnough) {
+  PdfBuilder pdf =
+      withAnnots("BT /F 10 Tf 10 80 Td (Total ____________________) Tj 0 -50 Td (Thank you) Tj ET", "5 0 R");
+  pdf.Add("<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/DA(/F 10 Tf)/Rect[38 78 140 90]>>");
+  EXPECT_EQ(readFile(pdf).items.size(), 2U);
+}

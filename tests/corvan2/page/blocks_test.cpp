@@ -403,3 +403,12 @@ TEST(Blocks, TheTitleOfAnAxisBelongsToTheChartAboveIt) {
   EXPECT_EQ(blocksOf(chart + "BT /F 4 Tf 96 34 Td (Decade) Tj ET " + text), "00s-Decade Most-north.#");
   EXPECT_EQ(blocksOf(chart + "BT /F 4 Tf 50 34 Td (Later) Tj ET " + text), "[] 00s-70s Later-Later Most-north.#");
 }
+
+TEST(Blocks, ASentenceWithFiguresIsNoFormula) {
+  const std::string text = linesAt(10, 92, "One", "two");
+  const auto isFormula = [&text](const std::string& line) {
+    return kindsOf(text + "BT /F 5 Tf 25 60 Td (" + line + ") Tj ET").find('F') != std::string::npos;
+  };
+  EXPECT_TRUE(isFormula("f = 3 x + 2 y"));
+  EXPECT_FALSE(isFormula("b\\) l'aereo livello sonoro a 1 + 2 m di 5 x distanza"));
+}
