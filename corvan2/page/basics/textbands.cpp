@@ -112,6 +112,11 @@ static void joinSentence(std::vector<VNKPiece>& pieces, std::size_t first, std::
   pieces.resize(first + 1);
 }
 
+// Whether no blank was drawn before it.
+static bool isDrawnApart(const VNKPage& page, const VNKWord& word) {
+  return !word.follows && (&word == page.words.data() || !(&word)[-1].blankBehind);
+}
+
 static std::vector<VNKPiece> findPieces(const VNKPage& page, std::span<const VNKWord* const> all, double blank,
                                         std::span<const VNKColumnEdge> edges) {
   const auto isParted = [&](const VNKPiece& last, const VNKWord& word) {
@@ -164,10 +169,13 @@ static std::vector<VNKPiece> findPieces(const VNKPage& page, std::span<const VNK
       }
       const double ascent = std::max(static_cast<double>(word.ascent), 0.0),
                    high = ascent < kHangs * word.size ? ascent : kHigh * word.size;
+      // Chinese lines break behind any letter.
+      const bool any = !text.empty() && vnkIsIdeograph(char32_t{text.front()});
       pieces.push_back({word.left, word.right, word.base + high, word.base - kDeep * word.size, word.base, word.size,
-                        word.right - word.left, 1, number, word.text->layout ? word.text->layout->frame : nullptr,
-                        vnkWordIsRule(page, word), !text.empty() && vnkIsLower(char32_t{text.front()}), bold,
-                        leader ? word.right : -HUGE_VAL});
+                        any ? word.size : word.right - word.left, 1, number,
+                        word.text->layout ? word.text->layout->frame : nullptr, vnkWordIsRule(page, word),
+                        !text.empty() && vnkIsLower(char32_t{text.front()}), bold, leader ? word.right : -HUGE_VAL,
+                        last && isDrawnApart(page, word)});
     }
     joinSentence(pieces, line, edges);
   }

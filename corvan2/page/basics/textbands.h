@@ -16,7 +16,7 @@ struct VNKWord;
 /// Words on a baseline with blanks between them.
 struct VNKPiece {
   double left, right, top, bottom, base, size;
-  double firstWord;  ///< its width
+  double firstWord;  ///< the width of what has to stand on one line
   int words;
   bool number;               ///< digits and signs
   const DKTextFrame* frame;  ///< where the file tells what the first word belongs to
@@ -24,6 +24,7 @@ struct VNKPiece {
   bool lower;                ///< it begins with a small letter
   bool bold;                 ///< all its words are
   double dots = -HUGE_VAL;   ///< where dots behind it end, which lead to its figures
+  bool apart = false;        ///< it is drawn by itself, with no blank between it and what stands before it
   bool leads() const { return dots > left; }
   double end() const { return dots > right ? dots : right; }
 };

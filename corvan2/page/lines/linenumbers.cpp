@@ -52,6 +52,7 @@ class NumberFinder {
       rows_[{word.turn, -std::lround(word.base)}].push_back(&word);
       largest_ = std::max(largest_, word.size);
     }
+    const std::set<const VNKWord*> cells = findCells();
     // They end or begin at one place; between two columns they may have their middle there.
     constexpr double kMiddle = 0.5;
     std::set<const VNKWord*> listed;  // beside program text
@@ -60,7 +61,7 @@ class NumberFinder {
       std::map<std::pair<int, long>, std::vector<VNKWord*>> steps;
       for (VNKWord& word : page_.words) {
         const int value = valueOf(vnkWordText(page_, word));
-        if (value == 0 || listed.contains(&word)) continue;
+        if (value == 0 || listed.contains(&word) || cells.contains(&word)) continue;
         const std::pair place(word.turn, std::lround(std::lerp(word.left, word.right, part) / kVNKSamePlace));
         steps[place].push_back(&word);
         if (const auto beside = word.countsLines || part == kMiddle ? std::nullopt : findLine(word))
@@ -79,6 +80,20 @@ class NumberFinder {
   }
 
  private:
+  // Words that have a cell between drawn lines for themselves: those of a table count its rows.
+  std::set<const VNKWord*> findCells() const {
+    std::map<const VNKGridCell*, std::vector<const VNKWord*>> cells;
+    for (const VNKWord& word : page_.words)
+      for (const VNKGrid& grid : page_.grids)
+        if (const int cell = word.blank || grid.turn != word.turn ? -1 : vnkGridFindCell(grid, vnkWordGetMiddle(word));
+            cell >= 0)
+          cells[&grid.cells[static_cast<std::size_t>(cell)]].push_back(&word);
+    std::set<const VNKWord*> alone;
+    for (const auto& [cell, words] : cells)
+      if (words.size() == 1) alone.insert(words.front());
+    return alone;
+  }
+
   // The line beyond which a small word stands, with nothing else on its side.
   std::optional<Range> findLine(const VNKWord& number) const {
     constexpr double kPart = 10;  // ems

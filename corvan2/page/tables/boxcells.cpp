@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <set>
 #include <utility>
 
 #include "corvan2/page/basics/alike.h"
@@ -69,6 +70,28 @@ bool endsFigures(const std::vector<VNKBand>& bands, double from, double to) {
   return texts.size() < kLeastFigures ? heading && !figures : 2 * alike < std::ssize(texts);
 }
 
+// Spreadsheets draw each cell by itself, also where a figure at the right of its column touches the next text. Between
+// the words of a text they draw blanks, which other programs may leave out.
+bool areFiguresApart(const std::vector<VNKBand>& bands, double from, double to) {
+  std::size_t figures = 0;
+  std::set<long> others;  // where other texts begin so near to each other
+  for (const VNKBand& band : bands) {
+    for (std::size_t i = 1; i < band.pieces.size(); ++i) {
+      const VNKPiece &before = band.pieces[i - 1], &behind = band.pieces[i];
+      const double white = behind.left - before.right;
+      if (before.base != behind.base || white < 0 || white > kCellBlank * behind.size) continue;
+      if (before.right > from + kVNKSamePlace || behind.left < to - kVNKSamePlace) {
+        if (behind.apart) others.insert(std::lround(behind.left));
+        continue;
+      }
+      const bool figure = before.number && vnkIsSamePlace(before.right, from);
+      if (!behind.apart || !vnkIsSamePlace(behind.left, to) || (!figure && figures > 0)) return false;
+      figures += figure;  // names of columns may stand above them
+    }
+  }
+  return figures >= kLeastFigures && others.size() < figures;
+}
+
 // The last lines of a table that have nothing at its left: sums, whose labels run over columns. Behind the last line
 // when there are too many.
 std::size_t findSums(const std::vector<VNKBand>& bands) {
@@ -125,7 +148,7 @@ std::vector<VNKColumnEdge> findColumnEdges(const std::vector<VNKBand>& bands, do
     constexpr double kNarrowest = 1.5;  // points
     const double from = steps[i].first, to = steps[i + 1].first;
     const bool isNarrow = !wide && to - from > kNarrowest && to - from <= blank;
-    const bool figures = isNarrow && endsFigures(bands, from, to);
+    const bool figures = isNarrow && (endsFigures(bands, from, to) || areFiguresApart(bands, from, to));
     const bool parts = wide ? to - from > blank : figures;
     if (parts && ended && !isBehindSameWord(bands, to)) gaps.push_back({from, to, count, figures ? to : HUGE_VAL});
   }
@@ -192,25 +215,33 @@ class CellMaker {
       counts[i] += counts[i + 1];
     }
   }
-  // A heading at the left of its column, and figures below it at the right, with white between the two.
+  // Names at the left of their column, and figures below them at the right, with white between the two.
   void joinHeadings() {
+    const auto hasFigures = [](const VNKBand& band) { return std::ranges::any_of(band.pieces, &VNKPiece::number); };
+    const auto first = std::ranges::find_if(bands_, hasFigures);
+    const std::ptrdiff_t names = first == bands_.end() ? 0 : first - bands_.begin();
     struct Texts {
-      bool heads = false, others = false, words = false;  // the last: among the others
+      bool heads = false, others = false;   // in the first line, and below it
+      bool figures = false, words = false;  // but for titles, which run over several columns
     };
     std::vector<Texts> columns(edges_.size() + 1);
+    std::vector<char> beside(columns.size());  // whether a line has texts in this column and the next one
     for (const VNKBand& band : bands_) {
+      std::vector<char> filled(columns.size());
       for (const VNKPiece& piece : band.pieces) {
-        Texts& texts = columns[columnOf(piece)];
-        (&band == &bands_.front() ? texts.heads : texts.others) = true;
-        texts.words |= &band != &bands_.front() && !piece.number;
+        const std::size_t column = columnOf(piece);
+        (&band == &bands_.front() ? columns[column].heads : columns[column].others) = true;
+        if (&band - bands_.data() + 1 < names && crosses(piece)) continue;
+        (piece.number ? columns[column].figures : columns[column].words) = true;
+        filled[column] = 1;
       }
+      for (std::size_t i = 0; i < edges_.size(); ++i) beside[i] |= filled[i] && filled[i + 1];
     }
     for (std::size_t i = edges_.size(); i-- > 0;) {
-      if (columns[i].others || columns[i + 1].heads || columns[i + 1].words || edges_[i].at == edges_[i].begin)
-        continue;
+      if (beside[i] || columns[i].figures || columns[i + 1].words || edges_[i].at == edges_[i].begin) continue;
       edges_.erase(edges_.begin() + static_cast<std::ptrdiff_t>(i));
       columns.erase(columns.begin() + static_cast<std::ptrdiff_t>(i + 1));
-      columns[i].others = true;
+      columns[i].others = columns[i].figures = true;
     }
     // One in the middle of its column, and short texts below it at the left.
     for (std::size_t i = 0; i + 1 < columns.size(); ++i) {
@@ -329,6 +360,11 @@ class CellMaker {
     });
   }
   double whiteAbove(std::size_t band) const { return bands_[band - 1].bottom - bands_[band].top; }
+  // As the rows of a list do, never the lines of a cell.
+  static bool saySame(const VNKPiece& above, const VNKPiece& below) {
+    return vnkIsExactly(above.left, below.left) && vnkIsExactly(above.right, below.right) &&
+           above.words == below.words && vnkIsExactly(above.firstWord, below.firstWord);
+  }
   // Whether all that stands there goes on from the line above. `words`: single words may have been too long, too.
   bool wraps(std::size_t band, const std::vector<double>& limits, bool words) const {
     constexpr double kMostWhite = 1.6;  // ems between the lines of a cell
@@ -338,7 +374,7 @@ class CellMaker {
     for (std::size_t column = 0; column < above.size(); ++column) {
       if (!below[column]) continue;
       if (!above[column] || above[column]->leads() || below[column]->number || (above[column]->words < 2 && !words) ||
-          !vnkIsSameSize(above[column]->size, below[column]->size) ||
+          saySame(*above[column], *below[column]) || !vnkIsSameSize(above[column]->size, below[column]->size) ||
           (crosses(*below[column]) && !crosses(*above[column])) ||  // a title between rows
           above[column]->right + size_ / 4 + below[column]->firstWord < limits[column] + 1)
         return false;
@@ -515,9 +551,19 @@ bool vnkBoxFindCells(const VNKPage& page, std::uint16_t turn, const Rect& box, c
   grid.turn = turn;
   std::vector<VNKColumnEdge> edges = findColumnEdges(vnkFindBands(page, words, blank), blank * size, true);
   if (haveFigureColumn(page, words)) {
-    for (const VNKColumnEdge& edge : findColumnEdges(vnkFindBands(page, words, 0), blank * size, false))
-      if (std::ranges::none_of(edges,
-                               [&](const VNKColumnEdge& other) { return std::fabs(other.begin - edge.begin) < size; }))
+    const std::vector<VNKBand> pieces = vnkFindBands(page, words, 0);
+    const auto haveColumnBetween = [&pieces](const auto& begins) {  // of single digits
+      const auto isBetween = [&begins](const VNKPiece& piece) {
+        return piece.number && piece.left > begins.first - kVNKSamePlace && piece.right < begins.second;
+      };
+      const auto isRow = [&](const VNKBand& band) { return std::ranges::any_of(band.pieces, isBetween); };
+      return std::ranges::count_if(pieces, isRow) >= std::ptrdiff_t{kLeastFigures};
+    };
+    for (const VNKColumnEdge& edge : findColumnEdges(pieces, blank * size, false))
+      if (std::ranges::none_of(edges, [&](const VNKColumnEdge& other) {
+            return std::fabs(other.begin - edge.begin) < size &&
+                   !haveColumnBetween(std::minmax(other.begin, edge.begin));
+          }))
         edges.push_back(edge);
     std::ranges::sort(edges, {}, &VNKColumnEdge::at);
   }

@@ -306,7 +306,8 @@ bool VNKGridTexts::hasAmounts() const {
 // `values`: the number of columns with values; `last`: whether the last one has some.
 bool VNKGridTexts::isRegular(std::size_t& values, bool& last) const {
   bool groups = false;
-  const bool mayCount = isAllFigures() || goesOnBeside();
+  constexpr std::size_t kMostOfContents = 2;  // columns of numbers behind the first one
+  const bool mayCount = isAllFigures() || goesOnBeside() || CountFigures() > kMostOfContents;
   for (std::size_t i = 0; i < columns_; ++i) {
     const Column column = columnOf(i);
     const bool aligned = isAligned(column);
@@ -370,6 +371,7 @@ namespace {
 // White between two groups of lines in a column.
 struct Gap {
   double top, bottom;
+  double next;  // the baseline below it
 };
 
 // Lines that only others beside them part, in cells that have none here, are as far apart as several lines.
@@ -384,7 +386,8 @@ std::vector<Gap> findGaps(const std::map<double, double, std::greater<>>& lines)
   for (auto line = lines.begin(), next = line; ++next != lines.end(); line = next) {
     const double count = (line->first - next->first) / leading;
     if (count > kMore && std::fabs(count - std::round(count)) > kWhole)
-      gaps.push_back({line->first - kVNKBlockDown * line->second, next->first + kVNKBlockUp * next->second});
+      gaps.push_back(
+          {line->first - kVNKBlockDown * line->second, next->first + kVNKBlockUp * next->second, next->first});
   }
   return gaps;
 }
@@ -392,12 +395,21 @@ std::vector<Gap> findGaps(const std::map<double, double, std::greater<>>& lines)
 }  // namespace
 
 // Addresses and other short texts below each other, in columns that each go on by themselves: a row of a table ends at
-// one height in all of them.
+// one height in all of them, and the next one begins so, though some of its cells may be empty.
 bool VNKGridTexts::partAtOtherHeights() const {
   constexpr double kShared = 0.5;    // of the narrower white
   constexpr std::size_t kLeast = 4;  // times that columns disagree
   std::vector<std::vector<Gap>> gaps;
-  for (const auto& lines : lines_) gaps.push_back(findGaps(lines));
+  for (const auto& lines : lines_) {
+    const auto endsRow = [&](const Gap& gap) {
+      return std::ranges::any_of(lines_, [&](const auto& others) {
+        return &others != &lines &&
+               std::ranges::any_of(others, [&gap](const auto& line) { return vnkIsNear(line.first, gap.next); });
+      });
+    };
+    gaps.push_back(findGaps(lines));
+    std::erase_if(gaps.back(), endsRow);
+  }
   std::size_t alike = 0, apart = 0;
   for (std::size_t i = 0; i < columns_; ++i)
     for (const Gap& gap : gaps[i])
