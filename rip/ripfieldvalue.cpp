@@ -6,11 +6,13 @@
 #include <cstdlib>
 #include <map>
 #include <memory>
+#include <numeric>
 #include <vector>
 
 #include "dkd/font/dkletterforms.h"
 #include "dkd/form/dkannot.h"
 #include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkannotlook.h"
 #include "dkd/form/dkboxtext.h"
 #include "dkd/form/dkfield.h"
 #include "dkd/form/dkfieldlook.h"
@@ -118,7 +120,10 @@ class FieldPicture {
   FieldPicture(DKDoc* doc, const DKDict* widget, const DKDict* before, DKStream* look, const Rect& place,
                const DKMatrix& fit);
   bool ShowsOnlyLetters();
-  bool SaysItsValue() const;
+  /// Read as people read it, or from left to right whatever its script: some programs set Hebrew so.
+  bool SaysItsValue(bool fromLeft = false) const;
+  /// Also for letters that are somewhat broader.
+  bool HasRoom() const;
 
  private:
   bool addLetters(DKDoc* doc);
@@ -316,10 +321,14 @@ bool FieldPicture::ShowsOnlyLetters() {
       const bool corner = framed_ && down < near_ && (across < near_ || (cell != columns_.end() && cell->second.a));
       if (row[at] && (!corner || (row[at - 1] && above[at] && above[at - 1]))) return false;
     }
-  const bool within = edge > 0 || list_ || std::ranges::all_of(letters_, [&](const Letter& each) {
-                        return each.ink.left >= -scale_ && each.ink.right <= area.right + scale_ &&
-                               (several_ || (each.ink.top >= -scale_ && each.ink.bottom <= area.bottom + scale_));
-                      });
+  // Low fields cut the tails of letters, but of no figures.
+  constexpr double kTail = 0.25;  // of the size
+  const auto isWithin = [&](const Letter& each) {
+    const double off = vnkIsAlpha(each.text[0]) ? std::max(scale_, kTail * each.size) : scale_;
+    return each.ink.left >= -scale_ && each.ink.right <= area.right + scale_ &&
+           (several_ || (each.ink.top >= -off && each.ink.bottom <= area.bottom + off));
+  };
+  const bool within = edge > 0 || list_ || std::ranges::all_of(letters_, isWithin);
   return sound_ && within;
 }
 
@@ -359,7 +368,7 @@ bool FieldPicture::marksItsValue(istrview shown, istrview marked) const {
   return items.find(shown) != items.npos && (marked.empty() ? !chosen.empty() || values.empty() : marked == chosen);
 }
 
-bool FieldPicture::SaysItsValue() const {
+bool FieldPicture::SaysItsValue(bool fromLeft) const {
   constexpr double kLine = 0.5, kNext = 1.5;  // of the size
   constexpr int kLegible = 50;                // of 255
   if (box_) return isTicked();
@@ -385,7 +394,9 @@ bool FieldPicture::SaysItsValue() const {
       if (!joined) last = &*each;
       line += each->text[0];
     }
-    for (const std::uint32_t at : istrToRead(line).from) {
+    std::vector<std::uint32_t> order = istrToRead(line).from;
+    if (fromLeft) std::iota(order.begin(), order.end(), 0U);
+    for (const std::uint32_t at : order) {
       const Letter& each = from[at];
       shown += each.text;
       if (differenceOf(grounds_[rowOf(each)], ground_) > kSame) marked += each.text;
@@ -396,8 +407,36 @@ bool FieldPicture::SaysItsValue() const {
   if (list_) return marksItsValue(shown, marked);
   // What has no room below isn't drawn.
   const std::size_t all = dkTextWithoutBlanks(dkAcroFormGetValue(widget_)).size();
+  if (!fromLeft && !dkFieldMayShow(widget_, shown) && std::ranges::any_of(shown, dkLetterHasOwnOrder))
+    return SaysItsValue(true);
   return dkFieldMayShow(widget_, shown) && hasBlanksOf(dkAcroFormGetValue(widget_), shown, gaps) &&
          (!several_ || shown.size() >= all || !last || last->base + kNext * last->size > seen_->box().bottom);
+}
+
+bool FieldPicture::HasRoom() const {
+  constexpr double kMost = 0.9, kLines = 0.7;  // of the field's width and height
+  int left = seen_->box().right, right = 0, bottom = 0;
+  for (const Letter& each : letters_) {
+    left = std::min(left, each.ink.left);
+    right = std::max(right, each.ink.right);
+    bottom = std::max(bottom, each.ink.bottom);
+  }
+  if (several_) return !list_ && bottom <= kLines * seen_->box().bottom;
+  return cells_ > 0 || right - left <= kMost * seen_->box().right;
+}
+
+bool showsNothing(DKDoc* doc, DKStream* look) {
+  const auto content = dkContentFromStream(doc, look, dkDictGetDict(look->dict, DKN.Resources), {});
+  bool nothing = true;
+  for (const DKVisual* each = content->root->first; each; each = dkVisGetNextInTree(each, content->root)) {
+    const auto* text = each->kind == DKVisualKind::Text ? static_cast<const DKText*>(each) : nullptr;
+    nothing &= text || each->kind == DKVisualKind::Group || each->kind == DKVisualKind::Mark;
+    if (text)
+      dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+        nothing &= dkTextWithoutBlanks(dkTextOfCode(text->font, c.code, c.length)).empty();
+      });
+  }
+  return nothing;
 }
 
 }  // namespace
@@ -406,9 +445,14 @@ bool dkFieldShowsItsValue(DKDoc* doc, const DKDict* widget, const DKDict* before
   DKStream* look = dkAnnotGetAppearance(widget);
   Rect place;
   DKMatrix fit;
-  // Each program would draw the value by its own rules.
-  if (!look) return dkAcroFormGetValue(widget).empty();
+  const istr value = dkAcroFormGetValue(widget);
+  if (!look && value.empty()) return true;
+  // Some programs store no letters that their fonts lack. Others draw the value by rules of their own, so it has to fit
+  // well.
+  const bool unwritten = !look || (!value.empty() && dkAcroFormGetValue(before).empty() && showsNothing(doc, look));
+  if (unwritten) look = dkAnnotBuildLook(dkDocGetPage(doc, 0), widget).form;  // a field's is the same on all pages
+  if (!look) return false;
   if (!dkAnnotGetRect(widget, place) || !dkLookFit(look, place, fit)) return true;
   FieldPicture picture(doc, widget, before, look, place, fit);
-  return picture.ShowsOnlyLetters() && picture.SaysItsValue();
+  return picture.ShowsOnlyLetters() && picture.SaysItsValue() && (!unwritten || picture.HasRoom());
 }

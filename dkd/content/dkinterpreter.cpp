@@ -206,6 +206,9 @@ bool DKInterpreter::isInPlace(const Operator& operation) const {
 void DKInterpreter::run(const Operator& operation) {
   doubt(!isPlain(operation));
   doubt(!isInPlace(operation));
+  if (leftText_ == LeftText::ForLetters && saved_.size() > textDepth_ && operation.run != &DKInterpreter::opFont &&
+      operation.run != &DKInterpreter::opShow && operation.run != &DKInterpreter::opRestore)
+    leftText_ = LeftText::ForMore;
   if (operands_.size() >= operation.operands) (this->*operation.run)();
   // Boxes to clip by may be larger than anything.
   if ((operation.where == "a" && operation.operands > 0) || operation.run == &DKInterpreter::opMove)
@@ -269,7 +272,7 @@ void DKInterpreter::append(DKVisual* visual, const Rect& bbox) {
 // ---- The graphics state
 
 void DKInterpreter::opSave() {
-  leftText_ |= content_.open.text;
+  if (content_.open.text && leftText_ == LeftText::No) leftText_ = LeftText::ForLetters;
   if (saved_.size() >= kDeepestSave) {
     ++refused_;
     content_.complete = false;
@@ -279,7 +282,7 @@ void DKInterpreter::opSave() {
 }
 
 void DKInterpreter::opRestore() {
-  leftText_ |= content_.open.text;
+  if (content_.open.text && saved_.size() <= textDepth_) leftText_ = LeftText::ForMore;
   if (refused_ > 0) {
     --refused_;
     return;

@@ -188,7 +188,10 @@ class DKInterpreter {
   DKGState gstate_;
   const DKGState* shared_ = nullptr;  ///< the record that equals gstate_, when there is one
   DKTextState text_;
-  bool leftText_ = false;       ///< a state was saved, or a form drawn, within the text that is open
+  /// Whether a state was saved, or a form drawn, within the text that is open: some programs have forgotten then where
+  /// it goes on. One program does so for single letters of another font.
+  enum class LeftText { No, ForLetters, ForMore } leftText_ = LeftText::No;
+  std::size_t textDepth_ = 0;  ///< states that were saved before the text began
   bool outerFont_ = false;      ///< text_ has the font that held before the form
   bool usesOuterFont_ = false;  ///< a text of the form was set in it
   DKMatrix textMatrix_, lineMatrix_;

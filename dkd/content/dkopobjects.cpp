@@ -196,7 +196,8 @@ void DKInterpreter::drawForm(DKStream* form) {
 
   running_.pop_back();
   operands_ = outerOperands;
-  content_.open.text = leftText_ = inText;
+  content_.open.text = inText;
+  leftText_ = inText ? LeftText::ForMore : LeftText::No;
   outerMask_ = outerMask;
   ops_ = outerOps;
   points_ = outerPoints;

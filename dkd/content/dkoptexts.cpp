@@ -7,6 +7,7 @@
 #include "dkd/content/dkinterpreter.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/font/dkfont.h"
+#include "dkd/font/dkfontalike.h"
 #include "dkd/font/dkknownfonts.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkdrawnletters.h"
@@ -26,12 +27,20 @@ DKDict* fontByName(DKDoc* doc, DKName name) {
   return font;
 }
 
+bool areForeign(const DKText* text) {
+  bool foreign = true;
+  dkTextForEachChar(text,
+                    [&](const DKPlacedChar& c) { foreign &= dkFontIsForeignLetter(*text->font, c.code, c.length); });
+  return foreign;
+}
+
 }  // namespace
 
 void DKInterpreter::opBeginText() {
   opEndText();
   content_.open.text = true;
-  leftText_ = false;
+  leftText_ = LeftText::No;
+  textDepth_ = saved_.size();
   textMatrix_ = lineMatrix_ = {};
 }
 
@@ -175,7 +184,6 @@ void DKInterpreter::show(const std::vector<DKTextPiece>& pieces) {
       content_.complete = false;
     return;
   }
-  doubt(leftText_);  // some programs have forgotten then where the text goes on
   usesOuterFont_ |= outerFont_;
   auto* text = pool_.New<DKText>();
   text->kind = DKVisualKind::Text;
@@ -207,6 +215,10 @@ void DKInterpreter::show(const std::vector<DKTextPiece>& pieces) {
     any = true;
   });
   textMatrix_ = dkMatrixConcat(dkMatrixTranslation(end.x, end.y), textMatrix_);
+  if (leftText_ == LeftText::ForLetters && saved_.size() > textDepth_ && !areForeign(text))
+    leftText_ = LeftText::ForMore;
+  doubt(leftText_ == LeftText::ForMore);
+  content_.heaped |= leftText_ == LeftText::ForLetters;
   if (!any) return;
   if (text->mode >= 4) {
     DKText* clip = pool_.New<DKText>(*text);

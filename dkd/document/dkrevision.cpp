@@ -578,7 +578,8 @@ class Comparison {
         states(resolve(old_, a).asDict(), resolve(now_, b).asDict(), after, before);
       else if (key == DKN.Kids)
         fields(resolve(old_, a).asArray(), resolve(now_, b).asArray(), filled);
-      else if (!(key == DKN.AP && drawnAnew) && !(key == DKN.DA && drawnAnew && dkFieldIsWrittenPlainly(after)) &&
+      else if (!(key == DKN.AP && drawnAnew) &&
+               !((key == DKN.DA || key == DKN.DR) && drawnAnew && dkFieldIsWrittenPlainly(after)) &&
                !(signature && value && isOneOf(key, {"F", "Lock", "MK"})) &&
                !(filled && key->view() == "TI") &&  // where a list begins
                !(filled && key->view() == "RV" && (b.isNull() || isValueOf(after, resolve(now_, b)))))
@@ -840,8 +841,9 @@ bool arePagesPlain(DKDoc* file, VNKProgress* progress) {
   DKPlainParts parts(file);
   for (int i = 0; i < dkDocGetPageCount(file) && plain; ++i) {
     DKPage* page = dkDocGetPage(file, i);
-    plain = parts.Has(page) && !(progress && progress->PollStep()) && !dkPageGetContent(page)->forgave &&
-            dkPageGetContent(page)->open.restores == 0 && dkPageShowsOneLook(page) && dkPageSaysWhatItShows(page) &&
+    const DKPageContent* content = dkPageGetContent(page);
+    plain = parts.Has(page) && !(progress && progress->PollStep()) && !content->forgave && !content->heaped &&
+            content->open.restores == 0 && dkPageShowsOneLook(page) && dkPageSaysWhatItShows(page) &&
             dkPageCopiesWhatItShows(page, progress);
     dkPageRelease(file, i);
   }
@@ -905,6 +907,15 @@ bool isChangedForOthers(DKDoc* old, DKDoc* now, VNKProgress* progress) {
   return changes.other;
 }
 
+// Who fills in letters that his fonts lack asks others to draw all fields anew. Each page is known to show the same
+// texts then.
+void leaveDrawingToReaders(DKDoc* old, const DKDoc* now) {
+  static const DKName kNeedAppearances = dkNameCreate("NeedAppearances");
+  DKDict* form = dkDictGetDict(old->catalog, DKN.AcroForm);
+  const DKObj wish = dkDictGet(dkDictGetDict(now->catalog, DKN.AcroForm), kNeedAppearances);
+  if (form && wish.asBool()) dkDictPut(form, kNeedAppearances, wish);
+}
+
 }  // namespace
 
 int dkDocCompareRevision(DKDoc* file, std::uint64_t length, DKRevisionChanges& changes, VNKProgress* progress) {
@@ -927,6 +938,7 @@ int dkDocCompareRevision(DKDoc* file, std::uint64_t length, DKRevisionChanges& c
   if (!isReadAlike(file, progress, length) || !dkDocIsPlainAddition(old.get(), file, length) ||
       isChangedForOthers(old.get(), file, progress))
     return unsound();
+  leaveDrawingToReaders(old.get(), file);
   Comparison comparison(old.get(), file, changes, progress);
   comparison.Run();
   if (progress && progress->cancelled()) return VNK_CANCEL;

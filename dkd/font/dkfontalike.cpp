@@ -341,6 +341,12 @@ bool dkFontShowsAlike(DKFont& font, std::uint32_t code, int length) {
   return blank && hasKnownTable(*font.face()) && !font.face()->GlyphByUnicode(code);
 }
 
+bool dkFontIsForeignLetter(const DKFont& font, std::uint32_t code, int length) {
+  constexpr ichar kBehindASCII = 0x80;
+  const istr letter = font.Unicode(code, length);
+  return letter.size() == 1 && letter[0] >= kBehindASCII && vnkIsAlpha(letter[0]);
+}
+
 bool dkFontIsAlike(const DKFont& font) {
   constexpr std::string_view kEuro = "currency";  // it took that place of the table
   constexpr std::uint32_t kBehindASCII = 0x80, kSymbols = 0xF000;

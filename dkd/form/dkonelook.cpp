@@ -148,6 +148,16 @@ std::unique_ptr<DKPageContent> readLook(const DKDict* annot, DKStream* look) {
   return look ? dkContentFromStream(annot->doc, look, dkDictGetDict(look->dict, DKN.Resources), {}) : nullptr;
 }
 
+// Of a choice without a look some programs show the value, and others the text that stands for it.
+bool isNamedByValue(const DKDict* field) {
+  const DKFieldKind kind = dkAcroFormGetKind(field);
+  if (kind != DKFieldKind::Combo && kind != DKFieldKind::List) return true;
+  const std::vector<istr> values = dkFieldGetValues(field, DKN.V);
+  return std::ranges::none_of(dkAcroFormGetOptions(field), [&](const DKFieldOption& each) {
+    return each.text != each.value && std::ranges::find(values, each.value) != values.end();
+  });
+}
+
 // A box has a mark in it, or none, and a look for both. Words would come and go with it, and nobody who signs sees them
 // all. A button says the same while it is pressed.
 bool showsOneThing(const DKDict* button) {
@@ -313,6 +323,7 @@ bool dkPageShowsOneLook(DKPage* page) {
     if (redrawn && (kind == DKFieldKind::Text || kind == DKFieldKind::Combo) && !dkAcroFormGetValue(annot).empty() &&
         !dkFieldIsWrittenPlainly(annot))
       return false;
+    if (!stored && !isNamedByValue(annot)) return false;
     if (!stored) continue;
     if ((dkFieldIsBox(kind) || kind == DKFieldKind::Button) && !showsOneThing(annot)) return false;
     if (!redrawn && kind != DKFieldKind::Text && kind != DKFieldKind::Combo) continue;

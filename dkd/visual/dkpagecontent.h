@@ -34,6 +34,7 @@ struct DKPageContent {
   bool locks = false;     ///< it may have locked objects
   bool speaks = false;    ///< it has marks that say what letters are, see dkd/visual/dkspoken.h
   bool forgave = false;   ///< other programs may read some of it otherwise
+  bool heaped = false;    ///< some programs heap letters of foreign scripts on each other
   DKLeftOpen open;
   /// What its program shows the page through, by the first clip around its objects: a browser does so on each page.
   std::optional<Rect> window;

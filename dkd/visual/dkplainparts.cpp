@@ -405,7 +405,7 @@ bool DKPlainParts::isDrawnAlike(const DKPageContent* content, std::string_view k
     const auto* group = each->kind == DKVisualKind::Group ? static_cast<const DKGroup*>(each) : nullptr;
     if (!dkVisualIsBlendedAlike(each) || !dkVisualIsLinedAlike(each) || !isSetWithinForm(each) ||
         !(dkVisualIsOpaque(each) || (!opaque && dkVisualShinesAlike(doc_, each))) ||
-        (each->kind == DKVisualKind::Text && !hasLetters(static_cast<const DKText*>(each))))
+        (each->kind == DKVisualKind::Text && !hasLetters(static_cast<const DKText*>(each), content->heaped)))
       return false;
     if (each->kind == DKVisualKind::Text) {
       if (each->parent && each->parent->clipTexts) return false;  // letters cut to letters, which some leave out
@@ -441,8 +441,9 @@ bool DKPlainParts::isDrawnAlike(const DKPageContent* content, std::string_view k
   return std::ranges::none_of(lines, [&](const Rect& line) { return liesOnLetter(line, letters); });
 }
 
-// For a letter that a font lacks some programs draw the one before, and others nothing.
-bool DKPlainParts::hasLetters(const DKText* text) {
+// For a letter that a font lacks some programs draw the one before, and others nothing. Foreign ones that some heap on
+// each other aren't read there anyway.
+bool DKPlainParts::hasLetters(const DKText* text, bool heaped) {
   if (text->font->kind() == DKFont::Kind::Type3 &&
       (text->gstate->fill.isPattern() || text->mode != 0 || text->rise != 0))
     return false;
@@ -454,7 +455,8 @@ bool DKPlainParts::hasLetters(const DKText* text) {
   dkTextForEachChar(text, [&](const DKPlacedChar& c) {
     const auto [known, isNew] = letters_.try_emplace({text->font, c.code, c.length}, true);
     if (isNew) known->second = dkFontShowsAlike(*text->font, c.code, c.length);
-    all &= known->second && ++count < kMost && std::max(std::fabs(c.matrix.e), std::fabs(c.matrix.f)) < kFarthest;
+    all &= (known->second || (heaped && dkFontIsForeignLetter(*text->font, c.code, c.length))) && ++count < kMost &&
+           std::max(std::fabs(c.matrix.e), std::fabs(c.matrix.f)) < kFarthest;
   });
   return all;
 }
@@ -642,9 +644,9 @@ bool DKPlainParts::isProgram(DKStream* stream, std::string_view kind) {
         dkDictFind(dkDocResolve(doc_, static_cast<const DKMark*>(each)->properties).asDict(),
                    dkNameCreate("ActualText")))
       return false;
-  return !content->forgave && isDrawnAlike(content.get(), kind) && open.marks + open.saves + open.restores == 0 &&
-         !open.text && !(kind == "Tiling" && hasText(*content)) && !(uncoloured && content->coloured) &&
-         (kind == "Letter" ? staysInBox(stream, *content) : !content->uncoloured);
+  return !content->forgave && (kind == "Look" || !content->heaped) && isDrawnAlike(content.get(), kind) &&
+         open.marks + open.saves + open.restores == 0 && !open.text && !(kind == "Tiling" && hasText(*content)) &&
+         !(uncoloured && content->coloured) && (kind == "Letter" ? staysInBox(stream, *content) : !content->uncoloured);
 }
 
 // Of its base space.

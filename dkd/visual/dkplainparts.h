@@ -36,7 +36,7 @@ class DKPlainParts {
   static bool isTile(const DKDict* tile);
   bool isProgram(DKStream* stream, std::string_view kind);
   bool isDrawnAlike(const DKPageContent* content, std::string_view kind);
-  bool hasLetters(const DKText* text);
+  bool hasLetters(const DKText* text, bool heaped);
   bool isFont(const DKDict* font);
   bool isLayer(const DKDict* layer);
   bool isFrame(DKStream* look);

@@ -854,8 +854,9 @@ TEST_F(Signatures, ADateIsShownAsItsFormatHasIt) {
         << shown;
 }
 
+// Some programs set them from left to right.
 TEST_F(Signatures, HebrewLettersKeepTheirOrder) {
-  for (const auto& [shown, where] : {std::pair("ba", ""), {"ab", "Root/AcroForm/Fields/0/AP"}, {"aa", "trailer"}}) {
+  for (const auto& [shown, where] : {std::pair("ba", ""), {"ab", ""}, {"aa", "trailer"}}) {
     PdfBuilder pdf = pageWithField("/FT/Tx");
     pdf.AddStream("", "1 begincodespacerange<00><ff>endcodespacerange 1 beginbfrange<61><62><05d0>endbfrange");
     EXPECT_EQ(fillField(std::move(pdf), "\\376\\377\\005\\320\\005\\321",
@@ -863,6 +864,36 @@ TEST_F(Signatures, HebrewLettersKeepTheirOrder) {
                         "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding/ToUnicode 7 0 R>>"),
               where)
         << shown;
+  }
+}
+
+// One program saves its state around each letter of another font, and some heap these letters then.
+TEST_F(Signatures, LettersOfOtherFontsMayBeSetByThemselves) {
+  const std::string font = "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding<</Differences[97/Lslash/Zcaron]>>>>";
+  for (const auto& [look, value, where] :
+       {std::tuple("q /F 9 Tf (a) Tj Q () Tj q /F 9 Tf (b) Tj Q (20) Tj", "\\001\\101\\001\\175\\0002\\0000", ""),
+        {"q /F 9 Tf 5 0 Td (a) Tj Q (20) Tj", "\\001\\101\\0002\\0000", "trailer"},
+        {"q /F 9 Tf (2) Tj Q (a) Tj", "\\0002\\001\\101", "trailer"}})
+    EXPECT_EQ(fillField(pageWithField("/FT/Tx"), "\\376\\377" + std::string(value),
+                        "BT /F 9 Tf 2 4 Td " + std::string(look) + " ET", font),
+              where)
+        << look;
+}
+
+// Programs leave letters that their fonts lack to those who show the field.
+TEST_F(Signatures, AValueWithoutALookHasToFit) {
+  const std::string look = "/AP<</N 6 0 R>>", font = "/DR<</Font<</F " + kHelvetica + ">>>>",
+                    changed = "Root/AcroForm/Fields/0/AP", combo = "/FT/Ch/Ff 131072/Opt[[(200)(900)]]";
+  for (const auto& [kind, now, where] : {std::tuple(std::string("/FT/Tx"), std::string("/V(200)"), std::string()),
+                                         {"/FT/Tx", "/V(200)/AP<</N 6 0 R>>", ""},
+                                         {"/FT/Tx", "/V(200 000 000 000 000)", changed},
+                                         {"/FT/Tx/Ff 4096", "/V(200 200 200 200 200 200 200 200)", changed},
+                                         {combo, "/V(200)", "trailer"}}) {
+    const std::string file = pageWithField(kind, font).File();
+    EXPECT_EQ(changedBy(rewritten(file, 5, look, now, true), file), where) << kind << now;
+    if (now.find("/AP") != now.npos) continue;
+    const std::string asked = rewritten(file, 1, "/AcroForm<<", "/AcroForm<</NeedAppearances true", true);
+    EXPECT_EQ(changedBy(rewritten(asked, 5, look, now, true), file), where) << kind << now;
   }
 }
 
@@ -961,7 +992,7 @@ TEST_F(Signatures, WhatHoldsAnywayMayBeWrittenDown) {
   EXPECT_EQ(changedBy(rewritten(marked, 5, "/CA(4)", "", true), marked), "") << "it has a look";
 
   const std::string bare = rewritten(file, 5, "/AP<</N 6 0 R>>", "/DA(/F 9 Tf)", true);
-  EXPECT_EQ(changedBy(rewritten(bare, 5, "/DA", "/V(2)/DA", true), bare), field + "AP") << "left to others";
+  EXPECT_EQ(changedBy(rewritten(bare, 5, "/DA", "/V(2)/DA", true), bare), "") << "left to others";
 
   const std::string certified = rewritten(file, 1, "/Pages", "/Perms<</DocMDP 5 0 R>>/Pages", true);
   EXPECT_EQ(changedBy(rewritten(certified, 1, "/Perms<</DocMDP 5 0 R>>", "", true), certified), "Root/Perms");
