@@ -425,6 +425,24 @@ bool FieldPicture::HasRoom() const {
   return cells_ > 0 || right - left <= kMost * seen_->box().right;
 }
 
+// Some programs take the font of the field, and others that of the form which has the same name.
+bool areFontsSound(DKDoc* doc, const DKDict* widget, istrview value) {
+  const DKDict* form = dkDictGetDict(doc->catalog, DKN.AcroForm);
+  DKObj style = dkFieldGetInherited(widget, DKN.DA);
+  if (style.isNull()) style = dkDictGet(form, DKN.DA);
+  const DKName name = dkNameCreate(dkTextStyleRead(style.asString()).font);
+  const auto isSound = [&](const DKDict* resources) {
+    DKDict* found = dkDictGetDict(dkDictGetDict(resources, DKN.Font), name);
+    DKFont* font = found ? dkDocGetFont(doc, DKObj(found)) : nullptr;
+    return !font || std::ranges::all_of(value, [font](ichar c) {
+      constexpr ichar kBehindASCII = 0x7F;
+      return c <= ' ' || c >= kBehindASCII ||
+             (font->Unicode(c, 1) == istr(1, c) && dkFontDrawsWhatItSays(*font, c, 1, true));
+    });
+  };
+  return isSound(dkFieldGetInherited(widget, DKN.DR).asDict()) && isSound(dkDictGetDict(form, DKN.DR));
+}
+
 bool showsNothing(DKDoc* doc, DKStream* look) {
   const auto content = dkContentFromStream(doc, look, dkDictGetDict(look->dict, DKN.Resources), {});
   bool nothing = true;
@@ -454,5 +472,6 @@ bool dkFieldShowsItsValue(DKDoc* doc, const DKDict* widget, const DKDict* before
   if (!look) return false;
   if (!dkAnnotGetRect(widget, place) || !dkLookFit(look, place, fit)) return true;
   FieldPicture picture(doc, widget, before, look, place, fit);
-  return picture.ShowsOnlyLetters() && picture.SaysItsValue() && (!unwritten || picture.HasRoom());
+  return picture.ShowsOnlyLetters() && picture.SaysItsValue() &&
+         (!unwritten || (picture.HasRoom() && areFontsSound(doc, widget, value)));
 }

@@ -897,6 +897,16 @@ TEST_F(Signatures, AValueWithoutALookHasToFit) {
   }
 }
 
+// Fonts of the field, or of the form
+TEST_F(Signatures, AValueWithoutALookHasItsFiguresInAllFonts) {
+  const std::string other = "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding<</Differences[50/nine]>>>>";
+  for (const auto& [font, where] : {std::pair(kHelvetica, ""), {other, "Root/AcroForm/Fields/0/AP"}}) {
+    const std::string file =
+        pageWithField("/FT/Tx/DR<</Font<</F " + kHelvetica + ">>>>", "/DR<</Font<</F " + font + ">>>>").File();
+    EXPECT_EQ(changedBy(rewritten(file, 5, "/AP<</N 6 0 R>>", "/V(200)", true), file), where) << font;
+  }
+}
+
 // Some programs draw them for all letters that their font lacks.
 TEST_F(Signatures, ADotIsNoFigure) {
   const std::string nine = "\\001\\101\\000\\040\\000\\071", words = "\\001\\101\\000\\040\\001\\101",
