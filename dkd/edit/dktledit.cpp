@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <optional>
 #include <utility>
 
@@ -333,10 +334,14 @@ class Edit {
 
   bool areAlike(std::uint32_t i, std::uint32_t para) const {
     const std::vector<DKTLPara>& paras = story_.paras;
-    // A heading has letters of its own.
+    // A heading has letters of its own, and a paragraph may begin with a large one.
     const auto fontOf = [&](std::uint32_t each) -> const DKFont* {
-      const std::uint16_t style = story_.chars[dkTLLabelEnd(story_, each)].style;
-      return style < story_.styles.size() ? story_.styles[style].font : nullptr;
+      std::map<const DKFont*, int> letters;
+      const DKFont* most = nullptr;
+      for (std::uint32_t at = dkTLLabelEnd(story_, each); at < paras[each].end; ++at)
+        if (const std::uint16_t style = story_.chars[at].style; style < story_.styles.size())
+          if (const DKFont* font = story_.styles[style].font; ++letters[font] > letters[most]) most = font;
+      return most;
     };
     return i < paras.size() && std::fabs(paras[i].props.leading - paras[para].props.leading) < kSameLeading &&
            paras[i].props.list == paras[para].props.list && fontOf(i) == fontOf(para);
@@ -403,7 +408,8 @@ class Edit {
   double indentWithin(std::uint32_t para) const {
     const DKTLParaProps& own = story_.paras[para].props;
     if (isCountedRow(para)) return own.start;
-    if (own.list != DKTLList::None || own.first > own.start || !areAlike(para + 1, para)) return own.first;
+    if (own.list != DKTLList::None || own.first > own.start + kSameIndent || !areAlike(para + 1, para))
+      return own.first;
     const DKTLParaProps& next = story_.paras[para + 1].props;
     return std::fabs(next.start - own.start) < kSameIndent ? std::max(own.first, next.first) : own.first;
   }

@@ -450,3 +450,21 @@ TEST(Formats, TextBehindAReturnGoesOnLikeThatBeforeIt) {
   for (std::uint32_t at = caret.last - 2; at < caret.last; ++at)
     EXPECT_EQ(caret.story->styles[caret.story->chars[at].style].font, upright) << "though a name in italics follows";
 }
+
+// Articles begin with a large letter of another font, and no indent.
+TEST(Formats, AParagraphBehindTheFirstOneHasTheIndentOfTheOthers) {
+  const EditedPage page(PdfBuilder::Page(
+      "BT /I 10 Tf 12 TL 10 90 Td (T) Tj /F 10 Tf (hey came over the hills in the north) Tj T* (with all their sheep.) "
+      "Tj 8 -12 Td (Nobody had seen them for more) Tj -8 -12 Td (than two years, not even their mother) Tj T* "
+      "(herself.) Tj 8 -12 Td (So all of us went out to see what) Tj -8 -12 Td (they had brought.) Tj ET",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/I<</Type/Font/Subtype/Type1/BaseFont/"
+      "Times-Roman>>>>"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(page.page(), stories), 0);
+  DKTLSelection caret = findWords(stories, u"sheep.");
+  ASSERT_TRUE(caret.story);
+  caret.first = caret.last;
+  ASSERT_EQ(dkTLInsertText(caret, u"\nThen"), 0);
+  const DKTLParaProps& props = caret.story->paras[dkTLParaOf(*caret.story, caret.last)].props;
+  EXPECT_NEAR(props.first - props.start, 8, 0.1);
+}
