@@ -175,7 +175,7 @@ static std::vector<VNKPiece> findPieces(const VNKPage& page, std::span<const VNK
                         any ? word.size : word.right - word.left, 1, number,
                         word.text->layout ? word.text->layout->frame : nullptr, vnkWordIsRule(page, word),
                         !text.empty() && vnkIsLower(char32_t{text.front()}), bold, leader ? word.right : -HUGE_VAL,
-                        last && isDrawnApart(page, word)});
+                        last && !words[i - 1]->blankBehind && isDrawnApart(page, word)});
     }
     joinSentence(pieces, line, edges);
   }

@@ -74,7 +74,8 @@ bool endsFigures(const std::vector<VNKBand>& bands, double from, double to) {
 // the words of a text they draw blanks, which other programs may leave out.
 bool areFiguresApart(const std::vector<VNKBand>& bands, double from, double to) {
   std::size_t figures = 0;
-  std::set<long> others;  // where other texts begin so near to each other
+  constexpr double kUnit = 2.5;  // ems; "kg" and "EUR" belong to their figure
+  std::set<long> others;         // where other texts begin so near to each other
   for (const VNKBand& band : bands) {
     for (std::size_t i = 1; i < band.pieces.size(); ++i) {
       const VNKPiece &before = band.pieces[i - 1], &behind = band.pieces[i];
@@ -84,6 +85,7 @@ bool areFiguresApart(const std::vector<VNKBand>& bands, double from, double to) 
         if (behind.apart) others.insert(std::lround(behind.left));
         continue;
       }
+      if (!behind.number && behind.right - behind.left < kUnit * behind.size) return false;
       const bool figure = before.number && vnkIsSamePlace(before.right, from);
       if (!behind.apart || !vnkIsSamePlace(behind.left, to) || (!figure && figures > 0)) return false;
       figures += figure;  // names of columns may stand above them
@@ -362,8 +364,9 @@ class CellMaker {
   double whiteAbove(std::size_t band) const { return bands_[band - 1].bottom - bands_[band].top; }
   // As the rows of a list do, never the lines of a cell.
   static bool saySame(const VNKPiece& above, const VNKPiece& below) {
-    return vnkIsExactly(above.left, below.left) && vnkIsExactly(above.right, below.right) &&
-           above.words == below.words && vnkIsExactly(above.firstWord, below.firstWord);
+    constexpr int kMost = 3;  // words
+    return above.words <= kMost && above.words == below.words && vnkIsExactly(above.left, below.left) &&
+           vnkIsExactly(above.right, below.right) && vnkIsExactly(above.firstWord, below.firstWord);
   }
   // Whether all that stands there goes on from the line above. `words`: single words may have been too long, too.
   bool wraps(std::size_t band, const std::vector<double>& limits, bool words) const {

@@ -395,7 +395,8 @@ std::vector<Gap> findGaps(const std::map<double, double, std::greater<>>& lines)
 }  // namespace
 
 // Addresses and other short texts below each other, in columns that each go on by themselves: a row of a table ends at
-// one height in all of them, and the next one begins so, though some of its cells may be empty.
+// one height in all of them, and the next one begins so, though some of its cells may be empty. Clauses do so by
+// chance.
 bool VNKGridTexts::partAtOtherHeights() const {
   constexpr double kShared = 0.5;    // of the narrower white
   constexpr std::size_t kLeast = 4;  // times that columns disagree
@@ -408,7 +409,7 @@ bool VNKGridTexts::partAtOtherHeights() const {
       });
     };
     gaps.push_back(findGaps(lines));
-    std::erase_if(gaps.back(), endsRow);
+    if (!isWordy()) std::erase_if(gaps.back(), endsRow);
   }
   std::size_t alike = 0, apart = 0;
   for (std::size_t i = 0; i < columns_; ++i)

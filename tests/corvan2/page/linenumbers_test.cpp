@@ -43,6 +43,12 @@ TEST(LineNumbers, StandInEqualStepsBesideMoreLinesThanTheyName) {
   const auto rows = [](int i) { return heightOf(i / 5); };
   const auto between = [](int i) { return heightOf(i) + 4; };
   const std::string note = at(10, heightOf(4), "see");
+  std::string net;  // of lines
+  for (int i = 0; i <= kLines; ++i)
+    net += "40 " + std::to_string(heightOf(i) - 4) + " m 300 " + std::to_string(heightOf(i) - 4) + " l S ";
+  for (const int x : {40, 70, 300})
+    net += std::to_string(x) + " " + std::to_string(heightOf(0) - 4) + " m " + std::to_string(x) + " " +
+           std::to_string(heightOf(kLines) - 4) + " l S ";
   const struct {
     const char* what;
     std::string page;
@@ -52,6 +58,7 @@ TEST(LineNumbers, StandInEqualStepsBesideMoreLinesThanTheyName) {
       {"a proof with a note in its margin", numbersAt(60, 1, between) + textAt(80) + note, kLines},
       {"between the columns of a patent", textAt(20) + numbersAt(170, 5) + textAt(200), kLines / 5},
       {"at the right of a bill", textAt(20) + numbersAt(250, 5), kLines / 5},
+      {"a table whose rows have numbers", numbersAt(60, 1) + textAt(80) + net, 0},
       {"a list beside a column", textAt(20) + numbersAt(180, 1) + textAt(200), 0},
       {"a program with a note", numbersAt(60, 1) + textAt(80) + note, 0},
       {"a table", textAt(20) + numbersAt(170, 5, rows) + textAt(200), 0},

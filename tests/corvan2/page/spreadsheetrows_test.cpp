@@ -2,6 +2,7 @@
 #include "corvan2/flow/newrows.h"
 #include "corvan2/page/readpage.h"
 #include "tests/corvan2/flowingpages.h"
+#include "tests/corvan2/tablepages.h"
 
 namespace {
 
@@ -33,4 +34,41 @@ TEST(SpreadsheetRows, EndBesideTheLastLineOfALongText) {
   EXPECT_EQ(grid.rows.size(), 5U) << "the head and three rows";
   EXPECT_LT(grid.rows[3], 674) << "the second row is a line high";
   EXPECT_GT(grid.rows[3], 664) << "the third row begins above its first line";
+}
+
+// A figure at the right of its column stands closer to the next text than two words do.
+TEST(SpreadsheetRows, CellsThatTouchStayApart) {
+  using tablepages::figure, tablepages::text;
+  std::string page = text(40, 250, "Sold") + text(102, 250, "Product") + text(180, 250, "Person");
+  const struct {
+    const char *sold, *product, *person;
+  } kRows[] = {{"5", "Apples", "1"},   {"4", "Apples", "2"},  {"15", "Artichokes", "1"},
+               {"13", "Bananas", "2"}, {"7", "Carrots", "1"}, {"10", "Carrots", "2"}};
+  std::string rows = "Sold|Product|Person\n";
+  double y = 238;
+  for (const auto& row : kRows) {
+    page += figure(100, y, row.sold) + text(102, y, row.product) + figure(260, y, row.person);
+    rows += std::string(row.sold) + "|" + row.product + "|" + row.person + "\n";
+    y -= 12;
+  }
+  EXPECT_EQ(tablepages::rowsOf(page), rows + "\n");
+}
+
+// Rows may be as high as they like, and leave cells empty.
+TEST(SpreadsheetRows, OfUnevenHeightsAreRows) {
+  using tablepages::text;
+  const struct {
+    const char *name, *task;
+  } kRows[] = {{"Ann Lee", "Clerk"}, {"Bob Ray", "Clerk"}, {"Cy Fox", "Driver"},
+               {"Di Orr", ""},       {"Ed Poe", "Clerk"},  {"Flo Kay", "Driver"},
+               {"Gus Ives", ""},     {"Hal Ott", "Clerk"}, {"Ida Moe", "Clerk"}};
+  std::string page, rows;
+  double y = 250;
+  for (const auto& row : kRows) {
+    page += text(40, y, "North Bank") + text(110, y, row.name) + text(230, y, "Main Street");
+    if (*row.task) page += text(170, y, row.task);
+    rows += std::string("North Bank|") + row.name + "|" + row.task + "|Main Street\n";
+    y -= (&row - kRows) % 3 == 0 ? 16 : 12;
+  }
+  EXPECT_EQ(tablepages::rowsOf(page), rows + "\n");
 }
