@@ -15,7 +15,16 @@ bool VNKStripFlow::Find() {
   return vnkStripFind([this](int pages) { return findOn(pages); });
 }
 
+// Whether a text goes on in another column of its page: a browser cuts each of them by itself.
+static bool goesOnBeside(const DKTLStory& story, std::uint32_t galley) {
+  const DKTLGalley& own = story.galleys[galley];
+  return vnkDocIsFromBrowser(own.page->doc) && std::ranges::any_of(story.galleys, [&own](const DKTLGalley& each) {
+           return each.page == own.page && !rectOverlapX(each.box, own.box) && rectOverlapY(each.box, own.box);
+         });
+}
+
 VNKStripFound VNKStripFlow::findOn(int pages) {
+  if (goesOnBeside(story_, change_.galley)) return VNKStripFound::Nothing;
   std::unordered_set<const DKVisual*> frame;
   for (const VNKFlowMark& line : change_.before)
     if (line.galley == change_.galley && line.text) frame.insert(line.text);

@@ -484,6 +484,16 @@ TEST(StripCut, WhatTwoPagesOfABrowserBeginWithAlikeIsNoHeadOfANewOne) {
   EXPECT_EQ(placeOf(edited.page(2), u"Example"), "");
 }
 
+// Each column is cut by itself, and not the page as a whole.
+TEST(StripCut, ColumnsOfABrowserGoOnInTheNextOnes) {
+  const EditedPage edited(pagesOfBrowser(textOf(0, 51) + textOf(51, 51, 310), textOf(102, 51) + textOf(153, 51, 310)));
+  dkDocSetInfo(edited.doc(), "Producer", u"Skia/PDF m150");
+  Typed(edited, u"103 goes").Type(kSentence, 2);
+  EXPECT_TRUE(placeOf(edited.page(), u"150").starts_with("310 ")) << placeOf(edited.page(), u"150");
+  EXPECT_TRUE(placeOf(edited.page(1), u"201").starts_with("50 ")) << placeOf(edited.page(1), u"201");
+  EXPECT_NE(placeOf(edited.page(1), u"201"), placeOf(edited.page(1), u"202"));
+}
+
 // A list with white between its items, which have drawn bullets.
 static std::string itemsOf(int first, int count, int top = 804) {
   std::string content;
