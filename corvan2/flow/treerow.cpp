@@ -583,26 +583,31 @@ class Addition {
       nodes.moves.Grow(above, down_);
       nodes.moves.Part(above.box.bottom);
       if (rule) addRule(*rule, down_);
-      findLinesWithin(end);
+      findLinesWithin(end, joined);
     }
     findEdge(list, end);
   }
 
-  // Lines between the rows that are part of a larger path.
-  void findLinesWithin(const VNKNode& end) {
+  // Lines between the rows that are part of a larger path. `joined`: to the row above, unless such a line parts them.
+  void findLinesWithin(const VNKNode& end, bool joined) {
     const auto& kids = row_->up->kids;
     const std::size_t first = row_->PlaceInUp(), last = end.PlaceInUp();
-    const double above = first > 0 ? kids[first - 1]->box.bottom : row_->box.top;
-    const double below = last + 1 < kids.size() ? kids[last + 1]->box.top : end.box.bottom - down_;
+    // Some cells of a row may have lines of their own.
+    std::size_t before = first, next = last + 1;
+    while (before > 0 && vnkIsLevelRule(*kids[before - 1])) --before;
+    while (next < kids.size() && vnkIsLevelRule(*kids[next])) ++next;
+    const double above = before > 0 ? kids[before - 1]->box.bottom : row_->box.top;
+    const double below = next < kids.size() ? kids[next]->box.top : end.box.bottom - down_;
     for (const VNKNode* up = row_->up; up->up; up = up->up)
       for (DKVisual* each : up->visuals) {
         if (!isUpright() || !hasLinesWithin(each)) continue;
-        const std::vector<double> next = findLevelsWithin(each, end.box.bottom, below);
-        const std::vector<double> before = findLevelsWithin(each, above, row_->box.top);
-        if (last + 1 < kids.size() && !next.empty())
-          copies_.push_back({each, 0, 0, next.front()});
-        else if (!before.empty())
-          copies_.push_back({each, down_, 0, before.front()});
+        const std::vector<double> lower = findLevelsWithin(each, end.box.bottom, below);
+        const std::vector<double> upper = findLevelsWithin(each, above, row_->box.top);
+        if (joined && upper.empty()) continue;  // a line below ends the list
+        if (next < kids.size() && !lower.empty())
+          copies_.push_back({each, 0, 0, lower.front()});
+        else if (!upper.empty())
+          copies_.push_back({each, down_, 0, upper.front()});
       }
   }
 

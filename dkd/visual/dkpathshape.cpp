@@ -86,6 +86,29 @@ std::vector<Rect> dkPathComputeBBoxes(const DKPath& path) {
   return boxes;
 }
 
+const Point* dkPathJoinLines(VNKChain& pool, const DKPath& path) {
+  constexpr double kThin = 4, kSame = 0.5;  // points
+  std::vector<DKPath> lines;
+  forEachSubpath(path, [&lines](const DKPath& part) {
+    const Rect box = dkPathGetBounds(part);
+    if (box.height() < kThin && box.width() > kThin) lines.push_back(part);
+  });
+  std::ranges::stable_sort(lines, std::greater(), [](const DKPath& line) { return dkPathGetBounds(line).width(); });
+  Point* points = nullptr;
+  for (std::size_t i = 1; i < lines.size(); ++i) {
+    const auto covers = [box = dkPathGetBounds(lines[i])](const DKPath& line) {
+      return rectInsideTol(box, dkPathGetBounds(line), kSame);
+    };
+    if (std::none_of(lines.begin(), lines.begin() + static_cast<std::ptrdiff_t>(i), covers)) continue;
+    if (!points) {
+      points = pool.NewArray<Point>(path.pointCount);
+      std::copy_n(path.points, path.pointCount, points);
+    }
+    std::fill_n(points + (lines[i].points - path.points), lines[i].pointCount, *lines[i].points);
+  }
+  return points;
+}
+
 bool dkPathIsStraight(const DKPath& path) {
   if (std::find(path.ops, path.ops + path.opCount, DKPath::Curve) != path.ops + path.opCount) return false;
   bool straight = true;

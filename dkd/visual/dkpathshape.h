@@ -19,6 +19,9 @@ PathStats pathSegmentStats(const DKPath& path);
 
 /// The boxes of the subpaths, control points included.
 std::vector<Rect> dkPathComputeBBoxes(const DKPath& path);
+/// The points of a path whose thin level lines have come to lie on each other: filled by the even-odd rule these cancel
+/// out, so only one of them keeps its size. nullptr where none do.
+const Point* dkPathJoinLines(VNKChain& pool, const DKPath& path);
 
 /// Lines only, all in one direction.
 bool dkPathIsStraight(const DKPath& path);

@@ -305,9 +305,11 @@ class Mover {
     reshapeClips(page, path, box, up, down);
     const DKPath& old = path->path;
     constexpr std::uint32_t kMostOfBox = 16;  // points
+    constexpr int kMostSides = 4;
     const double middle = rectCentre(box).y;
     Point* points = dkPageGetContent(page)->pool.NewArray<Point>(old.pointCount);
-    const bool isTable = old.pointCount > kMostOfBox && !pathSegmentStats(old).curved();
+    const PathStats stats = pathSegmentStats(old);
+    const bool isTable = !stats.curved() && (old.pointCount > kMostOfBox || stats.lines > kMostSides);
     std::map<double, double> ways;  // by height; many points share one
     for (std::uint32_t i = 0; i < old.pointCount; ++i) {
       const auto [x, y] = old.points[i];

@@ -9,6 +9,7 @@
 #include "corvan2/flow/tree/nodechange.h"
 #include "corvan2/flow/tree/overlaycopies.h"
 #include "corvan2/flow/tree/paragraphpitch.h"
+#include "corvan2/page/basics/rules.h"
 #include "corvan2/page/tree/linereach.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "corvan2/page/tree/treelists.h"
@@ -16,6 +17,8 @@
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkplaces.h"
 #include "dkd/object/dknames.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpathshape.h"
 #include "dkd/visual/dktreeedit.h"
 #include "global/vnkerror.h"
 
@@ -213,11 +216,23 @@ class Removal {
     change_.Move();
     for (DKVisual* each : gone_)
       if (const int error = dkPageRemoveVisObject(page_, each)) return error;
+    joinLines();
     if (page_->rotation != 0) return 0;
     return vnkPageMendStripes(page_, {rectCentre(place_).x, place_.top + 1});
   }
 
  private:
+  // Those above and below a row that has gone lie on each other, and may be parts of one path.
+  void joinLines() const {
+    for (const VNKDrawn& each : vnkPageFindDrawn(page_)) {
+      if (each.visual->kind != DKVisualKind::Path || !rectOverlap(each.box, place_)) continue;
+      auto* path = static_cast<DKPathObject*>(each.visual);
+      if (!path->fill || !path->evenOdd) continue;
+      if (const Point* points = dkPathJoinLines(dkPageGetContent(page_)->pool, path->path))
+        dkPathReshape(page_, path, points);
+    }
+  }
+
   bool find(const VNKPageTree& tree, const Texts& texts, VNKNodeChange::Nodes& nodes) {
     Run run;
     if (vnkPageKeepsPlaces(page_) || !findRun(tree, texts, run)) return false;

@@ -118,9 +118,10 @@ bool haveSigns(const std::vector<VNKBand>& bands, const Strip& strip) {
     ++rows;
     signs += text != texts.end() && std::ranges::any_of(band, [&](const VNKNode* each) {
                const double white = (*text)->box.left - each->box.right, size = (*text)->size;
-               return (!each->HasText() || (isText(each) && !vnkTextSays(*each))) && each->box.left > strip.left &&
-                      white > 0 && white < kNear * size && each->box.width() < kSmall * size &&
-                      each->box.height() < kSmall * size;
+               const bool isSide = each->box.height() > 2 * each->box.width();  // of a cell, drawn anew for each row
+               return ((!each->HasText() && !isSide) || (isText(each) && !vnkTextSays(*each))) &&
+                      each->box.left > strip.left && white > 0 && white < kNear * size &&
+                      each->box.width() < kSmall * size && each->box.height() < kSmall * size;
              });
   }
   return rows >= kLeast && signs == rows;

@@ -9,6 +9,7 @@
 #include "corvan2/page/tree/nodeslike.h"
 #include "corvan2/page/tree/pagetree.h"
 #include "tests/corvan2/flowingpages.h"
+#include "tests/support/drawnpage.h"
 
 namespace {
 
@@ -165,6 +166,55 @@ TEST(TreeRow, TheLineBelowATableStaysBelowItsNewLastRow) {
   ASSERT_EQ(vnkPageAddRow(edited.page(), {66, 654}, made), 0);
   EXPECT_EQ(rulesOf(edited.page()), (std::set<long>{730, 712, 628}));
   EXPECT_EQ(placeOf(edited.page(), u"All of them"), "60 591");
+}
+
+// All lines of the table are one path, and a short one stands above each sum.
+TEST(TreeRow, TheLineAboveASumStaysThere) {
+  PdfBuilder pdf = pages(
+      "1 w 54 712 m 500 712 l 56 678 m 156 678 l 54 612 m 500 612 l 56 658 m 156 658 l 56 638 m "
+      "156 638 l S BT /F 9 Tf " +
+          at(60, 700, "Made") + at(400, 700, "1.3") + at(60, 686, "Bought") + at(400, 686, "0.2") +
+          at(60, 666, "All of it") + at(400, 666, "1.5") + at(60, 646, "Sold") + at(400, 646, "0.5") +
+          at(60, 626, "What is left") + at(400, 626, "1.0") + "ET",
+      "BT /F 9 Tf " + at(60, 700, "Another table") + "ET");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 595 842]>>");
+  const EditedPage edited(pdf);
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {62, 688}, made), 0);
+  EXPECT_EQ(placeOf(edited.page(), u"All of it"), "60 649");
+  std::set<long> lines;
+  for (const Rect& rule : vnkPageFindRules(edited.page())) lines.insert(std::lround(rectCentre(rule).y));
+  EXPECT_EQ(lines, (std::set<long>{712, 664, 644, 624, 598}));
+}
+
+// Filled by the even-odd rule, two lines that lie on each other aren't seen.
+TEST(TreeRow, TheLineBelowTheLastRowIsSeenWhenThatGoes) {
+  std::string content = "54 596 446 2 re ";
+  for (int y = 694; y > 640; y -= 14) content += "54 " + std::to_string(y) + " 446 2 re ";
+  content += "f* BT /F 9 Tf ";
+  for (int y = 698; y > 650; y -= 14) content += at(60, y, "Row " + std::to_string(y)) + at(400, y, "1.3");
+  const EditedPage edited(letterPage(content + at(60, 610, "All of them are ready.") + "ET"));
+  std::unordered_set<const DKVisual*> row;
+  const VNKPageTree tree = vnkPageMakeTree(edited.page());
+  for (const VNKNode* text : vnkNodeGetTexts(*tree.root))
+    if (std::lround(text->base) == 656) row.insert(text->visuals.begin(), text->visuals.end());
+  ASSERT_EQ(row.size(), 2U);
+  ASSERT_EQ(vnkPageTakeNodes(edited.page(), row), 0);
+  const DrawnPage drawn(edited.doc(), 1);
+  EXPECT_EQ(drawn.At(200, 667), "000000");
+  EXPECT_EQ(drawn.At(200, 653), "FFFFFF");
+}
+
+// Typesetters draw the line between two columns anew for each row.
+TEST(TreeRow, GoesOnBehindALineBetweenItsColumns) {
+  std::string content = "0.4 w ";
+  for (int y = 697; y > 640; y -= 12)
+    content += "130 " + std::to_string(y) + " m 130 " + std::to_string(y + 12) + " l S BT /F 10 Tf " +
+               at(118, y + 3, std::to_string(y % 10)) + at(136, y + 3, "Yes") + at(250, y + 3, "White") + "ET ";
+  const EditedPage edited(letterPage(content));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {255, 690}, made), 0);
+  EXPECT_EQ(made.places.size(), 3U);
 }
 
 // Each row is closed by a line and has an arrow as high as itself, so all of them touch.
