@@ -336,7 +336,6 @@ struct Copy {
   double down;                       ///< below what it is a copy of
   double lower = 0;                  ///< its model is so much higher
   std::optional<double> level = {};  ///< only the lines at this height, out of a path that has all of a table
-  double up = 0;                     ///< its upper edge goes up, to the row above
 };
 
 // The upper edge stays.
@@ -362,7 +361,6 @@ int copy(DKPage* page, const Copy& from, const DKMatrix& turn) {
     static_cast<DKPathObject*>(made)->path = lines;
     dkVisUpdateBounds(made);
   }
-  if (from.up > 0) vnkGroundMoveEdges(page, static_cast<DKPathObject*>(made), from.up, 0);
   if (from.lower > 0) {
     if (dkMatrixIsIdentity(turn))
       vnkGroundMoveEdges(page, static_cast<DKPathObject*>(made), 0, from.lower);
@@ -527,22 +525,10 @@ class Addition {
     return looks && looks->leading > 0 ? looks->leading : kUsual * text.size;
   }
 
-  // Sides of a box go on from row to row, whatever white stands between these.
   void addLooks(const VNKNode& node, double down, double lower) {
-    constexpr double kSide = 8;  // times as high as it is wide
-    const double white = vnkRowGetEnd(*row_).box.bottom - node.box.top + down;
-    const auto goesOn = [&](const DKVisual* side) {
-      const Rect& box = side->bbox;
-      const auto isAbove = [&](const auto& kid) {
-        return kid->kind == VNKNodeKind::Row && vnkIsSamePlace(kid->box.bottom, box.top) &&
-               vnkIsSamePlace(kid->box.left, node.box.left) && vnkIsSamePlace(kid->box.right, node.box.right);
-      };
-      return isUpright() && white > 0 && side->kind == DKVisualKind::Path && box.height() > kSide * box.width() &&
-             std::ranges::any_of(node.up->kids, isAbove);
-    };
     for (DKVisual* each : findLooks(node)) {
       const bool around = each->kind == DKVisualKind::Path && each->bbox.height() > 2 * lower;
-      copies_.push_back({each, down, around ? lower : 0, {}, goesOn(each) ? white : 0});
+      copies_.push_back({each, down, around ? lower : 0});
     }
   }
 

@@ -410,6 +410,31 @@ void joinBorders(Nodes& drawn, const std::vector<VNKRuledTable>& tables) {
   }
 }
 
+// Word processors draw the frame around a text in pieces: at both sides of each line, and in its corners.
+void joinFrame(Nodes& drawn, const Rect& frame) {
+  const auto isPiece = [&frame](const Node& thing) {
+    const Rect& box = thing->box;
+    const auto isNear = [](double a, double b) { return std::fabs(a - b) < kOver; };
+    const bool isSide = box.width() < kVNKRuleThin && (isNear(box.left, frame.left) || isNear(box.right, frame.right));
+    const bool isLevel =
+        box.height() < kVNKRuleThin && (isNear(box.top, frame.top) || isNear(box.bottom, frame.bottom));
+    return (isSide || isLevel) && rectInsideTol(box, frame, kHair);
+  };
+  std::vector<Node*> pieces;
+  Rect all;
+  for (Node& each : drawn)
+    if (isPiece(each)) {
+      all = pieces.empty() ? each->box : rectUnion(all, each->box);
+      pieces.push_back(&each);
+    }
+  if (pieces.size() < 2 || !rectInsideTol(frame, all, kHair)) return;  // a line near its edge
+  VNKNode& border = **pieces.front();
+  border.box = frame;
+  for (Node* each : std::span(pieces).subspan(1))
+    std::ranges::copy(std::exchange(*each, nullptr)->visuals, std::back_inserter(border.visuals));
+  std::erase(drawn, nullptr);
+}
+
 // Whether nothing of what lies under a thing is seen. Lines of a table may be one path.
 bool hides(const VNKNode& thing) {
   return std::ranges::any_of(thing.visuals, [](const DKVisual* each) {
@@ -998,9 +1023,10 @@ class Builder {
       if (!browser && !isRule(*drawn.back()) && vnkIsUnseen(each, all)) unseen_.insert(drawn.back().get());
       order_.emplace(each.visual, order_.size());
     }
-    std::vector<VNKRuledTable> tables = vnkRulesFindTables(rules);
-    joinBorders(drawn, tables);
-    for (VNKRuledTable& table : tables) {
+    VNKRuledBoxes boxes = vnkRulesFindBoxes(rules);
+    joinBorders(drawn, boxes.tables);
+    for (const Rect& frame : boxes.frames) joinFrame(drawn, frame);
+    for (VNKRuledTable& table : boxes.tables) {
       drawn.push_back(makeNode(VNKNodeKind::Drawn, table.box));
       rectGrow(drawn.back()->box, kHair / 2, kHair / 2);  // lines at its sides lie on it, too
       drawn.back()->table = std::make_unique<VNKRuledTable>(std::move(table));

@@ -56,10 +56,10 @@ bool isFrame(const VNKRuledTable& net) {
   if (box.width() < kLeast || box.height() < kLeast) return false;
   bool left = false, right = false, level = false;
   for (const Rect& rule : net.rules) {
-    const Point at = rectCentre(rule);
-    const bool isLeft = at.x - box.left < kTouch;
-    const bool isRight = box.right - at.x < kTouch;
-    if (isLevel(rule) ? at.y < box.top - kTouch && at.y > box.bottom + kTouch : !isLeft && !isRight) return false;
+    const bool isLeft = rule.left - box.left < kTouch;
+    const bool isRight = box.right - rule.right < kTouch;
+    if (isLevel(rule) ? rule.top < box.top - kTouch && rule.bottom > box.bottom + kTouch : !isLeft && !isRight)
+      return false;
     level |= isLevel(rule);
     left |= !isLevel(rule) && isLeft;
     right |= !isLevel(rule) && isRight;
@@ -83,10 +83,9 @@ double findLeastApart(const std::vector<VNKRuledTable>& cells) {
 }
 
 // Some programs draw a frame around each cell, a little apart from the next ones.
-std::vector<VNKRuledTable> joinFrames(std::vector<VNKRuledTable> frames) {
+void joinFrames(std::vector<VNKRuledTable> frames, VNKRuledBoxes& boxes) {
   constexpr std::size_t kLeast = 4;
   constexpr double kFull = 0.7;  // of the table
-  std::vector<VNKRuledTable> tables;
   while (!frames.empty()) {
     std::vector<VNKRuledTable> cells{std::move(frames.back())};
     frames.pop_back();
@@ -108,13 +107,14 @@ std::vector<VNKRuledTable> joinFrames(std::vector<VNKRuledTable> frames) {
       full += rectArea(cell.box);
     }
     if (cells.size() < kLeast || countPlaces(std::move(tops)) < 2 || countPlaces(std::move(lefts)) < 2 ||
-        full < kFull * rectArea(table.box))
+        full < kFull * rectArea(table.box)) {
+      for (const VNKRuledTable& cell : cells) boxes.frames.push_back(cell.box);
       continue;
+    }
     std::ranges::sort(table.rules, std::greater<>(), &Rect::top);
     table.apart = findLeastApart(cells);
-    tables.push_back(std::move(table));
+    boxes.tables.push_back(std::move(table));
   }
-  return tables;
 }
 
 }  // namespace
@@ -145,7 +145,7 @@ std::vector<double> VNKRuledTable::FindLevels() const {
   return levels;
 }
 
-std::vector<VNKRuledTable> vnkRulesFindTables(std::vector<Rect> rules) {
+VNKRuledBoxes vnkRulesFindBoxes(std::vector<Rect> rules) {
   constexpr std::size_t kMost = 8000;  // a map
   if (rules.size() > kMost) return {};
   std::ranges::sort(rules, std::greater<>(), &Rect::top);
@@ -158,7 +158,8 @@ std::vector<VNKRuledTable> vnkRulesFindTables(std::vector<Rect> rules) {
   for (std::size_t i = 0; i < rules.size(); ++i)
     for (std::size_t j = i + 1; j < rules.size() && rules[j].top > rules[i].bottom - kTouch; ++j)
       if (rules[i].left < rules[j].right + kTouch && rules[j].left < rules[i].right + kTouch) net[find(j)] = find(i);
-  std::vector<VNKRuledTable> nets(rules.size()), tables, frames;
+  std::vector<VNKRuledTable> nets(rules.size()), frames;
+  VNKRuledBoxes boxes;
   for (std::size_t i = 0; i < rules.size(); ++i) {
     VNKRuledTable& table = nets[find(i)];
     table.box = table.rules.empty() ? rules[i] : rectUnion(table.box, rules[i]);
@@ -167,10 +168,10 @@ std::vector<VNKRuledTable> vnkRulesFindTables(std::vector<Rect> rules) {
   for (VNKRuledTable& net : nets) {
     if (net.rules.empty()) continue;
     if (isTable(net))
-      tables.push_back(std::move(net));
+      boxes.tables.push_back(std::move(net));
     else if (isFrame(net))
       frames.push_back(std::move(net));
   }
-  std::ranges::move(joinFrames(std::move(frames)), std::back_inserter(tables));
-  return tables;
+  joinFrames(std::move(frames), boxes);
+  return boxes;
 }

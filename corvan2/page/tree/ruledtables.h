@@ -17,5 +17,9 @@ struct VNKRuledTable {
   std::vector<double> FindLevels() const;
 };
 
+struct VNKRuledBoxes {
+  std::vector<VNKRuledTable> tables;
+  std::vector<Rect> frames;  ///< each around something else
+};
 /// Finds them among the thin lines of a page.
-std::vector<VNKRuledTable> vnkRulesFindTables(std::vector<Rect> rules);
+VNKRuledBoxes vnkRulesFindBoxes(std::vector<Rect> rules);

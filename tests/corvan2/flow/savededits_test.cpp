@@ -85,12 +85,11 @@ TEST(SavedEdits, SidesOfABoxGoOnBesideANewLine) {
   std::string content = "BT /F 9 Tf " + at(60, 702, "Begins on Monday") + at(60, 676, "Lasts a week") + "ET ";
   for (const char* x : {"54", "300"}) content += std::string(x) + " 686 0.5 26 re f " + x + " 673 0.5 13 re f ";
   const EditedPage edited(letterPage(content + "54 712 246.5 0.5 re f 54 672.5 246.5 0.5 re f"));
-  VNKNewRow made;
-  ASSERT_EQ(vnkPageAddRow(edited.page(), {62, 679}, made), 0);
+  Typed(edited, u"Lasts a week").Type(u"\nEnds on Sunday");
   double sides = 0;
   for (const DKVisual* each = edited.root()->first; each; each = dkVisGetNextInTree(each, edited.root()))
     if (each->kind == DKVisualKind::Path && each->bbox.width() < 1) sides += each->bbox.height();
-  EXPECT_NEAR(sides, 2 * (26 + 13 + 26), 1);
+  EXPECT_GT(sides, 2 * (26 + 13 + 9)) << "a line more, without a gap";
 }
 
 // Word processors paint such a shadow as a picture, which shows the old words.

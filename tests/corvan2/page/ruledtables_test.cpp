@@ -31,7 +31,7 @@ void drawFrame(std::vector<Rect>& rules, const Rect& box) {
 TEST(RuledTables, PiecesThatTouchAreOneNet) {
   std::vector<Rect> rules = drawPieces();
   rules.push_back({300, 100, 299, 400});  // a line elsewhere
-  const std::vector<VNKRuledTable> tables = vnkRulesFindTables(std::move(rules));
+  const std::vector<VNKRuledTable> tables = vnkRulesFindBoxes(std::move(rules)).tables;
   ASSERT_EQ(tables.size(), 1u);
   EXPECT_NEAR(tables[0].box.top, 700, 1);
   EXPECT_NEAR(tables[0].box.bottom, 640, 1);
@@ -43,12 +43,12 @@ TEST(RuledTables, PiecesThatTouchAreOneNet) {
 }
 
 TEST(RuledTables, AFrameWithOneLineIsNone) {
-  EXPECT_TRUE(vnkRulesFindTables({{700, 100, 699, 300},
+  EXPECT_TRUE(vnkRulesFindBoxes({{700, 100, 699, 300},
                                   {680, 100, 679, 300},
                                   {600, 100, 599, 300},
                                   {700, 100, 600, 101},
                                   {700, 299, 600, 300}})
-                  .empty());
+                  .tables.empty());
 }
 
 TEST(RuledTables, CellsWithFramesOfTheirOwnAreOneTable) {
@@ -60,7 +60,7 @@ TEST(RuledTables, CellsWithFramesOfTheirOwnAreOneTable) {
   drawFrame(rules, {657, 200, 640, 297});
   drawFrame(rules, {702, 98, 638, 299});  // around all
   drawFrame(rules, {600, 100, 580, 297});
-  const std::vector<VNKRuledTable> tables = vnkRulesFindTables(std::move(rules));
+  const std::vector<VNKRuledTable> tables = vnkRulesFindBoxes(std::move(rules)).tables;
   ASSERT_EQ(tables.size(), 1u);
   EXPECT_NEAR(tables[0].box.bottom, 640, 1);
   EXPECT_NEAR(tables[0].FindCell({695, 210, 685, 250}).bottom, 681, 1);
