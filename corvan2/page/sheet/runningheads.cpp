@@ -28,6 +28,12 @@ bool isNumber(istrview text) {
   return text.find_first_not_of(u"0123456789IVXLCivxlc-\u2013 ") == istr::npos;
 }
 
+// Without blanks and tabs, which may change places.
+istr wordsOf(istr text) {
+  std::erase_if(text, [](ichar c) { return c == u'\t' || c == u' '; });
+  return text;
+}
+
 // "CHAPTER", above its number: it begins a page, as often as it comes again.
 bool namesChapter(istrview text) {
   const VNKHeadingNumber number = vnkGetHeadingNumber(text);
@@ -570,10 +576,6 @@ std::size_t countLetterhead(const VNKPagesAround& around) {
   const auto at = std::ranges::mismatch(pages, others).in1 - pages.begin();  // the page itself
   if (at == std::ssize(pages)) return 0;
   const std::vector<Row>& own = pages[static_cast<std::size_t>(at)]->letterhead;
-  const auto wordsOf = [](istr text) {  // blanks and tabs may change places
-    std::erase_if(text, [](ichar c) { return c == u'\t' || c == u' '; });
-    return text;
-  };
   std::size_t most = 0;
   for (std::ptrdiff_t i = 0; i < std::ssize(pages); ++i) {
     bool counts = false;
@@ -724,14 +726,25 @@ bool isHeadAboveAll(const Facts& own, const std::vector<const Facts*>& others, d
          std::ranges::none_of(all, mayBeTitle);
 }
 
-// Running heads name their chapter or section: in smaller letters than its title on a page around.
+// Running heads name their chapter or section: in smaller letters than its title on a page around, or further down on
+// their own one, where others have theirs, too.
 bool repeatsTitle(const Facts& own, const std::vector<const Facts*>& others) {
   if (own.margins.empty() || !own.margins.front().apart) return false;
   const Row& row = own.margins.front();
-  const auto isTitle = [&row](const Row& other) {
-    return other.text == row.text && vnkGetSizeKey(other.size) > vnkGetSizeKey(row.size);
+  const auto isIn = [](const std::vector<Row>& rows, const Row& head) {
+    const auto isTitle = [&head](const Row& other) {
+      return vnkGetSizeKey(other.size) > vnkGetSizeKey(head.size) && wordsOf(other.text) == wordsOf(head.text);
+    };
+    return std::ranges::any_of(rows, isTitle);
   };
-  return std::ranges::any_of(others, [&](const Facts* page) { return std::ranges::any_of(page->margins, isTitle); });
+  const auto hasHeadThere = [&](const Facts* page) {
+    if (page->margins.empty()) return false;
+    const Row& head = page->margins.front();
+    return head.apart && vnkIsNear(head.base, row.base) && vnkGetSizeKey(head.size) == vnkGetSizeKey(row.size) &&
+           head.text != row.text && isIn(page->heads, head);
+  };
+  return std::ranges::any_of(others, [&](const Facts* page) { return isIn(page->margins, row); }) ||
+         (!row.full && std::ranges::any_of(others, hasHeadThere));
 }
 
 // "44 else" and "75 else" in a program: such numbers don't count pages.

@@ -514,3 +514,14 @@ TEST(RunningHeads, AreAlsoThoseOfPagesThatSayTheSame) {
   for (int i = 1; i <= 5; ++i) expected.push_back("PUBLIC|18 February|" + std::to_string(i) + "|");
   EXPECT_EQ(runningOn(pages), expected);
 }
+
+TEST(RunningHeads, NameTheFirstSectionOfTheirPage) {
+  const std::vector<std::string> titles{"Name and seat", "Members of the club", "How it ends"};
+  Pages pages;
+  for (const std::string& title : titles) {
+    pages.push_back({{10, 70, 670, title}, {14, 70, 620, title}});
+    for (int y = 590; y > 400; y -= 12) pages.back().push_back({10, 70, y, kText});
+  }
+  const std::vector<std::string> running = runningOn(pages);
+  for (std::size_t i = 0; i < pages.size(); ++i) EXPECT_EQ(running[i], titles[i] + "|") << i;
+}
