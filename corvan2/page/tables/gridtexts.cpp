@@ -224,13 +224,16 @@ bool VNKGridTexts::areItems() const {
 // A listing, or a list: what stands before its rows only counts them. Those of a table have values, too.
 bool VNKGridTexts::isNumbered() const {
   for (std::size_t column = 0; column < columns_; ++column) {
-    std::size_t counted = 0, others = 0, first = rows_;
+    std::size_t counted = 0, others = 0;
+    int next = 0;
     for (std::size_t row = 0; row < rows_; ++row) {
       const Text& text = at(column, row);
-      if (text.IsEmpty() || text.whole) continue;
-      if (first == rows_) first = row;
-      const int begin = at(column, first).value;
-      (text.value > 0 && begin > 0 && text.value - begin == static_cast<int>(row - first) ? counted : others) += 1;
+      if (text.IsEmpty() || text.whole) {
+        next += next > 0 && columns_ > 2;  // items go on over several rows; those of forms have more columns
+        continue;
+      }
+      (text.value > 0 && (next == 0 || text.value == next) ? counted : others) += 1;
+      next = text.value + 1;
     }
     if (counted < 2 || others > 0) continue;
     bool values = false;

@@ -52,3 +52,32 @@ TEST(ClauseLists, NumbersBeforeValuesCountRows) {
   const std::string rows = rowsOf(draw(kKeys, 20, prices));
   EXPECT_NE(rows.find("Keys must not be copied.|120.00\n"), std::string::npos) << rows;
 }
+
+// The lines of an item that has a list of its own look like two rows.
+TEST(ClauseLists, ItemsWithListsOfTheirOwnAreNoRows) {
+  struct Line {
+    double x;
+    const char *number, *words;
+  };
+  constexpr Line kLines[] = {
+      {41, "1.", "Minutes of the last meeting. The minutes of 1 April were approved and signed."},
+      {41, "2.", "Playground. The inspector found two broken swings. Mr Okafor has asked three firms for a"},
+      {41, "", "price; the cheapest offer is 640. The council agreed to order the repair."},
+      {41, "3.", "Footpath 14. The stile at Mill Lane has been replaced by a gate. Ms Nair will thank the"},
+      {41, "", "volunteers."},
+      {41, "4.", "Planning."},
+      {67, "-", "extension at Rose Cottage, no objection."},
+      {67, "-", "five houses behind the church: the council objects because of the narrow"},
+      {67, "", "road and the risk of floods."},
+      {67, "-", "new roof of the garage at 8 High Street: no objection."},
+      {41, "5.", "Finance. The balance on 30 April was 18,402.17. Payments of 1,215.60 were approved."},
+      {41, "6.", "Any other business. Mr Whitcombe asked for a bin at the bus stop. The clerk will ask the"},
+      {41, "", "district council."}};
+  std::string page;
+  double y = 250;
+  for (const Line& line : kLines) {
+    if (*line.number) page += text(line.x - (*line.number == '-' ? 10 : 11), y, line.number);
+    page += text(line.x, std::exchange(y, y - 10.6), line.words);
+  }
+  EXPECT_EQ(rowsOf(page), "");
+}
