@@ -9,6 +9,7 @@
 #include <cmath>
 
 #include "dkd/document/dkpage.h"
+#include "dkd/edit/dkclauses.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontextend.h"
@@ -20,6 +21,7 @@
 #include "dkd/layout/dktlstyle.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkvispaint.h"
+#include "global/icharcase.h"
 #include "global/ichartype.h"
 
 namespace {
@@ -307,7 +309,37 @@ bool dkTLCopyHolds(const DKTLCopy& copy, const DKDoc* doc) {
   return copy.doc == doc && std::ranges::none_of(copy.lives, [](const auto& life) { return life.expired(); });
 }
 
+// Whether a text begins like the clause that has only its number at a place: "1.3 Windows" does, "2.50 per hour" not.
+static bool bringsNumber(const DKTLSelection& at, istrview text) {
+  if (!dkTLIsEmptyClause(at)) return false;
+  constexpr istrview kWhite = u" \t";
+  const istr own = dkTLGetStr(*at.story, dkTLParaStart(*at.story, dkTLParaOf(*at.story, at.last)), at.last);
+  const istrview number = text.substr(0, text.find_first_of(kWhite));
+  const istrview like = istrview(own).substr(0, own.find_first_of(kWhite));
+  const std::size_t word = text.find_first_not_of(kWhite, number.size());
+  return word != istrview::npos && vnkToLower(text[word]) != text[word] &&
+         number.ends_with(u'.') == like.ends_with(u'.') && istrReadClause(number).size() == istrReadClause(like).size();
+}
+
+// Clauses that are pasted there get that number and those behind it.
+static int pasteClauses(DKTLSelection& at, const DKTLCopy& copy) {
+  DKTLStory& story = *at.story;
+  const std::uint32_t para = dkTLParaOf(story, at.last);
+  const std::vector<int> number = dkTLReadClause(story, para);
+  at.first = dkTLParaStart(story, para);
+  if (const int error = dkTLPaste(at, copy)) return error;
+  if (const int error = dkTLCountClausesOn(at, para, number)) return error;
+  const std::uint32_t last = dkTLParaOf(story, at.last);
+  std::vector<int> next = dkTLReadClause(story, last);
+  if (last == para || next.size() != number.size() || last + 1 >= story.paras.size()) return 0;
+  ++next.back();
+  const std::vector<int> behind = dkTLReadClause(story, last + 1);
+  const bool goesOn = behind.size() == next.size() && std::equal(next.begin(), std::prev(next.end()), behind.begin());
+  return goesOn ? dkTLCountClausesOn(at, last + 1, next) : 0;
+}
+
 int dkTLPaste(DKTLSelection& at, const DKTLCopy& copy) {
+  if (bringsNumber(at, copy.text)) return pasteClauses(at, copy);
   const NumbersBehind numbers(at);
   if (const int error = dkTLInsertText(at, copy.text)) return error;
   DKTLStory& story = *at.story;

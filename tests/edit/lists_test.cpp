@@ -165,6 +165,24 @@ TEST(Lists, ReturnBehindAClauseBeginsTheNextOne) {
   EXPECT_EQ(textOf(page), "1.1\tParties\n\n\n1.2\tThe second one.");
 }
 
+TEST(Lists, ClausesThatArePastedBehindANumberGetThat) {
+  const struct {
+    istrview from, to;
+    const char* expected;
+  } cases[] = {{u"One.", u"One.", "2.1 Three.\n2.2 One.\n2.3 Four.\n2.50 pounds are due."},
+               {u"One.", u"Two.", "2.1 Three.\n2.2 One.\n2.3 Two.\n2.4 Four.\n2.50 pounds are due."},
+               {u"due.", u"due.", "2.1 Three.\n2.2 2.50 pounds are due.\n2.3 Four.\n2.50 pounds are due."}};
+  for (const auto& each : cases) {
+    FlowingPage page({"1.1 One.\n", "1.2 Two.\n", "2.1 Three.\n", "2.2 Four.\n", "2.50 pounds are due.\n"});
+    const std::uint32_t first = dkTLParaStart(page.story, dkTLParaOf(page.story, page.Behind(each.from).last));
+    const DKTLCopy copy = dkTLCopy({&page.story, first, page.Behind(each.to).last});
+    DKTLSelection at = page.Behind(u"Three.");
+    ASSERT_EQ(dkTLEndClause(at), 0);
+    ASSERT_EQ(dkTLPaste(at, copy), 0);
+    EXPECT_TRUE(textOf(page).ends_with(each.expected)) << textOf(page);
+  }
+}
+
 TEST(Lists, ClausesBeforeABlankAreKnownByTheirNeighbours) {
   FlowingPage page({"24.12. We are closed.\n", "1.1. One.\n", "1.2. Two.\n", "1.3. Three.\n"});
   EXPECT_FALSE(dkTLIsAtClauseEnd(page.Behind(u"closed.")));
