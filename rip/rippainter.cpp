@@ -215,10 +215,11 @@ void RipPainter::paint(const DKPathObject* object) {
   const RipClip clip = clipFor(state);
   const RipBox area = ripBoxAround(ripDeviceRect(object->bbox, matrix_), clip.box);
   if (object->fill) {
+    const bool letter = inherited_.has_value();  // the stem of "l" is as thick as those of its neighbours
     Paint paint = paintOf(object, false, area, strength());
     Rect rect;
     if (paint.nothing) {
-    } else if (ripIsRectangle(object->path, matrix_, rect)) {
+    } else if (!letter && ripIsRectangle(object->path, matrix_, rect)) {
       const RipBox box = ripSnapRectangle(rect, clip.box);
       for (int y = box.top; y < box.bottom; ++y) span(box.left, y, box.width(), nullptr, clip, paint, state.blend);
     } else {

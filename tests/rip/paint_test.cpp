@@ -345,6 +345,19 @@ TEST(Painting, GlyphsTakeOverTheStateOfTheText) {
   EXPECT_EQ(page.At(190, 10), "7FFF7F");
 }
 
+// Rectangles of the page fill whole pixels; the stem of an "l" has to be as thick as those of its neighbours.
+TEST(Painting, StemsOfGlyphsThatArePagesEndBetweenPixels) {
+  PdfBuilder pdf = PdfBuilder::Page("BT /T 10 Tf 50 50 Td (l) Tj ET",
+                                    "/Font<</T<</Type/Font/Subtype/Type3/FontBBox[0 0 10 10]/FontMatrix[0.1 0 0 0.1 0 "
+                                    "0]/FirstChar 108/LastChar 108/Widths[3]/Encoding<</Differences[108/l]>>"
+                                    "/CharProcs<</l 5 0 R>>>>>>");
+  pdf.AddStream("", "3 0 0 0 3 9 d1 0 0 1.5 9 re f");
+  const DrawnPage page(pdf);
+  EXPECT_EQ(page.At(50.5, 54.5), "000000");
+  EXPECT_NE(page.At(51.5, 54.5), "000000");
+  EXPECT_NE(page.At(51.5, 54.5), "FFFFFF");
+}
+
 // It cannot clip, so the way to show text that only clips leaves it there.
 TEST(Painting, GlyphsThatArePagesAreShownWhereOthersClip) {
   PdfBuilder pdf = PdfBuilder::Page("BT 7 Tr 1 0 0 rg /T 100 Tf (a) Tj ET",
