@@ -605,6 +605,21 @@ TEST_F(Comments, MarkedTextIsHighlightedAndFreedAgain) {
   EXPECT_EQ(highlight->text(), "&Highlight Text");
 }
 
+TEST_F(Comments, AHighlightHasItsCommandsWhereTheCaretIsInIt) {
+  openPage();
+  ASSERT_TRUE(run(Cmd::TextEditTool));
+  QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, at(50, 55));
+  ASSERT_TRUE(run(Cmd::HighlightText));
+  QTest::qWait(QApplication::doubleClickInterval() + 50);
+  click(at(50, 55));
+  ASSERT_TRUE(view().GetMarkedText().places.empty());
+  ASSERT_TRUE(run(Cmd::HighlightNotes));
+  EXPECT_TRUE(note());
+  click(at(50, 55));
+  ASSERT_TRUE(run(Cmd::RemoveHighlight));
+  EXPECT_EQ(kinds(), "");
+}
+
 TEST_F(Comments, MarkedTextIsUnderlinedAndStruckOut) {
   openPage();
   ASSERT_TRUE(run(Cmd::TextEditTool));

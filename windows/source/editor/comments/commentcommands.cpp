@@ -71,10 +71,11 @@ static bool covers(const Quad& a, const Quad& b) {
   return rectIntersect(common, one, other) && common.height() > std::min(one.height(), other.height()) / 2;
 }
 
-std::vector<Comment> CommentCommands::getMarks(const char* subtype) const {
+std::vector<Comment> CommentCommands::getMarks(const char* subtype,
+                                               const std::map<int, std::vector<Quad>>& places) const {
   const DKName kind = dkNameCreate(subtype);
   std::vector<Comment> found;
-  for (const auto& [number, marked] : frame_.GetSevoView().GetMarkedText().places) {
+  for (const auto& [number, marked] : places) {
     const DKPage* page = dkDocGetPage(GetActiveDKDoc(), number);
     for (int i = 0; page && i < dkPageGetAnnotCount(page); ++i) {
       DKDict* annot = dkPageGetAnnot(page, i);
@@ -87,6 +88,22 @@ std::vector<Comment> CommentCommands::getMarks(const char* subtype) const {
     }
   }
   return found;
+}
+
+std::vector<Comment> CommentCommands::getMarks(const char* subtype) const {
+  return getMarks(subtype, frame_.GetSevoView().GetMarkedText().places);
+}
+
+// Those of marked text, or the one around the caret.
+std::vector<Comment> CommentCommands::getHighlights() const {
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  std::map<int, std::vector<Quad>> places = view.GetMarkedText().places;
+  const QRect caret = view.GetSubject();
+  if (Point at; places.empty() && !caret.isEmpty()) {
+    const int page = view.PointToPageSpace(view.viewport()->mapFromGlobal(caret.center()), at);
+    if (page >= 0) places[page] = {quadFromRect({.top = at.y + 1, .left = at.x, .bottom = at.y, .right = at.x + 1})};
+  }
+  return getMarks("Highlight", places);
 }
 
 // One for each page, and one step for all of them. Text that has such a mark loses it.

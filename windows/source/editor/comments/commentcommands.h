@@ -18,8 +18,9 @@ class CommentCommands : public CCmdTarget {
 
  private:
   /// The comments of this kind that lie on the marked text.
+  std::vector<Comment> getMarks(const char* subtype, const std::map<int, std::vector<Quad>>& places) const;
   std::vector<Comment> getMarks(const char* subtype) const;
-  std::vector<Comment> getHighlights() const { return getMarks("Highlight"); }
+  std::vector<Comment> getHighlights() const;
   void OnMark(int id);
   void OnRemoveHighlights();
   void OnHighlightOptions();
