@@ -128,7 +128,8 @@ class Reader {
     for (std::size_t at = 0; (at = line.find_first_not_of(" \t", at)) < line.size();) {
       const std::size_t end = std::min(line.find_first_of(" \t", at), line.size());
       istr word = utf8toistr(std::string(line.substr(at, end - at)));
-      for (const auto& each : kLetters) replaceAll(word, each.written, each.letter);
+      if (word.find_first_of(u"\\}\"") != istr::npos)
+        for (const auto& each : kLetters) replaceAll(word, each.written, each.letter);
       section == Section::Patterns ? addPattern(word) : addException(word);
       at = end;
     }

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
-#include <functional>
 #include <map>
 #include <unordered_map>
 #include <utility>
 
 #include "corvan2/page/basics/annots.h"
+#include "corvan2/page/basics/pagestate.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/frames/cells.h"
 #include "corvan2/page/frames/galleyinfo.h"
@@ -178,47 +178,30 @@ VNKPage vnkPageReadBox(DKPage* page, const DKTextFrame* frame) {
 namespace {
 
 struct Reading {
-  std::weak_ptr<const void> life;  ///< of the page's objects
-  std::uint32_t changeCount = 0;
-  std::size_t texts = 0;  ///< see below
+  VNKPageState state;
   std::shared_ptr<const VNKPage> page;
 };
 struct Readings {
   std::unordered_map<DKRef, Reading> pages;
 };
 
-// Which texts a page has, and in which stored frames: neither counts as a change while stories are made.
-std::size_t textsOf(const DKPage* page) {
-  std::size_t hash = 0;
-  const auto add = [&hash](const void* each) { hash = hash * 1'000'003 + std::hash<const void*>()(each); };
-  const DKGroup* root = dkPageGetContent(const_cast<DKPage*>(page))->root;
-  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-    if (each->kind != DKVisualKind::Text) continue;
-    const DKTextLayout* layout = static_cast<const DKText*>(each)->layout;
-    add(each);
-    add(layout ? layout->frame : nullptr);
-  }
-  return hash;
-}
-
 }  // namespace
 
 std::shared_ptr<const VNKPage> vnkPageRead(DKPage* page) {
   Readings& known = dkDocCache<Readings>(page->doc);
-  std::erase_if(known.pages, [](const auto& each) { return each.second.life.expired(); });
+  std::erase_if(known.pages, [](const auto& each) { return each.second.state.IsGone(); });
   const auto found = known.pages.find(page->ref);
-  if (found != known.pages.end() && found->second.changeCount == page->changeCount &&
-      found->second.life.lock() == dkPageGetContent(page)->life && found->second.texts == textsOf(page) &&
+  if (found != known.pages.end() && found->second.state.Holds(page) &&
       std::ranges::equal(found->second.page->zones, vnkPageGetZones(page), rectEqual))
     return found->second.page;
   auto reading = std::make_shared<const VNKPage>(vnkPageAnalyse(page));
-  known.pages[page->ref] = {dkPageGetContent(page)->life, page->changeCount, textsOf(page), reading};
+  known.pages[page->ref] = {VNKPageState(page), reading};
   return reading;
 }
 
 void vnkPageKeepReading(DKPage* page) {
   const auto known = dkDocCache<Readings>(page->doc).pages.find(page->ref);
-  if (known != dkDocCache<Readings>(page->doc).pages.end()) known->second.texts = textsOf(page);
+  if (known != dkDocCache<Readings>(page->doc).pages.end()) known->second.state.TakeTexts(page);
 }
 
 void vnkDocForgetReadings(DKDoc* doc) {

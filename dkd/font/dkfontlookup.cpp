@@ -25,7 +25,8 @@ bool dkFontIsFixedPitch(const DKFont* font) {
   double width = 0;
   int letters = 0;
   if (font->kind() == DKFont::Kind::Composite) return font->HasOneWidth();
-  for (std::uint32_t code = 0; code < 256; ++code) {
+  for (std::uint32_t i = 0; i < 256; ++i) {
+    const std::uint32_t code = (i + 'a') & 255;  // letters soon tell that they aren't
     if (!font->CanShow(code, 1)) continue;
     const char byte = static_cast<char>(code);
     std::size_t at = 0;

@@ -32,7 +32,8 @@ constexpr std::uint32_t kCalibriDigits = 1004;
 // From 0x21 and from 0x80 on. Where Unicode has the very picture only among rare characters, a usual one that looks
 // like it.
 constexpr char32_t kWingdingsLow[] =
-    U"✏✂✁👓🔔📖🕯☎✆✉✉📪📫📬📭📁📂📄📄📄🗄⌛⌨🖰🖲💻🖴💾💾✇✍✍✌👌👍👎☜☞☝☟✋☺😐☹💣☠⚐⚐✈☼💧❄✝✞✝✠✡"
+    U"✏✂✁👓🔔📖🕯☎✆✉✉📪📫📬📭📁📂📄📄📄🗄⌛⌨🖰🖲💻🖴💾💾✇✍✍✌👌👍👎☜☞☝☟✋☺😐☹💣☠⚐⚐✈☼💧❄✝✞✝✠"
+    U"✡"
     U"☪"
     U"☯"
     U"ॐ"
@@ -72,10 +73,10 @@ constexpr istrview kBracketParts = u"‾⏐⎯®©™⎛⎜⎝⎡⎢⎣⎧⎨⎩
 constexpr char32_t kFirstBracketPart = 0xF8E5;
 
 bool startsWithAny(std::string_view name, std::initializer_list<std::string_view> starts) {
-  for (const std::string_view start : starts) {
-    if (strStartsNoCase(name, start)) return true;
-  }
-  return false;
+  constexpr int kCapital = 0x20;  // each letter of a page asks
+  return !name.empty() && std::ranges::any_of(starts, [name](std::string_view start) {
+    return (name[0] | kCapital) == (start[0] | kCapital) && strStartsNoCase(name, start);
+  });
 }
 
 }  // namespace

@@ -13,12 +13,15 @@
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/readpage.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/font/dkinstalledfonts.h"
 #include "dkd/layout/dkbidi.h"
+#include "dkd/layout/dkfigures.h"
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/layout/dkgalleylinks.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dkrunaround.h"
 #include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dkwordparts.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextsplit.h"
 #include "global/vnkerror.h"
@@ -233,6 +236,13 @@ bool followZones(DKPage* page, const VNKKnownStories::OfPage& known) {
   return true;
 }
 
+// What the first key would have to wait for: patterns of words, names of months, and the fonts that are installed.
+void readForTyping(const DKTLStory& story) {
+  const DKTLWordParter patterns(story);
+  dkTLIsMonth({}, 0);
+  dkInstalledFontsByName({});
+}
+
 }  // namespace
 
 int vnkPageBeginEdit(DKPage* page, std::vector<DKTLStory*>& stories) {
@@ -242,6 +252,7 @@ int vnkPageBeginEdit(DKPage* page, std::vector<DKTLStory*>& stories) {
   const auto found = known.pages.find(page->ref);
   if (found == known.pages.end() || !isCurrent(page, found->second) || followZones(page, found->second)) {
     if (const int error = StoryFinder(page).Run()) return error;
+    if (const auto& read = known.pages[page->ref].stories; !read.empty()) readForTyping(*read.front());
   }
   VNKKnownStories::OfPage& of = known.pages[page->ref];
   for (const auto& story : of.stories) stories.push_back(story.get());

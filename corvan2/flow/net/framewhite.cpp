@@ -29,15 +29,18 @@ void addEdges(const Rect& box, std::vector<Rect>& edges) {
   edges.push_back({box.top, box.right, box.bottom, box.right});
 }
 
-bool hasLetters(const DKText* text) {
-  bool any = false;
-  dkTextForEachChar(text, [&](const DKPlacedChar& c) { any |= dkTextOfCode(text->font, c.code, c.length) != u" "; });
-  return any && text->mode != 3;
-}
-
 // What a text shows, but for underscores: people write on these.
 void addTexts(const DKText* text, const Rect& seen, const DKMatrix& upright, std::vector<Rect>& texts) {
   constexpr int kToWriteOn = 4;
+  bool any = false;
+  int all = 0;
+  dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+    const istr sign = dkTextOfCode(text->font, c.code, c.length);
+    any |= sign != u" ";
+    all += sign == u"_";
+  });
+  if (any && all < kToWriteOn) texts.push_back(dkRectTransform(seen, upright));
+  if (all < kToWriteOn) return;
   std::vector<Rect> words;
   int underscores = 0, row = 0;  // the second: behind each other
   dkTextForEachChar(text, [&](const DKPlacedChar& c) {
@@ -109,7 +112,7 @@ VNKNeighbours vnkGalleyFindNeighbours(const DKTLStory& story, const DKTLGalley& 
   for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
     const auto* text = each->kind == DKVisualKind::Text ? static_cast<const DKText*>(each) : nullptr;
     Rect seen;
-    if (text && !own.contains(text) && !goesAlong(text) && hasLetters(text) && vnkGetSeenBox(galley.page, text, seen))
+    if (text && text->mode != 3 && !own.contains(text) && !goesAlong(text) && vnkGetSeenBox(galley.page, text, seen))
       addTexts(text, seen, upright, found.texts);
   }
   const Point begin{galley.box.left + kVNKSamePlace, galley.top};

@@ -225,11 +225,12 @@ int vnkStoryWidenEntry(DKTLStory& story) {
     widest = std::max(widest, line);
     if (c.flags & (DKTL_PARA_END | DKTL_LINE_BREAK) || std::ranges::binary_search(ends, i)) line = 0;
   }
-  const VNKNeighbours neighbours = vnkGalleyFindNeighbours(story, galley);
-  const bool single = first > 0 && story.flow->first.size() == 1 && story.paras.size() == 1,
-             entry = single && (widest < kShort * size || !isEdgeOfTexts(neighbours.texts, galley.box.right, size));
-  if (width > first + size && !entry) return 0;
   const double needed = widest + kVNKSamePlace - width;
+  const bool single = first > 0 && story.flow->first.size() == 1 && story.paras.size() == 1;
+  if (needed <= 0 || (width > first + size && !single)) return 0;
+  const VNKNeighbours neighbours = vnkGalleyFindNeighbours(story, galley);
+  const bool entry = single && (widest < kShort * size || !isEdgeOfTexts(neighbours.texts, galley.box.right, size));
+  if (width > first + size && !entry) return 0;
   const bool known = story.flow && !story.flow->first.empty();
   const Rect white =
       vnkGalleyFindWhite(story, galley, neighbours, known ? story.flow->first.size() : story.lines.size());
@@ -241,8 +242,7 @@ int vnkStoryWidenEntry(DKTLStory& story) {
       lacking > 0 && story.paras.size() == 1 && align == DKTLAlign::Left &&
       !vnkStoryBeginsWithOthers(story, neighbours.texts))
     wider.right -= lacking, wider.left += lacking;
-  if (needed <= 0 || galley.box.left - white.left < wider.left || white.right - galley.box.right < wider.right)
-    return 0;
+  if (galley.box.left - white.left < wider.left || white.right - galley.box.right < wider.right) return 0;
   for (const std::uint32_t end : ends) story.chars[end].flags |= DKTL_KEPT_END;
   return vnkStoryWiden(story, wider);
 }

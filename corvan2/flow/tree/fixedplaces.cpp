@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
+#include <unordered_map>
 #include <vector>
 
 #include "corvan2/page/basics/rules.h"
@@ -311,9 +312,11 @@ class RepeatedRows {
   bool hasNumber(Texts::const_iterator row) const {
     return std::any_of(row, endOf(row), [](const VNKNode* text) { return vnkHasDigit(vnkTextGetLetters(*text)); });
   }
-  static bool isSame(const VNKNode& text, const VNKNode& other, bool anyNumber) {
-    const auto read = [anyNumber](const VNKNode& node) {
-      istr letters = vnkTextGetLetters(node);
+  bool isSame(const VNKNode& text, const VNKNode& other, bool anyNumber) const {
+    const auto read = [&](const VNKNode& node) {
+      const auto [known, fresh] = letters_.try_emplace(&node);
+      if (fresh) known->second = vnkTextGetLetters(node);
+      istr letters = known->second;
       if (anyNumber) std::erase_if(letters, [](ichar letter) { return vnkIsDigit(letter); });
       return letters;
     };
@@ -344,6 +347,7 @@ class RepeatedRows {
   }
 
   const Texts &texts_, &before_;
+  mutable std::unordered_map<const VNKNode*, istr> letters_;
 };
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 #include "dkd/font/dkfontnames.h"
 #include "dkd/layout/dkfigures.h"
@@ -88,7 +89,12 @@ istr vnkVisualGetLetters(const DKVisual* visual) {
   istr letters;
   if (visual->kind != DKVisualKind::Text) return letters;
   const auto* text = static_cast<const DKText*>(visual);
-  dkTextForEachChar(text, [&](const DKPlacedChar& c) { letters += dkTextOfCode(text->font, c.code, c.length); });
+  for (const DKTextPiece& piece : std::span(text->pieces, text->pieceCount)) {
+    for (std::size_t at = 0; at < piece.length;) {
+      const DKFontChar c = text->font->Next({piece.bytes, piece.length}, at);
+      letters += dkTextOfCode(text->font, c.code, c.length);
+    }
+  }
   std::erase(letters, u' ');
   return letters;
 }

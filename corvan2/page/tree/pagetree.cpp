@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "corvan2/page/basics/alike.h"
+#include "corvan2/page/basics/pagestate.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/unseen.h"
 #include "corvan2/page/tree/drawnlists.h"
@@ -1063,17 +1064,43 @@ bool vnkIsTurnedAlike(const DKMatrix& a, const DKMatrix& b) {
   return std::fabs(a.a - b.a) + std::fabs(a.b - b.b) + std::fabs(a.c - b.c) + std::fabs(a.d - b.d) < kSame;
 }
 
-VNKPageTree vnkPageMakeTree(DKPage* page, const std::unordered_set<const DKVisual*>& without) {
+static VNKPageTree makeTree(DKPage* page, const std::unordered_set<const DKVisual*>& without) {
   const DKMatrix turn = vnkPageGetReadingTurn(page);
-  VNKPageTree tree{Builder(page, without, turn).Run(), {}, {}, turn};
+  const std::shared_ptr<VNKNode> root = Builder(page, without, turn).Run();
+  VNKPageTree tree{root, {}, {}, turn};
   tree.browser = vnkDocIsFromBrowser(page->doc);
   tree.goesOn = tree.browser && dkDocFindPage(page->doc, page->ref) > 0;
   DKMatrix upright;
   calcInverseMatrix(upright, turn);
   for (const DKVisual* each : without) tree.fixed.push_back(dkRectTransform(each->bbox, upright));
-  vnkNodeForEach(*tree.root, [&tree](VNKNode& node) {
+  vnkNodeForEach(*root, [&tree](const VNKNode& node) {
     for (const DKVisual* each : node.visuals) tree.nodes[each] = &node;
     for (const DKVisual* each : node.blanks) tree.nodes[each] = &node;
   });
   return tree;
+}
+
+namespace {
+
+// Each key may ask for the trees of several pages, and of some of them more than once.
+struct KnownTrees {
+  struct Known {
+    VNKPageState state;
+    std::vector<std::pair<std::unordered_set<const DKVisual*>, VNKPageTree>> trees;  ///< by what was left out
+  };
+  std::unordered_map<DKRef, Known> pages;
+};
+
+}  // namespace
+
+VNKPageTree vnkPageMakeTree(DKPage* page, const std::unordered_set<const DKVisual*>& without) {
+  constexpr std::size_t kMostPages = 32, kMostTrees = 4;
+  auto& pages = dkDocCache<KnownTrees>(page->doc).pages;
+  if (pages.size() >= kMostPages && !pages.contains(page->ref)) pages.clear();
+  KnownTrees::Known& known = pages[page->ref];
+  if (!known.state.Holds(page)) known = {VNKPageState(page), {}};
+  const auto found = std::ranges::find(known.trees, without, [](const auto& each) { return each.first; });
+  if (found != known.trees.end()) return found->second;
+  if (known.trees.size() == kMostTrees) known.trees.erase(known.trees.begin());
+  return known.trees.emplace_back(without, makeTree(page, without)).second;
 }

@@ -16,14 +16,14 @@ struct DKDoc;
 struct DKPage;
 
 struct VNKPageTree {
-  std::unique_ptr<VNKNode> root;  ///< a card that is the paper; no kids on an empty page
-  std::unordered_map<const DKVisual*, VNKNode*> nodes;
+  std::shared_ptr<const VNKNode> root;  ///< a card that is the paper; no kids on an empty page
+  std::unordered_map<const DKVisual*, const VNKNode*> nodes;
   std::vector<Rect> fixed = {};  ///< what was left out of it
   DKMatrix turn = {};    ///< from the space in which people read the page, and in which its nodes are, to page space
   bool endless = false;  ///< what reaches beyond the foot of the page is cut there
   bool browser = false;  ///< its program is one
   bool goesOn = false;   ///< a browser has cut its page there: what begins at its head may have begun before
-  VNKNode* Find(const DKVisual* visual) const {
+  const VNKNode* Find(const DKVisual* visual) const {
     const auto found = nodes.find(visual);
     return found == nodes.end() ? nullptr : found->second;
   }
