@@ -49,8 +49,10 @@ int VNKModestWays::Bring(const Step& edit, bool given) {
         vnkStoryTakeWaysBack(story);
         const int failed = edited ? vnkStoryBreakAnew(story) : edit(story);
         if (failed || isMap_) return failed;
-        if (const int narrow = given ? 0 : vnkStoryWidenEntry(story)) return narrow;
-        return given ? 0 : vnkStoryKeepOnOneLine(story);
+        if (given) return 0;
+        std::optional<VNKNeighbours> neighbours;
+        if (const int narrow = vnkStoryWidenEntry(story, neighbours)) return narrow;
+        return vnkStoryKeepOnOneLine(story, neighbours);
       }))
     return error;
   // The tree has looked itself; what touches there does so in its author's program, too.

@@ -112,14 +112,15 @@ std::vector<const DKTLLine*> findBroken(const DKTLStory& story) {
 
 }  // namespace
 
-int vnkStoryKeepOnOneLine(DKTLStory& story) {
+int vnkStoryKeepOnOneLine(DKTLStory& story, std::optional<VNKNeighbours>& known) {
   const DKTLGalley& galley = story.galleys.front();
   if (story.galleys.size() > 1 || !story.flow || vnkGalleyIsGiven(story, galley) || vnkStoryIsWider(story)) return 0;
   const DKTLAlign align = story.paras.front().props.align;
   const auto isOther = [align](const DKTLPara& para) { return para.props.align != align; };
   const std::vector<const DKTLLine*> broken = findBroken(story);
   if (broken.empty() || std::ranges::any_of(story.paras, isOther)) return 0;
-  const VNKNeighbours others = vnkGalleyFindNeighbours(story, galley);
+  if (!known) known = vnkGalleyFindNeighbours(story, galley);
+  const VNKNeighbours& others = *known;
   double needed = 0, left = -HUGE_VAL, right = HUGE_VAL;
   for (const DKTLLine* line : broken) {
     const std::uint32_t para = dkTLParaOf(story, line->first);

@@ -203,7 +203,7 @@ static bool isEdgeOfTexts(const std::vector<Rect>& texts, double right, double s
          }) >= kLeast;
 }
 
-int vnkStoryWidenEntry(DKTLStory& story) {
+int vnkStoryWidenEntry(DKTLStory& story, std::optional<VNKNeighbours>& others) {
   constexpr std::size_t kMostLines = 6;
   constexpr double kNarrow = 12;  // ems; a frame of several lines that is wider may be a column
   constexpr double kShort = 8;    // ems; such a text breaks at no edge that only other texts show
@@ -228,7 +228,7 @@ int vnkStoryWidenEntry(DKTLStory& story) {
   const double needed = widest + kVNKSamePlace - width;
   const bool single = first > 0 && story.flow->first.size() == 1 && story.paras.size() == 1;
   if (needed <= 0 || (width > first + size && !single)) return 0;
-  const VNKNeighbours neighbours = vnkGalleyFindNeighbours(story, galley);
+  const VNKNeighbours& neighbours = others.emplace(vnkGalleyFindNeighbours(story, galley));
   const bool entry = single && (widest < kShort * size || !isEdgeOfTexts(neighbours.texts, galley.box.right, size));
   if (width > first + size && !entry) return 0;
   const bool known = story.flow && !story.flow->first.empty();

@@ -54,8 +54,8 @@ bool vnkGalleyIsSquare(const DKTLGalley& galley);
 int vnkStoryWiden(DKTLStory& story, const DKTLPush& wider);
 bool vnkStoryIsWider(const DKTLStory& story);
 /// A name, date or title, whose frame ends where its text did: it takes the white beside it before it breaks. The lines
-/// that its author had stay.
-int vnkStoryWidenEntry(DKTLStory& story);
+/// that its author had stay. `others` gets what stands around it, if that had to be looked at.
+int vnkStoryWidenEntry(DKTLStory& story, std::optional<VNKNeighbours>& others);
 /// Text in the middle of its cell, or at its foot, has room above itself, too.
 int vnkStoryRaise(DKTLStory& story, double by);
 int vnkStoryComeDown(DKTLStory& story);
