@@ -443,6 +443,21 @@ bool areFontsSound(DKDoc* doc, const DKDict* widget, istrview value) {
   return isSound(dkFieldGetInherited(widget, DKN.DR).asDict()) && isSound(dkDictGetDict(form, DKN.DR));
 }
 
+// Of what their fonts lack some programs draw nothing, and others a dot or a blank. No number may hang on that.
+bool saysTheSameWithout(istrview value) {
+  constexpr ichar kBehindASCII = 0x7F;
+  bool figure = false, lacks = false;  // the last sign that all fonts have, and what came since
+  for (const ichar c : value) {
+    const bool known = (c >= ' ' && c < kBehindASCII) || c == '\n' || c == '\r';
+    if (known ? figure && lacks && vnkIsDigit(c)
+              : vnkIsDigit(c) || isHighSurrogate(c) || (figure && !lacks && vnkIsMark(c)))
+      return false;
+    if (known) figure = vnkIsDigit(c);
+    lacks = !known;
+  }
+  return true;
+}
+
 bool showsNothing(DKDoc* doc, DKStream* look) {
   const auto content = dkContentFromStream(doc, look, dkDictGetDict(look->dict, DKN.Resources), {});
   bool nothing = true;
@@ -473,5 +488,5 @@ bool dkFieldShowsItsValue(DKDoc* doc, const DKDict* widget, const DKDict* before
   if (!dkAnnotGetRect(widget, place) || !dkLookFit(look, place, fit)) return true;
   FieldPicture picture(doc, widget, before, look, place, fit);
   return picture.ShowsOnlyLetters() && picture.SaysItsValue() &&
-         (!unwritten || (picture.HasRoom() && areFontsSound(doc, widget, value)));
+         (!unwritten || (picture.HasRoom() && saysTheSameWithout(value) && areFontsSound(doc, widget, value)));
 }

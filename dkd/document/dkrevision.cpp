@@ -52,7 +52,8 @@ constexpr int kDeepest = 500;
 constexpr double kSameNumber = 1e-6, kRounded = 0.005 + kSameNumber;
 
 const DKName kSig = dkNameCreate("Sig"), kOff = dkNameCreate("Off"), kData = dkNameCreate("Data"),
-             kDocMDP = dkNameCreate("DocMDP"), kTransformMethod = dkNameCreate("TransformMethod");
+             kDocMDP = dkNameCreate("DocMDP"), kTransformMethod = dkNameCreate("TransformMethod"),
+             kNeedAppearances = dkNameCreate("NeedAppearances");
 
 bool isOneOf(DKName key, std::initializer_list<std::string_view> names) {
   return std::ranges::find(names, key->view()) != names.end();
@@ -220,12 +221,14 @@ class Comparison {
   }
   void noteFields(const DKArray* fields, int depth = 0) {
     if (depth > kDeepest) return;  // they count as any other objects
+    const bool drawnAnew = dkDictGet(dkDictGetDict(old_->catalog, DKN.AcroForm), kNeedAppearances).asBool();
     for (std::uint32_t i = 0; i < dkArrayGetCount(fields); ++i) {
       const DKObj& field = fields->items[i];
       if (field.type != DKType::Ref || !places_.insert(field.ref).second) continue;
       const DKDict* dict = dkDocGetObj(old_, field.ref).asDict();
-      if (isWidget(dict) && !isSignatureField(dict) && dkAnnotIsDrawnByReader(old_, dict) &&
-          !dkFieldGetInherited(dict, DKN.V).isNull())
+      const bool writes = !dkFieldGetInherited(dict, DKN.V).isNull() ||
+                          dkDictFind(dkDictGetDict(dict, DKN.MK), dkNameCreate("CA"));  // on a button
+      if (isWidget(dict) && !isSignatureField(dict) && writes && (drawnAnew || dkAnnotIsDrawnByReader(old_, dict)))
         noteFont(dict);
       noteFields(dkDictGetArray(dict, DKN.Kids), depth + 1);
     }
@@ -873,7 +876,8 @@ bool areAnnotsKnown(DKDoc* file, VNKProgress* progress) {
     const DKArray* annots =
         dkDictGetArray(dkDocGetObj(file, file->pages[static_cast<std::size_t>(i)].ref).asDict(), DKN.Annots);
     if (!annots) continue;
-    if (!std::all_of(annots->begin(), annots->end(), isDrawn) || !dkPageHasOneOrder(dkDocGetPage(file, i), progress))
+    if (!std::all_of(annots->begin(), annots->end(), isDrawn) || !dkPageHasOneOrder(dkDocGetPage(file, i), progress) ||
+        !dkPageHidesNothingUnsigned(dkDocGetPage(file, i)))
       return false;
     dkPageRelease(file, i);
   }
@@ -907,13 +911,17 @@ bool isChangedForOthers(DKDoc* old, DKDoc* now, VNKProgress* progress) {
   return changes.other;
 }
 
-// Who fills in letters that his fonts lack asks others to draw all fields anew. Each page is known to show the same
-// texts then.
-void leaveDrawingToReaders(DKDoc* old, const DKDoc* now) {
-  static const DKName kNeedAppearances = dkNameCreate("NeedAppearances");
+// Who fills in letters that his fonts lack asks others to draw all fields anew. What was signed has to be the same
+// then.
+void leaveDrawingToReaders(DKDoc* old, const DKDoc* now, VNKProgress* progress) {
   DKDict* form = dkDictGetDict(old->catalog, DKN.AcroForm);
   const DKObj wish = dkDictGet(dkDictGetDict(now->catalog, DKN.AcroForm), kNeedAppearances);
-  if (form && wish.asBool()) dkDictPut(form, kNeedAppearances, wish);
+  if (!form || !wish.asBool() || dkDictGet(form, kNeedAppearances).asBool()) return;
+  for (int i = 0; i < dkDocGetPageCount(old); ++i) {
+    if (!dkPageIsSameDrawnAnew(dkDocGetPage(old, i)) || (progress && progress->PollStep())) return;
+    dkPageRelease(old, i);
+  }
+  dkDictPut(form, kNeedAppearances, wish);
 }
 
 }  // namespace
@@ -938,7 +946,7 @@ int dkDocCompareRevision(DKDoc* file, std::uint64_t length, DKRevisionChanges& c
   if (!isReadAlike(file, progress, length) || !dkDocIsPlainAddition(old.get(), file, length) ||
       isChangedForOthers(old.get(), file, progress))
     return unsound();
-  leaveDrawingToReaders(old.get(), file);
+  leaveDrawingToReaders(old.get(), file, progress);
   Comparison comparison(old.get(), file, changes, progress);
   comparison.Run();
   if (progress && progress->cancelled()) return VNK_CANCEL;

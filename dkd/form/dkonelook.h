@@ -13,6 +13,10 @@ struct DKPage;
 /// Some readers draw the values of fields, all of them or where the form asks for it, and others the looks that these
 /// have. Comments can have several looks, with none of them chosen.
 bool dkPageShowsOneLook(DKPage* page);
+/// Whether its fields say the same in the same place when readers draw them anew, as a form can ask them to.
+bool dkPageIsSameDrawnAnew(DKPage* page);
+/// Some programs paint the ground of a place to sign, which has no look yet: whether nothing lies under it.
+bool dkPageHidesNothingUnsigned(DKPage* page);
 /// Whether there are words where nobody has signed yet: some programs draw a sign of their own instead.
 bool dkFieldSpeaksUnsigned(const DKDict* field);
 /// Some programs store a look also where it shows nothing. True where there is none, too.

@@ -62,6 +62,34 @@ bool hasExponent(std::string_view program) {
          }) != program.end();
 }
 
+// The tip of a sharp corner reaches far where no limit cuts it soon. Programs differ in how far.
+bool hasLongTips(const DKPathObject* path) {
+  constexpr double kUsual = 12, kAbout = 1.2;  // widths of the line; times the limit
+  const double limit = path->gstate->miterLimit;
+  if (path->gstate->lineJoin != 0 || limit <= kUsual) return false;
+  std::vector<Point> line;
+  const auto add = [&](const Point& p) {
+    if (line.empty() || pointsDistance(line.back(), p) > 0) line.push_back(p);
+    if (line.size() < 3) return false;
+    const Point &a = line.end()[-3], &corner = line.end()[-2];
+    const double one = std::atan2(a.y - corner.y, a.x - corner.x), other = std::atan2(p.y - corner.y, p.x - corner.x);
+    const double half = std::fabs(std::sin((one - other) / 2));
+    return half * kUsual < 1 && half * limit * kAbout > 1;
+  };
+  const Point* at = path->path.points;
+  for (std::uint32_t i = 0; i < path->path.opCount; ++i) {
+    const std::uint8_t op = path->path.ops[i];
+    if (op == DKPath::Move) line.clear();
+    if (op == DKPath::Close && line.size() > 1) {
+      const Point begin = line[0], next = line[1];
+      if (add(begin) || add(next)) return true;
+    }
+    for (int k = op == DKPath::Close ? 0 : op == DKPath::Curve ? 3 : 1; k > 0; --k)
+      if (add(*at++)) return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 double dkRGBGetLight(const DKRGB& colour) {
@@ -227,6 +255,7 @@ bool dkVisualIsLinedAlike(const DKVisual* visual) {
   constexpr int kRound = 1;
   if (visual->kind == DKVisualKind::Group || !dkVisIsStroked(visual)) return true;
   if (visual->gstate->stroke.isPattern()) return false;  // some draw none
+  if (visual->kind == DKVisualKind::Path && hasLongTips(static_cast<const DKPathObject*>(visual))) return false;
   const DKDash& dash = visual->gstate->dash;
   const bool dots =
       std::any_of(dash.lengths, dash.lengths + dash.count, [](double length) { return length < kThinnest; });

@@ -867,6 +867,19 @@ TEST_F(Signatures, HebrewLettersKeepTheirOrder) {
   }
 }
 
+// Their sign of money stands among letters that are drawn in another order than they are read.
+TEST_F(Signatures, ThaiPricesKeepTheirFigures) {
+  for (const auto& [shown, where] : {std::pair("a19", ""), {"19a", ""}, {"a91", "trailer"}}) {
+    PdfBuilder pdf = pageWithField("/FT/Tx");
+    pdf.AddStream("", "1 begincodespacerange<00><ff>endcodespacerange 1 beginbfchar<61><0e3f>endbfchar");
+    EXPECT_EQ(fillField(std::move(pdf), "\\376\\377\\016\\077\\0001\\0009",
+                        "BT /F 9 Tf 2 4 Td (" + std::string(shown) + ") Tj ET",
+                        "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding/ToUnicode 7 0 R>>"),
+              where)
+        << shown;
+  }
+}
+
 // One program saves its state around each letter of another font, and some heap these letters then.
 TEST_F(Signatures, LettersOfOtherFontsMayBeSetByThemselves) {
   const std::string font = "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding<</Differences[97/Lslash/Zcaron]>>>>";
@@ -880,6 +893,32 @@ TEST_F(Signatures, LettersOfOtherFontsMayBeSetByThemselves) {
         << look;
 }
 
+// A form may ask for it later. Some readers do so then, and others go on showing the stored looks.
+TEST_F(Signatures, WhatWasSignedIsTheSameDrawnAnew) {
+  const std::string changed = "Root/AcroForm/NeedAppearances", clause = "BT /F 9 Tf 12 24 Td (and 900) Tj ET ";
+  const struct {
+    std::string keys, look, page, where;
+  } cases[] = {
+      {"/FT/Tx/V(100)", "BT /F 9 Tf 2 4 Td (100) Tj ET", "", ""},
+      {"/FT/Tx/V(100)", "BT /F 9 Tf 50 4 Td (100) Tj ET", "", changed},  // under another heading
+      {"/FT/Tx/V(100 000 000 000 000 000)", "BT /F 4 Tf 2 4 Td (100 000 000 000 000 000) Tj ET", "", changed},  // cut
+      {"/FT/Tx/MK<</BG[1]>>", "", "", ""},
+      {"/FT/Tx/MK<</BG[1]>>", "", clause, changed},
+      {"/FT/Tx/MK<</BC[0]>>", "", clause, ""},
+      {"/FT/Tx/MK<</BC[0]>>/BS<</W 7>>", "", clause, changed},
+      {"/FT/Btn/Ff 65536/MK<</CA(900)>>", "BT /F 9 Tf 2 4 Td (100) Tj ET", "", changed},
+      {"/FT/Sig/MK<</BG[1]>>", "", clause, changed},
+  };
+  for (const auto& each : cases) {
+    PdfBuilder pdf = pageWithField(each.keys, "/DR<</Font<</F " + kHelvetica + ">>>>", each.page);
+    const int look =
+        pdf.AddStream("/Subtype/Form/BBox[0 0 80 16]/Resources<</Font<</F " + kHelvetica + ">>>>", each.look);
+    const std::string file = rewritten(pdf.File(), 5, "/N 6", "/N " + std::to_string(look), true);
+    EXPECT_EQ(changedBy(rewritten(file, 1, "/AcroForm<<", "/AcroForm<</NeedAppearances true", true), file), each.where)
+        << each.keys << each.look;
+  }
+}
+
 // Programs leave letters that their fonts lack to those who show the field.
 TEST_F(Signatures, AValueWithoutALookHasToFit) {
   const std::string look = "/AP<</N 6 0 R>>", font = "/DR<</Font<</F " + kHelvetica + ">>>>",
@@ -887,6 +926,9 @@ TEST_F(Signatures, AValueWithoutALookHasToFit) {
   for (const auto& [kind, now, where] : {std::tuple(std::string("/FT/Tx"), std::string("/V(200)"), std::string()),
                                          {"/FT/Tx", "/V(200)/AP<</N 6 0 R>>", ""},
                                          {"/FT/Tx", "/V(200 000 000 000 000)", changed},
+                                         {"/FT/Tx", "/V(\\376\\377\\001\\101\\000 \\0002)", ""},
+                                         {"/FT/Tx", "/V(\\376\\377\\0001\\001\\101\\0002)", changed},
+                                         {"/FT/Tx", "/V(1\\t200)", changed},
                                          {"/FT/Tx/Ff 4096", "/V(200 200 200 200 200 200 200 200)", changed},
                                          {combo, "/V(200)", "trailer"}}) {
     const std::string file = pageWithField(kind, font).File();
@@ -1178,6 +1220,8 @@ TEST_F(Signatures, LettersOfFlatAreasAreInDoubt) {
                                      {"BT /F 9 Tf (10) Tj ET 1 G 0 w 0 3 m 50 3 l S ", "unclear"},  // it may hide them
                                      {"BT /F 9 Tf (10) Tj ET 1 G 0 w 3 -50 90 99 re S ", "unclear"},  // with its side
                                      {"BT /F 9 Tf (10) Tj ET 1 w 5 1 m 5 1 l S ", "unclear"},  // a point for some
+                                     {"BT /F 9 Tf (10) Tj ET 90 3 m 60 3 l 90 3.6 l S ", ""},
+                                     {"BT /F 9 Tf (10) Tj ET 99 M 90 3 m 60 3 l 90 3.6 l S ", "unclear"},  // its tip
                                      {"BT /F 9 Tf (10) Tj ET 1 w 50 1 m 50 1 l S ", ""},
                                      {"q 0 3 m 50 3 l W n BT /F 9 Tf (10) Tj ET Q ", "unclear"},
                                      {"q BT /F 9 Tf 7 Tr (10) Tj ET 0 0 50 9 re f Q ", ""},
