@@ -374,6 +374,21 @@ Nodes takeUprights(Nodes& nodes, double least) {
   return uprights;
 }
 
+// Other lines between columns run through some of its rows, such as those above its sums. They are in none of them.
+void takeShortUprights(VNKNode& table, Nodes& nodes) {
+  const auto runsAcross = [&nodes](const Node& line) {
+    return line->kind == VNKNodeKind::Drawn && line->box.width() < kVNKRuleThin &&
+           std::ranges::any_of(nodes, [&line](const Node& rule) {
+             return rule->kind == VNKNodeKind::Drawn && vnkIsLevelLine(rule->box) && rule->box.left < line->box.left &&
+                    rule->box.right > line->box.right && rule->box.top < line->box.top - kOver &&
+                    rule->box.bottom > line->box.bottom + kOver;
+           });
+  };
+  const auto rest = std::ranges::stable_partition(nodes, std::not_fn(runsAcross));
+  for (const Node& line : rest) std::ranges::copy(line->visuals, std::back_inserter(table.visuals));
+  nodes.erase(rest.begin(), rest.end());
+}
+
 // A border at one side of a box.
 bool isEdge(const VNKNode& thing, const Rect& box) {
   constexpr double kAll = 0.95, kThin = 0.2;
@@ -724,6 +739,7 @@ Node lay(Nodes nodes, const std::vector<Rect>& rules) {
     if (between.size() == 2) takeEdges(*table, nodes);  // it is a box with a border
     if (nodes.empty()) return table;
     table->kind = VNKNodeKind::Card;
+    takeShortUprights(*table, nodes);
     add(*table, layCells(std::move(nodes), between, rules));
     return table;
   }
