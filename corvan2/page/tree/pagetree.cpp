@@ -376,17 +376,19 @@ Nodes takeUprights(Nodes& nodes, double least) {
 
 // Other lines between columns run through some of its rows, such as those above its sums. They are in none of them.
 void takeShortUprights(VNKNode& table, Nodes& nodes) {
-  const auto runsAcross = [&nodes](const Node& line) {
-    return line->kind == VNKNodeKind::Drawn && line->box.width() < kVNKRuleThin &&
-           std::ranges::any_of(nodes, [&line](const Node& rule) {
-             return rule->kind == VNKNodeKind::Drawn && vnkIsLevelLine(rule->box) && rule->box.left < line->box.left &&
-                    rule->box.right > line->box.right && rule->box.top < line->box.top - kOver &&
-                    rule->box.bottom > line->box.bottom + kOver;
-           });
-  };
-  const auto rest = std::ranges::stable_partition(nodes, std::not_fn(runsAcross));
-  for (const Node& line : rest) std::ranges::copy(line->visuals, std::back_inserter(table.visuals));
-  nodes.erase(rest.begin(), rest.end());
+  std::vector<Rect> rules;
+  for (const Node& node : nodes)
+    if (node->kind == VNKNodeKind::Drawn && vnkIsLevelLine(node->box)) rules.push_back(node->box);
+  std::erase_if(nodes, [&](const Node& node) {
+    const Rect& line = node->box;
+    const bool runsAcross = std::ranges::any_of(rules, [&line](const Rect& rule) {
+      return rule.left < line.left && rule.right > line.right && rule.top < line.top - kOver &&
+             rule.bottom > line.bottom + kOver;
+    });
+    if (node->kind != VNKNodeKind::Drawn || line.width() > kVNKRuleThin || !runsAcross) return false;
+    std::ranges::copy(node->visuals, std::back_inserter(table.visuals));
+    return true;
+  });
 }
 
 // A border at one side of a box.
