@@ -228,14 +228,24 @@ double VNKTreeFlow::downOf(const Line& line, const VNKPageTree& tree, const VNKT
   return node ? moves.Of(*node) : 0;
 }
 
-// Whether white is above a text, whose `own` lines may stand there. A new row has only one at first, and stands as near
-// to the others as they do.
+// Whether white is above the first of the `own` lines of a text, which may be a stack by themselves. A new row stands
+// as near to the others as they do.
 static bool standsApart(const VNKNode& text, const std::unordered_set<const DKVisual*>& own) {
-  if (!text.up || text.up->kind != VNKNodeKind::Stack) return false;
-  return std::ranges::none_of(text.up->kids, [&](const auto& kid) {
-    const double white = kid->box.bottom - text.box.top;
-    const bool isOwn = !kid->visuals.empty() && own.contains(kid->visuals.front());
-    return !isOwn && rectOverlapX(kid->box, text.box) && kid->box.top > text.box.top && white < text.size;
+  const auto isOwn = [&own](const VNKNode& node) {
+    bool all = true;
+    vnkNodeForEach(node,
+                   [&](const VNKNode& each) { all &= each.visuals.empty() || own.contains(each.visuals.front()); });
+    return all;
+  };
+  const VNKNode* whole = &text;
+  while (whole->up && isOwn(*whole->up)) whole = whole->up;
+  if (!whole->up || whole->up->kind != VNKNodeKind::Stack) return false;
+  double top = whole->box.top;
+  for (const auto& kid : whole->up->kids)
+    if (isOwn(*kid)) top = std::max(top, kid->box.top);
+  return std::ranges::none_of(whole->up->kids, [&](const auto& kid) {
+    return !isOwn(*kid) && rectOverlapX(kid->box, whole->box) && kid->box.top > top &&
+           kid->box.bottom - top < text.size;
   });
 }
 
