@@ -321,12 +321,15 @@ bool FieldPicture::ShowsOnlyLetters() {
       const bool corner = framed_ && down < near_ && (across < near_ || (cell != columns_.end() && cell->second.a));
       if (row[at] && (!corner || (row[at - 1] && above[at] && above[at - 1]))) return false;
     }
-  // Low fields cut the tails of letters, but of no figures.
+  // Low fields cut the tails and accents of letters, but of no figures.
   constexpr double kTail = 0.25;  // of the size
+  constexpr ichar kBehindASCII = 0x7F;
   const auto isWithin = [&](const Letter& each) {
     const double off = vnkIsAlpha(each.text[0]) ? std::max(scale_, kTail * each.size) : scale_;
+    const double above = each.text[0] < kBehindASCII ? scale_ : off;
     return each.ink.left >= -scale_ && each.ink.right <= area.right + scale_ &&
-           (several_ || (each.ink.top >= -off && each.ink.bottom <= area.bottom + off));
+           (several_ ||
+            (each.ink.top >= -above && each.base <= area.bottom + scale_ && each.ink.bottom <= area.bottom + off));
   };
   const bool within = edge > 0 || list_ || std::ranges::all_of(letters_, isWithin);
   return sound_ && within;

@@ -556,7 +556,7 @@ class Comparison {
         differs();
     }
     if (!signature && value) {
-      noteFilled({dkFieldGetName(before), pageOf(before), hasValue(before)});
+      noteFilled({dkFieldGetName(before), pageOf(before), hasValue(before) || dkFieldSpeaks(before)});
       for (const DKName key : {DKN.V, DKN.AS}) {
         filled_.Note(dkDictGet(before, key), filled_.before);
         filled_.Note(dkDictGet(after, key), filled_.now);

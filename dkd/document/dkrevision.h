@@ -15,7 +15,7 @@ class VNKProgress;
 struct DKFilledField {
   istr name;              ///< the whole one, which can be anything
   int page = 0;           ///< that shows it, counted from 1; 0 where none does
-  bool hadValue = false;  ///< another one
+  bool hadValue = false;  ///< another one, or showed words
 };
 
 /// Comments that were there already, each with its page and its words.

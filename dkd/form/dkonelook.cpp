@@ -255,6 +255,8 @@ bool isSameWithDots(istrview shown, istrview value) {
   };
   for (std::size_t i = 0; i < value.size(); ++i) {
     const bool seen = isWritten(value[i]);
+    if (i > 0 && i + 1 < value.size() && isLacking(i) && vnkIsDigit(value[i - 1]) && vnkIsDigit(value[i + 1]))
+      return false;  // it would make one number of two
     if (seen) lacking += isLacking(i) ? kDot : value[i];
     if (seen || (i > 0 && isLacking(i - 1) && isLacking(i + 1))) blanks += isLacking(i) || !seen ? kDot : value[i];
   }
@@ -371,9 +373,13 @@ bool dkAnnotHasEmptyLook(const DKDict* annot) {
                            data.bytes.find_first_not_of(" \t\r\n") == data.bytes.npos);
 }
 
+bool dkFieldSpeaks(const DKDict* field) {
+  return !lettersOf(readLook(field, dkAnnotGetAppearance(field)).get()).empty();
+}
+
 bool dkFieldSpeaksUnsigned(const DKDict* field) {
   return dkAcroFormGetKind(field) == DKFieldKind::Signature && dkFieldGetInherited(field, DKN.V).isNull() &&
-         !lettersOf(readLook(field, dkAnnotGetAppearance(field)).get()).empty();
+         dkFieldSpeaks(field);
 }
 
 bool dkPageIsSameDrawnAnew(DKPage* page) {

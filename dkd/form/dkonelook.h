@@ -17,6 +17,8 @@ bool dkPageShowsOneLook(DKPage* page);
 bool dkPageIsSameDrawnAnew(DKPage* page);
 /// Some programs paint the ground of a place to sign, which has no look yet: whether nothing lies under it.
 bool dkPageHidesNothingUnsigned(DKPage* page);
+/// Whether its look has words, with or without a value.
+bool dkFieldSpeaks(const DKDict* field);
 /// Whether there are words where nobody has signed yet: some programs draw a sign of their own instead.
 bool dkFieldSpeaksUnsigned(const DKDict* field);
 /// Some programs store a look also where it shows nothing. True where there is none, too.

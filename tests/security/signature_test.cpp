@@ -949,6 +949,16 @@ TEST_F(Signatures, AValueWithoutALookHasItsFiguresInAllFonts) {
   }
 }
 
+TEST_F(Signatures, ALowFieldCutsTailsButMakesNoOtherLetters) {
+  const char* const changed = "Root/AcroForm/Fields/0/AP";
+  for (const auto& [value, height, where] :
+       {std::tuple("gap", "0.3", ""), {"hot", "11.5", changed}, {"EEL", "-2", changed}})
+    EXPECT_EQ(
+        fillField(pageWithField("/FT/Tx"), value, "BT /F 9 Tf 2 " + std::string(height) + " Td (" + value + ") Tj ET"),
+        where)
+        << value;
+}
+
 // Some programs draw them for all letters that their font lacks.
 TEST_F(Signatures, ADotIsNoFigure) {
   const std::string nine = "\\001\\101\\000\\040\\000\\071", words = "\\001\\101\\000\\040\\001\\101",
@@ -957,6 +967,7 @@ TEST_F(Signatures, ADotIsNoFigure) {
                                             {nine, "\\225 \\225", "trailer"},
                                             {nine, "\\225\\225 9", "trailer"},
                                             {nine, "9 \\225", "trailer"},
+                                            {"\\0001\\001\\101\\0009", "1\\2679", "trailer"},
                                             {words, "\\267 \\267", ""},
                                             {words, "\\267\\267\\267", ""},
                                             {mathematical, "9", "trailer"}})
