@@ -487,7 +487,8 @@ bool dkFieldShowsItsValue(DKDoc* doc, const DKDict* widget, const DKDict* before
   // well.
   const bool unwritten = !look || (!value.empty() && dkAcroFormGetValue(before).empty() && showsNothing(doc, look));
   if (unwritten) look = dkAnnotBuildLook(dkDocGetPage(doc, 0), widget).form;  // a field's is the same on all pages
-  if (!look) return false;
+  const bool hidden = dkFieldGetInherited(widget, DKN.Ff).asInt() & DK_FIELD_PASSWORD;  // by some programs only
+  if (!look || (unwritten && hidden)) return false;
   if (!dkAnnotGetRect(widget, place) || !dkLookFit(look, place, fit)) return true;
   FieldPicture picture(doc, widget, before, look, place, fit);
   return picture.ShowsOnlyLetters() && picture.SaysItsValue() &&

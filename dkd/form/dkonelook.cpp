@@ -223,12 +223,27 @@ bool hasOwnGround(const DKDict* field, const Rect& place, const Rect& stored) {
          !rectInsideTol(place, stored, kOver);
 }
 
+DKObj styleOf(const DKDict* field) {
+  const DKObj own = dkFieldGetInherited(field, DKN.DA);
+  return own.isNull() ? dkDictGet(dkDictGetDict(field->doc->catalog, DKN.AcroForm), DKN.DA) : own;
+}
+
+bool isLegible(const DKDict* field, const DKTextStyle& style) {
+  constexpr double kLegible = 0.3;  // of its ground
+  const DKArray* ground = dkDictGetArray(dkDictGetDict(field, DKN.MK), dkNameCreate("BG"));
+  const double paper = dkRGBGetLight(dkArrayToRGB(ground).value_or(DKRGB{1, 1, 1}));
+  return std::fabs(dkRGBGetLight(dkTextStyleGetColour(style)) - paper) > kLegible;
+}
+
 // Its letters keep to one side, up or down, and all of them are seen.
 bool isSameDrawnAnew(DKPage* page, const DKDict* field, const Extent& stored, const Rect& place) {
   constexpr double kNear = 5, kOver = 2;  // points
   const DKFieldKind kind = dkAcroFormGetKind(field);
   if (kind == DKFieldKind::Signature) return true;
-  if (dkFieldIsBox(kind)) return dkFieldIsWrittenPlainly(field);
+  if (dkFieldIsBox(kind)) {
+    const DKObj style = styleOf(field);
+    return dkStyleIsPlain(style.asString()) && isLegible(field, dkTextStyleRead(style.asString()));
+  }
   const DKAnnotLook look = dkAnnotBuildLook(page, field);
   const Extent now = extentOf(page, look.form, look.place);
   const auto isNear = [](double x, double y) { return std::fabs(x - y) <= kNear; };
@@ -319,13 +334,10 @@ bool dkStyleIsPlain(std::string_view style) {
 }
 
 bool dkFieldIsWrittenPlainly(const DKDict* field) {
-  constexpr double kSmallest = 3, kLargest = 1.5, kLegible = 0.3;  // points; heights of the field; of its ground
-  DKObj look = dkFieldGetInherited(field, DKN.DA);
-  if (look.isNull()) look = dkDictGet(dkDictGetDict(field->doc->catalog, DKN.AcroForm), DKN.DA);
+  constexpr double kSmallest = 3, kLargest = 1.5;  // points; heights of the field
+  const DKObj look = styleOf(field);
   if (!dkStyleIsPlain(look.asString())) return false;
   const DKTextStyle style = dkTextStyleRead(look.asString());
-  const DKArray* ground = dkDictGetArray(dkDictGetDict(field, DKN.MK), dkNameCreate("BG"));
-  const double paper = dkRGBGetLight(dkArrayToRGB(ground).value_or(DKRGB{1, 1, 1}));
   Rect place = {};
   dkArrayToRect(dkDictGetArray(field, DKN.Rect), place);
   DKFont* font = dkTextStyleFindFont(field->doc, style, dkFieldGetInherited(field, DKN.DR).asDict());
@@ -339,8 +351,8 @@ bool dkFieldIsWrittenPlainly(const DKDict* field) {
   const bool begins = value.empty() || !vnkIsSpace(value[0]) || value[0] == u' ';
   return begins && value.find(kManyBlanks) == value.npos &&
          (style.size == 0 || (style.size >= kSmallest && style.size <= kLargest * place.height())) &&
-         std::fabs(dkRGBGetLight(dkTextStyleGetColour(style)) - paper) > kLegible &&
-         (most <= 0 || std::cmp_less_equal(value.size(), most)) && std::ranges::all_of(value, isItself);
+         isLegible(field, style) && (most <= 0 || std::cmp_less_equal(value.size(), most)) &&
+         std::ranges::all_of(value, isItself);
 }
 
 bool dkFieldHoldsItems(const DKDict* field) {
