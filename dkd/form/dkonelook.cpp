@@ -216,7 +216,7 @@ Extent extentOf(DKPage* page, DKStream* look, const Rect& place) {
 
 // Some programs paint a ground of their own, and a frame around it.
 bool hasOwnGround(const DKDict* field, const Rect& place, const Rect& stored) {
-  constexpr double kThin = 2, kOver = 2;  // points
+  constexpr double kThin = 2, kOver = 3;  // points
   const DKDict* style = dkDictGetDict(field, DKN.MK);
   const bool broad = dkDictGetArray(style, dkNameCreate("BC")) && dkAnnotGetBorder(field).width > kThin;
   return (broad || dkArrayGetCount(dkDictGetArray(style, dkNameCreate("BG"))) > 0) &&
