@@ -872,12 +872,14 @@ bool areAnnotsKnown(DKDoc* file, VNKProgress* progress) {
            dkDictGet(annot, DKN.Subtype).isName(DKN.Text) || dkDictGet(annot, DKN.Subtype).isName(DKN.Popup) ||
            (dkDictGet(annot, DKN.AP).isNull() && dkAnnotIsPlainMarker(annot));
   };
+  const bool drawnAnew = dkDictGet(dkDictGetDict(file->catalog, DKN.AcroForm), kNeedAppearances).asBool();  // by some
   for (int i = 0; i < dkDocGetPageCount(file); ++i) {
     const DKArray* annots =
         dkDictGetArray(dkDocGetObj(file, file->pages[static_cast<std::size_t>(i)].ref).asDict(), DKN.Annots);
     if (!annots) continue;
     if (!std::all_of(annots->begin(), annots->end(), isDrawn) || !dkPageHasOneOrder(dkDocGetPage(file, i), progress) ||
-        !dkPageHidesNothingUnsigned(dkDocGetPage(file, i)))
+        !dkPageHidesNothingUnsigned(dkDocGetPage(file, i)) ||
+        (drawnAnew && !dkPageIsSameDrawnAnew(dkDocGetPage(file, i))))
       return false;
     dkPageRelease(file, i);
   }

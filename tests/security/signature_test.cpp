@@ -914,8 +914,9 @@ TEST_F(Signatures, WhatWasSignedIsTheSameDrawnAnew) {
     const int look =
         pdf.AddStream("/Subtype/Form/BBox[0 0 80 16]/Resources<</Font<</F " + kHelvetica + ">>>>", each.look);
     const std::string file = rewritten(pdf.File(), 5, "/N 6", "/N " + std::to_string(look), true);
-    EXPECT_EQ(changedBy(rewritten(file, 1, "/AcroForm<<", "/AcroForm<</NeedAppearances true", true), file), each.where)
-        << each.keys << each.look;
+    const std::string asked = rewritten(file, 1, "/AcroForm<<", "/AcroForm<</NeedAppearances true", true);
+    EXPECT_EQ(changedBy(asked, file), each.where) << each.keys << each.look;
+    EXPECT_EQ(changedBy(asked, asked), each.where.empty() ? "" : "unclear") << each.keys << each.look;
   }
 }
 
