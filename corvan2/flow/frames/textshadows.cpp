@@ -115,16 +115,17 @@ void VNKTextShadows::findSoft(const DKTLStory& story, const std::unordered_set<c
 // In place of a soft one, which has its words below those that are seen.
 void VNKTextShadows::addPlain(const DKVisual& soft, const DKText* below, const std::unordered_set<const DKText*>& own) {
   constexpr double kSoft = 0.5, kNear = 0.2;  // of its opacity; ems
-  const auto isAbove = [below](const DKText* text) {
-    const double apart = std::hypot(text->matrix.e - below->matrix.e, text->matrix.f - below->matrix.f);
-    return !isUnseen(text) && !text->excluded && text->gstate &&
-           std::fabs(sizeOf(text) - sizeOf(below)) < kVNKRounding && apart < kNear * sizeOf(text);
+  const auto apart = [below](const DKText* text) {
+    return std::hypot(text->matrix.e - below->matrix.e, text->matrix.f - below->matrix.f);
   };
-  const auto words = std::ranges::find_if(own, isAbove);
-  if (words == own.end()) return;
-  const Point by{below->matrix.e - (*words)->matrix.e, below->matrix.f - (*words)->matrix.f};
-  if (std::hypot(by.x, by.y) < kVNKRounding) return;  // a plain one would be hidden there
-  looks_.push_back({soft.gstate->fill, kSoft * soft.gstate->fillAlpha, by, (*words)->gstate, sizeOf(below)});
+  const DKText* words = nullptr;
+  for (const DKText* text : own)
+    if (!isUnseen(text) && !text->excluded && text->gstate && std::fabs(sizeOf(text) - sizeOf(below)) < kVNKRounding &&
+        apart(text) < kNear * sizeOf(text) && (!words || apart(text) < apart(words)))
+      words = text;
+  if (!words || apart(words) < kVNKRounding) return;  // a plain one would be hidden there
+  const Point by{below->matrix.e - words->matrix.e, below->matrix.f - words->matrix.f};
+  looks_.push_back({soft.gstate->fill, kSoft * soft.gstate->fillAlpha, by, words->gstate, sizeOf(below)});
 }
 
 // Those of the file are the story's own, and go with its lines.

@@ -105,12 +105,15 @@ class TableReader {
 
   // The element of a table that has most texts of a grid; nullptr where nothing says so.
   static const DKDict* findElement(const Part& part, const VNKGrid& grid) {
-    std::map<const DKDict*, int> tables;
+    std::map<const DKDict*, std::pair<int, double>> tables;  // how many texts, and where the highest one stands
     for (const auto& [visual, elements] : part.tags)
       if (DKTagTable found;
-          rectHasPoint(grid.box, rectCentre(visual->bbox)) && vnkTagFindCell(part.page->doc, elements.back(), found))
-        ++tables[found.table];
-    const auto most = std::ranges::max_element(tables, {}, &std::pair<const DKDict* const, int>::second);
+          rectHasPoint(grid.box, rectCentre(visual->bbox)) && vnkTagFindCell(part.page->doc, elements.back(), found)) {
+        auto& [count, top] = tables.try_emplace(found.table, 0, visual->bbox.top).first->second;
+        ++count;
+        top = std::max(top, visual->bbox.top);
+      }
+    const auto most = std::ranges::max_element(tables, {}, [](const auto& each) { return each.second; });
     return most == tables.end() ? nullptr : most->first;
   }
 

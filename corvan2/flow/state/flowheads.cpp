@@ -109,8 +109,11 @@ class HeadCopier {
       if (block.kind == VNKBlockKind::Running)
         for (const DKVisual* each : block.drawn)
           if (!text_.contains(each) && !isOfOnePage(each, around)) copyDrawn(each, texts);
-    for (const DKText* text : texts)
-      if (!others.contains(text)) copyText(text);
+    const DKGroup* root = dkPageGetContent(reading.page)->root;
+    for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+      const auto* text = each->kind == DKVisualKind::Text ? static_cast<const DKText*>(each) : nullptr;
+      if (texts.contains(text) && !others.contains(text)) copyText(text);
+    }
   }
 
  private:

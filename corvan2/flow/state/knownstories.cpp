@@ -159,9 +159,9 @@ void followObjects(DKTLStory& story, const Ways& moved) {
 void vnkFramesFollow(const std::unordered_map<const DKVisual*, Point>& moved,
                      const std::unordered_set<const DKVisual*>& stored) {
   struct Moved {
-    Point by;
+    Point by, most;  // the least and the most of its texts
     std::uint32_t texts = 0;
-    bool together = true;
+    bool together = false;
   };
   std::map<DKTextFrame*, Moved> frames;
   std::vector<std::pair<DKTextLayout*, Point>> texts;
@@ -171,11 +171,12 @@ void vnkFramesFollow(const std::unordered_map<const DKVisual*, Point>& moved,
     if (!layout) continue;
     texts.emplace_back(layout, by);
     Moved& frame = frames[layout->frame];
-    if (frame.texts++ == 0) frame.by = by;
-    frame.together &= pointsNear(frame.by, by, 0.01);
+    if (frame.texts++ == 0) frame.by = frame.most = by;
+    frame.by = {std::min(frame.by.x, by.x), std::min(frame.by.y, by.y)};
+    frame.most = {std::max(frame.most.x, by.x), std::max(frame.most.y, by.y)};
   }
   for (auto& [frame, each] : frames) {
-    each.together &= each.texts == frame->texts;
+    each.together = each.texts == frame->texts && pointsNear(each.by, each.most, 0.01);
     if (each.together)
       for (Point& p : frame->quad.p) p = {p.x + each.by.x, p.y + each.by.y};
     else

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 #include <vector>
 
 #include "corvan2/page/basics/rules.h"
@@ -70,9 +71,10 @@ class Mover {
   }
 
   // Forms cut what leaves their box, so they go as one when all in them does.
-  void MoveAll(const VNKTreeMoves& moves, const std::unordered_map<DKVisual*, double>& down) {
+  void MoveAll(const VNKTreeMoves& moves, const std::vector<std::pair<DKVisual*, double>>& all) {
+    const std::unordered_map<const DKVisual*, double> down(all.begin(), all.end());
     std::unordered_set<const DKVisual*> forms;
-    for (const auto& [visual, by] : down) {
+    for (const auto& [visual, by] : all) {
       DKGroup* whole = nullptr;
       for (DKGroup* each = visual->parent; each; each = each->parent)
         if (dkVisIsForm(each) && (forms.contains(each) || moveAsOne(each, moves, down, by))) whole = each;
@@ -116,8 +118,8 @@ class Mover {
   std::unordered_map<const DKVisual*, Point> moved;
 
  private:
-  static bool moveAsOne(DKGroup* form, const VNKTreeMoves& moves, const std::unordered_map<DKVisual*, double>& down,
-                        double by) {
+  static bool moveAsOne(DKGroup* form, const VNKTreeMoves& moves,
+                        const std::unordered_map<const DKVisual*, double>& down, double by) {
     for (DKVisual* each = form->first; each; each = dkVisGetNextInTree(each, form)) {
       const auto found = down.find(each);
       if (found == down.end() ? moves.Knows(each) : std::fabs(found->second - by) > kLeast) return false;
@@ -237,14 +239,14 @@ std::unordered_map<const DKVisual*, Point> vnkPageMoveNodes(DKPage* page, const 
     if (dkAnnotGetRect(annot, box)) damage(box, true);
   }
   Mover mover(page, moves.turn(), damage);
-  for (const auto& [node, longer] : moves.longer())
+  for (const auto& [node, longer] : moves.GetLonger())
     for (DKVisual* each : node->visuals)
       if (!stays(each)) mover.Lengthen(each, longer);
-  std::unordered_map<DKVisual*, double> all;
-  for (const auto& [node, down] : moves.down())
+  std::vector<std::pair<DKVisual*, double>> all;
+  for (const auto& [node, down] : moves.GetDown())
     for (const std::vector<DKVisual*>& visuals : {std::cref(node->visuals), std::cref(node->blanks)})
       for (DKVisual* each : visuals)
-        if (!stays(each) && std::fabs(down) > kLeast) all[each] = down;
+        if (!stays(each) && std::fabs(down) > kLeast) all.emplace_back(each, down);
   mover.MoveAll(moves, all);
   return std::move(mover.moved);
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 #include <vector>
 
 #include "corvan2/flow/rows/stripes.h"
@@ -25,6 +26,11 @@
 namespace {
 
 using Texts = std::unordered_set<const DKVisual*>;
+
+const DKVisual* highestOf(const Texts& texts) {
+  return *std::ranges::max_element(texts, {},
+                                   [](const DKVisual* each) { return std::pair(each->bbox.top, -each->bbox.left); });
+}
 
 // Neighbours in a stack.
 struct Run {
@@ -200,7 +206,7 @@ class Removal {
  public:
   Removal(DKPage* page, const Texts& texts)
       : page_(page),
-        change_(page, rectCentre((*texts.begin())->bbox), *texts.begin(), false,
+        change_(page, rectCentre(highestOf(texts)->bbox), highestOf(texts), false,
                 [&](const VNKPageTree& tree, VNKNodeChange::Nodes& nodes) { return find(tree, texts, nodes); }) {}
 
   bool IsSound() const { return change_.IsSound(); }
@@ -271,7 +277,7 @@ bool vnkPageCanTakeNodes(DKPage* page, const Texts& texts) {
 int vnkPageTakeNodes(DKPage* page, const Texts& texts) {
   const Removal removal(page, texts);
   if (!removal.IsSound()) return vnkErrorSet(VNK_NOT_IN_SCOPE);
-  const VNKOverlayCopies copies(page, rectCentre((*texts.begin())->bbox));
+  const VNKOverlayCopies copies(page, rectCentre(highestOf(texts)->bbox));
   const int error = removal.Apply();
   return error ? error : copies.Follow();
 }

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <utility>
 
 #include "corvan2/page/tree/nodeslike.h"
 #include "dkd/file/dkstream.h"
@@ -273,6 +272,24 @@ void VNKTreeMoves::raise(const VNKNode& node, double by) {
 double VNKTreeMoves::Of(const VNKNode& node) const {
   const auto found = down_.find(&node);
   return found == down_.end() ? 0 : found->second;
+}
+
+template <class Move>
+static std::vector<std::pair<const VNKNode*, Move>> sortMoves(const std::unordered_map<const VNKNode*, Move>& moves,
+                                                              const VNKNode& root) {
+  std::vector<std::pair<const VNKNode*, Move>> sorted;
+  vnkNodeForEach(root, [&](const VNKNode& node) {
+    if (const auto found = moves.find(&node); found != moves.end()) sorted.push_back(*found);
+  });
+  return sorted;
+}
+
+std::vector<std::pair<const VNKNode*, double>> VNKTreeMoves::GetDown() const {
+  return sortMoves(down_, *tree_->root);
+}
+
+std::vector<std::pair<const VNKNode*, std::vector<VNKLonger>>> VNKTreeMoves::GetLonger() const {
+  return sortMoves(longer_, *tree_->root);
 }
 
 double VNKTreeMoves::At(const VNKNode& node, double height) const {

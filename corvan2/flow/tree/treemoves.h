@@ -9,6 +9,7 @@
 #include <optional>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "corvan2/flow/state/flowtext.h"
@@ -114,8 +115,9 @@ class VNKTreeMoves {
                              const std::unordered_set<const DKVisual*>& own) const;
 
   using Longer = VNKLonger;
-  const std::unordered_map<const VNKNode*, double>& down() const { return down_; }
-  const std::unordered_map<const VNKNode*, std::vector<Longer>>& longer() const { return longer_; }
+  /// What moves, and what gets longer, in the order of the page.
+  std::vector<std::pair<const VNKNode*, double>> GetDown() const;
+  std::vector<std::pair<const VNKNode*, std::vector<Longer>>> GetLonger() const;
 
  private:
   static constexpr double kLeast = 0.01;  // points

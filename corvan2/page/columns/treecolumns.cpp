@@ -5,6 +5,7 @@
 #include <functional>
 #include <optional>
 #include <ranges>
+#include <tuple>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -243,7 +244,7 @@ class ColumnParter {
     for (const auto& [galley, text] : texts) {
       if (isRunning(text, kFewLines)) running.push_back(boxOf(text));
     }
-    std::ranges::sort(running, {}, &Rect::right);
+    std::ranges::sort(running, {}, [](const Rect& each) { return std::tuple(each.right, each.left, -each.top); });
     for (const Rect& left : running)
       for (const Rect& right : running)
         if (right.left > left.right && std::min(left.top, right.top) - std::max(left.bottom, right.bottom) >

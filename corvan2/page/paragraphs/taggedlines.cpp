@@ -47,11 +47,15 @@ const DKDict* VNKTaggedLines::elementOf(const VNKLine& line, bool last) const {
 void VNKTaggedLines::findBreaks() {
   constexpr double kLeastPitch = 0.9, kMostPitch = 2.5;  // times the size; more leads to another column
   std::map<const DKDict*, std::vector<const VNKLine*>> texts;
+  std::vector<const DKDict*> elements;  // in the order of the page
   for (const VNKLine& line : page_.lines)
     for (const bool last : {false, true})
-      if (const DKDict* element = elementOf(line, last); element && (!last || element != elementOf(line, false)))
+      if (const DKDict* element = elementOf(line, last); element && (!last || element != elementOf(line, false))) {
+        if (texts[element].empty()) elements.push_back(element);
         texts[element].push_back(&line);
-  for (auto& [element, lines] : texts) {
+      }
+  for (const DKDict* element : elements) {
+    std::vector<const VNKLine*>& lines = texts[element];
     std::ranges::stable_sort(lines, std::greater<>(), &VNKLine::base);
     std::vector<Break> breaks;
     double longest = 0;

@@ -1,6 +1,8 @@
 // What was pushed on comes back when there is room again, also after saving, and pages that were added go.
 #include "corvan2/flow/state/flowtext.h"
 #include "corvan2/page/readpage.h"
+#include "dkd/visual/dktextreplace.h"
+#include "dkd/visual/dktreeedit.h"
 #include "tests/corvan2/flowingpages.h"
 
 TEST(FlowBack, PagesGetNoLongerWithEachSave) {
@@ -64,6 +66,28 @@ TEST(FlowBack, ANewPageHasTheHeadsOfTheOneBeforeAndItsOwnNumber) {
   edited.SaveAndReopen(false);
   Typed(edited, u"So it ends.").Delete(4 * kSentence.size() + 12);
   EXPECT_EQ(dkDocGetPageCount(edited.doc()), 2);
+}
+
+TEST(FlowBack, ANewPageDrawsItsHeadsInTheOrderOfTheOneBefore) {
+  const auto page = [](int first) {
+    return "BT /F 5 Tf 1 0 0 1 10 94 Tm (Manual) Tj 1 0 0 1 90 94 Tm (Garden) Tj 1 0 0 1 170 94 Tm (Tools) Tj " +
+           column(10, 80, first, 12) + "ET 10 92 m 190 92 l S";
+  };
+  const PaperPage edited(pages(page(0), page(12)));
+  const auto textsOf = [&edited](int number) {
+    std::vector<DKText*> found;
+    const DKGroup* root = dkPageGetContent(edited.page(number))->root;
+    for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
+      if (each->kind == DKVisualKind::Text) found.push_back(static_cast<DKText*>(each));
+    return found;
+  };
+  for (const int number : {0, 1}) ASSERT_EQ(dkVisListBringToFront(edited.page(number), {textsOf(number).front()}), 0);
+  Typed(edited, u"103 goes").Type(kSentence, 4);
+  ASSERT_EQ(dkDocGetPageCount(edited.doc()), 3);
+  std::vector<istr> heads;
+  for (const DKText* each : textsOf(2))
+    if (heads.size() < 3) heads.push_back(dkTextGetString(each));
+  EXPECT_EQ(heads, (std::vector<istr>{u"Garden", u"Tools", u"Manual"}));
 }
 
 // Both lie in one form.
