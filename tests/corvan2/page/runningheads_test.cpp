@@ -525,3 +525,17 @@ TEST(RunningHeads, NameTheFirstSectionOfTheirPage) {
   const std::vector<std::string> running = runningOn(pages);
   for (std::size_t i = 0; i < pages.size(); ++i) EXPECT_EQ(running[i], titles[i] + "|") << i;
 }
+
+// Chapters begin on right pages, so left ones may have nothing but their head and foot.
+TEST(RunningHeads, OfAnEmptyPageAreThoseOfTheOthers) {
+  Pages pages(7);
+  for (std::size_t i = 0; i < pages.size(); ++i) {
+    const std::string chapter = i < 2 ? " Chapter 1. Scope of this" : " Chapter 2. Becoming a Member";
+    pages[i] = {i % 2 == 1 ? Line{10, 50, 40, std::to_string(i + 1) + chapter}
+                           : Line{10, 440, 40, std::to_string(i + 1)}};
+    pages[i].push_back({10, 50, 670, "The Handbook of Members, Release 12"});
+    if (i != 1 && i != 5)
+      for (int y = 600; y > 100; y -= 12) pages[i].push_back({10, 50, y, kText});
+  }
+  EXPECT_NE(runningOn(pages)[3].find("Becoming a Member"), std::string::npos);
+}
