@@ -129,9 +129,11 @@ bool vnkMayPart(char32_t before, char32_t behind) {
 bool vnkIsHyphen(char32_t c) {
   return c == 0x2D || c == 0xAD || (c >= 0x2010 && c <= 0x2015);
 }
-// Word processors take bullets from fonts with symbols, whose codes have no meaning for others.
+// Word processors take bullets from fonts with symbols, whose codes have no meaning for others. TeX draws them dot by
+// dot in a font that doesn't name them, where others have a circumflex.
 bool vnkIsBullet(char32_t c) {
-  return isIn(kBullets, c) || (c >= 0xE000 && c <= 0xF8FF);
+  constexpr char32_t kCircumflex = 0x2C6;
+  return isIn(kBullets, c) || c == kCircumflex || (c >= 0xE000 && c <= 0xF8FF);
 }
 
 std::string vnkCharName(char32_t c) {

@@ -19,7 +19,8 @@ TEST(Words, Classes) {
   EXPECT_TRUE(vnkIsSpace(u'\u00a0') && vnkIsSpace(u'\u3000') && !vnkIsSpace(u'_'));
   EXPECT_TRUE(vnkIsPunct(u'\u2013') && !vnkIsPunct(u'1'));
   EXPECT_TRUE(vnkIsRtl(u'\u05d0') && vnkIsRtl(u'\ufefc') && !vnkIsRtl(u'a'));
-  EXPECT_TRUE(vnkIsBullet(u'\u2022') && vnkIsBullet(u'\uff0d') && !vnkIsBullet(u'*') && !vnkIsBullet(u'\uffff'));
+  EXPECT_TRUE(vnkIsBullet(u'\u2022') && vnkIsBullet(u'\u02c6') && vnkIsBullet(u'\uff0d') && !vnkIsBullet(u'*') &&
+              !vnkIsBullet(u'\uffff'));
   EXPECT_EQ(vnkCharName(U'\U0001F600'), "GRINNING FACE");
   EXPECT_TRUE(vnkIsWebAddress("WWW.example.org/a_b") && !vnkIsWebAddress("www.example") &&
               !vnkIsWebAddress("www.a.b c.d"));
