@@ -165,6 +165,18 @@ class TableReader {
     return std::pair(cell.column, cell.column + cell.columnSpan);
   }
 
+  // Whether no tag says to which cell a line belongs: that of a new row stands where another one was, such as the sums
+  // below the items of a bill, whose cells reach over several columns.
+  static bool isNew(const Part& part, const DKTLLine& line) {
+    return std::ranges::none_of(line.texts, [&part](const DKText* text) { return part.tags.contains(text); });
+  }
+
+  static std::pair<int, int> findColumnAt(const VNKGrid& grid, double x) {
+    const auto edge = std::upper_bound(grid.columns.begin() + 1, grid.columns.end() - 1, x);
+    const int column = static_cast<int>(edge - grid.columns.begin()) - 1;
+    return {column, column + 1};
+  }
+
   // A new row below all others is read as one only when most of its cells have texts. It is like the last one, and
   // stands as far below that as that below the row above it.
   static bool isNextRow(const Part& part, const VNKGrid& grid, double base) {
@@ -237,7 +249,8 @@ class TableReader {
     for (const DKTLLine& line : story->lines) {
       const DKTLGalley& galley = story->galleys[line.galley];
       const bool isHere = galley.page == part.page && dkMatrixIsIdentity(galley.turn);
-      const auto columns = isHere ? findColumns(part, *part.grid, line) : std::nullopt;
+      auto columns = isHere ? findColumns(part, *part.grid, line) : std::nullopt;
+      if (columns && byTags_ && isNew(part, line)) columns = findColumnAt(*part.grid, line.x + line.width / 2);
       if (!columns && !cell) continue;
       if (!columns || story->galleys.size() > 1) return false;
       if (!cell)
