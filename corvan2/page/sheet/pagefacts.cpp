@@ -221,7 +221,7 @@ static void compareRows(std::vector<Row>& rows, double widest) {
     row.full = row.width > kFull * widest && row.parts.size() == 1;
   }
   for (std::size_t i = 0; i < rows.size(); ++i) {
-    const bool head = i < kMarginRows;
+    const bool head = i < kMarginRows && i + 1 < rows.size();
     const std::size_t inner = head ? i + 1 : i - 1;
     rows[i].inner = inner < rows.size() ? rows[inner].base : rows[i].base;
     rows[i].apart = rows.size() == 1 ||  // a blank page of a book has its running head

@@ -444,8 +444,7 @@ void dropAmongText(const std::vector<const Facts*>& others, const Facts& own, Ru
       for (const Row& other : page->margins) {
         const double apart = std::abs(other.base - row.base);
         same += apart < kVNKNear && other.letters == row.letters;
-        const bool isOnly = other.inner == other.base;  // an empty page has its foot all the same
-        if (apart > row.size / 2 || other.apart || isOnly) continue;
+        if (apart > row.size / 2 || other.apart) continue;
         texts += other.full || other.ends;
         alone += !row.apart && !isNumber(row.text) && !hasPart(row, other) && isAlone(page, other);
       }
