@@ -424,6 +424,13 @@ std::string fillField(PdfBuilder pdf, const std::string& value, const std::strin
   const std::string file = pdf.File(), now = "/V(" + value + ")/AP<</N " + std::to_string(filled);
   return changedBy(rewritten(file, 5, "/AP<</N 6", now, true), file);
 }
+// The same in a font with letters of its own.
+std::string fillForeign(const std::string& letters, const std::string& value, const std::string& shown) {
+  PdfBuilder pdf = pageWithField("/FT/Tx");
+  pdf.AddStream("", "1 begincodespacerange<00><ff>endcodespacerange " + letters);
+  return fillField(std::move(pdf), value, "BT /F 9 Tf 2 4 Td (" + shown + ") Tj ET",
+                   "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding/ToUnicode 7 0 R>>");
+}
 
 }  // namespace
 
@@ -856,28 +863,16 @@ TEST_F(Signatures, ADateIsShownAsItsFormatHasIt) {
 
 // Some programs set them from left to right.
 TEST_F(Signatures, HebrewLettersKeepTheirOrder) {
-  for (const auto& [shown, where] : {std::pair("ba", ""), {"ab", ""}, {"aa", "trailer"}}) {
-    PdfBuilder pdf = pageWithField("/FT/Tx");
-    pdf.AddStream("", "1 begincodespacerange<00><ff>endcodespacerange 1 beginbfrange<61><62><05d0>endbfrange");
-    EXPECT_EQ(fillField(std::move(pdf), "\\376\\377\\005\\320\\005\\321",
-                        "BT /F 9 Tf 2 4 Td (" + std::string(shown) + ") Tj ET",
-                        "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding/ToUnicode 7 0 R>>"),
-              where)
+  for (const auto& [shown, where] : {std::pair("ba", ""), {"ab", ""}, {"aa", "trailer"}})
+    EXPECT_EQ(fillForeign("1 beginbfrange<61><62><05d0>endbfrange", "\\376\\377\\005\\320\\005\\321", shown), where)
         << shown;
-  }
 }
 
 // Their sign of money stands among letters that are drawn in another order than they are read.
 TEST_F(Signatures, ThaiPricesKeepTheirFigures) {
-  for (const auto& [shown, where] : {std::pair("a19", ""), {"19a", ""}, {"a91", "trailer"}}) {
-    PdfBuilder pdf = pageWithField("/FT/Tx");
-    pdf.AddStream("", "1 begincodespacerange<00><ff>endcodespacerange 1 beginbfchar<61><0e3f>endbfchar");
-    EXPECT_EQ(fillField(std::move(pdf), "\\376\\377\\016\\077\\0001\\0009",
-                        "BT /F 9 Tf 2 4 Td (" + std::string(shown) + ") Tj ET",
-                        "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding/ToUnicode 7 0 R>>"),
-              where)
+  for (const auto& [shown, where] : {std::pair("a19", ""), {"19a", ""}, {"a91", "trailer"}})
+    EXPECT_EQ(fillForeign("1 beginbfchar<61><0e3f>endbfchar", "\\376\\377\\016\\077\\0001\\0009", shown), where)
         << shown;
-  }
 }
 
 // One program saves its state around each letter of another font, and some heap these letters then.

@@ -8,6 +8,6 @@ struct DKTLStory;
 struct VNKNeighbours;
 
 /// Paragraphs that had one line, and got too long for their frame, get the white beside that line if it holds all of
-/// them. In a column of running text they break at its edge. `others` is what
-/// stands around it, if somebody has looked. Returns 0 or an error code.
+/// them. In a column of running text they break at its edge. `others` is what stands around it, if somebody has looked.
+/// Returns 0 or an error code.
 int vnkStoryKeepOnOneLine(DKTLStory& story, std::optional<VNKNeighbours>& others);

@@ -8,15 +8,10 @@
 #include "corvan2/page/tree/linereach.h"
 #include "corvan2/page/tree/nodeslike.h"
 #include "corvan2/page/tree/pagetree.h"
+#include "corvan2/page/tree/treelists.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkpage.h"
 #include "global/vnkerror.h"
-
-static bool isInTable(const VNKNode& node) {
-  for (const VNKNode* up = &node; up; up = up->up)
-    if (up->table) return true;
-  return false;
-}
 
 namespace {
 
@@ -40,7 +35,7 @@ void addPitches(const VNKPageTree& tree, const VNKNode& text, Pitches& pitches) 
     return other.kind == VNKNodeKind::Text && vnkNodeIsLike(text, other) && vnkTextIsBold(text) == vnkTextIsBold(other);
   };
   vnkNodeForEach(*tree.root, [&](const VNKNode& stack) {
-    if (stack.kind != VNKNodeKind::Stack || isInTable(stack)) return;
+    if (stack.kind != VNKNodeKind::Stack || vnkNodeFindTable(stack)) return;
     for (std::size_t i = 0; i + 1 < stack.kids.size(); ++i) {
       const VNKNode &above = *stack.kids[i], &below = *stack.kids[i + 1];
       if (!isSame(above) || !(below.table || isSame(below))) continue;
@@ -56,7 +51,7 @@ void addPitches(const VNKPageTree& tree, const VNKNode& text, Pitches& pitches) 
 std::optional<double> vnkFindPitchOfParagraphs(DKPage* page, const VNKNode& text, double leading) {
   constexpr double kSame = 0.05, kMost = 4;     // times the leading
   constexpr double kExact = 0.15, kFar = 0.03;  // points; times the pitch, where no lines tell their leading
-  if (isInTable(text) || &vnkTextGetRow(text) != &text) return {};  // items of lists may stand apart otherwise
+  if (vnkNodeFindTable(text) || &vnkTextGetRow(text) != &text) return {};  // items of lists may stand apart otherwise
   Pitches pitches;
   const int at = dkDocFindPage(page->doc, page->ref), first = std::max(at - 1, 0);
   DKPage* begin = at > 0 ? dkDocGetPage(page->doc, first) : page;
